@@ -276,7 +276,8 @@ async function showMissing(
     const { versionLayerId, visibleLayerIds } = next.view;
     const version = { stackId: stack.stackId, versionLayerId, visibleLayerIds, viewAssetId: picture.assetId };
     await requestLayerStack(boardId, { operation: 'addVersion', ...version, boardId, nodeId });
-    return { isUndone: () => board.history().redoEntries.some(({ id }) => id === step?.id) };
+    // After another edit, the undone step can't be redone any more, so only the undo list is reliable.
+    return { isUndone: () => step !== undefined && !board.history().undoEntries.some(({ id }) => id === step.id) };
   }
 }
 
