@@ -439,14 +439,36 @@ test.each<[string, Value[][], row: number, entry: Value[], place: readonly [row:
     '=SUM(B2:B4)',
   ],
   [
+    'an item to the sum in a share',
+    [
+      ['Oak', 5, '=B1/SUM(B$1:B$2)'],
+      ['Ash', 7],
+    ],
+    2,
+    ['Lamp', 9],
+    [0, 2],
+    '=B1/SUM(B$1:B$3)',
+  ],
+  [
+    'no day of the next week',
+    [
+      ['Monday', 5, '=SUM(B1:B2)'],
+      ['Friday', 7],
+    ],
+    2,
+    ['Monday', 9],
+    [0, 2],
+    '=SUM(B1:B2)',
+  ],
+  [
     'no item of the next group',
     [
-      ['Kitchen', 'Oak', 5, '=SUM(C1:C2)'],
-      [null, 'Ash', 7],
+      ['Kitchen', 'Oak', 5, 'pcs', '=SUM(C1:C2)'],
+      [null, 'Ash', 7, 'pcs'],
     ],
     2,
     ['Bath', 'Tile', 9],
-    [0, 3],
+    [0, 4],
     '=SUM(C1:C2)',
   ],
   [

@@ -436,6 +436,11 @@ function hasTextBetween(sheet: Worksheet, above: number, below: number): boolean
   return false;
 }
 
+/** Returns whether a text such as "Total" is to the left of the formula. */
+function hasLabel({ sheet, row, column }: Total): boolean {
+  return column > 0 && typeof sheet.getCellRaw(row, column - 1)?.v === 'string';
+}
+
 /** In lists with groups, either only their first items have the name of the group, or all items have it. */
 function startsGroup(sheet: Worksheet, amountColumn: number, row: number): boolean {
   for (let column = 0; column < amountColumn; column += 1) {
@@ -479,9 +484,10 @@ function formulaWithItems(total: Total, items: Items): string {
     const isRow = reference.rows[0] === reference.rows[1] && reference.columns[0] !== reference.columns[1];
     if (!reference.isRange || edge < edges[0] || edge > edges[1] || isOfOwnRow || isRow) return reference;
     if (isPart && (side === 'end' ? reference.rows[0] > rows[0] : reference.rows[1] < rows[1])) return reference;
-    // Sums of a part of the list stay as they are, and those beside a group.
+    // Sums of a part of the list stay as they are. Beside it, only a label or a $ tells its total from the sum of a group.
     const isBeside = total.sheet === sheet && total.row >= reference.rows[0] && total.row <= rows[1];
-    if (listStart !== undefined && ((isBeside && startsGroup) || reference.rows[0] > listStart)) return reference;
+    const isOfWholeList = !startsGroup && (reference.areRowsFixed[end] || hasLabel(total));
+    if (listStart !== undefined && ((isBeside && !isOfWholeList) || reference.rows[0] > listStart)) return reference;
     if (!isOfColumn && hasOldAmount(items, reference.columns)) return reference;
     grows ||= isOfColumn;
     return { ...reference, rows: side === 'start' ? [rows[0], reference.rows[1]] : [reference.rows[0], rows[1]] };
