@@ -52,8 +52,11 @@ export function createDocumentMedia(
   async function readMissing(): Promise<void> {
     const found = await Promise.all([...missing].map(address));
     if (isClosed) return;
+    const hasArrived = found.some((url) => url !== null);
+    // The others are probably being downloaded right now. With the longer delay, their outlines would stay for a minute.
+    if (hasArrived) checks.forget();
     if (missing.size > 0) checks.later();
-    if (found.some((url) => url !== null)) onArrival?.();
+    if (hasArrived) onArrival?.();
   }
 
   function address(mediaId: string): Promise<string | null> {
