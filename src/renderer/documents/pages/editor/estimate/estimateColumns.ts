@@ -60,6 +60,8 @@ const CLEAR_TOTAL = new RegExp(
 );
 const DISCOUNT = /(?:할인|절[사삭]|에누리|네고|단수\s*(?:정리|조정)|discount)(?:\s*금?액)?[^\p{L}]*$/iu;
 const ROW_NUMBER = /^(?:no\.?|#|번호|순번|연번)$/;
+/** For example "(단위: 천원)" or "금액(만원)". */
+const WON_UNIT = /(?:\(|단위\s*:)\s*(?:단위\s*:?)?\s*(천|만|백만)\s*원\s*(?:[,)]|$)/m;
 const HEADER_LINES = 10;
 /** Every combination of three columns is tried, which would take too long in a very wide table. */
 const COLUMNS_MAX = 20;
@@ -68,7 +70,8 @@ const COLUMNS_MAX = 20;
  * Returns null for tables whose columns can't be recognized. They are pasted in the order of the estimate, beginning at the
  * field `start`.
  */
-export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): EstimateCells[] | null {
+export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField): EstimateCells[] | null {
+  const lines = withPricesInWon(copied);
   // The title of the table can be above the header.
   const header = lines.length > 1 ? lines.slice(0, HEADER_LINES).find(columnsOfHeader) : undefined;
   const named = header ? columnsOfHeader(header) : null;
@@ -120,6 +123,25 @@ export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): 
     const hasSign = cells.some((cell) => cleanEstimatePriceText(cell).startsWith('-'));
     return isDiscount && !hasSign ? [...cells.slice(0, 3), ...cells.slice(3).map(asDiscount)] : cells;
   });
+}
+
+/** Korean estimates can have all prices in units of 1,000 or 10,000 won. */
+function withPricesInWon(lines: Lines): Lines {
+  const head = lines.slice(0, HEADER_LINES);
+  const unit = WON_UNIT.exec(head.flat().join('\n'))?.[1];
+  if (!unit) return lines;
+  const factor = { 천: 1_000, 만: 10_000, 백만: 1_000_000 }[unit] ?? 1;
+  const isPrice = (name: string) => HEADERS.price.test(name) || HEADERS.amount.test(name);
+  const columns = new Set(
+    head.filter(isHeading).flatMap((line) => namesIn(line).flatMap((name, column) => (isPrice(name) ? column : []))),
+  );
+  const inWon = (cell: string) => {
+    const sign = cleanEstimatePriceText(cell).startsWith('-') ? '-' : '';
+    return sign + String(Math.round((numberIn(cell) ?? 0) * factor));
+  };
+  return lines.map((line) =>
+    line.map((cell, column) => (columns.has(column) && isPlainNumber(cell) ? inWon(cell) : cell)),
+  );
 }
 
 /** Labor is often listed as people × days × price, but an estimate has one quantity. */

@@ -189,6 +189,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [row('Design', '60', '', '9000'), row('Deposit', '', '', '')],
     1,
   ],
+  [
+    'prices in units of 10,000 won',
+    ['공종|금액(만원)', '철거|150', '할인|-2.5'],
+    [row('철거', '', '', '1500000'), row('할인', '', '', '-25000')],
+  ],
   ['the price before the quantity', ['Item|Price|Qty|Total', 'Door|350000|2|700000'], [row('Door', '2', '', '350000')]],
   [
     'people and days',
