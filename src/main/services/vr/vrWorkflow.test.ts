@@ -206,6 +206,16 @@ it.each([
   expect(server.sources.get(projectId)).toMatchObject({ project: { title: 'Attic' } });
 });
 
+it('releases open tours before the user signs out, even while files are still being sent', async () => {
+  const projectId = await publishedTour('Loft');
+  const { project } = await run(() => tours.load({ projectId }));
+  const { finish } = holdRequests('save');
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  expect(await tours.flushTours()).toBe(false);
+  expect(server.sources.get(projectId)?.sessionId).toBeNull();
+  finish();
+});
+
 it.each([
   ['keeps unsent edits of a team tour that a colleague has deleted', false, ['Attic']],
   ['does not keep a team tour that the user has deleted', true, []],

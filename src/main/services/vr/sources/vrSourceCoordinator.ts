@@ -3,6 +3,7 @@
  * a lost connection, an expired lease or a crash never loses it.
  */
 import { randomUUID } from 'node:crypto';
+import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { VrTeamSourceStatus } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
@@ -26,6 +27,7 @@ import {
   recordFailure,
   requireWritable,
   resumeSession,
+  SOURCE_UNREACHABLE,
   statusOf,
   type VrSourceSession,
 } from './vrSourceSession.ts';
@@ -42,6 +44,8 @@ export type OpenedSource = { project: VrProject } & VrTeamSourceStatus;
 export type VrSourceCoordinator = ReturnType<typeof createVrSourceCoordinator>;
 
 const HEARTBEAT_MS = 30_000;
+/** Large files would take longer than the user waits. Leaves time to release the tour. */
+const FLUSH_LIMIT_MS = 2_000;
 
 export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
   const { client } = family;
@@ -300,17 +304,26 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       return statusOf(session);
     },
 
-    /** Sends the edits of all open tours, which otherwise wait for the next heartbeat. Returns false if some are not sent. */
+    /**
+     * Call this before the user signs out or quits. Sends the edits of all open tours, which otherwise wait for the next
+     * heartbeat, and releases the tours for other computers. Returns false if some edits are not sent.
+     */
     async flushAll(): Promise<boolean> {
-      const unsynced = [...sessions.values()].filter(({ dirty, saving }) => dirty || saving);
-      const saves = unsynced.map((session) =>
+      const endings = [...sessions.values()].map((session) =>
         runWithVrAccountContext(session.context, async () => {
-          // While the program was offline, the lease may have expired.
-          await requireLease(session);
-          await save(session);
+          try {
+            if (!session.dirty && !session.saving) return;
+            // While the program was offline, the lease may have expired.
+            await requireLease(session);
+            await withDeadline(() => save(session), { ms: FLUSH_LIMIT_MS, code: SOURCE_UNREACHABLE });
+          } finally {
+            await releaseLease(session);
+            // If the user stays signed in after all, the next save or heartbeat acquires the lease again.
+            session.leaseUntil = Math.min(session.leaseUntil, serverNow());
+          }
         }),
       );
-      const outcomes = await Promise.allSettled(saves); // The sessions record the errors.
+      const outcomes = await Promise.allSettled(endings); // The sessions record the errors.
       return outcomes.every(({ status }) => status === 'fulfilled');
     },
 
