@@ -19,7 +19,7 @@ import { reportBoardReferenceSyncFailure } from '../services/assetLifecycle/boar
 import { boardReferenceSyncReplayService } from '../services/assetLifecycle/boardReferenceSyncReplayService.ts';
 import { maintenanceService } from '../services/assetLifecycle/maintenanceService.ts';
 import { createDrawingDocumentService } from '../services/drawing/drawingDocumentService.ts';
-import { flushDrawingDocuments, sendSlideChanges } from '../services/drawing/drawingDocuments.ts';
+import { sendSlideChanges } from '../services/drawing/drawingDocuments.ts';
 import { errorLogService } from '../services/errorLog/errorLogService.ts';
 import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
 import { bindAssetStorePorts } from '../services/file/assets/assetStorePorts.ts';
@@ -59,6 +59,7 @@ import { createVrBuilderService, type VrBuilderServiceParts } from '../services/
 import type { CloseProtectionPorts } from '../services/window/closeProtection.ts';
 import { bindAuthPlatform } from '../supabase/auth/authPlatform.ts';
 import { authSessionProvider } from '../supabase/auth/authSessionProvider.ts';
+import { finishBeforeSignOut } from '../supabase/auth/beforeSignOut.ts';
 import * as authService from '../supabase/authService.ts';
 import { testConnection } from '../supabase/client.ts';
 import { registerSupportInquiryHandlers } from '../supabase/supportInquiryService.ts';
@@ -73,6 +74,8 @@ import { registerServices } from './serviceRegistration.ts';
 
 /** SQL statements have to wait for parts of a save, so the first one must not delay the first screen. */
 const FIRST_SAVE_MS = 10_000;
+/** A slow server delays quitting only briefly. */
+const QUIT_FLUSH_LIMIT_MS = 5_000;
 
 export type ProgramServices = ReturnType<typeof createProgramServices>;
 
@@ -267,7 +270,7 @@ export function createCloseProtectionPorts(
       prepareForShutdown,
       markHeldLeasesReleasingForForcedExit,
     },
-    flushDrawings: flushDrawingDocuments,
+    flushDocuments: () => finishBeforeSignOut(QUIT_FLUSH_LIMIT_MS),
     hasUnconfirmedTeamChanges: projectCoordinator.hasUnconfirmedBoardCollaborationChanges,
     updates,
     errorLog: errorLogService,

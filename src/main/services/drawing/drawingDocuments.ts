@@ -70,7 +70,7 @@ export function drawingDocuments(): Promise<DrawingCoordinator> {
  * Sends the last edits to the server before the program ends or the user signs out. They are already saved on this
  * computer, so a slow server causes only a short delay.
  */
-export async function flushDrawingDocuments(): Promise<void> {
+async function flushDrawingDocuments(): Promise<void> {
   if (!opened) return;
   const flush = async () => (await opened)?.flush();
   await withDeadline(flush, { ms: FLUSH_LIMIT_MS, code: 'markup_server_timeout' }).catch(() => {});

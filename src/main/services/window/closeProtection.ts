@@ -35,8 +35,8 @@ export interface CloseProtectionPorts {
   closeDocumentWindows(): Promise<boolean>;
   /** Returns false if the library window is still adding files after a few seconds. */
   finishLibraryChanges(): Promise<boolean>;
-  /** Sends the last edits of drawing documents while the write leases are still held. Never throws. */
-  flushDrawings(): Promise<void>;
+  /** Sends the last edits of slides and tours while the write leases are still held. Never throws. */
+  flushDocuments(): Promise<unknown>;
   hasUnconfirmedTeamChanges(): boolean;
   updates: {
     noteCloseChoice(choice: CloseRecoveryChoice | null, input: { aborted: boolean }): void;
@@ -82,7 +82,7 @@ export function installCloseProtection(
     if (current) {
       const library = await ports.fileLibrary.prepareForShutdown(lifecycle);
       if (!library.ready) return library;
-      await ports.flushDrawings();
+      await ports.flushDocuments();
     }
     // Also call this if the page's confirmation is outdated, because it then returns the code that says why.
     return ports.writeLeases.prepareForShutdown({ reason: 'completed', ...lifecycle });

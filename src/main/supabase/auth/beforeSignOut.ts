@@ -1,6 +1,6 @@
 /**
- * Sends the last edits of open documents to the server before the user signs out. They are already saved on this
- * computer, but without the account they could not be sent until the same user signs in here again.
+ * Sends the last edits of open documents to the server before the user signs out or quits. They are already saved on this
+ * computer, but colleagues would not get them until the same user signs in here again.
  */
 import { withDeadline } from '../../../shared/async/deadline.ts';
 
@@ -15,8 +15,8 @@ export function runBeforeSignOut(task: () => Promise<unknown>): void {
 }
 
 /** Returns false if edits stay only on this computer. Never throws. */
-export async function finishBeforeSignOut(): Promise<boolean> {
+export async function finishBeforeSignOut(limitMs = LIMIT_MS): Promise<boolean> {
   const finish = () => Promise.all([...tasks].map((task) => Promise.try(task).catch(() => false)));
-  const outcomes = await withDeadline(finish, { ms: LIMIT_MS, code: 'sign_out_edits_pending' }).catch(() => [false]);
+  const outcomes = await withDeadline(finish, { ms: limitMs, code: 'sign_out_edits_pending' }).catch(() => [false]);
   return !outcomes.includes(false);
 }
