@@ -209,9 +209,10 @@ test('shows guests the beginning of a page only if its card is on their board', 
 });
 
 test.each([
-  ['a guest', true],
-  ['a member', false],
-])('lets guests add a card again that %s has removed: %s', async (remover, isAllowed) => {
+  ['a guest', 0, true],
+  ['a guest', 31, false],
+  ['a member', 0, false],
+])('lets guests add a card again that %s has removed %d minutes ago: %s', async (remover, minutes, isAllowed) => {
   const guest = connect(await enter((await createLink()).token, 'Kim'));
   await guest.arrived();
   const url = `${cloud.environment.PAID_AI_SERVER_BASE_URL.replace('http', 'ws')}/api/collaboration`;
@@ -237,6 +238,7 @@ test.each([
     }, PATIENCE);
   remove(remover === 'a guest' ? guest : member, 'sofa');
   await bothShow([]);
+  shift = minutes * 60_000;
   // The text must arrive even if the card may not be added.
   add(guest, { sofa: card, text });
   await bothShow(isAllowed ? ['sofa', 'text'] : ['text']);

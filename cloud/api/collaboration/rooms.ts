@@ -56,8 +56,8 @@ const REVIEW_INTERVAL_MS = 2_000;
 const [PAUSE_MS, STORE_WITHIN_MS] = [400, 5_000];
 const EMPTY_STATE_BYTES = 2;
 const LEAVE_WITHIN_MS = 10_000;
-/** How long guests can undo their deletions after the server has closed the document. */
-const UNDO_AFTER_CLOSING_MS = 10 * 60_000;
+/** How long guests can undo their deletions. Members may use a removed document for internal notes. */
+const GUEST_UNDO_MS = 30 * 60_000;
 
 /** The connection of one window to one document. */
 interface Seat {
@@ -100,16 +100,13 @@ export function openRooms(cloud: Cloud) {
   const receipts = new Map<string, StateReceipt>();
   const trials = new WeakMap<Document, DocumentTrial>();
   const pictures = new WeakMap<Document, BoardPictures>();
-  /**
-   * The documents whose cards guests may add. Includes those of cards that a guest has removed, so that guests can undo that,
-   * but not those of cards that a member has removed: the document may be internal now.
-   */
+  /** The documents of the cards on each open board. Guests must not add cards of other documents, because they see previews. */
   const cardDocumentsOf = new WeakMap<Document, Set<string>>();
   /**
-   * The nodes that guests have removed, by the name of the document. A guest who is alone on the board can also undo this after
-   * a short interruption, although the server has closed the document meanwhile.
+   * What guests have removed lately, by the name of the document, so that they can undo it. This must also work after a short
+   * interruption, although the server closes the document when the last person leaves.
    */
-  const removedByGuests = new Map<string, FilesOfNodes>();
+  const removedByGuests = new Map<string, { files: FilesOfNodes; until: number }>();
   /** Shared documents with image documents that their rows don't show yet. */
   const withNewImageDocuments = new Set<string>();
   /** One queue per document. Storing a document empties its log, so no edit may be processed at the same time. */
@@ -203,9 +200,6 @@ export function openRooms(cloud: Cloud) {
     async afterUnloadDocument({ documentName }) {
       receipts.delete(documentName);
       storeThrottle.end(documentName);
-      void setTimeout(UNDO_AFTER_CLOSING_MS, undefined, { ref: false }).then(() => {
-        if (!server.documents.has(documentName)) removedByGuests.delete(documentName);
-      });
     },
   });
 
@@ -230,11 +224,11 @@ export function openRooms(cloud: Cloud) {
     const trial = trialOf(document);
     let closeReason: CloseReason = CLOSE_REASONS.protocolInvalid;
     try {
-      const removed = removedByGuests.get(document.name);
+      const removed = filesRemovedByGuests(document.name);
       const shownDocuments =
-        cardDocumentsOf.get(document) ??
-        new Set([...readCardDocuments(documentTypes(document)).keys(), ...(removed?.documents ?? [])]);
+        cardDocumentsOf.get(document) ?? new Set(readCardDocuments(documentTypes(document)).keys());
       cardDocumentsOf.set(document, shownDocuments);
+      const allowedDocuments = removed ? shownDocuments.union(removed.documents) : shownDocuments;
       const check = (edit: Uint8Array) => {
         const outcome = trial.check(edit, { boardId: place.boardId });
         if (!outcome.changed) return null;
@@ -243,7 +237,7 @@ export function openRooms(cloud: Cloud) {
         const shown = named.size ? named.intersection(picturesInFields(outcome.content)) : named;
         // Guests must not add pictures. A guest who knows the id of a picture could otherwise read it through the board.
         // The same applies to documents, because guests see their previews.
-        const addsDocument = outcome.cardDocuments.some((id) => !shownDocuments.has(id));
+        const addsDocument = outcome.cardDocuments.some((id) => !allowedDocuments.has(id));
         const addsPicture = !named.isSubsetOf(known.named) || !shown.isSubsetOf(known.shown);
         const isAllowed = !guest || !(outcome.changesPlanning || addsDocument || addsPicture);
         return { ...outcome, edit, named, known, shown, isAllowed };
@@ -253,7 +247,9 @@ export function openRooms(cloud: Cloud) {
       if (!hasPlainContent(update)) throw new Error('The edit contains values that no program writes.');
       if (!checked.isAllowed) {
         trial.forget();
-        checked = check(withoutForeignNodes(document, update, { documents: shownDocuments, ...picturesOf(document) }));
+        checked = check(
+          withoutForeignNodes(document, update, { documents: allowedDocuments, ...picturesOf(document) }),
+        );
         if (!checked?.isAllowed) throw new Error('A guest may not change this.');
       }
       const { edit, repair, imageDocuments, cardDocuments, removedNodeIds, named, known, shown } = checked;
@@ -269,19 +265,19 @@ export function openRooms(cloud: Cloud) {
       // Store the board soon: project lists show its pictures, and the row defines which pictures and documents people can
       // open.
       if (newPictures.length || imageDocuments.length) storeThrottle.end(document.name);
-      const isRemovedByMember = !guest && removedNodeIds.length > 0;
-      const documentsBefore = isRemovedByMember ? [...readCardDocuments(documentTypes(document)).keys()] : [];
       if (guest && removedNodeIds.length) {
         const { records } = documentTypes(document).collections.nodes;
         const files = filesOf(removedNodeIds.map((id) => records.get(id)));
-        removedByGuests.set(document.name, removed ? withFiles(removed, files) : files);
+        const until = cloud.now() + GUEST_UNDO_MS;
+        removedByGuests.set(document.name, { files: removed ? withFiles(removed, files) : files, until });
       }
       Y.applyUpdate(document, repaired, { source: 'connection', connection });
-      if (isRemovedByMember) {
+      if (removedNodeIds.length) {
         const remaining = readCardDocuments(documentTypes(document));
-        for (const id of documentsBefore.filter((before) => !remaining.has(before))) {
+        for (const id of [...shownDocuments].filter((before) => !remaining.has(before))) {
           shownDocuments.delete(id);
-          removed?.documents.delete(id);
+          // The document may be internal from now on.
+          if (!guest) removed?.documents.delete(id);
         }
       }
       for (const id of named) known.named.add(id);
@@ -295,6 +291,13 @@ export function openRooms(cloud: Cloud) {
     }
   }
 
+  function filesRemovedByGuests(documentName: string): FilesOfNodes | null {
+    const removed = removedByGuests.get(documentName);
+    if (removed && cloud.now() < removed.until) return removed.files;
+    removedByGuests.delete(documentName);
+    return null;
+  }
+
   function trialOf(document: Document): DocumentTrial {
     const trial = trials.get(document) ?? createDocumentTrial(document);
     trials.set(document, trial);
@@ -302,7 +305,7 @@ export function openRooms(cloud: Cloud) {
   }
 
   function picturesOf(document: Document): BoardPictures {
-    const removed = removedByGuests.get(document.name);
+    const removed = filesRemovedByGuests(document.name);
     const known = pictures.get(document) ?? {
       named: picturesIn(Y.encodeStateAsUpdate(document)).union(removed?.named ?? new Set()),
       shown: picturesInFields(readBoardDocument(documentTypes(document))).union(removed?.shown ?? new Set()),
