@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { pause } from '../../../../shared/async/pause.ts';
 import { createTable, EMPTY_CELL } from '../../../../shared/board/table/tableModel.ts';
+import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createMeasure } from '../objects/measures.ts';
 import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
@@ -57,6 +58,13 @@ test('adds the other photos if one of them is damaged', async () => {
   const { surface, insertPictures } = await openPage([], { importPicture });
   await insertPictures(['oak', 'ash'].map((name) => new File([name], `${name}.png`)));
   expect(surface.storedObjects()).toHaveLength(1);
+});
+
+test('stores no thumbnail of a page whose images are still being downloaded', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const photo = { type: DRAWING_IMAGE_TYPE, id: 'photo', sornDrawingMediaId: 'photo', width: 10, height: 10 };
+  expect((await openPage([photo])).source.preview()).toBeNull();
+  expect((await openPage([{ type: 'rect', width: 10, height: 10 }])).source.preview()).not.toBeNull();
 });
 
 test('undoes the last edit, and not the photo that has arrived since', async () => {

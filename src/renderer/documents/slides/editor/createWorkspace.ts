@@ -141,8 +141,11 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     waitForInserts: () => Promise.all(inserts),
     content,
     savedOverlay,
-    preview: () => surface.preview(PREVIEW_WIDTH),
+    // Without this, the card of the slides would show gray boxes until the next edit if the user leaves too early.
+    preview: () => (media.isDownloading() && lacksImages() ? null : surface.preview(PREVIEW_WIDTH)),
   });
+
+  const lacksImages = () => surface.canvas.getObjects().some(({ sornKept }) => sornKept);
 
   /** Returns whether the canvas already shows these stored objects. */
   function isOnCanvas(overlayJson: unknown): boolean {
