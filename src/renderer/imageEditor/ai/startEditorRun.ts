@@ -5,7 +5,7 @@ import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import { type Matrix, mapLayers } from '../../../shared/imageEditor/imageDocument.ts';
+import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { finishBeforeClosing } from '../../ai/kit/page/useResultBoard.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
@@ -16,7 +16,7 @@ import { composeDocument } from '../document/compositing/composeDocument.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import { contentBoxes } from '../editor/hitLayers.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
-import { shiftLayer } from '../editor/layerEdits.ts';
+import { removeLayers, shiftLayer } from '../editor/layerEdits.ts';
 import { IDENTITY, roundedOut } from '../editor/transformLayer.ts';
 import { aiPanel } from './aiPanelState.ts';
 import { openDocuments } from './openDocuments.ts';
@@ -147,7 +147,7 @@ async function storeSource(
   const { reopenedId } = aiPanel.getState();
   const shown = layer
     ? [{ ...layer, visible: true, opacity: 1, blend: 'normal' as const }]
-    : mapLayers(doc.layers, (each) => (each.id === reopenedId ? [] : each));
+    : removeLayers(doc, new Set(reopenedId ? [reopenedId] : [])).layers;
   const layers = shown.map((each) => shiftLayer(each, { x: -box.x, y: -box.y }));
   const canvas = composeDocument({ ...doc, width: box.width, height: box.height, layers }, surfaces, { scale });
   const assetId = await storePicture(await canvas.convertToBlob({ type: 'image/png' }), { boardId, feature: tool });
