@@ -3,7 +3,7 @@ import { readCopiedSystemPicture, readSystemClipboard } from '../../../board/cli
 import { i18n } from '../../../locales/index.ts';
 import type { MenuGroup } from '../../../ui/index.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
-import { readPaste } from './useShortcuts.ts';
+import { pasteWhenLoaded } from './useShortcuts.ts';
 
 /** The context menu of the canvas. `link` is the one under the pointer. */
 export function objectMenu(workspace: Workspace, link: string | undefined): MenuGroup[] {
@@ -29,7 +29,7 @@ export function objectMenu(workspace: Workspace, link: string | undefined): Menu
         canEdit && {
           label: t('object.paste'),
           shortcut: 'Mod+V',
-          run: () => void readClipboard().then((transfer) => readPaste(transfer)(workspace)),
+          run: () => void readClipboard().then((transfer) => pasteWhenLoaded(workspace, transfer)),
         },
         isFree && { label: t('object.duplicate'), shortcut: 'Mod+D', run: () => void commands.duplicate() },
       ],

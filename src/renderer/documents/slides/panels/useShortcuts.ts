@@ -42,9 +42,7 @@ export function useShortcuts(workspace: Workspace | null): void {
     const onPaste = (event: ClipboardEvent) => {
       if (event.defaultPrevented || isElsewhere(event.target)) return;
       event.preventDefault();
-      // The browser clears the data after the event.
-      const paste = readPaste(event.clipboardData);
-      workspace.whenLoaded(() => canEdit(workspace) && paste(workspace));
+      pasteWhenLoaded(workspace, event.clipboardData);
     };
     addEventListener('keydown', onKeyDown);
     addEventListener('keyup', onKeyUp);
@@ -88,6 +86,13 @@ function isStyleKeyInText(event: KeyboardEvent): boolean {
 /** Returns false for users who may only view the slides, while another user edits them, and while a page is loading. */
 export function canEdit({ surface, session }: Workspace): boolean {
   return surface.page()?.isReadOnly === false && !isPageLoading(session, surface);
+}
+
+/** While another page is loading, the pasted objects would be lost together with the previous one. */
+export function pasteWhenLoaded(workspace: Workspace, transfer: DataTransfer | null): void {
+  // The browser clears the data after the event, so read it now.
+  const paste = readPaste(transfer);
+  workspace.whenLoaded(() => canEdit(workspace) && paste(workspace));
 }
 
 /**
