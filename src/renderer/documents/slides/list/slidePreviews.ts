@@ -40,10 +40,7 @@ export function useSlidePreview(
     if (stored || !id || !current) return;
     let isShown = true;
     const show = () =>
-      (isExport
-        ? exportPermits.run(() => drawForExport(id, boardId))
-        : drawn.resolve(`${id} ${updatedAt}`, () => permits.run(() => draw(id, boardId)))
-      )
+      (isExport ? exportPermits.run(() => drawForExport(id, boardId)) : drawOnce(`${id} ${updatedAt}`, id, boardId))
         .catch((error: unknown) => {
           console.warn('[slides] a preview could not be drawn:', error);
           return null;
@@ -65,11 +62,16 @@ export function useSlidePreview(
   return stored ?? picture;
 }
 
-async function draw(id: string, boardId: ProjectId): Promise<string> {
+/** A preview without some of its images isn't cached, so that the next time the card appears, it is drawn again. */
+function drawOnce(key: string, id: string, boardId: ProjectId): Promise<string | null> {
+  return drawn.resolve(key, () => permits.run(() => draw(id, boardId, () => drawn.delete(key))));
+}
+
+async function draw(id: string, boardId: ProjectId, onMissingImages: () => void): Promise<string> {
   const documentSpace = drawingSpaceOf(boardId);
   const { document } = await callDrawings('drawing-document:load', { documentSpace, id });
   const { drawDocumentPreview } = await import('../canvas/documentPreview.ts');
-  return drawDocumentPreview(document, documentSpace, WIDTH);
+  return drawDocumentPreview(document, documentSpace, WIDTH, { onMissingImages });
 }
 
 /** Draws the first page that isn't hidden, without reviews. Returns null if all pages are hidden. */
@@ -82,5 +84,5 @@ async function drawForExport(id: string, boardId: ProjectId): Promise<string | n
   if (!first) return null;
   const { drawDocumentPreview } = await import('../canvas/documentPreview.ts');
   const shown = document.page.id === first.id ? document : await load(first.id);
-  return drawDocumentPreview(shown, documentSpace, WIDTH, (object) => !isReviewObject(object));
+  return drawDocumentPreview(shown, documentSpace, WIDTH, { isShown: (object) => !isReviewObject(object) });
 }
