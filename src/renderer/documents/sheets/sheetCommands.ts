@@ -40,6 +40,12 @@ export function createBlankSheet(boardId: ProjectId): Promise<SheetRecord> {
   return lists.create(boardId, '', newWorkbook(i18n.t('sheets:firstSheet')));
 }
 
+/** Lets guests see the results of a sheet from an AI program. The draft or the open editor would conflict with this save. */
+export async function saveFirstResults(sheet: SheetRecord, calculated: WorkbookSnapshot): Promise<void> {
+  const isOpen = () => openId === sheet.id;
+  if (!isOpen() && (await session.sendDraft(sheet.id))) await lists.saveFirstResults(sheet, calculated, isOpen);
+}
+
 /** Prevents a double click from creating two sheets. */
 const creations = createSingleFlight<void>();
 

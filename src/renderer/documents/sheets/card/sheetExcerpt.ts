@@ -3,6 +3,7 @@ import { createPermits } from '../../../../shared/async/permits.ts';
 import { type ExcerptCell, excerptOf } from '../../../../shared/office/sheetExcerpt.ts';
 import { lacksResults } from '../../../../shared/office/sheetFormulas.ts';
 import { createPromiseCache, invokeMain } from '../../../bridge/index.ts';
+import { saveFirstResults } from '../sheetCommands.ts';
 import { calculateWorkbook } from '../state/calculateWorkbook.ts';
 
 const MOST_EXCERPTS = 200;
@@ -16,13 +17,14 @@ export function readExcerpt(sheet: { id: string; updatedAt: string | null }): Pr
   const key = `${sheet.id} ${sheet.updatedAt}`;
   return excerpts.resolve(key, async () => {
     const answer = await invokeMain('sheets:get', { sheetId: sheet.id });
-    const snapshot = answer.success && answer.sheet.snapshot;
-    if (!snapshot) return null;
+    if (!answer.success || !answer.sheet.snapshot) return null;
+    const { snapshot } = answer.sheet;
     // The sheets of AI programs contain only formulas. The card would show "=B1*2" until somebody edits the sheet.
     if (!lacksResults(snapshot)) return excerptOf(snapshot);
     const calculated = await calculations.run(() => calculateWorkbook(snapshot));
     // The calculation can fail on a busy computer. Don't cache the formulas, so that the next card calculates them again.
     if (lacksResults(calculated)) excerpts.delete(key);
+    else void saveFirstResults(answer.sheet, calculated).catch(() => {});
     return excerptOf(calculated);
   });
 }

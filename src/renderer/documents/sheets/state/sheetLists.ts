@@ -126,6 +126,20 @@ export function createSheetLists({
       adoptChange(accepted(renamed).sheet);
     },
 
+    /**
+     * Saves the results of a sheet that contains only formulas. Guests don't calculate, and would see "=B1*2" on its card.
+     * Does nothing if somebody is editing the sheet, or has changed it since it was read.
+     */
+    async saveFirstResults(
+      { id: sheetId, revision }: SheetRecord,
+      snapshot: WorkbookSnapshot,
+      isOpen: () => boolean,
+    ): Promise<void> {
+      const save = async () => (isOpen() ? null : invoke('sheets:save', { sheetId, snapshot, revision }));
+      const answer = await leases.withPageEditLease(sheetId, save).catch(() => null);
+      if (answer?.success) adoptChange(answer.sheet);
+    },
+
     /** Copying to the same project creates a duplicate. */
     async copy(itemId: string, targetBoardId: ProjectId, title: string | null): Promise<void> {
       accepted(await invoke('item-copy:copy', { kind: 'sheet', itemId, targetBoardId, title }));
