@@ -153,7 +153,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
   }
 
   function unsavedEdits(): RowEdits | null {
-    return binding && edits.isPending() ? { mine: binding.snapshot, base: storedContent } : null;
+    return binding && edits.isPending() ? { mine: binding.snapshot, base: storedContent, texts: binding.texts } : null;
   }
 
   async function keep(): Promise<void> {

@@ -10,16 +10,17 @@ import {
   diffCollectionList,
   type StoredRecord,
 } from '../editing/changes.ts';
-import { applyBoardCommands } from '../editing/commands.ts';
+import { applyBoardCommands, removeNodes } from '../editing/commands.ts';
 import type { EntryFilter, HistoryMove } from '../editing/history.ts';
 import { describeStep, RECORD_MAPS, revertStep, SHARED_MAPS } from '../editing/steps.ts';
-import type { BoardContent, BoardEnvelope, CommitRefusal, PlainRecord } from '../model.ts';
+import type { BoardContent, BoardEnvelope, BoardNode, CommitRefusal, PlainRecord } from '../model.ts';
 import { assertCollaborationDocumentIdentity, type CollaborationBinding } from './collaborationBinding.ts';
+import type { ConcurrentTexts } from './concurrentTexts.ts';
 import { normalizeBoundedId } from './contractError.ts';
 import { COLLECTIONS } from './documentLayout.ts';
 import { assertStoredValue } from './documentValidation.ts';
 import { writeChangeSet } from './documentWriting.ts';
-import { MERGED_DATA_KEYS } from './mergeFields.ts';
+import { MERGED_DATA_KEYS, TEXT_FIELDS } from './mergeFields.ts';
 import { mergePlanningLists } from './mergePlanning.ts';
 import { withoutOpposingMoves } from './opposingMoves.ts';
 import { writePlanningEdit } from './planningDocument.ts';
@@ -69,6 +70,8 @@ export interface RowEdits {
   mine: BoardContent;
   /** The content before the edits, or null if it is unknown. */
   base: BoardContent | null;
+  /** The texts that the window has written on a shared board. With them, newer words of others are kept. */
+  texts?: ConcurrentTexts;
 }
 
 export function mergeRowEdits(binding: CollaborationBinding, edits: RowEdits): void {
@@ -77,10 +80,39 @@ export function mergeRowEdits(binding: CollaborationBinding, edits: RowEdits): v
 
 /**
  * Applies the edits to the newer content. If both changed the same thing, the edits win: usually the newer content only
- * contains an earlier version of them, whose confirmation was lost.
+ * contains an earlier version of them, whose confirmation was lost. With `texts`, we know whether it does: words of others
+ * are merged, and texts with newer words are not deleted.
  */
 export function withRowEdits(newer: BoardContent, edits: RowEdits): BoardContent {
-  return withEdits(newer, edits, ONLY_LAYERS);
+  const { mine, texts } = edits;
+  const base = edits.base && texts ? withArrivedTexts(edits.base, newer, texts) : null;
+  if (!base) return withEdits(newer, edits, ONLY_LAYERS);
+  const content = withEdits(newer, { base, mine }, ALL_MERGED);
+  const deletedIds = findDeletedTexts(newer, { base, mine });
+  return deletedIds.length ? revertStep(content, describeStep(newer, removeNodes(newer, deletedIds))).content : content;
+}
+
+/** Otherwise, earlier words of this window that the newer content contains would be merged with the latest ones. */
+function withArrivedTexts(base: BoardContent, newer: BoardContent, texts: ConcurrentTexts): BoardContent {
+  const newerData = new Map(newer.nodes.map(({ id, data }) => [id, data]));
+  const nodes = base.nodes.map((node) => {
+    const data = newerData.get(node.id) ?? {};
+    const arrived = MERGED_DATA_KEYS.filter((key) => texts.hasWritten(node.id, key, data[key]));
+    if (!arrived.length) return node;
+    return { ...node, data: { ...node.data, ...Object.fromEntries(arrived.map((key) => [key, data[key] ?? null])) } };
+  });
+  return { ...base, nodes };
+}
+
+/** Returns the ids of deleted texts that others have edited since. */
+function findDeletedTexts(newer: BoardContent, { base, mine }: { base: BoardContent; mine: BoardContent }): string[] {
+  const ownIds = new Set(mine.nodes.map(({ id }) => id));
+  const deleted = new Map(base.nodes.flatMap(({ id, data }) => (ownIds.has(id) ? [] : [[id, data]])));
+  const isEdited = ({ id, data }: BoardNode) => {
+    const before = deleted.get(id);
+    return before !== undefined && TEXT_FIELDS.some((field) => !isSameValue(before[field], data[field]));
+  };
+  return newer.nodes.filter(isEdited).map(({ id }) => id);
 }
 
 /**

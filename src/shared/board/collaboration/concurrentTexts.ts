@@ -146,6 +146,12 @@ export function createConcurrentTexts() {
       }
     },
 
+    /** Returns whether this window has written exactly this value, so that it contains no words that the user hasn't seen. */
+    hasWritten(nodeId: string, key: string, value: PlainValue | undefined): boolean {
+      const { stretches = [] } = texts.get(placeOf({ nodeId, key })) ?? {};
+      return stretches.some(({ writes }) => [...writes.values()].some((written) => isSameValue(written, value)));
+    },
+
     /** Call this before the transaction of an update ends, because Yjs then deletes the replaced values. */
     mergesFor: (types: DocumentTypes, transaction: Y.Transaction, isReconnected: boolean): TextMerge[] =>
       [...texts.values()].flatMap((text) => mergeFor(types, text, transaction, isReconnected) ?? []),

@@ -11,8 +11,7 @@ import { mergeRowEdits } from './collaborationCommits.ts';
 import { itemOf } from './concurrentTexts.ts';
 import { documentTypes } from './documentLayout.ts';
 import { readBoardDocument } from './documentReading.ts';
-
-const TEXT_FIELDS = ['textHtml', 'table'] as const;
+import { TEXT_FIELDS } from './mergeFields.ts';
 
 /**
  * Returns the deletions of texts that have newer words on the server, or null. Call it before the server's state is merged.

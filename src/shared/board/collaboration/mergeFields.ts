@@ -11,6 +11,8 @@ type Merge = (base: PlainValue, mine: PlainValue, theirs: PlainValue) => PlainVa
 
 /** The fields of the node data that can be merged. */
 export const MERGED_DATA_KEYS = ['textHtml', 'textStyle', 'table', 'layerStack'] as const;
+/** Those that contain words. */
+export const TEXT_FIELDS = ['textHtml', 'table'] as const;
 /** The fields of the board with an entry for each image or drawing. */
 export const MERGED_MAPS = ['objectAnalysis', 'drawStrokesMap'] as const;
 
