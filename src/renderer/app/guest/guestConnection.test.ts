@@ -1,6 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import * as Y from 'yjs';
-import { createCollaborationBinding } from '../../../shared/board/collaboration/collaborationBinding.ts';
+import {
+  applyRemoteUpdate,
+  createCollaborationBinding,
+} from '../../../shared/board/collaboration/collaborationBinding.ts';
 import { commitCollaborationEnvelope } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
@@ -11,6 +14,8 @@ interface ProviderOptions {
   document: Y.Doc;
   onSynced(event: { state: boolean }): void;
   onUnsyncedChanges(event: { number: number }): void;
+  onClose(event: { event: { code: number } }): void;
+  onMessage(event: { message: object }): void;
 }
 
 const providers = vi.hoisted((): { options: ProviderOptions }[] => []);
@@ -128,5 +133,42 @@ test('keeps unsent words of a guest that were merged with those of a colleague',
   const textOf = ({ nodes }: typeof content) => nodes[0]?.data.textHtml;
   await vi.waitFor(() => expect(textOf(connection.binding.snapshot)).toBe('red sofa of oak'));
   expect(textOf(connection.readUnsentEdits()?.base ?? content)).toBe('sofa of oak');
+  connection.dispose();
+});
+
+test('keeps a text that a guest has deleted offline while a colleague wrote in it', () => {
+  vi.stubGlobal('location', { origin: 'http://cloud' });
+  const note = { id: 'a', type: 'textNode', position: { x: 0, y: 0 }, data: { textHtml: 'sofa' } };
+  const documentId = 'board_collab_1b9c6d9e-6f1c-4c58-9c1c-0b9c6d9e6f1c';
+  const content = toBoardContent({ nodes: [note, { ...note, id: 'b' }] });
+  const state = Y.encodeStateAsUpdate(createBoardCollaborationDocument({ boardId, documentId, content }));
+  const opened = { boardId, canvasId: 'cv1_board_a', guest: { id: 'A'.repeat(22), name: 'Jun' }, ticket: 't' } as never;
+  const connection = connectGuest({ opened, onReady: () => {}, onEnded: () => {} });
+  const [provider] = providers.splice(0);
+  if (!provider) throw new Error('The guest has not connected.');
+  const { document, ...server } = provider.options;
+  Y.applyUpdate(document, state, provider);
+  server.onSynced({ state: true });
+
+  server.onClose({ event: { code: 1006 } });
+  const remove = { type: 'nodes.remove', commandId: 'c', ids: ['a', 'b'] } as BoardCommand;
+  commitCollaborationEnvelope(connection.binding, { boardId, commands: [remove] });
+  const colleague = createCollaborationBinding({ boardId, state });
+  const patch = {
+    type: 'nodes.patch',
+    commandId: 'c',
+    patches: [{ id: 'a', set: { data: { textHtml: 'sofa of oak' } } }],
+  };
+  commitCollaborationEnvelope(colleague, { boardId, commands: [patch as BoardCommand] });
+  const missed = Y.encodeStateAsUpdate(colleague.doc, Y.encodeStateVector(document));
+  const numbers = [0, 1];
+  const message = { readVarString: () => '', readVarUint: () => numbers.shift(), readVarUint8Array: () => missed };
+  server.onMessage({ message });
+  Y.applyUpdate(document, missed, provider);
+
+  applyRemoteUpdate(colleague, Y.encodeStateAsUpdate(document));
+  for (const { snapshot } of [connection.binding, colleague]) {
+    expect(snapshot.nodes).toMatchObject([{ id: 'a', data: { textHtml: 'sofa of oak' } }]);
+  }
   connection.dispose();
 });

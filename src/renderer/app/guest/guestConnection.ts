@@ -2,8 +2,9 @@
  * Connects a guest to the shared document of the board. `wire` is the server's document, and the board that the guest
  * edits is a validated copy of it.
  */
-import { HocuspocusProvider, HocuspocusProviderWebsocket } from '@hocuspocus/provider';
+import { HocuspocusProvider, HocuspocusProviderWebsocket, type onMessageParameters } from '@hocuspocus/provider';
 import { Awareness } from 'y-protocols/awareness';
+import { messageYjsSyncStep1 } from 'y-protocols/sync';
 import * as Y from 'yjs';
 import { createStore } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
@@ -19,10 +20,12 @@ import {
   type RowEdits,
   withChangesOfOthers,
 } from '../../../shared/board/collaboration/collaborationCommits.ts';
-import { writesDocumentId } from '../../../shared/board/collaboration/documentLayout.ts';
+import { deletesNodes, writesDocumentId } from '../../../shared/board/collaboration/documentLayout.ts';
+import { findEditedDeletions, restoreEditedTexts } from '../../../shared/board/collaboration/editedDeletions.ts';
 import { fitPresence } from '../../../shared/board/collaboration/presence/fitPresence.ts';
 import { normalizeRemoteAwarenessStates } from '../../../shared/board/collaboration/presence/participants.ts';
 import { guardRemoteAwarenessEcho } from '../../../shared/board/collaboration/presence/presenceEcho.ts';
+import type { BoardStep } from '../../../shared/board/editing/steps.ts';
 import { GUEST_ROUTES, type OpenedGuestBoard } from '../../../shared/board/guestPage.ts';
 import type { BoardContent, CommitReceipt } from '../../../shared/board/model.ts';
 import type { CollaborationParticipant, CollaborationPresence } from '../../../shared/channels/boardCollaboration.ts';
@@ -36,6 +39,8 @@ const LONGEST_RECONNECT_DELAY_MS = 5_000;
 /** Guests who only view the board send nothing else, and the server closes silent connections. */
 const KEEP_ALIVE_MS = 10_000;
 const REFUSED_AGAIN_MS = 1_000;
+/** The type of messages that contain a part of the document. */
+const SYNC_MESSAGE = 0;
 /**
  * With these codes, the server ends the connection permanently: the link has expired, the board is deleted, or an edit
  * was rejected.
@@ -83,6 +88,10 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
    * compares the two documents.
    */
   let base: BoardContent | null = null;
+  /** The server's document without the guest's unsent deletions, or null if there are none. */
+  let beforeDeletions: Uint8Array | null = null;
+  /** Deletions of texts in which others have written while the guest was offline. */
+  let editedDeletions: BoardStep | null = null;
   const showing = createDebouncedRun(showForeign, FOREIGN_TIMES);
   const removedDocuments = new Set<string>();
 
@@ -106,7 +115,10 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     onUnsyncedChanges({ number }) {
       state.setState({ isUnsaved: guest !== null && number > 0 });
       // After the end, the server only confirms edits of the outdated document.
-      if (number === 0 && !isOver) base = null;
+      if (number === 0 && !isOver) base = beforeDeletions = null;
+    },
+    onMessage({ message }) {
+      if (state.getState().status === 'reconnecting') noteEditedDeletions(message);
     },
     onAwarenessChange: ({ states }) =>
       state.setState({ participants: normalizeRemoteAwarenessStates(states, sessionId) }),
@@ -123,7 +135,10 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     if (!binding || origin !== provider) return;
     if (writesDocumentId(transaction)) return end();
     foreign.push(update);
-    showing.schedule();
+    if (beforeDeletions) beforeDeletions = Y.mergeUpdates([beforeDeletions, update]);
+    // Restore deleted texts at once, so that they don't disappear for others.
+    if (editedDeletions) showForeign();
+    else showing.schedule();
   });
 
   function install(): void {
@@ -132,12 +147,16 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
       if (!binding) {
         const created = createCollaborationBinding({ boardId, state: Y.encodeStateAsUpdate(wire) });
         binding = created;
-        created.doc.on('update', (update: Uint8Array, origin: unknown) => {
-          if (!guest || origin === REMOTE_ORIGIN) return;
-          // The snapshot is updated after the document.
-          base ??= created.snapshot;
-          Y.applyUpdate(wire, update, 'guest');
-        });
+        created.doc.on(
+          'update',
+          (update: Uint8Array, origin: unknown, _document: Y.Doc, transaction: Y.Transaction) => {
+            if (!guest || origin === REMOTE_ORIGIN) return;
+            // The snapshot is updated after the document.
+            base ??= created.snapshot;
+            if (deletesNodes(transaction, created.types)) beforeDeletions ??= Y.encodeStateAsUpdate(wire);
+            Y.applyUpdate(wire, update, 'guest');
+          },
+        );
         mergeEarlierEdits(created);
         onReady();
       } else {
@@ -160,6 +179,18 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     }
   }
 
+  /** Call this before `wire` gets the update, because it drops new words in deleted texts. */
+  function noteEditedDeletions(message: onMessageParameters['message']): void {
+    if (!binding || !base || !beforeDeletions) return;
+    try {
+      const update = readUpdate(message);
+      if (update) editedDeletions ??= findEditedDeletions(binding, base, Y.mergeUpdates([beforeDeletions, update]));
+    } catch (error) {
+      // The texts stay deleted. Without `catch`, the provider would not apply the update.
+      console.warn('[guest] deleted texts could not be compared with those of the server:', messageOf(error));
+    }
+  }
+
   function showForeign(): void {
     const updates = foreign;
     foreign = [];
@@ -169,6 +200,8 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
       const mine = applyRemoteUpdate(binding, Y.mergeUpdates(updates));
       // Otherwise, the edits of others would later be merged as edits of this guest.
       if (base) base = withChangesOfOthers(base, { base: before, mine });
+      if (editedDeletions) restoreEditedTexts(binding, editedDeletions);
+      editedDeletions = null;
       const shown = documentsOn(mine);
       for (const id of documentsOn(before)) if (!shown.has(id)) removedDocuments.add(id);
       for (const id of shown) removedDocuments.delete(id);
@@ -194,7 +227,7 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
 
   function readUnsentEdits(): RowEdits | null {
     if (isRejected) return null;
-    return binding && base ? { base, mine: binding.snapshot } : unsentEdits;
+    return binding && base ? { base, mine: binding.snapshot, texts: binding.texts } : unsentEdits;
   }
 
   const presence = createPresenceFeed(({ cursor, selection, drag }: CollaborationPresence) => {
@@ -232,6 +265,14 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
       wire.destroy();
     },
   };
+}
+
+/** Returns the update that a message of the server contains, or null if it contains something else. */
+function readUpdate(message: onMessageParameters['message']): Uint8Array | null {
+  message.readVarString(); // The name of the document.
+  if (message.readVarUint() !== SYNC_MESSAGE) return null;
+  const step: number = message.readVarUint();
+  return step === messageYjsSyncStep1 ? null : message.readVarUint8Array();
 }
 
 const documentsOn = ({ nodes }: BoardContent) => new Set(nodes.flatMap((node) => documentIdOf(node) ?? []));

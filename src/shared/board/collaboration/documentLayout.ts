@@ -93,6 +93,13 @@ export function writesDocumentId({ doc, changed }: Y.Transaction): boolean {
   return [...changed].some(([type, fields]) => type === metadata && fields.has('documentId'));
 }
 
+/** Returns whether the transaction deletes nodes of the board. */
+export function deletesNodes({ changed }: Y.Transaction, { collections }: DocumentTypes): boolean {
+  const { records } = collections.nodes;
+  const ids = (changed as ReadonlyMap<unknown, ReadonlySet<string | null>>).get(records) ?? [];
+  return [...ids].some((id) => id !== null && !records.has(id));
+}
+
 /** Returns the record ids in board order. Throws if the order and the records don't match. */
 export function orderedRecordIds({ label, records, order }: CollectionTypes, refuse: (words: string) => Error) {
   const ids = new Set<string>();
