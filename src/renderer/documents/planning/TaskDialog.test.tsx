@@ -3,14 +3,58 @@ import { act } from 'react';
 import { expect, test, vi } from 'vitest';
 import { normalizeBoardPlanning } from '../../../shared/pages/planning/boardPlanning.ts';
 import { createQuickTask } from '../../../shared/pages/planning/planningTask.ts';
-import { openTestScreen } from '../../ui/testScreen.ts';
+import { windowClose } from '../../platform/closing/index.ts';
+import { openTestScreen, typeInto } from '../../ui/testScreen.ts';
 import { TaskDialog } from './TaskDialog.tsx';
+
+const drafts = new Map<string, unknown>();
+vi.mock('../../platform/drafts/drafts.ts', () => ({
+  createDrafts: () => ({
+    of: (id: string) => ({
+      read: async () => drafts.get(id),
+      write: async (content: unknown) => drafts.set(id, content),
+      remove: async () => drafts.delete(id),
+    }),
+  }),
+}));
+
+test('restores a new task that was not saved before the program was closed', async () => {
+  const open = () => {
+    const task = createQuickTask({ text: '', start: new Date('2026-03-02T12:00'), days: 3 });
+    const planning = normalizeBoardPlanning({ ganttTasks: [task] });
+    const nothing = () => {};
+    return openTestScreen(
+      <TaskDialog
+        boardId="board"
+        task={task}
+        isNew
+        planning={planning}
+        onSave={nothing}
+        onDelete={nothing}
+        onClose={nothing}
+      />,
+    );
+  };
+  const name = () => document.querySelector<HTMLInputElement>('input[data-autofocus]');
+  const first = await open();
+  await typeInto(name() as HTMLInputElement, 'Tiles');
+  await windowClose.flush();
+  const saved = new Map(drafts);
+  first.close();
+  await vi.waitFor(() => expect(drafts.size).toBe(0));
+
+  for (const [id, content] of saved) drafts.set(id, content);
+  const second = await open();
+  await vi.waitFor(() => expect(name()?.value).toBe('Tiles'));
+  second.close();
+});
 
 test('keeps the duration if the user unchecks the milestone again', async () => {
   const task = createQuickTask({ text: 'Tiles', start: new Date('2026-03-02T12:00'), days: 5 });
   const onSave = vi.fn();
   const { close } = await openTestScreen(
     <TaskDialog
+      boardId="board"
       task={task}
       isNew={false}
       planning={normalizeBoardPlanning({ ganttTasks: [task] })}

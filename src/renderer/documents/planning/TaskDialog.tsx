@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../shared/ids.ts';
 import type { BoardPlanning } from '../../../shared/pages/planning/boardPlanning.ts';
 import { addDaysToKey, daysBetween } from '../../../shared/pages/planning/planningDates.ts';
 import { createLinkCheck } from '../../../shared/pages/planning/planningLinks.ts';
@@ -11,8 +12,10 @@ import { subtreeOf } from '../../../shared/pages/planning/taskTree.ts';
 import { Checkbox, Form, NumberField, Select, TextArea, TextField } from '../../ui/index.ts';
 import styles from './EntryDialog.module.css';
 import { ColorChoice, DayInput, EntryDialog } from './EntryDialog.tsx';
+import { useFormDraft } from './useFormDraft.ts';
 
 interface TaskDialogProps {
+  boardId: ProjectId;
   task: PlanningTask;
   isNew: boolean;
   planning: BoardPlanning;
@@ -23,7 +26,7 @@ interface TaskDialogProps {
 
 const MOST_DAYS = 3_650;
 
-export function TaskDialog({ task, isNew, planning, onSave, onDelete, onClose }: TaskDialogProps) {
+export function TaskDialog({ boardId, task, isNew, planning, onSave, onDelete, onClose }: TaskDialogProps) {
   const { t } = useTranslation('canvas');
   const { ganttTasks: tasks, ganttLinks: links } = planning;
   const [form, setForm] = useState<TaskEdit>(() => {
@@ -39,6 +42,7 @@ export function TaskDialog({ task, isNew, planning, onSave, onDelete, onClose }:
     };
   });
   const change = (part: Partial<TaskEdit>) => setForm((current) => ({ ...current, ...part }));
+  useFormDraft(`${boardId} ${isNew ? 'new task' : task.id}`, form, change);
   const isGroup = groupIdsOf(tasks).has(task.id);
   const nameOf = ({ text }: PlanningTask) => text || t('planning.untitled');
   const own = new Set(subtreeOf(tasks, task.id).map(({ id }) => id));

@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import { useStore } from 'zustand';
 import type { BoardEnvelope } from '../../../shared/board/model.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import {
   type BoardPlanning,
   changeStoredPlanning,
@@ -14,6 +15,7 @@ import { addToast } from '../../ui/index.ts';
 export type ChangePlanning = (update: PlanningUpdate, undo?: BoardEnvelope['undo']) => boolean;
 
 export interface PlanningEditor {
+  boardId: ProjectId;
   planning: BoardPlanning;
   canEdit: boolean;
   /** Returns true if anything has changed. Every change is one undo step, except with "none". */
@@ -35,6 +37,7 @@ export function usePlanning(board: OpenBoard): PlanningEditor {
   const canEdit = useStore(board.store, ({ editable }) => editable);
   return useMemo(
     () => ({
+      boardId: board.boardId,
       planning: normalizeBoardPlanning(stored),
       canEdit,
       onPlanningChange(update, undo) {

@@ -36,6 +36,7 @@ const DAY_HEAD = 28;
 const MORE_LINE = 16;
 
 export function CalendarPanel({
+  boardId,
   planning,
   canEdit,
   onPlanningChange,
@@ -237,6 +238,7 @@ export function CalendarPanel({
       {editing && (
         <EventDialog
           {...editing}
+          boardId={boardId}
           onSave={(form) => save(form, editing.form)}
           onDelete={() => {
             const event = events.find(({ id }) => id === editing.form.id);

@@ -7,7 +7,7 @@ import { EventDialog } from './EventDialog.tsx';
 test('keeps the shown end time when the user chooses another end date', async () => {
   const form = { ...calendarEventForm({ start: '2026-03-05' }), allDay: false };
   const { close } = await openTestScreen(
-    <EventDialog form={form} isNew onSave={() => {}} onDelete={() => {}} onClose={() => {}} />,
+    <EventDialog boardId="board" form={form} isNew onSave={() => {}} onDelete={() => {}} onClose={() => {}} />,
   );
   const field = (name: string) => document.querySelector(`input[aria-label$="${name}"]`) as HTMLInputElement;
   await typeInto(field('startTime'), '22:00');

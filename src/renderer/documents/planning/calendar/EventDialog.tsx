@@ -1,15 +1,18 @@
 import { Input } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { CalendarEventForm } from '../../../../shared/pages/planning/calendarEvent.ts';
 import { addDaysToKey, daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
 import { normalizePlanningStatus, PLANNING_STATUSES } from '../../../../shared/pages/planning/planningValues.ts';
 import { Checkbox, Form, Select, TextArea, TextField } from '../../../ui/index.ts';
 import styles from '../EntryDialog.module.css';
 import { ColorChoice, DayInput, EntryDialog } from '../EntryDialog.tsx';
+import { useFormDraft } from '../useFormDraft.ts';
 import { endOfForm } from './eventEdits.ts';
 
 interface EventDialogProps {
+  boardId: ProjectId;
   form: CalendarEventForm;
   isNew: boolean;
   onSave: (form: CalendarEventForm) => void;
@@ -17,11 +20,15 @@ interface EventDialogProps {
   onClose: () => void;
 }
 
-export function EventDialog({ form: given, isNew, onSave, onDelete, onClose }: EventDialogProps) {
+export function EventDialog({ boardId, form: given, isNew, onSave, onDelete, onClose }: EventDialogProps) {
   const { t } = useTranslation('canvas');
   const [form, setForm] = useState(given);
   const [hasTypedEnd, setHasTypedEnd] = useState(false);
   const change = (part: Partial<CalendarEventForm>) => setForm((current) => ({ ...current, ...part }));
+  // The user may have chosen other days for the new event.
+  useFormDraft(`${boardId} ${isNew ? 'new event' : given.id}`, form, ({ title, description }) =>
+    change({ ...(title && { title }), ...(description && { description }) }),
+  );
   const typeEnd = (endTime: string) => {
     setHasTypedEnd(true);
     change({ endTime });

@@ -47,6 +47,7 @@ export interface GanttPageProps extends PlanningEditor {
 }
 
 export function BoardPlanningGanttPage({
+  boardId,
   planning,
   canEdit,
   onPlanningChange: change,
@@ -327,6 +328,7 @@ export function BoardPlanningGanttPage({
       {editing && (
         <TaskDialog
           {...editing}
+          boardId={boardId}
           planning={editing.isNew ? { ...planning, ganttTasks: [...ganttTasks, editing.task] } : planning}
           onClose={() => setEditing(null)}
           onSave={(form) => {

@@ -46,7 +46,14 @@ interface MobilePlanningViewProps extends PlanningEditor {
 }
 
 /** Shows the schedule as lists in windows that are too narrow for a chart. */
-export function MobilePlanningView({ planning, canEdit, onPlanningChange, initial, onUndo }: MobilePlanningViewProps) {
+export function MobilePlanningView({
+  boardId,
+  planning,
+  canEdit,
+  onPlanningChange,
+  initial,
+  onUndo,
+}: MobilePlanningViewProps) {
   const { t, i18n } = useTranslation(['canvas', 'common']);
   const [kind, setKind] = useState(initial.kind);
   const [opened, setOpened] = useState(initial.id);
@@ -171,6 +178,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
       {editing?.kind === 'task' && (
         <TaskDialog
           {...editing}
+          boardId={boardId}
           planning={editing.isNew ? { ...planning, ganttTasks: [...ganttTasks, editing.task] } : planning}
           onClose={() => setEditing(null)}
           onSave={(form) => {
@@ -187,6 +195,7 @@ export function MobilePlanningView({ planning, canEdit, onPlanningChange, initia
       {editing?.kind === 'event' && (
         <EventDialog
           {...editing}
+          boardId={boardId}
           onClose={() => setEditing(null)}
           onSave={(form) => {
             if (!checkCanEdit(canEdit)) return;

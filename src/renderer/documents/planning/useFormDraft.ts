@@ -1,0 +1,41 @@
+/** Persists an open form, so that a crash or a restart doesn't lose what was typed there. */
+import { useEffect, useLayoutEffect, useState } from 'react';
+import { recordOf } from '../../../shared/records/looseValues.ts';
+import { createDrafts } from '../../platform/drafts/drafts.ts';
+import { useDebouncedSave } from '../../platform/drafts/useDebouncedSave.ts';
+
+const SAVE_DELAY_MS = 600;
+const forms = createDrafts('schedule-form');
+
+/**
+ * Calls `restore` if the program was closed while the form with this id was open. Only texts, numbers and checkboxes that
+ * the user has changed are restored, because others may have edited the rest since.
+ */
+export function useFormDraft<Form extends object>(
+  id: string,
+  form: Form,
+  restore: (changed: Partial<Form>) => void,
+): void {
+  const [opened] = useState(form);
+  const [draft] = useState(() => forms.of(id));
+  const scheduleSave = useDebouncedSave(id, SAVE_DELAY_MS);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reads the draft once
+  useEffect(() => {
+    void draft.read().then((saved) => {
+      const isValid = ([field, value]: [string, unknown]) =>
+        typeof value !== 'object' && typeof value === typeof opened[field as keyof Form];
+      const changed = Object.entries(recordOf(saved)).filter(isValid);
+      if (changed.length > 0) restore(Object.fromEntries(changed) as Partial<Form>);
+    });
+  }, [draft]);
+
+  useEffect(() => {
+    if (form === opened) return;
+    const changed = Object.entries(form).filter(([field, value]) => value !== opened[field as keyof Form]);
+    scheduleSave(() => draft.write(Object.fromEntries(changed)));
+  }, [form, opened, draft, scheduleSave]);
+
+  // The user has saved or canceled the form. This runs before the cleanup of `useDebouncedSave`, which removes it at once.
+  useLayoutEffect(() => () => scheduleSave(draft.remove), [draft, scheduleSave]);
+}
