@@ -5,6 +5,7 @@ import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { finishOnBoard } from '../../board/assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { copyNodeFiles } from '../../board/clipboard/clipboardDocuments.ts';
+import { type PendingAddition, startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { generateDock, openDockWith } from '../board/generateDock.ts';
 import { createMediaNode } from '../board/mediaNode.ts';
 import { readCreateSettings } from '../tools/create.ts';
@@ -38,12 +39,13 @@ export function pictureIdOf(entry: HistoryEntry): string | null | undefined {
 
 /** Returns false if the picture no longer exists. */
 export function putOnBoard(canvas: BoardCanvasCore, entry: HistoryEntry): Promise<boolean> {
-  canvas.board.clearRedo();
-  // Preparing a video takes seconds. It would be missing if the user opened another board of the project meanwhile.
-  return finishOnBoard(canvas, () => addEntry(canvas, entry));
+  // Preparing a video takes seconds. Until then, undo cancels it. Otherwise, it would revert the edit before.
+  const addition = startAddition(canvas.board);
+  // The video would be missing if the user opened another board of the project meanwhile.
+  return finishOnBoard(canvas, () => addEntry(canvas, entry, addition)).finally(addition.finish);
 }
 
-async function addEntry(canvas: BoardCanvasCore, entry: HistoryEntry): Promise<boolean> {
+async function addEntry(canvas: BoardCanvasCore, entry: HistoryEntry, addition: PendingAddition): Promise<boolean> {
   const { resultAssetId: assetId } = entry;
   const isVideo = isVideoEntry(entry);
   const usualMime = isModelEntry(entry) ? 'model/gltf-binary' : 'image/png';
@@ -75,7 +77,8 @@ async function addEntry(canvas: BoardCanvasCore, entry: HistoryEntry): Promise<b
     );
     if (!isCopied) return false;
   }
-  const added = canvas.edit([{ type: 'nodes.add', nodes: [node] }], { keepsRedo: true });
+  if (addition.isCanceled()) return true;
+  const added = canvas.edit([{ type: 'nodes.add', nodes: [node] }], addition.undo);
   if (added.ok) canvas.selectAdded({ nodes: [node.id] });
   return added.ok;
 }
