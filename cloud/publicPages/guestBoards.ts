@@ -15,8 +15,8 @@ import { Refusal } from '../api/refusal.ts';
 import type { Cloud } from '../contract.ts';
 import { bearerToken, headersOf, readBody } from '../http/request.ts';
 import { GUEST_BOARD, readBuiltFile, readPageHtml } from './builtFiles.ts';
-import { readPreview } from './guestPreviews.ts';
-import { scaleDown } from './scaleDown.ts';
+import { readPreview, shownParts } from './guestPreviews.ts';
+import { keepParts, scaleDown } from './scaleDown.ts';
 
 const STATIC_FILES = '/static/board/';
 const MAX_BODY_BYTES = 8 * 1024;
@@ -106,8 +106,17 @@ export function createGuestBoards(cloud: Cloud) {
 
   /** `document` names the slides whose preview shows the picture, if it is not on the board itself. */
   async function sendPicture(request: IncomingMessage, response: ServerResponse, id: string, query: URLSearchParams) {
-    const object = await findAsset(await admit(request), id, query.get('document'));
-    const picture = object?.mime_type.startsWith('image/') && (await readPicture(object, Number(query.get('size'))));
+    const guest = await admit(request);
+    const documentId = query.get('document');
+    const object = await findAsset(guest, id, documentId);
+    const original = object?.mime_type.startsWith('image/')
+      ? await cloud.objects.read(cloud.buckets.assets, object.object_key)
+      : null;
+    const shown =
+      original && documentId
+        ? await keepParts(original, shownParts(await recentPreview(guest, documentId), id))
+        : original;
+    const picture = shown && (await scaleDown(shown, Number(query.get('size'))));
     if (!picture) throw new Refusal(404, 'picture_not_found');
     const headers = { 'content-type': 'image/webp', 'cache-control': 'private, max-age=3600', vary: 'Authorization' };
     response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(picture);
@@ -141,15 +150,14 @@ export function createGuestBoards(cloud: Cloud) {
 
   async function isPictureShown(guest: Guest, assetId: string, documentId: string | null): Promise<boolean> {
     if (!documentId) return guestAccess(cloud).showsPicture(guest, assetId);
-    const sent = sentPreviews.get(previewKey(guest, documentId));
-    const isRecent = sent && Date.now() - sent.sentAt < PREVIEW_LIFETIME_MS;
-    const preview = isRecent ? sent.preview : await buildPreview(guest, documentId);
+    const preview = await recentPreview(guest, documentId);
     return preview?.kind === 'slides' && Object.values(preview.images).includes(assetId);
   }
 
-  async function readPicture({ object_key: key }: AssetObject, wanted: number): Promise<Uint8Array | null> {
-    const original = await cloud.objects.read(cloud.buckets.assets, key);
-    return original && scaleDown(original, wanted);
+  async function recentPreview(guest: Guest, documentId: string): Promise<GuestPreview | null> {
+    const sent = sentPreviews.get(previewKey(guest, documentId));
+    const isRecent = sent && Date.now() - sent.sentAt < PREVIEW_LIFETIME_MS;
+    return isRecent ? sent.preview : buildPreview(guest, documentId);
   }
 
   return {

@@ -4,8 +4,11 @@
  */
 import type { GuestPreview } from '../../src/shared/board/guestPage.ts';
 import type { BoardNodeType } from '../../src/shared/board/nodes/nodeKinds.ts';
-import { collectNestedOverlayMediaIds } from '../../src/shared/drawing/drawingDocumentRepository.ts';
-import { mediaIdOfAsset } from '../../src/shared/drawing/drawingIds.ts';
+import {
+  collectNestedImages,
+  collectNestedOverlayMediaIds,
+} from '../../src/shared/drawing/drawingDocumentRepository.ts';
+import { mediaIdOfAsset, overlayMediaIdOf } from '../../src/shared/drawing/drawingIds.ts';
 import { type DrawingManifest, normalizeManifest } from '../../src/shared/drawing/drawingManifest.ts';
 import { DRAWING_MASTER_PAGE_ID, normalizeMasterPage, normalizePage } from '../../src/shared/drawing/drawingPages.ts';
 import { isReviewObject } from '../../src/shared/drawing/reviewSummary.ts';
@@ -16,7 +19,7 @@ import type { PageBlock } from '../../src/shared/pages/pageBlocks.ts';
 import { excerptOf as excerptOfPage } from '../../src/shared/pages/pageExcerpt.ts';
 import { type LooseRecord, listOf, recordOf } from '../../src/shared/records/looseValues.ts';
 import type { Cloud } from '../contract.ts';
-import { scaleDown } from './scaleDown.ts';
+import { type PicturePart, scaleDown } from './scaleDown.ts';
 
 /** The longest side of previews of Office files. */
 const OFFICE_IMAGE_SIZE = 800;
@@ -37,6 +40,21 @@ export async function readPreview(
 ): Promise<GuestPreview | null> {
   const read = Object.hasOwn(READERS, cardType ?? '') ? READERS[cardType as BoardNodeType] : null;
   return read ? read(cloud, boardId, documentId) : null;
+}
+
+/** Returns the parts of an image that the slides show. What was cropped off may be internal, for example the title block of a plan. */
+export function shownParts(preview: GuestPreview | null, assetId: string): PicturePart[] {
+  if (preview?.kind !== 'slides' || !preview.page) return [];
+  const { page, masterPage } = preview.page;
+  return [page.overlayJson, masterPage.overlayJson]
+    .flatMap(collectNestedImages)
+    .filter(({ sornDrawingMediaId }) => preview.images[overlayMediaIdOf(sornDrawingMediaId) ?? ''] === assetId)
+    .map(({ cropX, cropY, width, height }) => ({
+      x: Number(cropX) || 0,
+      y: Number(cropY) || 0,
+      width: Number(width) || 0,
+      height: Number(height) || 0,
+    }));
 }
 
 async function readPage({ database: { sql } }: Cloud, boardId: string, id: string): Promise<GuestPreview | null> {

@@ -1,6 +1,8 @@
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { scaleDown } from './scaleDown.ts';
+import { mediaIdOfAsset } from '../../src/shared/drawing/drawingIds.ts';
+import { shownParts } from './guestPreviews.ts';
+import { keepParts, scaleDown } from './scaleDown.ts';
 
 test('shows guests the scan of a large plan, even if its file is slightly damaged', async () => {
   // A0 at 300 dpi.
@@ -8,4 +10,29 @@ test('shows guests the scan of a large plan, even if its file is slightly damage
   const file = await plan.jpeg().toBuffer();
   const damaged = file.subarray(0, -1_000);
   expect(await sharp(await scaleDown(damaged, 512)).metadata()).toMatchObject({ width: 512, height: 362 });
+});
+
+test('removes the parts of a picture that slides have cropped off', async () => {
+  const [width, height] = [400, 200];
+  const picture = await sharp({ create: { width, height, channels: 3, background: '#ff0000' } })
+    .png()
+    .toBuffer();
+  const assetId = 'a'.repeat(64);
+  const mediaId = mediaIdOfAsset(assetId);
+  const image = { type: 'sorn-drawing-image', sornDrawingMediaId: mediaId, cropX: 0, cropY: 0, width: 200, height };
+  const slides = {
+    kind: 'slides',
+    images: { [mediaId]: assetId },
+    page: {
+      page: { overlayJson: { objects: [{ type: 'group', objects: [image] }] } },
+      masterPage: { overlayJson: {} },
+    },
+  };
+  const cropped = await keepParts(picture, shownParts(slides as never, assetId));
+  const { data, info } = await sharp(cropped).raw().toBuffer({ resolveWithObject: true });
+  expect(info).toMatchObject({ width, height, channels: 4 });
+  const pixelAt = (x: number) => [...data.subarray((100 * width + x) * 4, (100 * width + x + 1) * 4)];
+  expect(pixelAt(100)[0]).toBeGreaterThan(240);
+  expect(pixelAt(300)).toEqual([0, 0, 0, 0]);
+  expect(await keepParts(picture, [{ x: 0, y: 0, width, height }])).toBe(picture);
 });

@@ -79,14 +79,16 @@ export function collectOverlayMediaIds(overlay: unknown): Set<string> {
  * skipped, because saving doesn't check them.
  */
 export function collectNestedOverlayMediaIds(overlay: unknown): Set<string> {
-  const ids = new Set<string>();
+  return new Set(
+    collectNestedImages(overlay).flatMap(({ sornDrawingMediaId }) => overlayMediaIdOf(sornDrawingMediaId) ?? []),
+  );
+}
+
+/** Returns all objects that show an image, including those in groups. */
+export function collectNestedImages(overlay: unknown): LooseRecord[] {
   const objects = objectsOf(overlay);
-  for (const object of objects) {
-    const id = isDrawingImage(object) && overlayMediaIdOf(object.sornDrawingMediaId);
-    if (id) ids.add(id);
-    for (const inner of objectsOf(object)) objects.push(inner);
-  }
-  return ids;
+  for (const object of objects) for (const inner of objectsOf(object)) objects.push(inner);
+  return objects.filter(isDrawingImage);
 }
 
 export function assertOverlayMediaReferences(overlay: unknown, media: readonly { id: string }[]): void {
