@@ -256,9 +256,13 @@ export interface VrBuilderCalls {
   'vr-builder:publish-v2-cancel': Call<OfVrProject, VrPublishReply<{ cancelRequested: boolean }>>;
   /**
    * Returns whether a publication was interrupted. No other one can start until it is completed or abandoned. `running`
-   * is the publication that is running now.
+   * is the publication that is running now. With `isRecovering`, the interrupted one is already being completed, and
+   * `publish-v2-recover` reports its progress and result.
    */
-  'vr-builder:publish-v2-pending': Call<undefined, VrPublishReply<{ pending: boolean; running?: VrPublishRequest }>>;
+  'vr-builder:publish-v2-pending': Call<
+    undefined,
+    VrPublishReply<{ pending: boolean; isRecovering?: boolean; running?: VrPublishRequest }>
+  >;
   'vr-builder:publish-v2-recover': Call<
     { discard?: boolean } | undefined,
     VrPublishReply<{ results: VrPublishResult[] }>

@@ -38,7 +38,9 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
   const bridge = createVrPublishV2DesktopBridge({ syncPersonalSource: syncPersonalPublishSource });
   /** The publications that were requested and have not ended, by tour. */
   const running = new Map<TourId, RunningPublication>();
-  const isOwn = ({ userId }: RunningPublication) => userId === requireVrAccountContext().fence.userId;
+  /** Set while interrupted publications are being completed. */
+  let recovery: Omit<RunningPublication, 'request'> | null = null;
+  const isOwn = ({ userId }: Pick<RunningPublication, 'userId'>) => userId === requireVrAccountContext().fence.userId;
 
   /** Returns null for a personal tour. If the request names no tour, the one in the builder is used. */
   async function publishReadContext(sent: unknown): Promise<TeamReadContext | null> {
@@ -87,7 +89,7 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
   return {
     syncPersonalPublishSource,
     isPublishing: (tourId: TourId) => running.has(tourId) || bridge.isRunning(tourId),
-    hasRunningPublication: () => running.size > 0,
+    hasRunningPublication: () => running.size > 0 || recovery !== null,
     listPinnedAssetIds: bridge.listPinnedAssetIds,
 
     publishedPages: async ({ organizationId }: { organizationId?: string }) => ({
@@ -120,9 +122,27 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
       async 'vr-builder:publish-v2-pending'(_sent: unknown, event: ChannelEvent) {
         const answer = await bridge.pending(event);
         const publication = [...running.values()].find(isOwn);
-        return { ...answer, ...(publication && { running: publication.request }) };
+        const isRecovering = recovery !== null && isOwn(recovery);
+        return {
+          ...answer,
+          ...(publication && { running: publication.request }),
+          ...(isRecovering && { pending: true, isRecovering }),
+        };
       },
-      'vr-builder:publish-v2-recover': (sent: unknown, event: ChannelEvent) => bridge.recover(event, sent),
+      async 'vr-builder:publish-v2-recover'(sent: unknown, event: ChannelEvent) {
+        if (recovery && isOwn(recovery)) {
+          // Another dialog has started it, or a window that has closed since.
+          bridge.follow(event);
+          return recovery.result;
+        }
+        const result = bridge.recover(event, sent);
+        if (recovery || objectOf(sent).discard === true) return result;
+        const { userId } = requireVrAccountContext().fence;
+        recovery = { userId, result };
+        return result.finally(() => {
+          recovery = null;
+        });
+      },
       'vr-builder:publish-v2-cancel': (sent: unknown, event: ChannelEvent) => bridge.cancel(event, sent),
       'vr-builder:publish-v2-list': async (sent: unknown, event: ChannelEvent) =>
         bridge.list(event, sent, await publishReadContext(null)),

@@ -13,23 +13,23 @@ import { Recovery } from './Recovery.tsx';
  */
 export function InterruptedPublication() {
   const { t } = useTranslation('vrPublishing');
-  const [isShown, setShown] = useState(false);
+  const [shown, setShown] = useState<{ isRecovering?: boolean } | null>(null);
   useEffect(() => {
     const check = async () => {
-      const { pending, running } = publishAnswerOf(await invokeMain('vr-builder:publish-v2-pending'));
-      setShown(pending);
+      const { pending, isRecovering, running } = publishAnswerOf(await invokeMain('vr-builder:publish-v2-pending'));
+      if (pending) setShown({ isRecovering });
       // After the user has signed in again, this window may still show it.
       const isFollowed = publication.getState().status === 'running';
       if (running && !isFollowed) await startPublication({ ...running, follow: true });
     };
     check().catch(() => undefined); // The publish dialog repeats the check.
   }, []);
-  const close = () => setShown(false);
-  if (!isShown) return null;
+  const close = () => setShown(null);
+  if (!shown) return null;
   return (
     <Dialog open title={t('title')} onClose={close}>
       <div className={styles.body}>
-        <Recovery onDone={close} onLater={close} />
+        <Recovery isRunning={shown.isRecovering} onDone={close} onLater={close} />
       </div>
     </Dialog>
   );

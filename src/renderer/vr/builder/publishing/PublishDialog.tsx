@@ -12,7 +12,7 @@ import { PublishForm } from './PublishForm.tsx';
 import styles from './Publishing.module.css';
 import { cancelPublication, dismissPublication, publication, watchPublication } from './publication.ts';
 import { copyLink, isKnownFailure, openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
-import { hasInterruptedPublication, Recovery } from './Recovery.tsx';
+import { Recovery } from './Recovery.tsx';
 
 export function PublishDialog({
   project,
@@ -27,15 +27,15 @@ export function PublishDialog({
   const state = useStore(publication);
   const organizationId = project.teamSource?.organizationId ?? null;
   const [loaded, reload] = useLoaded(async () => {
-    const [capability, isInterrupted, { items, publicOrigin }, { organizations }] = await Promise.all([
+    const [capability, { pending, isRecovering }, { items, publicOrigin }, { organizations }] = await Promise.all([
       invokeMain('vr-builder:publish-v2-capability').then(publishAnswerOf),
-      hasInterruptedPublication(),
+      invokeMain('vr-builder:publish-v2-pending').then(publishAnswerOf),
       invokeMain('vr-builder:publish-v2-list', { organizationId }).then(publishAnswerOf),
       teams.read(),
     ]);
     if (!capability.createEnabled) throw codedError('vr_publish_disabled');
     const team = organizations.find((team) => team.organizationId === organizationId);
-    return { isInterrupted, pages: items, publicOrigin, teamName: team?.name ?? null };
+    return { isInterrupted: pending, isRecovering, pages: items, publicOrigin, teamName: team?.name ?? null };
   });
   useEffect(() => {
     watchPublication(project.id);
@@ -114,7 +114,7 @@ export function PublishDialog({
         <ListState status={loaded.status} failure={failure} onRetry={() => void reload()} isEmpty={false} empty={null}>
           {loaded.status === 'ready' &&
             (loaded.value.isInterrupted ? (
-              <Recovery onDone={() => void reload()} onLater={close} />
+              <Recovery isRunning={loaded.value.isRecovering} onDone={() => void reload()} onLater={close} />
             ) : Object.keys(project.scenes).length === 0 ? (
               <Message title={t('empty')} />
             ) : (

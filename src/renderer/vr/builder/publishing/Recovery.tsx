@@ -1,16 +1,35 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { invokeMain, useMainEvent } from '../../../bridge/index.ts';
+import { i18n } from '../../../locales/index.ts';
 import { addToast, Button, Message, Progress } from '../../../ui/index.ts';
 import { publishAnswerOf, publishFailureText } from './publishCalls.ts';
 
-export async function hasInterruptedPublication(): Promise<boolean> {
-  return publishAnswerOf(await invokeMain('vr-builder:publish-v2-pending')).pending;
+export interface RecoveryProps {
+  /** True if the publication is already being finished. The dialog then shows the progress. */
+  isRunning?: boolean | undefined;
+  /** Also called if finishing or discarding has failed. */
+  onDone: () => void;
+  onLater: () => void;
 }
 
-/** Finishes or discards an interrupted publication. `onDone` is also called if that failed. */
-export function Recovery({ onDone, onLater }: { onDone: () => void; onLater: () => void }) {
+let running: Promise<void> | null = null;
+
+async function finishPublication(): Promise<void> {
+  try {
+    publishAnswerOf(await invokeMain('vr-builder:publish-v2-recover'));
+    addToast({ type: 'success', message: i18n.t('vrPublishing:recovery.done') });
+  } catch (error) {
+    const message = publishFailureText(messageOf(error));
+    addToast({ type: 'error', title: i18n.t('vrPublishing:recovery.failed'), message });
+  } finally {
+    running = null;
+  }
+}
+
+/** Finishes or discards an interrupted publication. */
+export function Recovery({ isRunning = false, onDone, onLater }: RecoveryProps) {
   const { t } = useTranslation('vrPublishing');
   const [percent, setPercent] = useState<number | null>(null);
   const [isDiscarding, setDiscarding] = useState(false);
@@ -18,15 +37,16 @@ export function Recovery({ onDone, onLater }: { onDone: () => void; onLater: () 
 
   const run = async () => {
     setPercent(0);
-    try {
-      publishAnswerOf(await invokeMain('vr-builder:publish-v2-recover'));
-      addToast({ type: 'success', message: t('recovery.done') });
-    } catch (error) {
-      addToast({ type: 'error', title: t('recovery.failed'), message: publishFailureText(messageOf(error)) });
-    }
+    // Several dialogs may show the progress, but the user is informed about the result only once.
+    running ??= finishPublication();
+    await running;
     setPercent(null);
     onDone();
   };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, when the dialog opens
+  useEffect(() => {
+    if (isRunning) void run();
+  }, []);
   const discard = async () => {
     setDiscarding(true);
     try {
