@@ -32,6 +32,19 @@ it('repeats a request to cancel until the main process accepts it', async () => 
   expect(publication.getState()).toEqual({ status: 'idle' });
 });
 
+it.each([
+  ['republish', true],
+  // Its second round may have begun, when the page is already online.
+  ['new', false],
+] as const)('offers to cancel a publication of a closed window (%s: %s)', async (mode, canCancel) => {
+  const answer = Promise.withResolvers<object>();
+  bridge.invokeMain.mockReturnValue(answer.promise);
+  const followed = startPublication({ projectId: 'vr_project_1', slug: 'loft', months: 1, mode, follow: true });
+  expect(publication.getState()).toMatchObject({ status: 'running', canCancel });
+  answer.resolve({ success: false, code: 'vr_publish_cancelled' });
+  await followed;
+});
+
 it('notifies the user of a failure only if the dialog is closed', async () => {
   const request = { projectId: 'vr_project_1', slug: 'loft', months: 1, mode: 'republish' } as const;
   bridge.invokeMain.mockResolvedValue({ success: false, code: 'vr_publish_unavailable' });
