@@ -67,16 +67,6 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
     });
     if (isAgreed) await tourSession.load({ ...target, discardLocalChanges: true });
   };
-  const sendAgain = async () => {
-    try {
-      // Without edits to send, only the heartbeat notices that the server can be reached again.
-      for (const action of ['heartbeat', 'flush'] as const) {
-        answerOf(await invokeMain('vr-builder:team-source', { action, projectId: project.id }));
-      }
-    } finally {
-      await tourSession.refreshSource();
-    }
-  };
   const giveUp = async () => {
     const isAgreed = await confirm({
       title: t('source.giveUpTitle'),
@@ -89,7 +79,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
 
   const Icon = ICONS[problem] ?? TriangleAlert;
   // A tour that is only offline can still be edited, so it needn't be opened again.
-  const check = () => (problem === 'offline' && !source.readOnly ? sendAgain() : onOpen(target));
+  const check = () => (problem === 'offline' && !source.readOnly ? tourSession.sendAgain() : onOpen(target));
   const isConflict = problem === 'conflict' || problem === 'personal-conflict';
   // The tour and the window can't be closed before these edits are saved or discarded.
   const hasRefusedEdits = saveError !== null && !isConflict;
@@ -129,7 +119,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
         </Button>
       )}
       {problem === 'unsent' && (
-        <Button size="sm" busy={isBusy} onClick={() => void run(sendAgain)}>
+        <Button size="sm" busy={isBusy} onClick={() => void run(tourSession.sendAgain)}>
           {t('common:actions.retry')}
         </Button>
       )}

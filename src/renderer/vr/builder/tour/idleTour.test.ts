@@ -70,3 +70,16 @@ it('keeps edits that are not saved yet when the connection returns', async () =>
   expect(tourSession.store.getState().project?.title).toBe('Attic');
   stop();
 });
+
+it('checks the connection as soon as it returns, although the tour can still be edited', async () => {
+  vi.useFakeTimers();
+  const project = { ...createEmptyVrProject('Loft'), personalSource: {} as never };
+  bridge.invokeMain.mockResolvedValue({ success: true, status: { readOnly: false, error: null } });
+  tourSession.open({ project, readOnly: false, error: 'vr_source_unreachable' });
+  const stop = releaseWhenIdle();
+  dispatchEvent(new Event('online'));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(bridge.invokeMain.mock.calls.map(([, { action }]) => action)).toEqual(['heartbeat', 'flush', 'status']);
+  expect(tourSession.store.getState().source.error).toBeNull();
+  stop();
+});

@@ -2,6 +2,7 @@
  * Releases a tour that was left open, for example overnight. Otherwise, colleagues and the user's other computers could
  * not edit it. The next input in the window opens it again.
  */
+import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { exporting } from '../exports/exporting.ts';
 import { publication } from '../publishing/publication.ts';
 import { sourceProblemOf } from '../sourceState.ts';
@@ -49,10 +50,15 @@ export function releaseWhenIdle(): () => void {
    */
   function onOnline(): void {
     const { source, hasUnsaved } = tourSession.store.getState();
-    const isOffline = source.readOnly === true && sourceProblemOf(source, null) === 'offline';
-    // A released tour stays free for others, because a new connection doesn't mean that the user is back. A tour with
-    // unsaved edits would lose them, and the next save makes it editable anyway.
-    if (isOffline && !isReleased && !hasUnsaved) reopen();
+    // A released tour stays free for others, because a new connection doesn't mean that the user is back.
+    if (isReleased) return;
+    if (!source.readOnly) {
+      // The message about the connection would otherwise stay until the next heartbeat, which also tries again.
+      tourSession.sendAgain().catch((error) => console.warn('[vr] edits are not sent yet:', messageOf(error)));
+    } else if (sourceProblemOf(source, null) === 'offline' && !hasUnsaved) {
+      // A tour with unsaved edits would lose them, and the next save makes it editable anyway.
+      reopen();
+    }
   }
 
   function reopen(): void {

@@ -317,6 +317,20 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
 
     refreshSource,
 
+    /** Call it when the server may be reachable again. Otherwise, only the next heartbeat would notice that. */
+    async sendAgain(): Promise<void> {
+      const { project } = store.getState();
+      if (!project || !hasCloudCopy(project)) return;
+      try {
+        // Without edits to send, only the heartbeat contacts the server.
+        for (const action of ['heartbeat', 'flush'] as const) {
+          answerOf(await invoke('vr-builder:team-source', { action, projectId: project.id }));
+        }
+      } finally {
+        await refreshSource();
+      }
+    },
+
     /** Discards the unsaved edits and returns to the last saved version. */
     discard(): void {
       // Otherwise, undo would bring the discarded edits back.
