@@ -36,9 +36,10 @@ export function createDrafts(kind: string, database: DraftDatabase = draftDataba
   /** All windows share these locks, and the browser releases those of a closed window. */
   const lockOf = (documentId: string) => `draft ${kind} ${documentId}`;
 
-  async function countHolders(documentId: string): Promise<number> {
+  /** Returns whether a window has the document open. */
+  async function isHeld(documentId: string): Promise<boolean> {
     const { held = [] } = await navigator.locks.query();
-    return held.filter(({ name, mode }) => name === lockOf(documentId) && mode === 'shared').length;
+    return held.some(({ name, mode }) => name === lockOf(documentId) && mode === 'shared');
   }
 
   return {
@@ -52,9 +53,7 @@ export function createDrafts(kind: string, database: DraftDatabase = draftDataba
         });
       return resolve;
     },
-    /** For a window that holds the document: returns true if another window has it open, too. */
-    isHeldElsewhere: async (documentId: string): Promise<boolean> => (await countHolders(documentId)) > 1,
-    isHeld: async (documentId: string): Promise<boolean> => (await countHolders(documentId)) > 0,
+    isHeld,
     /** Runs the task unless the document is open in a window. Waits for a window that is only sending the draft. */
     async unlessHeld(documentId: string, task: () => Promise<unknown>): Promise<void> {
       const name = lockOf(documentId);
@@ -64,7 +63,7 @@ export function createDrafts(kind: string, database: DraftDatabase = draftDataba
           return lock !== null;
         });
         if (hasRun) return;
-        if ((await countHolders(documentId)) > 0) return;
+        if (await isHeld(documentId)) return;
         await pause(SENDING_CHECK_MS);
       }
     },

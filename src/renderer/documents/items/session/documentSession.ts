@@ -6,6 +6,7 @@
 import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
 import { pause } from '../../../../shared/async/pause.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { isAccountScopeCurrent } from '../../../bridge/index.ts';
 import type { Draft, Drafts } from '../../../platform/drafts/drafts.ts';
 import type { createPageEditLeases } from '../pageEditLeases.ts';
@@ -77,19 +78,31 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
   // Reading
 
-  /** Reads the unsent changes of an earlier window. Its editor may have been closed before it had the latest results. */
-  async function readChanges(doc: Doc): Promise<void> {
-    await readDraft(doc, kind.parseContent);
+  /**
+   * Reads the unsent changes of an earlier window, whose editor may have been closed before it had the latest results. Returns
+   * the owner of the draft.
+   */
+  async function readChanges(doc: Doc): Promise<string> {
+    const owner = await readDraft(doc, kind.parseContent);
     if (doc.content !== null && kind.completeContent) doc.content = await kind.completeContent(doc.content);
+    return owner;
   }
 
-  /**
-   * Continues with the changes of another window that was closed before it could send them: our next draft would replace
-   * them. Returns false if there are none.
-   */
+  /** Returns the owner of the draft that all windows share, or null if there is no draft. */
+  async function readOwner(doc: Doc): Promise<string | null> {
+    const draft = await drafts.of(doc.id, doc.account).read();
+    return draft === null ? null : textOf(recordOf(draft).owner);
+  }
+
+  /** Continues with the changes of another window that was closed before it could send them. Returns false if there are none. */
   async function takeOverDraft(doc: Doc): Promise<boolean> {
     const { writtenDrafts } = doc;
-    if (doc.ownsDraft || doc.saving || (await drafts.isHeldElsewhere(doc.id))) return false;
+    if (doc.ownsDraft || doc.saving) return false;
+    const owner = await readOwner(doc);
+    if (owner === null || (await drafts.isHeld(owner))) return false;
+    // Without a connection, this window could not send them, and the user may return to the other one.
+    const stored = await kind.read(doc.id);
+    if (!stored.success && !kind.errors.final.includes(stored.error)) return false;
     const other: Doc = openDocumentOf(doc.id, drafts);
     await readChanges(other);
     // On a slow computer, this window may have written, sent and removed a draft of its own in the meantime.
@@ -101,32 +114,30 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     if (content === null) return true;
     Object.assign(doc, { content, revision, unanswered, isDirty: true });
     if (open === doc) onContent();
+    await writeDraft(doc);
     return true;
   }
 
   /**
-   * If another window has unsent changes of the same document, this window needs a draft of its own. Otherwise, a crash
-   * would lose one of the two versions. The server doesn't know the id of this draft, so the home screen offers to save it
+   * If there are unsent changes of another window, this window needs a draft of its own. Otherwise, it would replace them, or a
+   * crash would lose one of the two versions. The server doesn't know the id of this draft, so the home screen offers to save it
    * as a new document.
    */
   async function chooseDraft(doc: Doc): Promise<void> {
     if (doc.ownsDraft) return;
     const { writtenDrafts } = doc;
-    const shared = drafts.of(doc.id, doc.account);
-    const isTaken = (await drafts.isHeldElsewhere(doc.id)) && (await shared.read()) !== null;
+    const owner = await readOwner(doc);
     // In the meantime, a save may have written a draft, and removed it again. The draft that was read can be that one.
     if (doc.writtenDrafts !== writtenDrafts) return;
+    const isTaken = owner !== null && owner !== doc.owner;
     if (isTaken) doc.separateDraft ??= createSeparateDraft(doc);
-    doc.draft = (isTaken && doc.separateDraft) || shared;
+    doc.draft = (isTaken && doc.separateDraft) || drafts.of(doc.id, doc.account);
   }
 
   function createSeparateDraft(doc: Doc): Draft {
     const [prefix] = doc.id.split('_', 1);
     const id = `${prefix}_${crypto.randomUUID()}`;
-    const endHolds = [doc.endHold, drafts.hold(id)];
-    doc.endHold = () => {
-      for (const end of endHolds) end();
-    };
+    doc.holds.push(drafts.hold(id));
     return drafts.of(id, doc.account);
   }
 
@@ -178,7 +189,6 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   async function persistTyping(doc: Doc): Promise<void> {
     const { version } = doc;
     if (!hasUnsentChanges(doc)) return;
-    await takeOverDraft(doc);
     await persist(doc);
     // "waiting" promises that the changes are on this computer, so it is shown again only now.
     if (doc.retry && !doc.saving && doc.version === version) show(doc, { contentSaveStatus: 'waiting' });
@@ -206,7 +216,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       clearTimeout(doc.retry);
       await lease.release(doc);
       if (hasReturned()) return;
-      doc.endHold();
+      for (const endHold of doc.holds) endHold();
       if (closings.get(doc.id) === closing) closings.delete(doc.id);
       if (left.get(doc.id) === doc) left.delete(doc.id);
     });
@@ -244,6 +254,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       await readDraft(doc, kind.parseContent);
       if (undecided.get(id)?.revision === doc.revision) return;
       undecided.delete(id);
+      doc.ownsDraft = true;
       const sent = await save(doc);
       clearTimeout(doc.retry);
       await lease.release(doc);
@@ -413,14 +424,16 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
         return;
       }
       const doc: Doc = openDocumentOf(id, drafts);
-      doc.endHold = drafts.hold(id);
+      doc.owner = crypto.randomUUID();
+      // Other windows find out by the second lock whether the owner of the draft still has the document open.
+      doc.holds = [drafts.hold(id), drafts.hold(doc.owner)];
       open = doc;
       onState({ ...CLOSED_SESSION, detailLoading: true });
       await closings.get(id);
-      await readChanges(doc);
+      const owner = await readChanges(doc);
       // The other window sends these changes itself. As our own, they would become a conflict as soon as it has saved.
-      if (await drafts.isHeldElsewhere(id)) Object.assign(doc, { isDirty: false, title: null, revision: -1 });
-      doc.ownsDraft = hasUnsentChanges(doc);
+      if (await drafts.isHeld(owner)) Object.assign(doc, { content: null, isDirty: false, title: null, revision: -1 });
+      if (hasUnsentChanges(doc)) await writeDraft(doc);
       // Without a connection, `load` fails only after several retries. The user can already continue with the draft.
       if (doc.isDirty) show(doc, { detailLoading: false, unsentTitle: doc.title });
       if (open === doc) await Promise.all([load(doc), lease.lookForHolder(doc)]);

@@ -29,6 +29,8 @@ export interface OpenDocument<Content> {
   /** Why saving has to wait for a decision of the user, or for the lease of somebody else. */
   conflict: string | null;
   isDraftRefused: boolean;
+  /** Stored with the draft, so that other windows know whose changes it contains. Empty if the document is not open. */
+  owner: string;
   /** If this is false and there is a draft on this computer, another window has written it. */
   ownsDraft: boolean;
   /** Counts the drafts that this window has written, so that it doesn't mistake one for the draft of another window. */
@@ -48,8 +50,8 @@ export interface OpenDocument<Content> {
   hasFinishedEditing: boolean;
   /** Sends the last changes after the user has left the document. Null while it is open. */
   closing: Promise<unknown> | null;
-  /** Lets other windows send the draft. */
-  endHold: () => void;
+  /** Call all of these when the document is closed, so that other windows can send its draft. */
+  holds: (() => void)[];
 }
 
 export type SaveOutcome = { success: true } | { success: false; error: string };
@@ -83,6 +85,7 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
     unanswered: new Set(),
     conflict: null,
     isDraftRefused: false,
+    owner: '',
     ownsDraft: false,
     writtenDrafts: 0,
     changedAt: Date.now(),
@@ -95,7 +98,7 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
     isLockedByOwnAccount: false,
     hasFinishedEditing: false,
     closing: null,
-    endHold: () => {},
+    holds: [],
   };
 }
 
@@ -113,6 +116,7 @@ export function writeDraft(doc: OpenDocument<unknown>): Promise<boolean> {
     title: doc.title,
     storedTitle: doc.storedTitle,
     unanswered: [...doc.unanswered],
+    owner: doc.owner,
   });
 }
 
@@ -122,17 +126,16 @@ export function removeDraft(doc: OpenDocument<unknown>): Promise<void> {
   return doc.draft.remove();
 }
 
-/** Continues with the changes that an earlier window could not send. */
+/** Continues with the changes that an earlier window could not send. Returns the owner of the draft. */
 export async function readDraft<Content>(
   doc: OpenDocument<Content>,
   parseContent: (value: unknown) => Content | null,
-): Promise<void> {
-  const { revision, content, title, storedTitle, unanswered } = recordOf(await doc.draft.read());
+): Promise<string> {
+  const { revision, content, title, storedTitle, unanswered, owner } = recordOf(await doc.draft.read());
   doc.title = typeof title === 'string' ? title : null;
   doc.storedTitle = textOf(storedTitle);
   doc.unanswered = new Set(listOf(unanswered).map(String));
   doc.content = parseContent(content);
-  if (doc.content === null) return;
-  doc.revision = Number(revision) || 0;
-  doc.isDirty = true;
+  if (doc.content !== null) Object.assign(doc, { revision: Number(revision) || 0, isDirty: true });
+  return textOf(owner);
 }

@@ -245,8 +245,9 @@ test.each([
   await first.detail.closePage();
   if (isEdited) second.detail.change(() => text('theirs, and a letter'));
   await vi.advanceTimersByTimeAsync(5_000);
+  await vi.advanceTimersByTimeAsync(20_000);
   expect([second.detail.blocks(), second.state().contentSaveStatus]).toEqual([text('mine'), 'conflict']);
-  expect(server.page.content).toEqual(text('theirs'));
+  expect(server.page.content).toEqual(text(isEdited ? 'theirs, and a letter' : 'theirs'));
 });
 
 test.each([
@@ -267,6 +268,24 @@ test.each([
   expect(offered, 'the windows still save these changes themselves').toEqual([null, null]);
   for (const { kill } of windows) kill();
   expect(JSON.stringify(server.draftsOf('a'))).toMatch(/window 0.*window 1/);
+});
+
+test('continues with unsent changes when the user returns to a page that another window shows, too', async () => {
+  const server = createServer();
+  const [writer, reader] = ['a1', 'a2'].map(server.openWindow) as [Window, Window];
+  for (const { detail } of [writer, reader]) await detail.openPage('p');
+  server.isOffline = true;
+  writer.detail.change(() => text('mine'));
+  await writer.detail.closePage();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await writer.detail.openPage('p');
+  const shown = writer.detail.blocks();
+  writer.detail.change(() => [...shown, ...text('and more')]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  server.isOffline = false;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(server.page.content).toEqual([...text('mine'), ...text('and more')]);
+  expect([reader.detail.blocks(), server.draftsOf('a')]).toEqual([server.page.content, []]);
 });
 
 test('asks once about the changes of a closed window if the other one had a separate draft', async () => {
