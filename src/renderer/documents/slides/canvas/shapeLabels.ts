@@ -100,7 +100,7 @@ export function isArrowhead(label: FabricObject, shape: FabricObject): boolean {
  */
 function nearestLineEnd({ path, pathOffset }: Path, before: Placement): ((line: TMat2D) => TMat2D) | null {
   const points = path.flatMap(([, ...numbers]) =>
-    numbers.flatMap((x, index) => (index % 2 === 0 ? new Point(x, numbers[index + 1]).subtract(pathOffset) : [])),
+    numbers.flatMap((x, index) => (index % 2 === 0 ? new Point(x, numbers[index + 1] ?? 0).subtract(pathOffset) : [])),
   );
   const [first, second] = points;
   const [beforeLast, last] = points.slice(-2);
