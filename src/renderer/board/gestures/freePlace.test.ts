@@ -1,7 +1,12 @@
+// @vitest-environment jsdom
 import { expect, it } from 'vitest';
 import { overlaps } from '../../../shared/board/geometry/rects.ts';
-import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { createMemoryAssets } from '../assets/memoryAssets.ts';
+import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
+import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
+import { createOpenBoard } from '../store/openBoard.ts';
 import { findFreePlace } from './freePlace.ts';
+import { placeInView } from './placeGesture.ts';
 
 it.each(['images', 'documents'])('finds a place beside %s that are still being saved', (kind) => {
   const image = { x: -180, y: -120, width: 360, height: 240 };
@@ -12,4 +17,24 @@ it.each(['images', 'documents'])('finds a place beside %s that are still being s
   const size = { width: 240, height: 320 };
   const place = findFreePlace(canvas as unknown as BoardCanvasCore, size, { x: 0, y: 0 });
   expect(overlaps({ ...place, ...size }, image)).toBe(false);
+});
+
+it.each([
+  ['moves', 'a', true],
+  ['does not move', 'z', false],
+])('%s a new node if somebody else adds one with the id "%s" to the same place', async (_case, otherId, isMoved) => {
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: {} });
+  const board = createOpenBoard({ boardId: 'board', backEnd });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  const style = { width: 200, height: 100 };
+  placeInView(canvas, (position) => ({ node: { id: 'm', type: 'referenceNode', position, style, data: {} } }));
+  const [own] = canvas.content().nodes;
+  if (!own) throw new Error('The node was not added.');
+  const other = { ...own, id: otherId };
+  backEnd.adopt({ nodes: [own, other] });
+  await Promise.resolve();
+  const [first = own] = canvas.content().nodes;
+  expect(overlaps({ ...other.position, ...style }, { ...first.position, ...style })).toBe(!isMoved);
+  board.undo();
+  expect(canvas.content().nodes).toEqual([other]);
 });

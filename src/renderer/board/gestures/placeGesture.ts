@@ -9,6 +9,7 @@ import { withCaptionColor } from '../text/captionColor.ts';
 import { assignToFrames, memberPatches } from './frameMembers.ts';
 import { findFreePlace } from './freePlace.ts';
 import { type BeginGesture, CLICK_DISTANCE } from './gesture.ts';
+import { moveIfHidden } from './simultaneousAdditions.ts';
 
 /** The distance between the border of a text node and its first letter. */
 const TEXT_PADDING = 4;
@@ -79,14 +80,19 @@ export function placeInView(canvas: BoardCanvasCore, create: CreateNode): void {
   const size = sizeOf(node);
   const position = findFreePlace(canvas, size);
   viewport.show({ ...position, ...size });
-  addNode(canvas, { ...node, position }, created);
+  addNode(canvas, { ...node, position }, { ...created, hasFreePlace: true });
+}
+
+interface AddOptions extends Pick<NewNode, 'editsText' | 'awaitsText' | 'merge'> {
+  /** The program has chosen a free place, not the user. */
+  hasFreePlace?: boolean;
 }
 
 /** Adds and selects a node. It joins the frame under it; a new frame takes in the nodes inside its area. */
 export function addNode(
   canvas: BoardCanvasCore,
   node: BoardNode,
-  { editsText = false, awaitsText = false, merge }: Pick<NewNode, 'editsText' | 'awaitsText' | 'merge'> = {},
+  { editsText = false, awaitsText = false, merge, hasFreePlace = false }: AddOptions = {},
 ): void {
   const place = { ...node.position, ...sizeOf(node) };
   const colored = withCaptionColor(canvas, node);
@@ -99,7 +105,9 @@ export function addNode(
   }
   // A new text and its first words are one undo step.
   const step = merge ?? (editsText && node.type === 'textNode' ? `text:${node.id}` : undefined);
-  const { ok } = canvas.edit(edits, step ? { merge: step } : undefined);
+  const result = canvas.edit(edits, step ? { merge: step } : undefined);
+  const { ok } = result;
+  if (hasFreePlace) moveIfHidden(canvas, node.id, result);
   if (ok) canvas.select({ nodes: [node.id] });
   if (ok && node.type === 'tableNode') canvas.selectCells(node.id, { row: 0, column: 0 });
   if (ok && editsText) canvas.editText(node.id);

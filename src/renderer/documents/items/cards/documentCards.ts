@@ -68,7 +68,7 @@ export function createCards<Document extends CardDocument>(
     const position = findFreePlace(canvas, size, about);
     const shown = { ...document, title: splitAssetIds(document.title) };
     const node = create(shown, { position, boardId: document.boardId ?? canvas.board.boardId });
-    if (node) addNode(canvas, node, merge ? { merge } : {});
+    if (node) addNode(canvas, node, { hasFreePlace: true, ...(merge && { merge }) });
     return { ...position, ...size };
   }
 
