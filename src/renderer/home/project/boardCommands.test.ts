@@ -57,9 +57,10 @@ it.each([
       .mockResolvedValue({ isWhole: true } as never);
     dismissToast.mockClear();
     await copy();
-    expect(dismissToast).not.toHaveBeenCalledWith('project-change');
+    const notice = showChangeFailure.mock.lastCall?.[2].replaceKey;
+    expect(dismissToast).not.toHaveBeenCalledWith(notice);
     await copy();
-    expect(dismissToast).toHaveBeenCalledWith('project-change');
+    expect(dismissToast).toHaveBeenCalledWith(notice);
   },
 );
 

@@ -1,6 +1,13 @@
 import { expect, it, vi } from 'vitest';
+import { i18n } from '../../locales/index.ts';
 import { projectActions } from '../index.ts';
-import { copyProject, moveProjectToNewFolder, toggleStar, trashProject } from './projectCommands.ts';
+import {
+  copyProject,
+  createProjectForResults,
+  moveProjectToNewFolder,
+  toggleStar,
+  trashProject,
+} from './projectCommands.ts';
 
 const { addToast, dismissToast } = vi.hoisted(() => ({ addToast: vi.fn(), dismissToast: vi.fn() }));
 vi.mock('../../ui/index.ts', () => ({ addToast, dismissToast }));
@@ -18,6 +25,20 @@ it('removes the notice of a failed deletion only after the project was deleted',
   expect(dismissToast).not.toHaveBeenCalled();
   await trashProject('lobby');
   expect(dismissToast).toHaveBeenCalledExactlyOnceWith(replaceKey);
+});
+
+it('shows failed creations and copies in separate notices, because each has its own button to retry', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  for (const action of ['createProject', 'copyProject'] as const) {
+    vi.spyOn(projectActions, action).mockRejectedValueOnce(new Error('fetch failed'));
+  }
+  const translate = vi.spyOn(i18n, 't').mockImplementation(((key: string) => key) as never);
+  addToast.mockClear();
+  await createProjectForResults(() => {});
+  await copyProject('lobby', 'Lobby');
+  const failures = addToast.mock.calls.flatMap(([toast]) => (toast.type === 'error' ? [toast.replaceKey] : []));
+  translate.mockRestore();
+  expect(new Set(failures).size).toBe(2);
 });
 
 it('moves a project to the folder of the first attempt if only the move has failed', async () => {

@@ -192,8 +192,8 @@ async function restoreFromTrash(boardId: ProjectId, organizationId: string | nul
 }
 
 const FAILURE_TOAST = 'project-change';
-/** The name of the change whose failure was shown last. */
-let failedChange: string | undefined;
+/** For each notice that was shown, the name of the change that has failed. */
+const failedChanges = new Map<string, string | undefined>();
 
 /**
  * Returns false if the change failed, after showing the reason. `name` identifies the change and its project: when it
@@ -205,17 +205,19 @@ export function change(task: () => Promise<unknown>, name?: string): Promise<boo
 }
 
 async function tellFailure(title: string, task: () => Promise<unknown>, name?: string): Promise<boolean> {
+  // Notices with different titles must not replace each other: their buttons repeat different changes.
+  const notice = `${FAILURE_TOAST} ${title}`;
   try {
     await task();
-    if (name && name === failedChange) dismissToast(FAILURE_TOAST);
+    if (name && name === failedChanges.get(notice)) dismissToast(notice);
     return true;
   } catch (error) {
     const code = codeOf(error) ?? '';
     // The account has changed, so the new user must not see the failure.
     if (code === 'project_write_account_changed') return false;
     console.warn('[projects] a change failed:', error);
-    failedChange = name;
-    await showChangeFailure(title, error, { replaceKey: FAILURE_TOAST, retry: () => tellFailure(title, task, name) });
+    failedChanges.set(notice, name);
+    await showChangeFailure(title, error, { replaceKey: notice, retry: () => tellFailure(title, task, name) });
     return false;
   }
 }
