@@ -130,7 +130,8 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
       const pages = copied.filter((page) => page !== null).map((page, order) => ({ ...page, order }));
       const media = manifest.overlayMedia.filter(({ id }) => named.has(id));
       const from = { documentId: sourceId, rootDir };
-      await copyMediaFiles(kit, from, to, { media, skipMissing: input.skipMissing === true });
+      const skipMissing = input.skipMissing === true || input.skipMissingImages === true;
+      await copyMediaFiles(kit, from, to, { media, skipMissing });
       const head = {
         ...manifest,
         ...version,

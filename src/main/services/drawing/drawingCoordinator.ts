@@ -165,7 +165,10 @@ export function createDrawingDocumentCoordinator({
         // Documents of a team belong to its board, not to a folder.
         const input = scope?.space.kind === 'team' ? { ...payload, boardId: null } : payload;
         const create = async () => {
-          const made = await (payload.cloneDocumentFromId ? repository.cloneDocument(input) : repository.create(input));
+          const made = await (payload.cloneDocumentFromId
+            ? // On a new computer, downloading all images takes minutes, and the file of one may be lost.
+              repository.cloneDocument({ ...input, skipMissingImages: true })
+            : repository.create(input));
           return inQueue(scoped, made.id, () => attachPreview(repository, made, payload.previewDataUrl));
         };
         if (payload.cloneDocumentFromId) await fetchAllPages(scoped, payload.cloneDocumentFromId);
@@ -173,7 +176,8 @@ export function createDrawingDocumentCoordinator({
         const answer = source ? await inQueue(scoped, source, create) : await create();
         assertCurrent(scoped);
         const { id, boardId } = answer.document;
-        await sync?.afterLocalCreate(scoped, id, boardId).catch(logFailure);
+        const copiedId = textOf(payload.cloneDocumentFromId) || undefined;
+        await sync?.afterLocalCreate(scoped, id, boardId, copiedId).catch(logFailure);
         return answer;
       }),
 

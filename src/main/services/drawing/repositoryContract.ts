@@ -65,7 +65,8 @@ export interface LockedDrawingDocument {
   storage: DrawingStorage;
   /**
    * Like `DrawingRepository.cloneDocument`, for a source that this task has locked. A copy with a readable manifest is
-   * complete. With `skipMissing`, it leaves out pages and images that were never downloaded.
+   * complete. With `skipMissing`, it leaves out pages and images that were never downloaded, and with `skipMissingImages`
+   * only the files of images.
    */
   cloneDocument(input: LooseRecord, options?: CopyOptions): Promise<PublicDrawingDocument>;
 }

@@ -63,8 +63,16 @@ export interface DrawingServerSync {
   noteLocalWrite(scoped: ScopedDrawingRepository, documentId: string): Promise<void>;
   /** Called in the background after a save or a media import. */
   afterLocalSave(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
-  /** Called before the reply to a create. Resolves once the link is persisted. The push follows later. */
-  afterLocalCreate(scoped: ScopedDrawingRepository, documentId: string, boardId: ProjectId | null): Promise<unknown>;
+  /**
+   * Called before the reply to a create. Resolves once the link is persisted. The push follows later. `sourceId` is the
+   * document that was copied. The images that only the server has are then downloaded for the copy, too.
+   */
+  afterLocalCreate(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    boardId: ProjectId | null,
+    sourceId?: string,
+  ): Promise<unknown>;
 
   /** Called before a document is loaded. Throws only if there is no local copy and none could be downloaded. */
   prepareOpen(scoped: ScopedDrawingRepository, documentId: string, request: OpenRequest): Promise<unknown>;

@@ -161,14 +161,13 @@ export function createDrawingServerSync({
       return scheduled;
     },
 
-    async afterLocalCreate(scoped, documentId, manifestBoardId) {
+    async afterLocalCreate(scoped, documentId, manifestBoardId, sourceId) {
       const boardId = boardOf(scoped, manifestBoardId);
       if (!isEligible(scoped) || !boardId) return;
-      const state = await states.update(
-        scoped.repository.rootDir,
-        documentId,
-        (known) => known ?? freshState(documentId, boardId),
-      );
+      const { rootDir } = scoped.repository;
+      const syncedMedia = (sourceId && (await states.read(rootDir, sourceId))?.syncedMedia) || null;
+      const fresh = { ...freshState(documentId, boardId), syncedMedia };
+      const state = await states.update(rootDir, documentId, (known) => known ?? fresh);
       if (state?.linked) schedule.schedule(scoped, documentId);
     },
 

@@ -58,6 +58,34 @@ test('downloads a missing image again when the document is opened', async () => 
   await until(() => read(other, picture).catch(() => null));
 });
 
+test('copies a document before all of its images are downloaded, and downloads them for the copy', async () => {
+  const picture = await addPicture('#555');
+  const document = await computer.repository.load(id);
+  const overlayJson = { schemaVersion: 1, objects: [{ type: 'sorn-drawing-image', sornDrawingMediaId: picture }] };
+  await computer.repository.savePage({
+    ...document,
+    pageId: document.activePageId,
+    expectedPageRevision: document.pageRevision,
+    overlayJson,
+  });
+  await computer.push(id);
+  const [[assetId, bytes] = ['', new Uint8Array()]] = server.assets;
+  server.assets.set(assetId, new Uint8Array([1, 2, 3]));
+  const other = openComputer(server);
+  await other.open(id);
+  const copy = await other.repository.cloneDocument({
+    cloneDocumentFromId: id,
+    boardId: BOARD,
+    skipMissingImages: true,
+  });
+  await other.sync.afterLocalCreate(other.scoped, copy.id, BOARD, id);
+  await other.push(copy.id);
+  expect(server.documents.get(copy.id)?.mediaIds).toEqual([assetId]);
+  server.assets.set(assetId, bytes);
+  await other.open(copy.id);
+  await until(() => other.repository.readOverlayMedia({ id: copy.id, mediaId: picture }).catch(() => null));
+});
+
 test('does not replace an intact image on the server with a damaged file', async () => {
   const picture = await addPicture('#666');
   await computer.push(id);
