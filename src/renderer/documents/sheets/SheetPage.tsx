@@ -67,7 +67,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
     return () => {
       // The editor stores the text of the open cell before this call returns.
       void editor.current?.finishTyping();
-      void leaveSheet(id);
+      void leaveSheet(id, { hasNewResults: editor.current?.hasNewResults() });
     };
   }, [id, sheetId]);
   useEffect(() => sheets.session.watch(), []);

@@ -10,7 +10,7 @@ import type { WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.t
 import { freeCopyName } from '../../../shared/records/texts.ts';
 import { ownTitle } from '../../../shared/records/untitled.ts';
 import { typefaceStyles } from '../../board/frames/pageStyles.ts';
-import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
@@ -24,6 +24,7 @@ import type { CopyTarget } from '../items/itemCopies.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
 import type { PrintedSheet } from './export/sheetDocument.ts';
+import { calculateWorkbook } from './state/calculateWorkbook.ts';
 import { sheets } from './state/index.ts';
 import { SHEET_ERRORS } from './state/sheetKind.ts';
 
@@ -40,10 +41,18 @@ export function createBlankSheet(boardId: ProjectId): Promise<SheetRecord> {
   return lists.create(boardId, '', newWorkbook(i18n.t('sheets:firstSheet')));
 }
 
-/** Lets guests see the results of a sheet from an AI program. The draft or the open editor would conflict with this save. */
-export async function saveFirstResults(sheet: SheetRecord, calculated: WorkbookSnapshot): Promise<void> {
+/** Saves new results of a closed sheet. A draft or the open editor would conflict with this save. */
+export async function saveResults(sheet: SheetRecord, calculated: WorkbookSnapshot): Promise<void> {
   const isOpen = () => openId === sheet.id;
-  if (!isOpen() && (await session.sendDraft(sheet.id))) await lists.saveFirstResults(sheet, calculated, isOpen);
+  if (!isOpen() && (await session.sendDraft(sheet.id))) await lists.saveResults(sheet, calculated, isOpen);
+}
+
+/** Cards and guests show the stored results, which can be outdated, for example after a crash. */
+async function updateResults(sheetId: string): Promise<void> {
+  const answer = await invokeMain('sheets:get', { sheetId });
+  if (!answer.success || !answer.sheet.snapshot) return;
+  const calculated = await calculateWorkbook(answer.sheet.snapshot);
+  if (JSON.stringify(calculated) !== JSON.stringify(answer.sheet.snapshot)) await saveResults(answer.sheet, calculated);
 }
 
 /** Prevents a double click from creating two sheets. */
@@ -67,11 +76,12 @@ export function enterSheet(sheetId: string): void {
 }
 
 /** Tells the user if changes could not be sent before the sheet left the screen. */
-export async function leaveSheet(projectId: ProjectId): Promise<void> {
+export async function leaveSheet(projectId: ProjectId, { hasNewResults = false } = {}): Promise<void> {
   const documentId = openId;
   openId = null;
   const account = captureAccountScope();
   const sent = await session.closeDocument();
+  if (sent.success && hasNewResults && documentId) void updateResults(documentId).catch(() => {});
   // If the user has returned, the sheet itself shows what happens to the changes.
   const hasReturned = openId !== null && openId === documentId;
   if (sent.success || hasReturned || !isAccountScopeCurrent(account)) return;

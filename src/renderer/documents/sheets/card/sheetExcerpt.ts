@@ -3,7 +3,7 @@ import { createPermits } from '../../../../shared/async/permits.ts';
 import { type ExcerptCell, excerptOf } from '../../../../shared/office/sheetExcerpt.ts';
 import { lacksResults } from '../../../../shared/office/sheetFormulas.ts';
 import { createPromiseCache, invokeMain } from '../../../bridge/index.ts';
-import { saveFirstResults } from '../sheetCommands.ts';
+import { saveResults } from '../sheetCommands.ts';
 import { calculateWorkbook } from '../state/calculateWorkbook.ts';
 
 const MOST_EXCERPTS = 200;
@@ -24,7 +24,7 @@ export function readExcerpt(sheet: { id: string; updatedAt: string | null }): Pr
     const calculated = await calculations.run(() => calculateWorkbook(snapshot));
     // The calculation can fail on a busy computer. Don't cache the formulas, so that the next card calculates them again.
     if (lacksResults(calculated)) excerpts.delete(key);
-    else void saveFirstResults(answer.sheet, calculated).catch(() => {});
+    else void saveResults(answer.sheet, calculated).catch(() => {});
     return excerptOf(calculated);
   });
 }

@@ -5,7 +5,12 @@ import {
 } from '@univerjs/preset-sheets-core';
 import type { ICellData } from '@univerjs/presets';
 import { expect, test } from 'vitest';
-import { dropResultsOfMovedFormulas, keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts';
+import {
+  dropResultsOfMovedFormulas,
+  hasNewResults,
+  keepResultsOfUnknownFunctions,
+  whenCalculated,
+} from './calculation.ts';
 import { openTestWorkbook } from './testWorkbook.ts';
 
 test('keeps stored results of unknown functions if the user types before the first calculation ends', async () => {
@@ -33,5 +38,19 @@ test('keeps stored results of unknown functions if the user types before the fir
   const late = { unitData: { w: { s: { 0: { 0: { v: 99 }, 2: { v: 13 }, 4: { v: 99 } } } } }, unitOtherData: {} };
   commands.syncExecuteCommand(SetFormulaCalculationResultMutation.id, late);
   expect(shown()).toEqual([6, '#NAME?', 13, '#NAME?']);
+  close();
+});
+
+test.each([
+  [{ f: '=A1*2', v: 9 }, true],
+  [{ f: '=A1*2' }, true],
+  [{ f: '=A1*2', v: 10 }, false],
+  [{ f: '=TODAY()', v: 9 }, false],
+])('finds outdated results: %j', async (formula, isOutdated) => {
+  const sheets = { s: { id: 's', name: 's', cellData: { 0: { 0: { v: 5 }, 1: formula } } } };
+  const options = { initialFormulaComputing: CalculationMode.FORCED };
+  const { workbook, injector, close } = openTestWorkbook(structuredClone(sheets), options);
+  await whenCalculated(injector);
+  expect(hasNewResults({ sheetOrder: ['s'], sheets }, workbook)).toBe(isOutdated);
   close();
 });

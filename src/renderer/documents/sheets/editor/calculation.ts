@@ -15,6 +15,7 @@ import {
   UniverInstanceType,
   type Workbook,
 } from '@univerjs/presets';
+import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 
 const LONGEST_CALCULATION_MS = 5_000;
 export const UNKNOWN_FUNCTION = '#NAME?';
@@ -30,6 +31,24 @@ export async function whenCalculated(injector: Injector): Promise<void> {
     await calculations.waitForLatestApplied(end - Date.now(), START_MS).catch(() => {});
     await new Promise((resolve) => setTimeout(resolve, START_MS));
   }
+}
+
+/** Their results always change, so they are no reason to save a sheet that the user has only read. */
+const VOLATILE_FUNCTION = /\b(?:TODAY|NOW|RAND\w*)\(/i;
+
+/** Returns whether the formulas of the workbook now have other results than when it was stored. */
+export function hasNewResults({ sheets }: WorkbookSnapshot, workbook: Workbook): boolean {
+  let isNew = false;
+  for (const [sheetId, { cellData = {} }] of Object.entries(sheets)) {
+    const sheet = workbook.getSheetBySheetId(sheetId);
+    for (const [row, cells] of Object.entries(cellData))
+      for (const [column, cell] of Object.entries(cells ?? {})) {
+        if (!cell?.f && !cell?.si) continue;
+        if (VOLATILE_FUNCTION.test(String(cell.f))) return false;
+        isNew ||= (sheet?.getCellRaw(Number(row), Number(column))?.v ?? null) !== (cell.v ?? null);
+      }
+  }
+  return isNew;
 }
 
 /**

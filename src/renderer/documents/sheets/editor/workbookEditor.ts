@@ -24,7 +24,12 @@ import '@univerjs/preset-sheets-conditional-formatting/lib/index.css';
 import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { untilTextComposed } from '../../../platform/pages/earlyInput.ts';
-import { dropResultsOfMovedFormulas, keepResultsOfUnknownFunctions, whenCalculated } from './calculation.ts';
+import {
+  dropResultsOfMovedFormulas,
+  hasNewResults,
+  keepResultsOfUnknownFunctions,
+  whenCalculated,
+} from './calculation.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 import { keepDecimalZeros } from './decimalZeros.ts';
@@ -290,6 +295,12 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     finishTyping,
 
     snapshot,
+
+    /** Whether the stored results are outdated, although nobody has edited the sheet since it was opened. */
+    hasNewResults(): boolean {
+      const shown = api.getActiveWorkbook()?.getWorkbook();
+      return !hasChanged && Boolean(opened && shown && hasNewResults(opened, shown));
+    },
 
     /** Everything that is shown, for printing. */
     printedSheets: () => readPrintedSheets(api),

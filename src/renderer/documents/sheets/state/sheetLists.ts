@@ -127,10 +127,10 @@ export function createSheetLists({
     },
 
     /**
-     * Saves the results of a sheet that contains only formulas. Guests don't calculate, and would see "=B1*2" on its card.
+     * Saves new results of formulas. Guests don't calculate: on the card of a sheet from an AI program, they would see "=B1*2".
      * Does nothing if somebody is editing the sheet, or has changed it since it was read.
      */
-    async saveFirstResults(
+    async saveResults(
       { id: sheetId, revision }: SheetRecord,
       snapshot: WorkbookSnapshot,
       isOpen: () => boolean,

@@ -130,10 +130,10 @@ test('the end of a conflict does not reload the sheet opened next', async () => 
 });
 
 test.each([
-  ['saves them and lists the new version', {}, false, 'tuesday'],
+  ['lists the new version', {}, false, 'tuesday'],
   ['leaves the sheet alone if somebody is editing it', { locked: true, granted: false }, false, 'monday'],
   ['leaves the sheet alone if the user has opened it', {}, true, 'monday'],
-])('calculates the first results of a sheet: %s', async (_name, lease, isOpen, updatedAt) => {
+])('saves new results of a closed sheet: %s', async (_name, lease, isOpen, updatedAt) => {
   const sheet = { id: 's', boardId: 'b', title: 'Costs', revision: 0, updatedAt: 'monday', snapshotBytes: 0 };
   const invoke = async (channel: string) => {
     if (channel === 'sheets:save') Object.assign(sheet, { revision: 1, updatedAt: 'tuesday' });
@@ -141,7 +141,7 @@ test.each([
   };
   const { lists } = createSheets({ invoke: invoke as unknown as InvokeMain, drafts: noDrafts() });
   await lists.load('b');
-  await lists.saveFirstResults({ ...sheet }, { sheetOrder: [], sheets: {} }, () => isOpen);
+  await lists.saveResults({ ...sheet }, { sheetOrder: [], sheets: {} }, () => isOpen);
   expect([sheet.updatedAt, lists.find('s')?.updatedAt]).toEqual([updatedAt, updatedAt]);
 });
 
