@@ -270,6 +270,7 @@ const vrBuilder: English<typeof korean> = {
   },
   design: {
     font: 'Font',
+    fontNote: 'Visitors who don’t have this font see a similar one. Only Pretendard is part of every tour.',
     hotspots: 'Hotspots: {{kind}}',
     sections: {
       controls: 'View controls',

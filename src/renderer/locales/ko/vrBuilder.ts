@@ -262,6 +262,7 @@ const vrBuilder = {
   },
   design: {
     font: '글꼴',
+    fontNote: '이 글꼴이 없는 방문자에게는 비슷한 글꼴로 보여요. Pretendard만 투어에 항상 들어 있어요.',
     hotspots: '핫스팟: {{kind}}',
     sections: {
       controls: '화면 조작 버튼',

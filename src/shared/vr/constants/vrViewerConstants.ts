@@ -92,16 +92,22 @@ export const VR_VIEWER_FONT_FAMILY_NANUM_GOTHIC = 'nanum-gothic';
 export const VR_VIEWER_FONT_FAMILY_NANUM_MYEONGJO = 'nanum-myeongjo';
 export const VR_VIEWER_FONT_FAMILY_GOWUN_DODUM = 'gowun-dodum';
 export const VR_VIEWER_FONT_FAMILY_IBM_PLEX_SANS_KR = 'ibm-plex-sans-kr';
-/** `stack` is the list of CSS fonts. If the visitor doesn't have a font, the next one is used. */
+/**
+ * `stack` is the list of CSS fonts. If the visitor doesn't have a font, the next one is used. Every tour contains
+ * "Pretendard Variable", the others depend on the visitor's computer.
+ */
 export const VR_VIEWER_FONT_FAMILY_PRESETS = deepFreeze([
   { key: VR_VIEWER_FONT_FAMILY_PRETENDARD, stack: '"Pretendard Variable", Pretendard, system-ui, sans-serif' },
   { key: VR_VIEWER_FONT_FAMILY_SYSTEM, stack: 'system-ui, sans-serif' },
   { key: VR_VIEWER_FONT_FAMILY_SERIF, stack: '"Noto Serif KR", "Nanum Myeongjo", Batang, serif' },
-  { key: VR_VIEWER_FONT_FAMILY_NOTO_SANS_KR, stack: '"Noto Sans KR", Pretendard, system-ui, sans-serif' },
-  { key: VR_VIEWER_FONT_FAMILY_NANUM_GOTHIC, stack: '"Nanum Gothic", Pretendard, system-ui, sans-serif' },
+  { key: VR_VIEWER_FONT_FAMILY_NOTO_SANS_KR, stack: '"Noto Sans KR", "Pretendard Variable", system-ui, sans-serif' },
+  { key: VR_VIEWER_FONT_FAMILY_NANUM_GOTHIC, stack: '"Nanum Gothic", "Pretendard Variable", system-ui, sans-serif' },
   { key: VR_VIEWER_FONT_FAMILY_NANUM_MYEONGJO, stack: '"Nanum Myeongjo", Batang, serif' },
-  { key: VR_VIEWER_FONT_FAMILY_GOWUN_DODUM, stack: '"Gowun Dodum", Pretendard, system-ui, sans-serif' },
-  { key: VR_VIEWER_FONT_FAMILY_IBM_PLEX_SANS_KR, stack: '"IBM Plex Sans KR", Pretendard, system-ui, sans-serif' },
+  { key: VR_VIEWER_FONT_FAMILY_GOWUN_DODUM, stack: '"Gowun Dodum", "Pretendard Variable", system-ui, sans-serif' },
+  {
+    key: VR_VIEWER_FONT_FAMILY_IBM_PLEX_SANS_KR,
+    stack: '"IBM Plex Sans KR", "Pretendard Variable", system-ui, sans-serif',
+  },
 ] as const);
 export const VR_VIEWER_FONT_FAMILIES = deepFreeze(VR_VIEWER_FONT_FAMILY_PRESETS.map(({ key }) => key));
 export const VR_VIEWER_DEFAULT_FONT_FAMILY = VR_VIEWER_FONT_FAMILY_PRETENDARD;

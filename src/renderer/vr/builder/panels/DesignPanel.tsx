@@ -1,11 +1,17 @@
 import { useTranslation } from 'react-i18next';
-import { VR_HOTSPOT_DESIGN_KINDS } from '../../../../shared/vr/vrProjectSchema.ts';
+import {
+  VR_HOTSPOT_DESIGN_KINDS,
+  VR_VIEWER_FONT_FAMILY_PRETENDARD,
+  VR_VIEWER_FONT_FAMILY_SYSTEM,
+} from '../../../../shared/vr/vrProjectSchema.ts';
 import { ChoiceField, Section } from '../fields.tsx';
 import { mergeVrViewerDesign, patchViewer, type VrViewerDesignPatch } from '../tour/tourEdits.ts';
 import { useVrTexts } from '../useVrTexts.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import { DESIGN_FIELDS, DesignFields, HOTSPOT_DESIGN_FIELDS } from './DesignFields.tsx';
+import styles from './SettingsPanel.module.css';
 
+const FONTS_OF_EVERY_VISITOR: readonly string[] = [VR_VIEWER_FONT_FAMILY_PRETENDARD, VR_VIEWER_FONT_FAMILY_SYSTEM];
 const SECTIONS = Object.keys(DESIGN_FIELDS) as (keyof typeof DESIGN_FIELDS)[];
 
 export function DesignPanel() {
@@ -27,6 +33,7 @@ export function DesignPanel() {
           value={design.fontFamily}
           onChange={(fontFamily) => patch({ fontFamily }, 'font')}
         />
+        {!FONTS_OF_EVERY_VISITOR.includes(design.fontFamily) && <p className={styles.note}>{t('design.fontNote')}</p>}
       </Section>
       {VR_HOTSPOT_DESIGN_KINDS.map((kind) => (
         <Section key={kind} title={t('design.hotspots', { kind: texts.hotspotKinds[kind] })}>
