@@ -14,7 +14,9 @@ export function readLeftoverEdits(boardId: ProjectId, kept: LiveDocument, pendin
   try {
     const base = kept.stored ?? binding.snapshot;
     const own = pending.filter(({ documentId }) => documentId === binding.types.metadata.get('documentId'));
-    return { base, mine: applyRemoteUpdate(binding, Y.mergeUpdates(own.map(({ update }) => update))) };
+    const mine = applyRemoteUpdate(binding, Y.mergeUpdates(own.map(({ update }) => update)));
+    binding.texts.noteUnsaved(binding.types, mine, base);
+    return { base, mine, texts: binding.texts };
   } finally {
     disposeCollaborationBinding(binding);
   }
