@@ -181,6 +181,11 @@ export function isClearTotal(text = ''): boolean {
   return CLEAR_TOTAL.test(text);
 }
 
+/** Unlike subtotals, taxes and payments. */
+export function isGrandTotal(text = ''): boolean {
+  return isClearTotal(text) && /합\s*계|총|최종|total/i.test(text) && !/^sub/i.test(text.trim());
+}
+
 export function isPlainNumber(text = ''): boolean {
   return PLAIN_NUMBER.test(text);
 }
@@ -262,20 +267,21 @@ function sumOfPrices(cells: readonly (string | undefined)[]): string | undefined
 }
 
 /**
- * Finds the quantity and amount in tables without unit prices. They look like a quantity and a unit price, but have a copied
- * total below.
+ * Finds the quantity and amount in tables without unit prices. Amounts look like unit prices, but their sum is closer to the
+ * copied total than that of the products.
  */
 function columnsOfTotals(lines: Lines): Columns | null {
-  const first = lines.find((line) => line.some(isPlainNumber)) ?? [];
-  const [quantity = 0, amount = 0, ...others] = first.flatMap((text, column) => (isPlainNumber(text) ? column : []));
-  let sum = 0;
-  const hasTotal = lines.some((line) => {
-    const number = numberIn(line[amount]) ?? 0;
-    const isTotal = number > 0 && number === sum && line.some((text) => TOTAL.test(text));
-    sum += number;
-    return isTotal;
-  });
-  if (quantity < 1 || others.length > 0 || !hasTotal) return null;
+  const numbers = lines.map((line) => line.flatMap((text, column) => (isPlainNumber(text) ? column : [])));
+  const [quantity = 0, amount = 0] = numbers.find(({ length }) => length > 1) ?? [];
+  if (quantity < 1 || numbers.some(({ length }) => length > 2)) return null;
+  const [totals = [], items = []] = [true, false].map((isTotal) =>
+    lines.filter((line) => line.some((text) => TOTAL.test(text)) === isTotal),
+  );
+  const sumOf = (amountOf: (line: readonly string[]) => number) => items.reduce((sum, line) => sum + amountOf(line), 0);
+  const amounts = sumOf((line) => numberIn(line[amount]) ?? 0);
+  const products = sumOf((line) => (numberIn(line[quantity]) ?? 1) * (numberIn(line[amount]) ?? 0));
+  const total = Math.max(0, ...totals.map((line) => numberIn(line[amount]) ?? 0));
+  if (total === 0 || Math.abs(total - amounts) >= Math.abs(total - products)) return null;
   return { ...columnsAround(lines, quantity, amount, -1), price: -1, amount };
 }
 
