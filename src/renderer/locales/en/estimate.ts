@@ -50,8 +50,8 @@ const estimate: English<typeof korean> = {
     'The amount in {{count}} row is different from the copied amount. Check the quantity and the unit price.',
   pasteChanged_other:
     'The amounts in {{count}} rows are different from the copied amounts. Check the quantities and unit prices.',
-  pasteDoubled:
-    'The pasted items add up to twice the copied total. If the table has a summary and its details, delete one of them.',
+  pasteTotal:
+    'The pasted items add up to {{sum}}, but the copied total is {{total}}. Check whether an item is missing or counted twice.',
   textCut: 'The end of the pasted text is missing, because there is only room for {{max}} characters.',
   pasteSkipped_one: '{{count}} cell wasn’t pasted because it isn’t a number.',
   pasteSkipped_other: '{{count}} cells weren’t pasted because they aren’t numbers.',

@@ -44,8 +44,8 @@ const estimate = {
   refused: '‘{{label}}’에 ‘{{text}}’ 값을 쓸 수 없어서 이전 값으로 되돌렸어요.',
   pasteCut_other: '단가는 원 단위, 수량은 소수점 아래 셋째 자리까지 쓸 수 있어서 숫자 {{count}}개의 자릿수를 줄였어요.',
   pasteChanged_other: '{{count}}행의 금액이 복사한 금액과 달라요. 수량과 단가를 확인해 주세요.',
-  pasteDoubled:
-    '붙여넣은 항목의 합계가 복사한 합계의 두 배예요. 요약과 세부 내역이 함께 들어 있으면 하나를 삭제해 주세요.',
+  pasteTotal:
+    '붙여넣은 항목의 합계는 {{sum}}인데 복사한 합계는 {{total}}이에요. 빠지거나 두 번 들어간 항목이 있는지 확인해 주세요.',
   textCut: '여기에는 {{max}}자까지 쓸 수 있어서 붙여넣은 글의 뒷부분이 빠졌어요.',
   pasteSkipped_other: '셀 {{count}}개는 숫자가 아니어서 붙여넣지 못했어요.',
   pasteFull_other:

@@ -7,6 +7,7 @@ import {
   isEstimateEmptyRow,
   withoutEmptyEnd,
 } from '../../../../../shared/pages/estimateAmounts.ts';
+import { formatEstimateWon } from '../../../../../shared/pages/estimateTexts.ts';
 import {
   createEstimateData,
   DEFAULT_PAGE_ESTIMATE_DESIGN,
@@ -180,7 +181,7 @@ function LiveEstimate({
       const isTable = lines.flat().length > 1 || first.includes('\n');
       if (place?.section !== 'items' || !isTable) return false;
       const { data: next, ...result } = pasteEstimateCells(data, place, lines);
-      const { skippedCells, shortenedNumbers, changedAmounts, skippedRows, isDoubled } = result;
+      const { skippedCells, shortenedNumbers, changedAmounts, skippedRows, differentTotal } = result;
       change(next);
       if (skippedCells)
         addToast({ type: 'warning', message: i18n.t('estimate:pasteSkipped', { count: skippedCells }) });
@@ -188,7 +189,10 @@ function LiveEstimate({
         addToast({ type: 'warning', message: i18n.t('estimate:pasteCut', { count: shortenedNumbers }) });
       if (changedAmounts)
         addToast({ type: 'warning', message: i18n.t('estimate:pasteChanged', { count: changedAmounts }) });
-      if (isDoubled) addToast({ type: 'warning', message: i18n.t('estimate:pasteDoubled') });
+      if (differentTotal) {
+        const [sum, total] = [differentTotal.sum, differentTotal.total].map(formatEstimateWon);
+        addToast({ type: 'warning', message: i18n.t('estimate:pasteTotal', { sum, total }) });
+      }
       if (lines.flat().some(({ length }) => length > ESTIMATE_DESCRIPTION_MAX))
         addToast({ type: 'warning', message: i18n.t('estimate:textCut', { max: ESTIMATE_DESCRIPTION_MAX }) });
       if (skippedRows) {

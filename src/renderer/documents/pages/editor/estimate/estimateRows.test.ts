@@ -38,7 +38,7 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
     shortenedNumbers: 3,
     changedAmounts: 1,
     skippedRows: 0,
-    isDoubled: false,
+    differentTotal: null,
   });
 
   const quantities = pasteEstimateCells(data, { row: 0, field: 'q' }, [['two'], ['two']]).data.items;
@@ -56,7 +56,7 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
   expect(withoutTotals.skippedRows).toBe(0);
 });
 
-test('reports that a copied table contains its items twice', () => {
+test('reports a sum that differs from the copied total', () => {
   const lines = [
     ['Doors'],
     DOOR_CELLS,
@@ -66,8 +66,8 @@ test('reports that a copied table contains its items twice', () => {
   ];
   const paste = (end: string[][]) =>
     pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, [...lines, ...end]);
-  expect(paste([['Total', '', '', '', '736000']]).isDoubled).toBe(true);
-  expect(paste([['Total', '', '', '', '1472000']]).isDoubled).toBe(false);
+  expect(paste([['Total', '', '', '', '736000']]).differentTotal).toEqual({ sum: 1472000, total: 736000 });
+  expect(paste([['Total', '', '', '', '1472000']]).differentTotal).toBeNull();
 });
 
 const DOOR_CELLS = ['Door', '2', 'ea', '350000', '700000'];

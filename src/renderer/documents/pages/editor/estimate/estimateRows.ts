@@ -7,7 +7,7 @@ import {
   ESTIMATE_ITEM_MAX,
   type EstimateDocument,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { arrangeEstimateColumns, type EstimateCells, isPlainNumber, TOTAL } from './estimateColumns.ts';
+import { arrangeEstimateColumns, type EstimateCells, isGrandTotal, isPlainNumber, TOTAL } from './estimateColumns.ts';
 import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
 import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
 import { isSumOfRows, withLumpSumsAsPrices } from './lumpSums.ts';
@@ -31,8 +31,8 @@ const LOST_DECIMALS: Partial<Record<EstimateItemField, RegExp>> = { p: /\.\d*[1-
  * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. `skippedCells` counts
  * the texts that are not numbers, and `shortenedNumbers` the prices and quantities that lost decimals. The cell behind the
  * price is the amount, which is always calculated. `changedAmounts` counts the rows where the result is different. Leaves out
- * the rows with correct totals. `isDoubled` is true if the sum is twice a copied total, because the table contains its items
- * twice, for example in a summary.
+ * the rows with correct totals. `differentTotal` is set if the sum differs from the copied total, for
+ * example because the table contains a summary and its details.
  */
 export function pasteEstimateCells(
   data: EstimateDocument,
@@ -44,7 +44,7 @@ export function pasteEstimateCells(
   shortenedNumbers: number;
   changedAmounts: number;
   skippedRows: number;
-  isDoubled: boolean;
+  differentTotal: { sum: number; total: number } | null;
 } {
   const arranged = arrangeEstimateColumns(lines, start.field);
   const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start.field));
@@ -91,9 +91,14 @@ export function pasteEstimateCells(
     else if (TOTAL.test(text)) copiedTotals.add(row);
   }
   const sum = amounts.reduce<number>((before, amount) => before + (amount ?? 0), 0);
-  const isDoubled = rows.some(
-    (line, index) =>
-      copiedTotals.has(start.row + index) && Number(cleanEstimatePriceText(line[fields.length])) * 2 === sum,
+  const totals = new Set(
+    rows.flatMap((line) => (isGrandTotal(line[0]) && Number(cleanEstimatePriceText(line[fields.length]))) || []),
+  );
+  const total = Math.max(0, ...totals);
+  const totalOfAll = [...totals].reduce((before, each) => before + each, 0);
+  // Several rooms can have totals of their own.
+  const isCorrect = [...totals, totalOfAll].some((each) =>
+    [1, 1.1].some((factor) => Math.abs(sum * factor - each) <= rows.length),
   );
   // The estimate has its own total, and the client would see the copied ones without an amount.
   const items = next.items.filter((_, row) => !copiedTotals.has(row));
@@ -103,7 +108,7 @@ export function pasteEstimateCells(
     shortenedNumbers,
     changedAmounts,
     skippedRows: Math.max(0, copiedRows.length - PASTED_MAX) + Math.max(0, items.length - ESTIMATE_ITEM_MAX),
-    isDoubled,
+    differentTotal: total && changedAmounts === 0 && !isCorrect ? { sum, total } : null,
   };
 }
 
