@@ -136,7 +136,7 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     if (writesDocumentId(transaction)) return end();
     foreign.push(update);
     if (beforeDeletions) beforeDeletions = Y.mergeUpdates([beforeDeletions, update]);
-    // Restore deleted texts at once, so that they don't disappear for others.
+    // Others already see the deletion, so restore the texts at once.
     if (editedDeletions) showForeign();
     else showing.schedule();
   });
