@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { Rect, type Textbox } from 'fabric';
+import { Rect, Textbox } from 'fabric';
 import { expect, test } from 'vitest';
 import { createStore } from 'zustand';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
@@ -69,6 +69,15 @@ test('opens the text of a shape, or adds one if it has none', () => {
   expect(label.isEditing).toBe(true);
   // Stops the blinking cursor.
   label.exitEditing();
+});
+
+test('opens the text of an imported shape that has other parts, too', () => {
+  const { surface, edit } = openEditing();
+  const text = new Textbox('Oak', { sornLabelOf: 'box' });
+  surface.add(new Rect({ id: 'box' }), new Rect({ sornLabelOf: 'box' }), text);
+  for (const object of surface.ownObjects().slice(0, 1)) edit(object);
+  expect(text.isEditing).toBe(true);
+  text.exitEditing();
 });
 
 test.each([

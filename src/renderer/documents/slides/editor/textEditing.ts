@@ -92,10 +92,11 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     else if (isTable(object)) {
       const cell = at && cellAt(object, at);
       openCell(object, cell?.row ?? 0, cell?.column ?? 0);
-    } else if (object.sornTool === 'shape') {
-      const label = surface.ownObjects().find(({ sornLabelOf }) => sornLabelOf === object.id);
+    } else {
+      // Imported shapes also have other parts, such as arrowheads.
+      const label = surface.ownObjects().find((part) => part instanceof IText && part.sornLabelOf === object.id);
       if (label) edit(label);
-      else openLabel(object);
+      else if (object.sornTool === 'shape') openLabel(object);
     }
   }
 
