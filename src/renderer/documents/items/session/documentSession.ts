@@ -78,14 +78,10 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
   // Reading
 
-  /**
-   * Reads the unsent changes of an earlier window, whose editor may have been closed before it had the latest results. Returns
-   * the owner of the draft.
-   */
-  async function readChanges(doc: Doc): Promise<string> {
-    const owner = await readDraft(doc, kind.parseContent);
+  /** Reads the unsent changes of an earlier window. Its editor may have been closed before it had the latest results. */
+  async function readChanges(doc: Doc): Promise<void> {
+    await readDraft(doc, kind.parseContent);
     if (doc.content !== null && kind.completeContent) doc.content = await kind.completeContent(doc.content);
-    return owner;
   }
 
   /** Returns the owner of the draft that all windows share, or null if there is no draft. */
@@ -430,9 +426,10 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       open = doc;
       onState({ ...CLOSED_SESSION, detailLoading: true });
       await closings.get(id);
-      const owner = await readChanges(doc);
-      // The other window sends these changes itself. As our own, they would become a conflict as soon as it has saved.
-      if (await drafts.isHeld(owner)) Object.assign(doc, { content: null, isDirty: false, title: null, revision: -1 });
+      const owner = await readOwner(doc);
+      // If another window has the draft, it sends the changes itself. As our own, they would become a conflict, or we would
+      // mistake what it has saved for our own version and overwrite it.
+      if (owner !== null && !(await drafts.isHeld(owner))) await readChanges(doc);
       if (hasUnsentChanges(doc)) await writeDraft(doc);
       // Without a connection, `load` fails only after several retries. The user can already continue with the draft.
       if (doc.isDirty) show(doc, { detailLoading: false, unsentTitle: doc.title });

@@ -126,16 +126,17 @@ export function removeDraft(doc: OpenDocument<unknown>): Promise<void> {
   return doc.draft.remove();
 }
 
-/** Continues with the changes that an earlier window could not send. Returns the owner of the draft. */
+/** Continues with the changes that an earlier window could not send. */
 export async function readDraft<Content>(
   doc: OpenDocument<Content>,
   parseContent: (value: unknown) => Content | null,
-): Promise<string> {
-  const { revision, content, title, storedTitle, unanswered, owner } = recordOf(await doc.draft.read());
+): Promise<void> {
+  const { revision, content, title, storedTitle, unanswered } = recordOf(await doc.draft.read());
   doc.title = typeof title === 'string' ? title : null;
   doc.storedTitle = textOf(storedTitle);
   doc.unanswered = new Set(listOf(unanswered).map(String));
   doc.content = parseContent(content);
-  if (doc.content !== null) Object.assign(doc, { revision: Number(revision) || 0, isDirty: true });
-  return textOf(owner);
+  if (doc.content === null) return;
+  doc.revision = Number(revision) || 0;
+  doc.isDirty = true;
 }

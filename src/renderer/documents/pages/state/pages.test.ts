@@ -288,6 +288,26 @@ test('continues with unsent changes when the user returns to a page that another
   expect([reader.detail.blocks(), server.draftsOf('a')]).toEqual([server.page.content, []]);
 });
 
+test('never overwrites what another window of the same person has saved', async () => {
+  const server = createServer();
+  const [first, second] = ['a1', 'a2'].map(server.openWindow) as [Window, Window];
+  await first.detail.openPage('p');
+  first.detail.change(() => text('one'));
+  await vi.advanceTimersByTimeAsync(2_000);
+  first.connection.isOffline = true;
+  first.detail.change(() => text('one two'));
+  await vi.advanceTimersByTimeAsync(2_000);
+  await second.detail.openPage('p');
+  second.connection.isOffline = true;
+  first.connection.isOffline = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  await first.detail.closePage();
+  second.detail.change(() => text('one, and mine'));
+  second.connection.isOffline = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([server.page.content, second.state().contentSaveStatus]).toEqual([text('one two'), 'conflict']);
+});
+
 test('asks once about the changes of a closed window if the other one had a separate draft', async () => {
   const server = createServer();
   const [closed, other] = ['a1', 'a2'].map(server.openWindow) as [Window, Window];
