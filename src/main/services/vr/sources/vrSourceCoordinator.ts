@@ -309,10 +309,11 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
      * heartbeat, and releases the tours for other computers. Returns false if some edits are not sent.
      */
     async flushAll(): Promise<boolean> {
-      const endings = [...sessions.values()].map((session) =>
-        runWithVrAccountContext(session.context, async () => {
+      const endings = [...sessions.values()].map((session) => {
+        const isUnsynced = session.dirty || session.saving !== null;
+        const flushed = runWithVrAccountContext(session.context, async () => {
           try {
-            if (!session.dirty && !session.saving) return;
+            if (!isUnsynced) return;
             // While the program was offline, the lease may have expired.
             await requireLease(session);
             await withDeadline(() => save(session), { ms: FLUSH_LIMIT_MS, code: SOURCE_UNREACHABLE });
@@ -321,10 +322,13 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
             // If the user stays signed in after all, the next save or heartbeat acquires the lease again.
             session.leaseUntil = Math.min(session.leaseUntil, serverNow());
           }
-        }),
-      );
-      const outcomes = await Promise.allSettled(endings); // The sessions record the errors.
-      return outcomes.every(({ status }) => status === 'fulfilled');
+        });
+        return flushed.then(
+          () => true,
+          () => !isUnsynced, // The session records the error.
+        );
+      });
+      return !(await Promise.all(endings)).includes(false);
     },
 
     async heartbeat(localId: string): Promise<VrTeamSourceStatus> {
