@@ -38,7 +38,7 @@ const MEASURE = /^(?:물량|면적|개수|갯수|평수|시간|hours?|hrs|area|c
 const PLAIN_NUMBER = /^[^\p{L}\d]*\d[\d,]*(?:\.\d+)?[\s원)]*$/u;
 /** A total with VAT is at most this many times the amount, if both are rounded. */
 const MOST_VAT = 1.11;
-/** Smaller numbers behind a name are quantities. */
+/** If all numbers behind the names are smaller, they are quantities. */
 const LEAST_PRICE = 1_000;
 /** Where the unit is in tables that are pasted in the order of the estimate. */
 const UNIT_PLACES: Readonly<Record<EstimateItemField, number>> = { d: 2, q: 1, u: 0, p: -1 };
@@ -304,10 +304,11 @@ function priceListColumns(lines: Lines, start: EstimateItemField): Columns | nul
   if (start !== 'd') return null;
   const prices = lines.flatMap((line) => line.flatMap((text, column) => (isPlainNumber(text) ? { text, column } : [])));
   const price = prices[0]?.column ?? 0;
-  const isPrice = ({ text, column }: (typeof prices)[number]) =>
-    column === price && ((numberIn(text) ?? 0) >= LEAST_PRICE || cleanEstimatePriceText(text).startsWith('-'));
+  const isPrice = (text: string) =>
+    (numberIn(text) ?? 0) >= LEAST_PRICE || cleanEstimatePriceText(text).startsWith('-');
+  const isOneColumn = prices.every(({ column }) => column === price);
   // Behind these columns, the estimate has the price itself.
-  if (price < 1 || price > 2 || !prices.every(isPrice)) return null;
+  if (price < 1 || price > 2 || !isOneColumn || !prices.some(({ text }) => isPrice(text))) return null;
   return { description: price === 1 ? [0] : [0, 1], quantity: -1, unit: -1, price, amount: -1 };
 }
 
