@@ -1,5 +1,5 @@
 import { ImageUp } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../locales/index.ts';
@@ -20,6 +20,7 @@ export function SourceDrop({ boardId, onPick }: SourceDropProps) {
   const { t } = useTranslation('aiTools');
   const [isPicking, setPicking] = useState(false);
   const file = useSourceFile(onPick);
+  usePastedFile((pasted) => void (file.isSaving || file.take(pasted)));
   return (
     <div className={styles.drop} data-busy={file.isSaving || undefined} {...file.handlers}>
       <Message
@@ -42,4 +43,19 @@ export function SourceDrop({ boardId, onPick }: SourceDropProps) {
       {isPicking && <SourcePicker boardId={boardId} onPick={onPick} onClose={() => setPicking(false)} />}
     </div>
   );
+}
+
+/** Receives files that are pasted while no field has the focus. The browser sends these events only to the body. */
+function usePastedFile(onFile: (file: File) => void): void {
+  const latest = useRef(onFile);
+  latest.current = onFile;
+  useEffect(() => {
+    const paste = ({ target, clipboardData }: ClipboardEvent) => {
+      const [file] = clipboardData?.files ?? [];
+      const isBehindDialog = document.querySelector('[aria-modal="true"]') !== null;
+      if (file && target === document.body && !isBehindDialog) latest.current(file);
+    };
+    addEventListener('paste', paste);
+    return () => removeEventListener('paste', paste);
+  }, []);
 }
