@@ -15,7 +15,7 @@ interface ReferenceDropProps {
   children: (choose: () => void, isSaving: boolean) => ReactNode;
 }
 
-/** Lets the user choose a reference image, or drop or paste it on the button. */
+/** Lets the user choose a reference image, or drop it on the button. */
 export function ReferenceDrop({ boardId, onPick, children }: ReferenceDropProps) {
   const [isPicking, setPicking] = useState(false);
   const [isSaving, setSaving] = useState(false);
