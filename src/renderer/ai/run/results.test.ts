@@ -1,6 +1,6 @@
 // @vitest-environment node
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
+import type { BoardContent, BoardNode, RecordPatch } from '../../../shared/board/model.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import { createScene } from '../../board/canvas/scene.ts';
 import { cancelAddition, startAddition } from '../../board/clipboard/pendingAdditions.ts';
@@ -123,7 +123,7 @@ test.each([
   const board = boardWith({ nodes: [wall, waiting] });
   const position = { x: 500, y: 700 };
   const style = { width: 360 * scale, height: 360 * scale };
-  const patches = [
+  const patches: RecordPatch[] = [
     { id: wall.id, set: { position } },
     { id: waiting.id, set: { position, style } },
   ];
