@@ -303,4 +303,10 @@ test('copies the pictures of a shared board to the account that copies the board
   expect(await copySet()).toMatchObject({ wanted: 1, reused: 1 });
   expect(await copySet('cv_another0'), 'only what that canvas shows').toMatchObject({ wanted: 0 });
   expect((await guest.post('/api/assets/exists', { assetId: idOf(picture) })).body.exists).toBe(true);
+
+  for (const { id } of [guest, owner]) {
+    await server.cloud.objects.remove('tarvexboard-assets', `users/${id}/assets/${idOf(picture)}.png`);
+  }
+  expect(await copySet(), 'the stored files are lost').toMatchObject({ wanted: 1, failed: 0, lost: 1 });
+  expect(await copySet(), 'the board can be copied without the picture').toMatchObject({ wanted: 0 });
 });

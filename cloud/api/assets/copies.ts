@@ -90,10 +90,11 @@ export const copyRoutes: RouteFamily['routes'] = {
       `select id from internal.pictures_of_copy($1, $2, $4) as id where $3 in (select internal.board_people($1))`,
       [request.sourceBoardId, request.canvasId ?? null, user.id, request.boardRefs ?? false],
     );
-    const counts = { wanted: wanted.length, copied: 0, reused: 0, failed: 0 };
+    const counts = { wanted: wanted.length, copied: 0, reused: 0, failed: 0, lost: 0 };
     for (const { id } of wanted) {
       const own = await ownAsset(cloud, user, request.sourceBoardId, id);
-      counts[own === null ? 'failed' : own.created ? 'copied' : 'reused'] += 1;
+      if (own) counts[own.created ? 'copied' : 'reused'] += 1;
+      else counts[(await removeLostAsset(cloud, request.sourceBoardId, id)) ? 'lost' : 'failed'] += 1;
     }
     return { body: { success: true, ...counts } };
   },
@@ -110,6 +111,20 @@ async function ownAsset(cloud: Cloud, user: CloudUser, boardId: string, assetId:
   const stored = key && (await cloud.objects.copy(cloud.buckets.assets, source.object_key, key));
   if (!stored) return null;
   return { asset: await upsertAsset(cloud.database, user.id, assetId, source.file_ext, stored), created: true };
+}
+
+/**
+ * Returns true if nobody on the board has the bytes of the picture any more. Then also deletes its rows, because the board could
+ * otherwise never be copied. If somebody still has the picture on their computer, it can be uploaded again.
+ */
+async function removeLostAsset({ database, objects, buckets }: Cloud, boardId: string, assetId: string) {
+  const rows = await database.sql<AssetObject>('select * from internal.objects_on_board($1) where asset_id = $2', [
+    boardId,
+    assetId,
+  ]);
+  for (const { object_key: key } of rows) if (await objects.head(buckets.assets, key)) return false;
+  await database.sql('delete from api.asset_objects where id = any($1)', [rows.map(({ id }) => id)]);
+  return true;
 }
 
 async function teamAsset(

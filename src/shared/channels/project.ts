@@ -69,7 +69,7 @@ export type BoardCanvasListResult =
   | { success: false; error: string; code?: string; revision?: number; canvases?: BoardCanvasEntry[] };
 
 /** The number of items that were not copied, by kind. */
-export type SkippedItemCounts = Record<'office' | 'document' | 'ghost' | 'invalid' | 'library', number>;
+export type SkippedItemCounts = Record<'office' | 'document' | 'ghost' | 'invalid' | 'library' | 'image', number>;
 export type CopyCounts = Record<'pages' | 'sheets' | 'slides' | 'library' | 'canvases' | 'office', number>;
 
 export interface CopyRefusal {

@@ -188,6 +188,8 @@ const common: English<typeof korean> = {
     copyName: '{{name}} copy',
     copied: 'Project duplicated.',
     copiedWithoutEdits: 'Project duplicated, without the changes that aren’t saved online yet.',
+    imagesLost_one: '{{count}} image is missing in the copy, because its file no longer exists on the server.',
+    imagesLost_other: '{{count}} images are missing in the copy, because their files no longer exist on the server.',
     documentsSkipped: 'Not copied: {{documents}}. Cards in the copy still refer to the originals.',
     skipped: {
       document_one: '{{count}} document',

@@ -158,6 +158,10 @@ export async function showWhile(message: string, task: () => Promise<void>): Pro
 
 /** Lists the kinds of documents that a copy lacks. Their names are unknown: the account may not be allowed to see them. */
 export function reportSkippedDocuments(skipped: SkippedItemCounts | undefined): void {
+  if (skipped?.image) {
+    const message = i18n.t('common:boardList.imagesLost', { count: skipped.image });
+    addToast({ type: 'warning', message, duration: 0 });
+  }
   const kinds = (['document', 'office', 'library'] as const).filter((kind) => skipped?.[kind]);
   if (kinds.length === 0) return;
   const documents = kinds.map((kind) => i18n.t(`common:boardList.skipped.${kind}`, { count: skipped?.[kind] }));

@@ -33,7 +33,7 @@ const GIVEN_PROJECT_ID = /^board_[A-Za-z0-9_-]{4,70}$/;
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
 const MAX_SUFFIX_LENGTH = 40;
 const COUNTS = ['pages', 'sheets', 'slides', 'library', 'canvases', 'office'] as const;
-const SKIPS = ['office', 'document', 'ghost', 'invalid', 'library'] as const;
+const SKIPS = ['office', 'document', 'ghost', 'invalid', 'library', 'image'] as const;
 
 export function newProjectId(randomBytes?: RandomBytes): string {
   return newId('board_', randomBytes);

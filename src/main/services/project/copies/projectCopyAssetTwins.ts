@@ -18,6 +18,8 @@ export interface AssetTwins {
   /** The number of images that the account already had. */
   reused: number;
   failed: number;
+  /** The number of images whose files no longer exist on the server. The copy is made without them. */
+  lost: number;
   failure: string | null;
 }
 
@@ -64,9 +66,16 @@ export function createProjectCopyAssetTwins({
 }
 
 function readAnswer(answer: unknown): AssetTwins {
-  const { success, failure, ...counts } = recordOf(answer);
+  const { success, failure, lost, ...counts } = recordOf(answer);
   const [wanted = -1, copied = -1, reused = -1, failed = -1] = COUNTS.map((name) => Number(counts[name] ?? -1));
   const isReadable = [wanted, copied, reused, failed].every((count) => Number.isSafeInteger(count) && count >= 0);
   if (!isRecord(answer) || success !== true || !isReadable) throw codedError('project_copy_twins_response_invalid');
-  return { wanted, copied, reused, failed, failure: typeof failure === 'string' ? failure : null };
+  return {
+    wanted,
+    copied,
+    reused,
+    failed,
+    lost: Number(lost) || 0,
+    failure: typeof failure === 'string' ? failure : null,
+  };
 }

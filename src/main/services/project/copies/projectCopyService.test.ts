@@ -27,7 +27,7 @@ function serviceAnswering(answers: TestAnswer[], { failed = 0 } = {}) {
   const assetTwins = {
     async prepare() {
       steps.push('pictures');
-      return { wanted: 1, copied: 1 - failed, reused: 0, failed, failure: null };
+      return { wanted: 1, copied: 1 - failed, reused: 0, failed, lost: 2, failure: null };
     },
   };
   return { service: createProjectCopyService({ ...parts, extensions, assetTwins }), steps, ...parts };
@@ -47,6 +47,11 @@ it.each([
   const { service, steps } = serviceAnswering([...answers], options);
   const answer = await service.duplicateProject(input);
   expect([steps, answer.success ? answer.boardId : answer.error]).toEqual([expected, outcome]);
+});
+
+it('tells how many pictures a copy lacks because their files are lost', async () => {
+  const { service } = serviceAnswering([foreign]);
+  expect(await service.duplicateProject(input)).toMatchObject({ success: true, skipped: { image: 2, office: 0 } });
 });
 
 it('saves the newest edits of a private board before it looks for office files, every time', async () => {

@@ -24,7 +24,7 @@ import {
   refusedCopy,
   titleOf,
 } from './copyRequests.ts';
-import { createProjectCopyAssetTwins, type ProjectCopyAssetTwins } from './projectCopyAssetTwins.ts';
+import { type AssetTwins, createProjectCopyAssetTwins, type ProjectCopyAssetTwins } from './projectCopyAssetTwins.ts';
 
 export interface ProjectCopyParts extends Pick<ProjectParts, 'account' | 'runRemoteProjectWrite'> {
   extensions?: ProjectExtensions;
@@ -86,8 +86,9 @@ export function createProjectCopyService({
     try {
       await prepare(source);
       const outcome = await ask();
-      const isForeign = 'error' in outcome && outcome.error === 'project_copy_foreign_assets';
-      return isForeign && (await copyForeignPictures(source)) ? await ask() : outcome;
+      if (!('error' in outcome) || outcome.error !== 'project_copy_foreign_assets') return outcome;
+      const pictures = await copyForeignPictures(source);
+      return pictures?.failed === 0 ? withLostPictures(await ask(), pictures.lost) : outcome;
     } catch (error) {
       return refusedCopy(failureCodeOf(error, messageOf(error)));
     }
@@ -118,17 +119,17 @@ export function createProjectCopyService({
     }
   }
 
-  /** Returns true if the account now owns every image that the copy needs. */
-  async function copyForeignPictures({ context, boardId, canvasId, toOtherBoard }: Source): Promise<boolean> {
+  /** Makes the account the owner of every image that the copy needs. Returns null if the images could not be copied. */
+  async function copyForeignPictures({ context, boardId, canvasId, toOtherBoard }: Source): Promise<AssetTwins | null> {
     const { expectedAccountScope } = context;
     const request = { sourceBoardId: boardId, canvasId, boardRefs: toOtherBoard, expectedAccountScope };
-    let isComplete = false;
+    let copied: AssetTwins | null = null;
     await continueOnError('pictures of other people were not copied:', async () => {
-      const { failed, failure } = await assetTwins.prepare(request);
-      isComplete = failed === 0;
+      copied = await assetTwins.prepare(request);
+      const { failed, failure } = copied;
       if (failed) console.warn('[project:copy] pictures of other people were not all copied:', failure ?? failed);
     });
-    return isComplete;
+    return copied;
   }
 
   async function requestTeamCopy(
@@ -216,6 +217,11 @@ export function createProjectCopyService({
 }
 
 export const projectCopyService = createProjectCopyService();
+
+function withLostPictures(outcome: Outcome, lost: number): Outcome {
+  if ('error' in outcome || lost === 0) return outcome;
+  return { receipt: { ...outcome.receipt, skipped: { ...recordOf(outcome.receipt.skipped), image: lost } } };
+}
 
 function readOutcome(data: unknown): Outcome {
   if (typeof data !== 'object' || data === null) return refusedCopy('project_copy_response_invalid');
