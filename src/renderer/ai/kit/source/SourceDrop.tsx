@@ -2,6 +2,7 @@ import { ImageUp } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { isEditingText } from '../../../board/keyboard/isEditableTarget.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, Message } from '../../../ui/index.ts';
 import styles from './Source.module.css';
@@ -45,15 +46,18 @@ export function SourceDrop({ boardId, onPick }: SourceDropProps) {
   );
 }
 
-/** Receives files that are pasted while no field has the focus. The browser sends these events only to the body. */
+/**
+ * Receives files that are pasted anywhere on the page, except in fields. The browser sends the event to the text that was
+ * clicked last, or to the body, so it usually doesn't reach the drop area.
+ */
 function usePastedFile(onFile: (file: File) => void): void {
   const latest = useRef(onFile);
   latest.current = onFile;
   useEffect(() => {
-    const paste = ({ target, clipboardData }: ClipboardEvent) => {
+    const paste = ({ target, clipboardData, defaultPrevented }: ClipboardEvent) => {
       const [file] = clipboardData?.files ?? [];
       const isBehindDialog = document.querySelector('[aria-modal="true"]') !== null;
-      if (file && target === document.body && !isBehindDialog) latest.current(file);
+      if (file && !defaultPrevented && !isEditingText(target) && !isBehindDialog) latest.current(file);
     };
     addEventListener('paste', paste);
     return () => removeEventListener('paste', paste);
