@@ -147,6 +147,22 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [row('Waste fee', '', '', ''), row('Door', '2', '', '350000'), row('Delivery', '', '', '80000')],
   ],
   [
+    'a section with a lump sum',
+    [
+      ...['Item|Qty|Price|Amount', 'Joinery|||780000', 'Door|2|350000|700000', 'Delivery|||80000'],
+      ...['Paint|||700000', 'Wall|7|100000|700000', 'Total|||1480000'],
+    ],
+    [
+      ...[row('Joinery', '', '', ''), row('Door', '2', '', '350000'), row('Delivery', '', '', '80000')],
+      ...[row('Paint', '', '', ''), row('Wall', '7', '', '100000')],
+    ],
+  ],
+  [
+    'a lump sum that is as large as the next item',
+    ['Item|Qty|Price|Amount', 'Delivery|||700000', 'Door|2|350000|700000', 'Total|||1400000'],
+    [row('Delivery', '', '', '700000'), row('Door', '2', '', '350000')],
+  ],
+  [
     'percentages and missing prices',
     ['합판|10|장|45000|450000', '페인트|5|L||50000', '일반관리비|7|%||35000', '합계||||535000'],
     [row('합판', '10', '장', '45000'), row('페인트', '5', 'L', '10000'), row('일반관리비 7%', '', '', '35000')],

@@ -15,12 +15,18 @@ interface Guess {
   hasOverheadSections?: boolean;
   /** Whether rows such as "Installation" are lump sums, although they only have an amount. */
   hasOtherLumpSums?: boolean;
+  /** Whether the sums of sections include such lump sums. */
+  hasLumpSumsInSections?: boolean;
+  /** Whether no title has an amount. A lump sum can be as large as the next item by chance. */
+  hasPlainTitles?: boolean;
 }
 
 const GUESSES: readonly Guess[] = [
   { hasOtherLumpSums: true },
   { hasOverheadSections: true },
   { hasOtherLumpSums: true, hasOverheadSections: true },
+  { hasOtherLumpSums: true, hasLumpSumsInSections: true },
+  { hasOtherLumpSums: true, hasPlainTitles: true },
 ];
 
 /** Totals are often rounded. */
@@ -67,8 +73,9 @@ export function withLumpSumsAsPrices(
       const amount = amountOf(line);
       if (!amount || priceOf(line) || isTotalName(text)) return line;
       const isOverhead = OVERHEAD.test(text);
-      const canBeTitle = Boolean(text) && (!isOverhead || guess.hasOverheadSections);
-      if (canBeTitle && isSumOfRows(amounts, row, text, amount, isOverhead)) return [text, '', '', '', String(amount)];
+      const canBeTitle = Boolean(text) && !guess.hasPlainTitles && (!isOverhead || guess.hasOverheadSections);
+      const isExact = isOverhead || guess.hasLumpSumsInSections;
+      if (canBeTitle && isSumOfRows(amounts, row, text, amount, isExact)) return [text, '', '', '', String(amount)];
       // Overheads often have their percentage in place of a quantity.
       if (text && (unit === '%' || quantity.endsWith('%'))) {
         const percentage = quantity && !text.includes('%') ? ` ${quantity.replace('%', '')}%` : '';
@@ -96,9 +103,12 @@ export function withLumpSumsAsPrices(
   };
   let priced = withPrices(rows.map(itemAmount), {});
   const amounts = priced.map(itemAmount);
+  const copiedAmounts = rows.map((line) =>
+    isTotalName(line[textPlace] ?? '') ? null : amountOf(line) || priceOf(line) * quantityOf(line) || null,
+  );
   // Rows with only a name and an amount can be lump sums or titles. The copied totals tell which.
   for (const guess of GUESSES) {
-    const guessed = withPrices(amounts, guess);
+    const guessed = withPrices(guess.hasLumpSumsInSections ? copiedAmounts : amounts, guess);
     if (rateTotals(guessed) > rateTotals(priced)) priced = guessed;
   }
   const allAmounts = priced.map(itemAmount);
