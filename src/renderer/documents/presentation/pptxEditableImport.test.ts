@@ -441,13 +441,13 @@ test('shows a picture smaller than its frame, if the crop is negative', () => {
   ]);
 });
 
-test('groups the parts of a chart, and moves the shapes that were drawn on it together with it', () => {
+test('groups a chart with the shapes that were drawn on it', () => {
   const transform = { offset: { x: 0, y: 0, cx: 4 * EMU, cy: 3 * EMU }, rot: 0, flipH: false, flipV: false };
   const chart = { kind: 'bar', categories: ['March'], series: [{ values: [10] }] };
   const shape = { type: 'shape', transform, fill: { type: 'solid', color: '#E5484D' } };
   const slide = { elements: [{ type: 'chart', transform, chart, userShapes: [shape] }] };
-  const [group, drawn, ...others] = importSlide(slide as unknown as Parameters<typeof importSlide>[0], SIZE).objects;
-  expect(group).toMatchObject({ type: 'imported-group', objects: expect.arrayContaining([expect.anything()]) });
-  expect(drawn).toMatchObject({ type: 'path', sornLabelOf: group?.id });
+  const [group, ...others] = importSlide(slide as unknown as Parameters<typeof importSlide>[0], SIZE).objects;
+  const parts = [expect.objectContaining({ text: 'March' }), expect.objectContaining({ fill: '#E5484D' })];
+  expect(group).toMatchObject({ type: 'imported-group', objects: expect.arrayContaining(parts) });
   expect(others).toEqual([]);
 });

@@ -2,7 +2,7 @@
 import { type DrawingPageCoordinateFrame, PAGE_PRESETS } from '../../../shared/drawing/pageSetup.ts';
 import { drawChart } from './editable/charts/drawChart.ts';
 import { singleFillColor } from './editable/fillColors.ts';
-import type { ImportedObject } from './editable/overlayObjects.ts';
+import type { ImportedObject, OverlayPath, OverlayText } from './editable/overlayObjects.ts';
 import { pageLink } from './editable/pageLinks.ts';
 import { pictureFillObject, pictureObjects } from './editable/pictureObjects.ts';
 import { elementPlacement, flattenGroups, type SlidePlacement } from './editable/placement.ts';
@@ -109,12 +109,13 @@ function elementObjects(
     case 'table':
       return [tableObject(element, box, { scale: placement.scale, pageColor }) ?? []].flat();
     case 'chart': {
-      const objects = drawChart(element.chart, box, placement.scale * POINT);
       const drawnOnChart = (element.userShapes ?? []).flatMap((shape) => shapeObjects(shape, placement));
-      return asOneShape([
-        ...(objects.length > 0 ? [{ type: 'imported-group' as const, objects }] : []),
-        ...drawnOnChart,
-      ]);
+      const objects = [
+        ...drawChart(element.chart, box, placement.scale * POINT),
+        ...drawnOnChart.filter(isGroupable).map(({ isPart: _isPart, ...object }) => object),
+      ];
+      const pictures = drawnOnChart.filter((object) => !isGroupable(object));
+      return [...(objects.length > 0 ? [{ type: 'imported-group' as const, objects }] : []), ...pictures];
     }
     case 'passthrough': {
       const { x, y } = element.transform.offset;
@@ -129,6 +130,11 @@ function elementObjects(
     default:
       return [];
   }
+}
+
+/** Pictures can't be grouped yet, because their files have to be stored first. */
+function isGroupable(object: Unnamed<ImportedObject>): object is Unnamed<OverlayPath> | Unnamed<OverlayText> {
+  return ['path', 'textbox', 'i-text'].includes(object.type);
 }
 
 function shapeObjects(shape: ShapeElement, placement: SlidePlacement): Unnamed<ImportedObject>[] {
