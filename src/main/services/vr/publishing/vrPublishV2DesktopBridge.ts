@@ -100,6 +100,8 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
   const incremental = createVrIncrementalPublishExecution({ syncPersonalSource, pages: client });
   const { assertCurrent } = createPublishScope('vr_publish_account_changed');
   let isBusy = false;
+  /** The tour that is in the second round of its first publication. Its page is online, so canceling is too late. */
+  let onlineTourId: TourId | null = null;
   /** The window that shows the progress. */
   let viewer: ChannelEvent | null = null;
 
@@ -150,7 +152,12 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
       if (mode !== 'new' || progress.stage !== 'completed') report(progress);
     });
     assertCurrent(scope);
-    if (mode === 'new') await incremental.publish(input, scope, report);
+    if (mode === 'new') {
+      onlineTourId = input.projectId;
+      await incremental.publish(input, scope, report).finally(() => {
+        onlineTourId = null;
+      });
+    }
     return sanitizeCompleted(created.result, input.slug);
   }
 
@@ -240,7 +247,7 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
     cancel: (event: ChannelEvent, sent: unknown): Answer<{ cancelRequested: boolean }> =>
       answer(event, async () => {
         const { projectId } = readInput(inputs.project, sent);
-        const stopped = [operation.cancel(projectId), incremental.cancel(projectId)];
+        const stopped = [operation.cancel(projectId), projectId !== onlineTourId && incremental.cancel(projectId)];
         return { cancelRequested: stopped.includes(true) };
       }),
 

@@ -32,15 +32,12 @@ it('repeats a request to cancel until the main process accepts it', async () => 
   expect(publication.getState()).toEqual({ status: 'idle' });
 });
 
-it.each([
-  ['republish', true],
-  // Its second round may have begun, when the page is already online.
-  ['new', false],
-] as const)('offers to cancel a publication of a closed window (%s: %s)', async (mode, canCancel) => {
+it('can cancel a publication that a closed window has started', async () => {
   const answer = Promise.withResolvers<object>();
   bridge.invokeMain.mockReturnValue(answer.promise);
-  const followed = startPublication({ projectId: 'vr_project_1', slug: 'loft', months: 1, mode, follow: true });
-  expect(publication.getState()).toMatchObject({ status: 'running', canCancel });
+  const request = { projectId: 'vr_project_1', slug: 'loft', months: 1, mode: 'new' } as const;
+  const followed = startPublication({ ...request, follow: true });
+  expect(publication.getState()).toMatchObject({ status: 'running', canCancel: true });
   answer.resolve({ success: false, code: 'vr_publish_cancelled' });
   await followed;
 });

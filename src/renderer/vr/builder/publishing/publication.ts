@@ -58,9 +58,8 @@ export function overallPercent(percent: number, round: number, rounds: number): 
 export async function startPublication({ follow = false, ...request }: PublishRequest): Promise<void> {
   const { projectId: tourId, mode, isPaused = false } = request;
   unfinishedRequest = request;
-  // Nobody knows in which round the followed publication of a new page is.
-  const isRoundKnown = mode !== 'new' || !follow;
-  const rounds = mode === 'new' && isRoundKnown ? 2 : 1;
+  // Nobody knows in which round a followed publication is. If it is too late to cancel, the main process refuses that.
+  const rounds = mode === 'new' && !follow ? 2 : 1;
   let round = 1;
   let last: VrPublishProgress['stage'] = 'preparing';
   const show = ({ stage, percent, completed, total }: VrPublishProgress) => {
@@ -68,7 +67,7 @@ export async function startPublication({ follow = false, ...request }: PublishRe
     last = stage;
     const held = publication.getState();
     // In the second round, a new page is already online.
-    const canCancel = stage !== 'finalizing' && stage !== 'completed' && round === 1 && isRoundKnown;
+    const canCancel = stage !== 'finalizing' && stage !== 'completed' && round === 1;
     publication.setState({
       status: 'running',
       projectId: tourId,
