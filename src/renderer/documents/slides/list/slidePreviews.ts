@@ -5,6 +5,7 @@ import { createPermits } from '../../../../shared/async/permits.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import { isReviewObject } from '../../../../shared/drawing/reviewSummary.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createPromiseCache } from '../../../bridge/index.ts';
 import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
@@ -39,8 +40,13 @@ export function useSlidePreview(
     const { current } = place;
     if (stored || !id || !current) return;
     let isShown = true;
+    // The export counts these elements, and warns the user before the file is sent to a client.
+    const markMissing = () => current.setAttribute('data-missing-picture', '');
     const show = () =>
-      (isExport ? exportPermits.run(() => drawForExport(id, boardId)) : drawOnce(`${id} ${updatedAt}`, id, boardId))
+      (isExport
+        ? exportPermits.run(() => drawForExport(id, boardId, markMissing))
+        : drawOnce(`${id} ${updatedAt}`, id, boardId)
+      )
         .catch((error: unknown) => {
           console.warn('[slides] a preview could not be drawn:', error);
           return null;
@@ -75,7 +81,7 @@ async function draw(id: string, boardId: ProjectId, onMissingImages: () => void)
 }
 
 /** Draws the first page that isn't hidden, without reviews. Returns null if all pages are hidden. */
-async function drawForExport(id: string, boardId: ProjectId): Promise<string | null> {
+async function drawForExport(id: string, boardId: ProjectId, onMissingImages: () => void): Promise<string | null> {
   const documentSpace = drawingSpaceOf(boardId);
   const load = async (pageId?: string) =>
     (await callDrawings('drawing-document:load', { documentSpace, id, pageId })).document;
@@ -84,5 +90,6 @@ async function drawForExport(id: string, boardId: ProjectId): Promise<string | n
   if (!first) return null;
   const { drawDocumentPreview } = await import('../canvas/documentPreview.ts');
   const shown = document.page.id === first.id ? document : await load(first.id);
-  return drawDocumentPreview(shown, documentSpace, WIDTH, { isShown: (object) => !isReviewObject(object) });
+  const isShown = (object: LooseRecord) => !isReviewObject(object);
+  return drawDocumentPreview(shown, documentSpace, WIDTH, { isShown, onMissingImages });
 }
