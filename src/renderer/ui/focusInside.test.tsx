@@ -32,6 +32,20 @@ test('keeps the focus in the layer when the focused element is removed or disabl
   act(() => root.unmount());
 });
 
+test('keeps the clipboard commands from the page behind the layer', () => {
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  const page = vi.fn();
+  document.addEventListener('cut', page);
+  const cut = () => document.body.dispatchEvent(new Event('cut', { bubbles: true }));
+  act(() => root.render(<Viewer />));
+  cut();
+  expect(page).not.toHaveBeenCalled();
+  act(() => root.unmount());
+  cut();
+  expect(page).toHaveBeenCalledOnce();
+  document.removeEventListener('cut', page);
+});
+
 function Panel({ files }: { files: string[] }) {
   const panel = useRef<HTMLElement>(null);
   useFocusOfRemoved(panel, true);

@@ -5,8 +5,23 @@ export function useFocusInside(layer: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     if (!layer.current) return;
     layer.current.focus({ preventScroll: true });
-    return keepFocusInside(layer.current);
+    const release = keepFocusInside(layer.current);
+    const types = ['cut', 'paste'] as const;
+    for (const type of types) addEventListener(type, keepFromPage, { capture: true });
+    return () => {
+      release();
+      for (const type of types) removeEventListener(type, keepFromPage, { capture: true });
+    };
   }, [layer]);
+}
+
+/**
+ * Without a focused field, the browser sends clipboard events to the body instead of the layer. Ctrl+X would then cut the
+ * selected nodes of the board behind it.
+ */
+function keepFromPage(event: ClipboardEvent): void {
+  const isForField = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
+  if (!isForField) event.stopPropagation();
 }
 
 /**
