@@ -137,6 +137,16 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     return drafts.of(id, doc.account);
   }
 
+  /** Call it when the document is closed, because nothing would send the separate draft later. */
+  async function moveToSharedDraft(doc: Doc): Promise<void> {
+    const { separateDraft } = doc;
+    const isSeparate = doc.ownsDraft && separateDraft !== null && doc.draft === separateDraft;
+    // The other window may still have unsent changes.
+    if (!isSeparate || !hasUnsentChanges(doc) || (await readOwner(doc)) !== null) return;
+    doc.draft = drafts.of(doc.id, doc.account);
+    if (await writeDraft(doc)) await separateDraft.remove();
+  }
+
   async function load(doc: Doc): Promise<void> {
     const answer = await kind.read(doc.id);
     // If a save is on its way, this answer may already be outdated.
@@ -208,6 +218,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     if (!doc) return { success: true };
     const closing = flush().finally(async () => {
       const hasReturned = () => doc.closing !== closing;
+      await moveToSharedDraft(doc);
       if (hasReturned()) return;
       clearTimeout(doc.retry);
       await lease.release(doc);

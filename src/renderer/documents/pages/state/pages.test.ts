@@ -308,6 +308,30 @@ test('never overwrites what another window of the same person has saved', async 
   expect([server.page.content, second.state().contentSaveStatus]).toEqual([text('one two'), 'conflict']);
 });
 
+test('sends the changes of a second window later if it is closed after the first one has saved', async () => {
+  const server = createServer();
+  const [first, second, home] = ['a1', 'a2', 'a3'].map(server.openWindow) as [Window, Window, Window];
+  for (const { detail, connection } of [first, second]) {
+    await detail.openPage('p');
+    connection.isOffline = true;
+  }
+  for (const { detail } of [first, second]) {
+    detail.changeTitle('Lobby');
+    await vi.advanceTimersByTimeAsync(2_000);
+  }
+  second.detail.change(() => text('mine'));
+  await vi.advanceTimersByTimeAsync(2_000);
+  first.connection.isOffline = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  await first.detail.closePage();
+  await second.detail.closePage();
+  expect([await home.detail.sendDraft('p'), server.page.content, server.draftsOf('a')]).toEqual([
+    true,
+    text('mine'),
+    [],
+  ]);
+});
+
 test('asks once about the changes of a closed window if the other one had a separate draft', async () => {
   const server = createServer();
   const [closed, other] = ['a1', 'a2'].map(server.openWindow) as [Window, Window];
