@@ -17,6 +17,7 @@ import { type Notice, noticePage } from './notices.ts';
 import { createPageStore, type PageFile, type PublicPage } from './pageStore.ts';
 import { codePage, reportPage } from './report.ts';
 import { tourPage } from './tourPage.ts';
+import { isVisit } from './visits.ts';
 
 interface Visit {
   request: IncomingMessage;
@@ -55,7 +56,8 @@ export function createPublicPages(cloud: Cloud) {
     const notice = noticeFor(page);
     if (notice || !page?.generation_id) return sendNotice(visit, notice ?? 'missing');
     const { html, scripts } = await tourPage(page.generation_id, await store.readConfig(page.generation_id));
-    await store.countVisit(page);
+    const { method, headers } = visit.request;
+    if (isVisit({ method, userAgent: headers['user-agent'] })) await store.countVisit(page);
     sendHtml(visit, 200, html, tourPolicy(scripts));
   }
 
