@@ -1,7 +1,10 @@
 import { expect, it } from 'vitest';
+import * as Y from 'yjs';
 import type { PlainRecord } from '../model.ts';
 import { board, node } from '../testBoards.ts';
-import { withRowEdits } from './collaborationCommits.ts';
+import { createCollaborationBinding } from './collaborationBinding.ts';
+import { mergeRowEdits, withRowEdits } from './collaborationCommits.ts';
+import { createBoardCollaborationDocument } from './documentWriting.ts';
 
 type Side = PlainRecord | null;
 const boardOf = (data: Side) => board({ nodes: data ? [node('note', { data })] : [] });
@@ -15,6 +18,19 @@ it.each<[string, base: Side, mine: Side, theirs: Side, met: Side]>([
   ['the note was deleted there', { text: 'w' }, { text: 'wall' }, null, null],
 ])('applies unsaved edits to newer content when %s', (_name, base, mine, theirs, met) => {
   expect(withRowEdits(boardOf(theirs), { base: boardOf(base), mine: boardOf(mine) })).toEqual(boardOf(met));
+});
+
+it.each<[string, base: string, mine: string | null, theirs: string, merged: string]>([
+  ['somebody has written in the same text', 'sofa', 'red sofa', 'sofa of oak', 'red sofa of oak'],
+  ['half of a word has arrived', 'w', 'wall', 'wa', 'wall'],
+  ['somebody has written in a deleted text', 'sofa', null, 'sofa of oak', 'sofa of oak'],
+])('adds unsaved edits to a board that was shared meanwhile when %s', (_name, base, mine, theirs, merged) => {
+  const written = (textHtml: string | null) => boardOf(textHtml === null ? null : { textHtml });
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const document = createBoardCollaborationDocument({ boardId: 'house', documentId, content: written(theirs) });
+  const binding = createCollaborationBinding({ boardId: 'house', state: Y.encodeStateAsUpdate(document) });
+  mergeRowEdits(binding, { base: written(base), mine: written(mine) });
+  expect(binding.snapshot).toEqual(written(merged));
 });
 
 it('also applies unsaved edits of the planning and global references when half of them have arrived', () => {

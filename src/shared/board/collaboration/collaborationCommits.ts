@@ -71,11 +71,41 @@ export interface RowEdits {
   /** The content before the edits, or null if it is unknown. */
   base: BoardContent | null;
   /** The texts that the window has written on a shared board. With them, newer words of others are kept. */
-  texts?: ConcurrentTexts;
+  texts?: WrittenTexts;
 }
 
+type WrittenTexts = Pick<ConcurrentTexts, 'hasWritten'>;
+
+/** A shared board has no conflicts that the user could resolve, so newer words of others are always kept. */
 export function mergeRowEdits(binding: CollaborationBinding, edits: RowEdits): void {
-  writeContent(binding, withRowEdits(binding.snapshot, edits));
+  const { texts = findWrittenTexts(edits.mine) } = edits;
+  writeContent(binding, withRowEdits(binding.snapshot, { ...edits, texts }));
+}
+
+/**
+ * For edits of a row. It doesn't tell which words had arrived before the connection was lost, but if the latest text has all
+ * letters of the other one, replacing that one loses nothing.
+ */
+function findWrittenTexts({ nodes }: BoardContent): WrittenTexts {
+  const latest = new Map(nodes.map(({ id, data }) => [id, data]));
+  return {
+    hasWritten(nodeId, key, value) {
+      const data = latest.get(nodeId);
+      if (!data || key === 'layerStack') return false;
+      return key !== 'textHtml' || containsLetters(String(data[key] ?? ''), String(value ?? ''));
+    },
+  };
+}
+
+/** Returns whether the text contains the letters in the same order. */
+function containsLetters(text: string, letters: string): boolean {
+  let at = 0;
+  for (const letter of letters) {
+    const found = text.indexOf(letter, at);
+    if (found < 0) return false;
+    at = found + letter.length;
+  }
+  return true;
 }
 
 /**
@@ -93,11 +123,13 @@ export function withRowEdits(newer: BoardContent, edits: RowEdits): BoardContent
 }
 
 /** Otherwise, earlier words of this window that the newer content contains would be merged with the latest ones. */
-function withArrivedTexts(base: BoardContent, newer: BoardContent, texts: ConcurrentTexts): BoardContent {
+function withArrivedTexts(base: BoardContent, newer: BoardContent, texts: WrittenTexts): BoardContent {
   const newerData = new Map(newer.nodes.map(({ id, data }) => [id, data]));
   const nodes = base.nodes.map((node) => {
     const data = newerData.get(node.id) ?? {};
-    const arrived = MERGED_DATA_KEYS.filter((key) => texts.hasWritten(node.id, key, data[key]));
+    const arrived = MERGED_DATA_KEYS.filter(
+      (key) => !isSameValue(node.data[key], data[key]) && texts.hasWritten(node.id, key, data[key]),
+    );
     if (!arrived.length) return node;
     return { ...node, data: { ...node.data, ...Object.fromEntries(arrived.map((key) => [key, data[key] ?? null])) } };
   });
