@@ -478,6 +478,27 @@ it('sends the edits of a tour that was closed offline before the user signs out'
   expect(server.sources.get(projectId)).toMatchObject({ project: { title: 'Attic' } });
 });
 
+it('waits at sign-out for all closed tours whose edits are already being sent', async () => {
+  for (const title of ['Loft', 'Attic']) {
+    server.isOnline = true;
+    const projectId = await publishedTour(title);
+    const { project } = await run(() => tours.load({ projectId }));
+    server.isOnline = false;
+    await run(() => tours.save({ project: { ...project, title: `${title} 2` } }));
+    await run(() => tours.onWindowClosed());
+  }
+  server.isOnline = true;
+  const { hasBegun, finish } = holdRequests('save');
+  const sent = run(() => tours.sendUnsentEdits());
+  await hasBegun;
+  const flushed = tours.flushTours();
+  finish();
+  expect(await flushed).toBe(true);
+  const titles = [...server.sources.values()].map(({ project }) => (project as { title: string }).title);
+  expect(titles).toEqual(['Loft 2', 'Attic 2']);
+  await sent;
+});
+
 it('sends the edits of a tour that was closed offline, unless the cloud copy was changed or deleted', async () => {
   const editOffline = async (title: string, newTitle: string) => {
     const projectId = await publishedTour(title);

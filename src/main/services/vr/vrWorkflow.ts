@@ -49,6 +49,8 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
 
   /** False after a check has found that the cloud has the edits of all closed tours. */
   let mayHaveUnsentEdits = true;
+  /** The number of builder windows that were closed. */
+  let closedWindows = 0;
 
   /** Returns null for a tour that exists only on this computer. */
   function sessionsOf(id: string) {
@@ -228,8 +230,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
 
   /** Returns false if some edits could be sent later. */
   async function sendEditsOfClosedTours(): Promise<boolean> {
-    // Before the check: a window that closes in the meantime may leave new edits.
-    mayHaveUnsentEdits = false;
+    const closedBefore = closedWindows;
     let isComplete = false;
     try {
       const { projects } = await local.listProjects();
@@ -237,7 +238,9 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       isComplete = await sendUnsentEdits(inCloud, { team, personal });
       return isComplete;
     } finally {
-      if (!isComplete) mayHaveUnsentEdits = true;
+      // Not earlier: a user who signs out while this is running has to wait, too. A window that has closed in the meantime
+      // may have left new edits.
+      mayHaveUnsentEdits = !isComplete || closedBefore !== closedWindows;
     }
   }
 
@@ -250,6 +253,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     prepareStorage: createVrStorageMaintenance(gc),
     /** This must always be the same function, because the window calls each handler once. */
     onWindowClosed: async () => {
+      closedWindows += 1;
       mayHaveUnsentEdits = true;
       active.clear();
       thumbnails.clear();
