@@ -11,6 +11,7 @@ import { exporting } from './exports/exporting.ts';
 import { OWN_TOURS, TourList } from './projects/TourList.tsx';
 import { InterruptedPublication } from './publishing/InterruptedPublication.tsx';
 import { publication } from './publishing/publication.ts';
+import { isFinishingPublication } from './publishing/Recovery.tsx';
 import { keepEarlyPhotos, keepPhotosWhile } from './tour/earlyPhotos.ts';
 import { failureText } from './tour/failureText.ts';
 import { countFilesLeft } from './tour/importFiles.ts';
@@ -79,7 +80,7 @@ onMainEvent('vr-builder:flush-autosave-request', async (_event, { requestId }) =
   const unfinished = {
     files: countFilesLeft(),
     isExporting: exporting.getState().running !== null,
-    isPublishing: publication.getState().status === 'running',
+    isPublishing: publication.getState().status === 'running' || isFinishingPublication(),
   };
   sendToMain('vr-builder:flush-autosave-response', { requestId, success, unfinished, ...(error && { error }) });
 });

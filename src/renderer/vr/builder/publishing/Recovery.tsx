@@ -16,6 +16,8 @@ export interface RecoveryProps {
 
 let running: Promise<void> | null = null;
 
+export const isFinishingPublication = (): boolean => running !== null;
+
 async function finishPublication(): Promise<void> {
   try {
     publishAnswerOf(await invokeMain('vr-builder:publish-v2-recover'));
