@@ -112,12 +112,14 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     const unitPrice = separate
       ? sumOfPrices(separate.prices.map((column) => line[column]))
       : discountedPrice(line, { quantity, price, amount });
-    // The total of a price list would be added to its items.
-    if (quantity < 0 && isClearTotal(text)) return [text, '', '', '', line[price]];
     // The other values of an overwritten row belong to its earlier name.
     const missing = text === undefined ? undefined : '';
     const count = separate ? line[quantity] : quantityWithDays(line, { quantity, price, amount });
-    const cells = [text, count ?? missing, line[unit] ?? missing, unitPrice ?? missing, total ?? line[amount]];
+    // In a price list, the price is the amount. It can also be the sum of a section or a total.
+    const cells =
+      quantity < 0
+        ? [text, '', '', '', line[price]]
+        : [text, count ?? missing, line[unit] ?? missing, unitPrice ?? missing, total ?? line[amount]];
     // Many discounts are written without a sign and would be added to the total.
     const isDiscount = DISCOUNT.test(text ?? '') && !TOTAL.test(text ?? '');
     const hasSign = cells.some((cell) => cleanEstimatePriceText(cell).startsWith('-'));

@@ -168,6 +168,16 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [row('합판', '10', '장', '45000'), row('페인트', '5', 'L', '10000'), row('일반관리비 7%', '', '', '35000')],
   ],
   [
+    'section sums in a price list',
+    ['목공|1,150,000', '문|700,000', '합판|450,000', '도장|500,000', '합계|1,650,000'],
+    [
+      row('목공', '', '', ''),
+      row('문', '', '', '700000'),
+      row('합판', '', '', '450000'),
+      row('도장', '', '', '500000'),
+    ],
+  ],
+  [
     'an item that is named like a total',
     ['Work|Price', 'Demolition|1,500,000', 'Total painting|150,000', 'Sum|1,650,000'],
     [row('Demolition', '', '', '1500000'), row('Total painting', '', '', '150000')],

@@ -101,7 +101,9 @@ export function withLumpSumsAsPrices(
     const isComplete = correct.some((total) => Math.abs(total - sum) <= lines.length);
     return correct.length + Number(isComplete);
   };
-  let priced = withPrices(rows.map(itemAmount), {});
+  // Without quantities and prices, the table only consists of lump sums.
+  const isPriceList = !rows.some((line) => priceOf(line) || line[quantityPlace]?.trim());
+  let priced = withPrices(rows.map(itemAmount), { hasOtherLumpSums: isPriceList });
   const amounts = priced.map(itemAmount);
   const copiedAmounts = rows.map((line) =>
     isTotalName(line[textPlace] ?? '') ? null : amountOf(line) || priceOf(line) * quantityOf(line) || null,
