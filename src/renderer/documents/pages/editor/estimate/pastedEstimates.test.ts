@@ -1,0 +1,124 @@
+/** Estimates as interior design studios have them in their spreadsheets, with the total before VAT. */
+import { expect, test } from 'vitest';
+import { computeEstimateTotals } from '../../../../../shared/pages/estimateAmounts.ts';
+import { createEstimateData } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { pasteEstimateCells } from './estimateRows.ts';
+
+test.each<[string, number, string]>([
+  [
+    'sections with subtotals, VAT and remarks',
+    4_698_000,
+    `품명|규격|단위|수량|단가|금액|비고
+    1. 철거공사||||||
+    기존 마감재 철거|바닥/벽|㎡|84|12,000|1,008,000|
+    폐기물 처리|1톤|대|3|250,000|750,000|반출 포함
+    소계|||||1,758,000|
+    2. 목공사||||||
+    석고보드|9.5T 2겹|㎡|120|18,500|2,220,000|
+    문틀 교체||개소|4|180,000|720,000|
+    소계|||||2,940,000|
+    공급가액|||||4,698,000|
+    부가세(10%)|||||469,800|
+    합계|||||5,167,800|`,
+  ],
+  [
+    'overheads in percent and a rounded total',
+    1_780_000,
+    `공종|수량|단위|단가|금액
+    도배|60|㎡|9,000|540,000
+    장판|45|㎡|22,000|990,000
+    직접공사비 계||||1,530,000
+    일반관리비|6|%||91,800
+    이윤|10|%||162,180
+    공사비 합계||||1,783,980
+    만원 이하 절사||||3,980
+    최종 견적금액||||1,780,000`,
+  ],
+  [
+    'units in the numbers, a discount and a deposit',
+    3_881_700,
+    `Item|Qty|Unit price|Amount
+    Oak flooring|45 m²|₩65,000|₩2,925,000
+    Skirting|38 m|₩9,500|₩361,000
+    Installation|1 lot|₩800,000|₩800,000
+    Subtotal|||₩4,086,000
+    Discount (5%)|||(₩204,300)
+    Total|||₩3,881,700
+    VAT 10%|||₩388,170
+    Grand total|||₩4,269,870
+    Deposit (30%)|||₩1,280,961`,
+  ],
+  [
+    'merged headings for material, labor and expenses',
+    1_300_000,
+    `품명|규격|단위|수량|재료비||노무비||경비||합계||비고
+    ||||단가|금액|단가|금액|단가|금액|단가|금액|
+    벽체 철거|조적|㎡|20|0|0|25,000|500,000|2,500|50,000|27,500|550,000|
+    석고보드|9.5T|㎡|50|6,000|300,000|9,000|450,000|0|0|15,000|750,000|
+    합계|||||300,000||950,000||50,000||1,300,000|`,
+  ],
+  [
+    'empty columns',
+    3_250_000,
+    `품명||수량|단위||단가||금액
+    붙박이장||3|자||150,000||450,000
+    싱크대||1|식||2,800,000||2,800,000
+    합계|||||||3,250,000`,
+  ],
+  [
+    'a summary with overheads above the details',
+    5_167_800,
+    `품명|수량|단위|단가|금액
+    1. 철거공사|1|식|1,758,000|1,758,000
+    2. 목공사|1|식|2,940,000|2,940,000
+    직접공사비||||4,698,000
+    이윤 10%||||469,800
+    합계||||5,167,800
+    1. 철거공사||||
+    마감재 철거|84|㎡|12,000|1,008,000
+    폐기물 처리|3|대|250,000|750,000
+    2. 목공사||||
+    석고보드|120|㎡|18,500|2,220,000
+    문틀 교체|4|개소|180,000|720,000`,
+  ],
+  [
+    'section titles with sums',
+    2_200_000,
+    `Description|Qty|Unit|Rate|Amount
+    Kitchen||||1,400,000
+    Cabinets|2|ea|500,000|1,000,000
+    Sink|1|ea|400,000|400,000
+    Bathroom||||800,000
+    Tiles|20|m2|40,000|800,000
+    Total (excl. VAT)||||2,200,000`,
+  ],
+  [
+    'discounts in percent',
+    3_150_000,
+    `품명|수량|단가|할인율|금액
+    소파|1|2,000,000|10%|1,800,000
+    의자|6|250,000|10%|1,350,000
+    합계||||3,150,000`,
+  ],
+  [
+    'amounts without unit prices',
+    1_500_000,
+    `Item|Qty|Amount
+    Wallpaper|60|540,000
+    Flooring|48|960,000
+    Total||1,500,000`,
+  ],
+  [
+    'rough prices in units of 10,000 won',
+    33_000_000,
+    `구분|내용|금액(만원)
+    철거|전체 철거|300
+    목공|천장/문/몰딩|3,000
+    합계||3,300`,
+  ],
+])('the total of a pasted estimate with %s is correct', (_name, total, table) => {
+  const lines = table.split('\n').map((line) => line.trim().split('|'));
+  const { data, differentTotal } = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);
+  expect(computeEstimateTotals(data.items).subtotal).toBe(total);
+  expect(differentTotal).toBeNull();
+});
