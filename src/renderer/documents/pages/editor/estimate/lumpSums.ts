@@ -115,7 +115,9 @@ export function withLumpSumsAsPrices(
   }
   const allAmounts = priced.map(itemAmount);
   const firstTotal = rows.findIndex((line) => isTotalName(line[textPlace] ?? '') && (amountOf(line) || priceOf(line)));
-  const summary = summaryRows(allAmounts, firstTotal);
+  // Two rooms can have the same total by chance, but only a summary has no quantities.
+  const canBeSummary = priced.slice(0, Math.max(0, firstTotal)).every((line) => quantityOf(line) === 1);
+  const summary = canBeSummary ? summaryRows(allAmounts, firstTotal) : new Set<number>();
   for (const row of summary) allAmounts[row] = null;
   const lines = priced.map((line, row) => {
     const [text = '', total] = [line[textPlace], amountOf(line) || priceOf(line)];
