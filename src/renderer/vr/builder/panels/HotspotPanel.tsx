@@ -38,7 +38,8 @@ export function HotspotPanel() {
   return (
     <>
       {kind === 'link' && <LinkFields hotspot={hotspot as VrLinkHotspot} patch={patch} />}
-      {kind === 'info' && <InfoFields hotspot={hotspot as VrInfoHotspot} patch={patch} />}
+      {/* With a key, a video that is still being added to another hotspot doesn't block this one. */}
+      {kind === 'info' && <InfoFields key={id} hotspot={hotspot as VrInfoHotspot} patch={patch} />}
       {kind === 'individual' && <OptionFields hotspot={hotspot as VrIndividualHotspot} patch={patch} />}
       <Section>
         <SwitchField
