@@ -105,6 +105,11 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
       description.length > 0
         ? (copiedLine[titleColumn]?.trim() ?? texts.slice(isNumbered ? 1 : 0).join(' '))
         : undefined;
+    // Totals below a table are often written right beside their name, where the items have their quantities.
+    const [ownNumber, ...otherNumbers] = line.filter(isPlainNumber);
+    const isBesideName = !isPlainNumber(line[price]) && !isPlainNumber(line[amount]) && otherNumbers.length === 0;
+    if (isClearTotal(text) && isBesideName && (numberIn(ownNumber) ?? 0) >= LEAST_PRICE)
+      return [text, '', '', '', ownNumber];
     // A larger total behind the amount shows that the table has other prices, too, and that the pasted amount is wrong.
     const total = line
       .slice(amount + 1)

@@ -109,6 +109,16 @@ test.each<[string, number, string]>([
     Total||1,500,000`,
   ],
   [
+    'totals right beside their names',
+    800_000,
+    `Item|Qty|Unit|Unit price|Amount
+    Wallpaper|10|m2|50,000|500,000
+    Flooring|10|m2|30,000|300,000
+    Subtotal|₩800,000
+    VAT 10%|₩80,000
+    Total|₩880,000`,
+  ],
+  [
     'rough prices in units of 10,000 won',
     33_000_000,
     `구분|내용|금액(만원)
@@ -118,7 +128,12 @@ test.each<[string, number, string]>([
   ],
 ])('the total of a pasted estimate with %s is correct', (_name, total, table) => {
   const lines = table.split('\n').map((line) => line.trim().split('|'));
-  const { data, differentTotal } = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);
+  const { data, differentTotal, skippedCells } = pasteEstimateCells(
+    createEstimateData(),
+    { row: 0, field: 'd' },
+    lines,
+  );
   expect(computeEstimateTotals(data.items).subtotal).toBe(total);
   expect(differentTotal).toBeNull();
+  expect(skippedCells).toBe(0);
 });
