@@ -216,6 +216,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   async function closeDocument(): Promise<SaveOutcome> {
     const doc = open;
     if (!doc) return { success: true };
+    doc.detachEditor();
     const closing = flush().finally(async () => {
       const hasReturned = () => doc.closing !== closing;
       await moveToSharedDraft(doc);

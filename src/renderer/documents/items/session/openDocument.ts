@@ -17,6 +17,8 @@ export interface OpenDocument<Content> {
   isUnreadable: boolean;
   /** The content is read from the editor when it is needed, because copying a large document takes time. */
   readContentWith(reader: () => Content): void;
+  /** Reads the content now. Call it before the editor is disposed, because the reader fails afterwards. */
+  detachEditor(): void;
   /** Counts the edits, so that a save knows whether it has sent the last one. */
   version: number;
   isDirty: boolean;
@@ -60,10 +62,13 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
   const account = captureAccountScope();
   let content: Content | null = null;
   let read: (() => Content) | null = null;
+  function readLatest(): Content | null {
+    if (read) [content, read] = [read(), null];
+    return content;
+  }
   return {
     get content() {
-      if (read) [content, read] = [read(), null];
-      return content;
+      return readLatest();
     },
     set content(next) {
       content = next;
@@ -72,6 +77,7 @@ export function openDocumentOf<Content>(id: string, drafts: Drafts): OpenDocumen
     readContentWith(reader) {
       read = reader;
     },
+    detachEditor: () => void readLatest(),
     id,
     account,
     draft: drafts.of(id, account),

@@ -65,6 +65,25 @@ test('sends a sheet that is too large only once, and lets others edit it after a
   stop();
 });
 
+test('saves the last entry although the editor is disposed as soon as the user leaves the sheet', async () => {
+  const sheet = { id: 's', boardId: 'b', title: 'Costs', revision: 1, snapshot: { sheetOrder: [''], sheets: {} } };
+  const invoke = async (_: string, input: Partial<typeof sheet>) => {
+    if (input.snapshot) Object.assign(sheet, { snapshot: input.snapshot, revision: 2 });
+    return { success: true, granted: true, locked: false, sheet };
+  };
+  const { session } = createSheets({ invoke: invoke as unknown as InvokeMain, drafts: noDrafts() });
+  await session.openDocument('s');
+  let isDisposed = false;
+  session.changeLater(() => {
+    if (isDisposed) throw new Error('The editor is disposed.');
+    return { sheetOrder: ['last entry'], sheets: {} };
+  });
+  const closed = session.closeDocument();
+  isDisposed = true;
+  expect(await closed).toEqual({ success: true });
+  expect(sheet.snapshot.sheetOrder).toEqual(['last entry']);
+});
+
 test('shows what a colleague has saved just before this window has renamed the sheet', async () => {
   const sheet = { id: 's', boardId: 'b', title: 'Costs', revision: 1, updatedAt: 'monday' };
   const invoke = async (channel: string, { title }: { title?: string }) => {
