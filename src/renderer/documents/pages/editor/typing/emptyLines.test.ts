@@ -7,11 +7,28 @@ import { emptyLines } from './emptyLines.ts';
 
 const EMPTY = { id: 'empty', type: 'paragraph' } as const;
 const HEADING = { id: 'heading', type: 'heading', content: 'Oak' } as const;
+const SUBLIST = [
+  {
+    type: 'numberedListItem',
+    content: 'Floor',
+    children: [
+      { type: 'bulletListItem', content: 'Oak' },
+      { id: 'empty', type: 'bulletListItem' },
+    ],
+  },
+] satisfies PagePartialBlock[];
 
 test.each<[name: string, key: string, selectedTo: string | null, blocks: PagePartialBlock[], left: string[]]>([
   ['Delete keeps the look of the next line', 'Delete', null, [EMPTY, HEADING], ['heading Oak']],
   ['Delete keeps the last line', 'Delete', null, [EMPTY], ['paragraph ']],
   ['Enter replaces the selected text with a line', 'Enter', 'heading', [EMPTY, HEADING], ['paragraph ', 'paragraph ']],
+  [
+    'Enter continues the outer list',
+    'Enter',
+    null,
+    SUBLIST,
+    ['numberedListItem Floor', 'bulletListItem Oak', 'numberedListItem '],
+  ],
 ])('in an empty line, %s', (_name, key, selectedTo, initialContent, left) => {
   const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [emptyLines()] });
   editor.mount(document.body.appendChild(document.createElement('div')));

@@ -10,7 +10,7 @@ export const emptyLines = createExtension(({ editor: anyEditor }) => {
     keyboardShortcuts: {
       Enter() {
         removeTextFromEmptyLine(editor);
-        return false;
+        return continueOuterList(editor);
       },
       Delete: () => removeEmptyLine(editor),
     },
@@ -23,6 +23,26 @@ function removeTextFromEmptyLine(editor: PageEditorCore): void {
   const isFromEmptyLine = selection instanceof TextSelection && selection.$anchor.parent.content.size === 0;
   if (isFromEmptyLine && !selection.empty) editor.transact((change) => change.deleteSelection());
 }
+
+/**
+ * Continues the outer list, as in other text editors. Otherwise, Enter would only remove the number or bullet, and everything
+ * that the user writes next would belong to the outer list item.
+ */
+function continueOuterList(editor: PageEditorCore): boolean {
+  const { $from: place, empty } = editor.prosemirrorState.selection;
+  if (!empty || !place.parent.type.isInGroup('blockContent') || place.parent.content.size > 0) return false;
+  const { block, parentBlock } = editor.getTextCursorPosition();
+  if (!isListItem(block) || !parentBlock || !isListItem(parentBlock) || block.children.length > 0) return false;
+  const { type } = parentBlock;
+  editor.transact(() => {
+    editor.unnestBlock();
+    if (type !== block.type) editor.updateBlock(block, { type });
+  });
+  return true;
+}
+
+const LIST_ITEMS: readonly string[] = ['bulletListItem', 'numberedListItem', 'checkListItem'];
+const isListItem = ({ type }: { type: string }) => LIST_ITEMS.includes(type);
 
 /** The editor would write the text of the next line into the empty one, so that a heading loses its look. */
 function removeEmptyLine(editor: PageEditorCore): boolean {
