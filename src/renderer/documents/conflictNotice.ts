@@ -36,10 +36,13 @@ export const isConflictReported = (documentId: string) => reported.has(documentI
 /** Removes the notices of all documents except these. */
 export function keepConflictNotices(documentIds: readonly string[]): void {
   for (const id of reported) {
-    if (documentIds.includes(id)) continue;
-    reported.delete(id);
-    dismissToast(keyOf(id));
+    if (!documentIds.includes(id)) dismissConflictNotice(id);
   }
+}
+
+/** Call it when the document is on the screen, because it shows its conflict itself. */
+export function dismissConflictNotice(documentId: string): void {
+  if (reported.delete(documentId)) dismissToast(keyOf(documentId));
 }
 
 function keyOf(documentId: string): string {

@@ -85,6 +85,18 @@ function AccountWindow() {
   return null;
 }
 
+test('removes the notice of a conflict when the user opens the document in another way', async () => {
+  const root = createRoot(document.createElement('div'));
+  Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+  await act(async () => root.render(createElement(AccountWindow)));
+  const draft = { kind: 'sheet', documentId: 's', readProjectId: async () => 'b', readTitle: async () => 'Budget' };
+  await showConflicts([{ ...draft, hasConflict: true }]);
+  vi.mocked(dismissToast).mockClear();
+  location.hash = '#/sheets?id=b&sheet=s';
+  await vi.waitFor(() => expect(dismissToast).toHaveBeenCalledTimes(1));
+  await act(async () => root.unmount());
+});
+
 test('sends the changes of an earlier session as soon as the window opens', async () => {
   const sendDraft = vi.spyOn(pages.detail, 'sendDraft');
   const root = createRoot(document.createElement('div'));

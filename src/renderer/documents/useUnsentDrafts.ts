@@ -10,7 +10,12 @@ import {
 } from '../platform/drafts/draftSenders.ts';
 import { placeOf } from '../platform/pages/navigation.ts';
 import { untilImported } from '../project/files/runningImports.ts';
-import { isConflictReported, keepConflictNotices, showConflictNotice } from './conflictNotice.ts';
+import {
+  dismissConflictNotice,
+  isConflictReported,
+  keepConflictNotices,
+  showConflictNotice,
+} from './conflictNotice.ts';
 
 const SEND_EVERY_MS = 30_000;
 
@@ -75,9 +80,11 @@ export function useUnsentDrafts(userId: string): void {
     void sendAll();
     const timer = setInterval(sendAll, SEND_EVERY_MS);
     addEventListener('online', sendAll);
+    addEventListener('hashchange', dismissNoticeOfOpenDocument);
     return () => {
       clearInterval(timer);
       removeEventListener('online', sendAll);
+      removeEventListener('hashchange', dismissNoticeOfOpenDocument);
     };
   }, [userId]);
 }
@@ -98,6 +105,12 @@ export async function showConflicts(unsent: readonly UnsentDraft[]): Promise<voi
     if (isOpen(documentId)) continue;
     showConflictNotice({ kind: kind === 'page' ? 'page' : 'sheet', documentId, projectId, title });
   }
+}
+
+function dismissNoticeOfOpenDocument(): void {
+  const { page, sheet } = placeOf(location.hash).params;
+  const documentId = page ?? sheet;
+  if (documentId) dismissConflictNotice(documentId);
 }
 
 function isOpen(documentId: string): boolean {
