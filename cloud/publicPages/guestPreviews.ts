@@ -19,6 +19,7 @@ import type { PageBlock } from '../../src/shared/pages/pageBlocks.ts';
 import { excerptOf as excerptOfPage } from '../../src/shared/pages/pageExcerpt.ts';
 import { type LooseRecord, listOf, recordOf } from '../../src/shared/records/looseValues.ts';
 import type { Cloud } from '../contract.ts';
+import { isBesideSlide } from './besideSlide.ts';
 import { type PicturePart, scaleDown } from './scaleDown.ts';
 
 /** The longest side of previews of Office files. */
@@ -121,12 +122,16 @@ function drawnPage({ title, pages, pageSetup }: DrawingManifest, body: LooseReco
     pageSetup,
     // The other pages only count for the page number.
     pages: pages.map((page) => ({ id: page.id, title: page.id === id ? page.title : '' })),
-    page: { id, canvasBackground, chromeOverrides, overlayJson: withoutReviews(overlayJson) },
-    masterPage: { overlayJson: withoutReviews(masterPage.overlayJson) },
+    page: { id, canvasBackground, chromeOverrides, overlayJson: shownObjects(overlayJson, pageSetup) },
+    masterPage: { overlayJson: shownObjects(masterPage.overlayJson, pageSetup) },
   };
 }
 
-/** Review comments are meant for the people of the project. */
-function withoutReviews(overlay: LooseRecord): LooseRecord {
-  return { ...overlay, objects: listOf(overlay.objects).filter((object) => !isReviewObject(recordOf(object))) };
+/** Review comments and notes next to the page are meant for the people of the project. */
+function shownObjects(overlay: LooseRecord, pageSize: { width: number; height: number }): LooseRecord {
+  const page = { ...pageSize, ...recordOf(overlay.background) };
+  const objects = listOf(overlay.objects)
+    .map(recordOf)
+    .filter((object) => !isReviewObject(object) && !isBesideSlide(object, page));
+  return { ...overlay, objects };
 }
