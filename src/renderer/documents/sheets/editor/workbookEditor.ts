@@ -46,6 +46,7 @@ import { addJumpKeys } from './jumpKeys.ts';
 import { readKoreanInput } from './koreanInput.ts';
 import { copyLateResults } from './lateResults.ts';
 import { keepLeadingZeros } from './leadingZeros.ts';
+import { selectMergedCells } from './mergedSelections.ts';
 import { keepMergedTexts } from './mergedTexts.ts';
 import { keepPastedLines } from './pastedLines.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
@@ -250,6 +251,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         formatNewFormulas(univer.__getInjector());
         refuseOutdatedSuggestions(univer.__getInjector());
         addJumpKeys(api, univer.__getInjector());
+        selectMergedCells(univer.__getInjector());
         forgetOldTabStarts(univer.__getInjector());
         startArrowsAtFormula(univer.__getInjector());
         ignoreDoubleClicksInFormulas(univer.__getInjector());
