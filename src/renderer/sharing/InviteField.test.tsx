@@ -65,6 +65,25 @@ test.each([
   vi.useRealTimers();
 });
 
+test('invites a person who was found by name while another invitation is being sent and the dialog is closed', async () => {
+  vi.useFakeTimers();
+  const invite = vi.fn(() => new Promise<boolean>((resolve) => setTimeout(() => resolve(true), 2_000)));
+  const search = async (name: string) => [{ email: `${name}@example.com`, availability: 'available' }];
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  act(() => root.render(<InviteField target={{ kind: 'team', search } as never} invite={invite} />));
+  for (const name of ['jun', 'choi']) {
+    type(place, name);
+    await act(() => vi.advanceTimersByTimeAsync(500));
+    pressEnter(place);
+  }
+  act(() => root.unmount());
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(invite).toHaveBeenCalledTimes(2);
+  expect(invite).toHaveBeenLastCalledWith(expect.objectContaining({ email: 'choi@example.com' }));
+  vi.useRealTimers();
+});
+
 test('sends a failed invitation only once if Enter was pressed twice', async () => {
   vi.useFakeTimers();
   const invite = vi.fn(() => new Promise<boolean>((resolve) => setTimeout(() => resolve(false), 2_000)));

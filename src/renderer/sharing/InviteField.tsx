@@ -36,8 +36,10 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
   const { t } = useTranslation('share');
   const [text, setText] = useState('');
   const [chosen, setChosen] = useState(0);
-  const [inviting, setInviting] = useState<string | null>(null);
-  /** The address for which Enter was pressed before its result arrived, or while another person was being invited. */
+  /** The addresses that are being invited, or waiting for it. */
+  const [inviting, setInviting] = useState<readonly string[]>([]);
+  const previous = useRef<Promise<unknown>>(Promise.resolve());
+  /** The address for which Enter was pressed before its result arrived. */
   const [entered, setEntered] = useState<string | null>(null);
   const listId = useId();
   const query = searchedPerson(text);
@@ -47,8 +49,7 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
   const isCurrent = search?.query === query && search.status !== 'searching';
 
   useEffect(() => {
-    // Wait for a running invitation. Otherwise, `ask` would ignore this one.
-    if (!isCurrent || entered !== query || inviting) return;
+    if (!isCurrent || entered !== query) return;
     setEntered(null);
     void ask(candidates.find(({ email }) => email.toLowerCase() === query.toLowerCase()));
   });
@@ -67,20 +68,22 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
   }
 
   async function ask(candidate: ShareCandidate | undefined): Promise<void> {
-    if (candidate?.availability !== 'available' || inviting) return;
-    setInviting(candidate.email);
-    const isAsked = await invite(candidate);
-    setInviting(null);
+    // If Enter is pressed twice, a failed invitation must not be sent again.
+    if (candidate?.availability !== 'available' || inviting.includes(candidate.email)) return;
+    setInviting((held) => [...held, candidate.email]);
+    // The first invitation starts sharing, which can take seconds. The next ones wait, also if the dialog is closed.
+    const sending = previous.current.then(() => invite(candidate));
+    previous.current = sending.catch(() => {});
+    const isAsked = await sending;
+    setInviting((held) => held.filter((email) => email !== candidate.email));
     // The user may already be typing the next name.
     if (isAsked) setText((held) => (held === text ? '' : held));
   }
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return;
-    // If Enter is pressed twice, a failed invitation must not be sent again.
-    const isInvitingOther = inviting !== null && inviting.toLowerCase() !== query.toLowerCase();
     // Only for whole addresses: the first result for a name could be somebody else.
-    if (event.key === 'Enter' && (!isCurrent || isInvitingOther) && query.includes('@')) {
+    if (event.key === 'Enter' && !isCurrent && query.includes('@')) {
       event.preventDefault();
       setEntered(query);
       return;
@@ -142,7 +145,7 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
                 id={`${listId}-${position}`}
                 candidate={candidate}
                 isChosen={position === chosen}
-                isBusy={inviting === candidate.email}
+                isBusy={inviting.includes(candidate.email)}
                 onChoose={() => setChosen(position)}
                 onInvite={() => onClick(candidate)}
               />

@@ -7,6 +7,7 @@ import type { ProjectId } from '../../shared/ids.ts';
 import { invokeMain } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
 import { commonFailureTextOr } from '../platform/errors/commonFailures.ts';
+import { isShared } from '../project/access/boardSharing.ts';
 import { folderPeople, type ShareCandidate, type SharePerson, type ShareTarget } from '../project/access/people.ts';
 import { boardSharing, projects } from '../project/index.ts';
 import { removeWithoutNotice } from '../project/ownRemovals.ts';
@@ -52,6 +53,8 @@ export async function removePerson(target: ShareTarget, person: SharePerson): Pr
  */
 export async function startSharing(boardId: ProjectId): Promise<boolean> {
   const place = findBoard(projects.store.getState().projects, boardId);
+  // The dialog may have been closed before it noticed that sharing has started.
+  if (place && isShared(place.board)) return true;
   let people: readonly SharePerson[];
   try {
     people = place ? await folderPeople(place.project.id, invokeMain).readPeople() : [];
