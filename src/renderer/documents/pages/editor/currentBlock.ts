@@ -25,6 +25,11 @@ export function blockIdAt(place: ResolvedPos): string | null {
   return null;
 }
 
+/** Returns whether blocks that are inserted at this place belong above its line, for example a letterhead. */
+export function isBeforeText({ parent, parentOffset }: ResolvedPos): boolean {
+  return parent.isTextblock && parentOffset === 0 && parent.content.size > 0;
+}
+
 /** Moves the cursor to the next block. If there is none, adds a paragraph. */
 export function moveCursorBelow(editor: PageEditorCore, block: { id: string }): void {
   editor.transact(() => {

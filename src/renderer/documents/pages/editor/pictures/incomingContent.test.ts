@@ -215,6 +215,17 @@ test.each([
   expect(shown(editor)).toEqual(['first', 'second', 'tarvexbrd-asset:saved-png', 'below']);
 });
 
+test('pastes images in their order above a line if the cursor is at its start, such as a letterhead', async () => {
+  const editor = openEditor();
+  editor.setTextCursorPosition('first', 'start');
+  const files = ['oak', 'ash'].map((name) => new File(['png'], name, { type: 'image/png' }));
+  pasteWithPictures(clipboard({}, files), editor);
+  await waitForInserts();
+  await vi.waitUntil(() => editor.document.filter(({ type }) => type === 'image').length === 2);
+  expect(editor.document.map(({ props }) => ('name' in props ? props.name : ''))).toEqual(['oak', 'ash', '', '']);
+  expect(editor.getTextCursorPosition().block.id).toBe('first');
+});
+
 test.each([
   ['a line with text', 'second', 'secondbelow'],
   ['an empty line', '', 'below'],

@@ -11,7 +11,7 @@ import { i18n } from '../../../../locales/index.ts';
 import { type CopiedFromBoard, readCopiedFromBoard } from '../../../../project/pictures/copiedFromBoard.ts';
 import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
-import { blockIdAt } from '../currentBlock.ts';
+import { blockIdAt, isBeforeText } from '../currentBlock.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { insertsOf } from '../undo.ts';
 import { addBlocksToClosedPage, addToClosedPage } from './closedPage.ts';
@@ -96,9 +96,10 @@ export const dropWithPictures = createExtension(({ editor }) => ({
     const onDrop = (event: DragEvent) => {
       const { dataTransfer, clientX: left, clientY: top } = event;
       if (!dataTransfer || !isOnPage(event)) return;
+      const { doc } = editor.prosemirrorState;
       // Files that were dropped while the page was opening can lie below its text.
-      const end = Selection.atEnd(editor.prosemirrorState.doc).from;
-      const pos = editor.prosemirrorView?.posAtCoords({ left, top })?.pos ?? end;
+      const { from: nearest } = top < dom.getBoundingClientRect().top ? Selection.atStart(doc) : Selection.atEnd(doc);
+      const pos = editor.prosemirrorView?.posAtCoords({ left, top })?.pos ?? nearest;
       const range = { from: pos, to: pos };
       const isTaken = dataTransfer.types.includes(OWN_CONTENT)
         ? takeFromOtherProject(editor, dataTransfer, () => pasteTargetAt(editor, range).pasteHTML)
@@ -158,7 +159,7 @@ function insertFiles(editor: PageEditorCore, images: readonly File[], at: number
   const place = editor.prosemirrorState.doc.resolve(at);
   return cellAround(place)
     ? insertPicturesInCell(editor, images, at)
-    : insertPictures(editor, images, blockIdAt(place));
+    : insertPictures(editor, images, blockIdAt(place), { isAbove: isBeforeText(place) });
 }
 
 async function insertFromBoard(
@@ -224,7 +225,7 @@ function pasteTargetAt(
       if (!block || blocks.length === 0) return;
       const isEmptyLine = block.type === 'paragraph' && block.content.length === 0 && block.children.length === 0;
       if (isEmptyLine) editor.replaceBlocks([block], blocks);
-      else editor.insertBlocks(blocks, block, 'after');
+      else editor.insertBlocks(blocks, block, isBeforeText(change.doc.resolve(from())) ? 'before' : 'after');
     });
   };
   return {

@@ -28,7 +28,7 @@ export function choosePictureFor(editor: PageEditorCore): void {
   const blockId = findCurrentBlock(editor, null)?.id ?? null;
   // The user may open another page before the dialog is closed.
   const page = openPage();
-  void chooseFiles(FILES).then((files) => insertPictures(editor, files, blockId, page));
+  void chooseFiles(FILES).then((files) => insertPictures(editor, files, blockId, { page }));
 }
 
 /** Inserts the selected images into the current line. */
@@ -81,11 +81,12 @@ async function insertInlinePictures(
   });
 }
 
+/** Inserts the images below the block, or above it. */
 export async function insertPictures(
   editor: PageEditorCore,
   files: readonly File[],
   blockId: string | null,
-  page = openPage(),
+  { page = openPage(), isAbove = false }: { page?: PageRecord | undefined; isAbove?: boolean } = {},
 ): Promise<void> {
   const start = (blockId && editor.getBlock(blockId)) || findCurrentBlock(editor, null);
   const cursor = trackPosition(editor, editor.prosemirrorState.selection.head);
@@ -105,7 +106,8 @@ export async function insertPictures(
       const place = (last && editor.getBlock(last.id)) ?? findCurrentBlock(editor, null);
       if (!url || !place) continue;
       apply(() => {
-        [last] = editor.insertBlocks([{ type: 'image', props: { url, name: file.name } }], place, 'after');
+        const side = isAbove && place.id === start?.id ? 'before' : 'after';
+        [last] = editor.insertBlocks([{ type: 'image', props: { url, name: file.name } }], place, side);
       });
     }
     apply(() => {

@@ -36,6 +36,19 @@ test.each<[string, string, string, string[]]>([
   expect(core.document).toHaveLength(1);
 });
 
+test('pastes a table above a line if the cursor is at its start, and writes on in that line', () => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const initialContent: PagePartialBlock[] = [{ id: 'line', type: 'heading', content: 'Contract' }];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [pasteBelowText()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const core = editor as unknown as PageEditorCore;
+  core.setTextCursorPosition('line', 'start');
+  leavePastedTable(core, () => core.pasteHTML(TABLE, true));
+  core.insertInlineContent('Our ');
+  expect(core.document.map(({ type }) => type)).toEqual(['table', 'heading']);
+  expect(core.getBlock('line')?.content).toMatchObject([{ text: 'Our Contract' }]);
+});
+
 test('keeps the cells that were pasted into a table when the user writes on', () => {
   vi.stubGlobal('ClipboardEvent', Event);
   const rows = [{ cells: ['', ''] }, { cells: ['', ''] }];

@@ -3,7 +3,7 @@ import { createExtension } from '@blocknote/core';
 import { Fragment, type Node, type Slice } from 'prosemirror-model';
 import { type EditorState, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
 import { CellSelection, isInTable } from 'prosemirror-tables';
-import { moveCursorBelow } from '../currentBlock.ts';
+import { isBeforeText, moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { endOfCell } from './keepCursor.ts';
 
@@ -49,9 +49,9 @@ function insertBelowText(state: EditorState, slice: Slice): Transaction | null {
   const line = $from.node(-1);
   if (line.type.name !== 'blockContainer') return null;
   const isEmpty = line.childCount === 1 && $from.parent.content.size === 0;
-  const below = $from.after(-1);
-  const start = isEmpty ? $from.before(-1) : below;
-  change.replaceWith(start, below, blocks);
+  const isAbove = isBeforeText($from);
+  const start = isEmpty || isAbove ? $from.before(-1) : $from.after(-1);
+  change.replaceWith(start, isAbove ? start : $from.after(-1), blocks);
   const end = change.doc.resolve(start + Fragment.from(blocks).size);
   return change.setSelection(Selection.near(end, last.isTextblock ? -1 : 1));
 }
