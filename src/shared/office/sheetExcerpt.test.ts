@@ -21,3 +21,14 @@ test('leaves out hidden rows and columns, because clients see the cards of a boa
     ['Oak', '80', 'm²'],
   ]);
 });
+
+test.for<[string, object, string]>([
+  ['white', { cl: { rgb: '#FFFFFF' } }, ''],
+  ['white in another notation', { cl: { rgb: 'rgb(255, 255, 255)' } }, ''],
+  ['the color of its background', { cl: { rgb: '#eee' }, bg: { rgb: '#eeeeee' } }, ''],
+  ['white on a dark background', { cl: { rgb: '#ffffff' }, bg: { rgb: '#1f3864' } }, '50'],
+])('leaves out a cost that is invisible in the sheet, but not a white header: %s', ([, s, expected]) => {
+  const cellData = { 0: { 0: { v: 50, s }, 1: { v: 80 } } };
+  const [row] = excerptOf({ sheetOrder: ['a'], sheets: { a: { name: 'Prices', cellData } } });
+  expect(row?.map(({ text }) => text)).toEqual([expected, '80']);
+});

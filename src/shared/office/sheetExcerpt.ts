@@ -1,6 +1,7 @@
 /** Extracts the first cells of a sheet for its card on a board. */
 import { isRecord, recordOf } from '../records/looseValues.ts';
 import { cellText } from './cellText.ts';
+import { argbFromCss } from './cssColors.ts';
 import { type CellSnapshot, type CellStyle, isRowOrColumnHidden, type WorkbookSnapshot } from './workbookSnapshot.ts';
 
 export interface ExcerptCell {
@@ -13,6 +14,7 @@ export interface ExcerptCell {
 const ROWS = 12;
 const COLUMNS = 6;
 const BOOLEAN = 3;
+const WHITE = 'FFFFFFFF';
 
 /**
  * Leaves out empty rows at the end and empty columns on the right. Hidden rows and columns are left out, too: they often
@@ -44,10 +46,17 @@ function readCell(cell: CellSnapshot | null | undefined, styles: WorkbookSnapsho
   // An AI program leaves formulas without results. The editor calculates them, but saves them only with an edit.
   const value = cell?.t === BOOLEAN ? Boolean(cell.v) : (cell?.v ?? cell?.f);
   const words = recordOf(recordOf(cell?.p).body).dataStream;
+  const text = typeof words === 'string' ? words.trim() : cellText(value, style?.n?.pattern);
   return {
-    text: typeof words === 'string' ? words.trim() : cellText(value, style?.n?.pattern),
+    text: isInvisible(style) ? '' : text,
     isNumber: typeof value === 'number',
     isBold: style?.bl === 1,
     background: style?.bg?.rgb ?? undefined,
   };
+}
+
+/** Many people hide costs by writing them in white. The card uses its own text color and would show them to clients. */
+function isInvisible(style: CellStyle | null | undefined): boolean {
+  const color = argbFromCss(style?.cl?.rgb);
+  return color !== undefined && color === (argbFromCss(style?.bg?.rgb) ?? WHITE);
 }

@@ -1,10 +1,11 @@
 /** Converts conditional formats to those of Excel. */
 import type { Color, ConditionalFormattingRule, Cvfo, IconSetTypes, Style } from 'exceljs';
+import { argbFromCss } from '../../../../shared/office/cssColors.ts';
 import { excelFormulaText } from '../../../../shared/office/excelFormulaText.ts';
 import type { CellStyle } from '../../../../shared/office/workbookSnapshot.ts';
 import { type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { addressOf, clampRangeToSheet, type SnapshotRange } from './snapshotRanges.ts';
-import { argbFromCss, colorOf, fontFromSnapshotStyle, solidFill } from './snapshotStyles.ts';
+import { colorOf, fontFromSnapshotStyle, solidFill } from './snapshotStyles.ts';
 
 type Rule = ConditionalFormattingRule | { type: 'dataBar'; [field: string]: unknown };
 type RuleWithoutPriority = Rule extends infer One ? (One extends unknown ? Omit<One, 'priority'> : never) : never;

@@ -1,11 +1,12 @@
 import ExcelJS from 'exceljs';
 import { strFromU8, unzipSync } from 'fflate';
 import { describe, expect, it, test } from 'vitest';
+import { argbFromCss } from '../../../../shared/office/cssColors.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { colorScaleRule, conditionalFormatRule, conditionalStyle } from './conditionalFormats.ts';
 import { sheetSnapshotToXlsx } from './sheetSnapshotToXlsx.ts';
 import { clampRangeToSheet, dateFromSheetValue } from './snapshotRanges.ts';
-import { argbFromCss, fontFromSnapshotStyle } from './snapshotStyles.ts';
+import { fontFromSnapshotStyle } from './snapshotStyles.ts';
 
 test.each([
   ['#abc', 'FFAABBCC'],

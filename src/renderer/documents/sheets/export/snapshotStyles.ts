@@ -1,5 +1,6 @@
 /** Converts cell styles to those of Excel. */
 import type { Alignment, Border, BorderStyle, Borders, Cell, Fill, Font } from 'exceljs';
+import { argbFromCss } from '../../../../shared/office/cssColors.ts';
 import type { BorderLine, CellStyle, ColorValue } from '../../../../shared/office/workbookSnapshot.ts';
 
 const DEFAULT_FONT = { name: '맑은 고딕', size: 11 };
@@ -19,17 +20,6 @@ const LINES: readonly (BorderStyle | undefined)[] = [
   ...(['thin', 'hair', 'dotted', 'dashed', 'dashDot', 'dashDotDot', 'double', 'medium'] as const),
   ...(['mediumDashed', 'mediumDashDot', 'mediumDashDotDot', 'slantDashDot', 'thick'] as const),
 ];
-
-/** Returns undefined for all other notations, including color names. */
-export function argbFromCss(text: unknown): string | undefined {
-  const color = typeof text === 'string' ? text.trim() : '';
-  const [, six, three] = /^#(?:([0-9a-f]{6})|([0-9a-f]{3}))$/i.exec(color) ?? [];
-  if (six) return `FF${six.toUpperCase()}`;
-  if (three) return `FF${three.replace(/./g, '$&$&').toUpperCase()}`;
-  const channels = /^rgba?\(\s*(\d+)\s*,\s*(\d+)\s*,\s*(\d+)\s*[,)]/.exec(color)?.slice(1);
-  const digits = channels?.map((channel) => Math.min(255, Number(channel)).toString(16).padStart(2, '0'));
-  return digits && `FF${digits.join('').toUpperCase()}`;
-}
 
 export function colorOf(color: ColorValue | null | undefined): { argb: string } | undefined {
   const argb = argbFromCss(color?.rgb);
