@@ -32,3 +32,20 @@ test.for<[string, object, string]>([
   const [row] = excerptOf({ sheetOrder: ['a'], sheets: { a: { name: 'Prices', cellData } } });
   expect(row?.map(({ text }) => text)).toEqual([expected, '80']);
 });
+
+test('keeps cells merged, so that a title has enough space', () => {
+  const cellData = {
+    0: { 0: { v: 'Price list' } },
+    1: { 0: { v: 'Hall' }, 1: { v: 'Oak' }, 2: { v: 80 } },
+    2: { 1: { v: 'Lamp' }, 2: { v: 30 } },
+  };
+  const mergeData = [
+    { startRow: 0, endRow: 0, startColumn: 0, endColumn: 8 },
+    { startRow: 1, endRow: 2, startColumn: 0, endColumn: 0 },
+  ];
+  const excerpt = excerptOf({ sheetOrder: ['a'], sheets: { a: { name: 'Prices', cellData, mergeData } } });
+  const sizes = excerpt.map((row) =>
+    row.map(({ text, columnSpan = 1, rowSpan = 1 }) => `${text} ${columnSpan}×${rowSpan}`),
+  );
+  expect(sizes).toEqual([['Price list 3×1'], ['Hall 1×2', 'Oak 1×1', '80 1×1'], ['Lamp 1×1', '30 1×1']]);
+});

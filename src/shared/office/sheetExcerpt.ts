@@ -2,13 +2,22 @@
 import { isRecord, recordOf } from '../records/looseValues.ts';
 import { cellText } from './cellText.ts';
 import { argbFromCss } from './cssColors.ts';
-import { type CellSnapshot, type CellStyle, isRowOrColumnHidden, type WorkbookSnapshot } from './workbookSnapshot.ts';
+import {
+  type CellRange,
+  type CellSnapshot,
+  type CellStyle,
+  isRowOrColumnHidden,
+  type WorkbookSnapshot,
+} from './workbookSnapshot.ts';
 
 export interface ExcerptCell {
   text: string;
   isNumber: boolean;
   isBold: boolean;
   background: string | undefined;
+  /** The size of merged cells. The excerpt contains only the first of them. */
+  columnSpan?: number;
+  rowSpan?: number;
 }
 
 const ROWS = 12;
@@ -23,13 +32,27 @@ const WHITE = 'FFFFFFFF';
 export function excerptOf({ sheetOrder, sheets, styles = {} }: WorkbookSnapshot): ExcerptCell[][] {
   const sheet = sheetOrder.map((id) => sheets[id]).find((one) => one && one.hidden !== 1);
   const columns = firstVisible(sheet?.columnData, COLUMNS);
-  const rows = firstVisible(sheet?.rowData, ROWS).map((row) =>
-    columns.map((column) => readCell(sheet?.cellData?.[row]?.[column], styles)),
+  const rows = firstVisible(sheet?.rowData, ROWS);
+  const cells = rows.map((row) => columns.map((column) => readCell(sheet?.cellData?.[row]?.[column], styles)));
+  const lastRow = cells.findLastIndex((row) => row.some(({ text }) => text));
+  const lastColumn = Math.max(...cells.map((row) => row.findLastIndex(({ text }) => text)));
+  const shownRows = rows.slice(0, lastRow + 1);
+  const shownColumns = columns.slice(0, lastColumn + 1);
+  return shownRows.map((row, y) =>
+    shownColumns.flatMap((column, x) => {
+      const cell = cells[y]?.[x] as ExcerptCell;
+      const merged = sheet?.mergeData?.find((range) => isInside(range, row, column));
+      if (!merged) return cell;
+      const mergedRows = shownRows.filter((other) => isInside(merged, other, column));
+      const mergedColumns = shownColumns.filter((other) => isInside(merged, row, other));
+      if (mergedRows[0] !== row || mergedColumns[0] !== column) return [];
+      return { ...cell, columnSpan: mergedColumns.length, rowSpan: mergedRows.length };
+    }),
   );
-  const lastRow = rows.findLastIndex((row) => row.some(({ text }) => text));
-  const lastColumn = Math.max(...rows.map((row) => row.findLastIndex(({ text }) => text)));
-  return rows.slice(0, lastRow + 1).map((row) => row.slice(0, lastColumn + 1));
 }
+
+const isInside = ({ startRow, endRow, startColumn, endColumn }: CellRange, row: number, column: number) =>
+  row >= startRow && row <= endRow && column >= startColumn && column <= endColumn;
 
 /** Returns the indexes of the first rows or columns that aren't hidden. */
 function firstVisible(lines: unknown, count: number): number[] {

@@ -28,10 +28,12 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
         {rows.map((cells, row) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
           <tr key={row}>
-            {cells.map(({ text, isNumber, isBold, background }, column) => (
+            {cells.map(({ text, isNumber, isBold, background, columnSpan, rowSpan }, column) => (
               <td
                 // biome-ignore lint/suspicious/noArrayIndexKey: cells have no id
                 key={column}
+                colSpan={columnSpan}
+                rowSpan={rowSpan}
                 data-number={isNumber || undefined}
                 data-bold={isBold || undefined}
                 data-filled={background ? true : undefined}
