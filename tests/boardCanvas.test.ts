@@ -186,6 +186,20 @@ test('scrolls the caret into view when text grows past the window', async () => 
   expect(bottom).toBeLessThan(900);
 });
 
+test('scrolls to the cell when a table grows past the window', async () => {
+  board = await lab.open('empty');
+  const { page } = board;
+  await page.keyboard.press('b');
+  await page.mouse.click(700, 780);
+  for (const item of ['Oak', 'Linen', 'Terrazzo', 'Brass']) {
+    await page.keyboard.type(item);
+    await page.keyboard.press('Enter');
+  }
+  await page.keyboard.type('Glass');
+  const cell = await page.locator('[data-cell] textarea').boundingBox();
+  expect((cell?.y ?? 900) + (cell?.height ?? 0)).toBeLessThan(900);
+});
+
 test('selects words inside selected text instead of dragging the text onto the board', async () => {
   board = await lab.open();
   const { page, content, drag, node, rectOf } = board;

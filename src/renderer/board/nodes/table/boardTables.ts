@@ -8,7 +8,10 @@ import { tablePart } from '../../../../shared/board/table/tableTransfer.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
 import { isLocked } from '../../canvas/selection.ts';
 import { fitRows } from './fitRows.ts';
+import { edgesOf } from './tableEdges.ts';
 import { tableOfNode } from './tableOfNode.ts';
+
+const CELL_MARGIN = 12;
 
 /** Increases when the user opens a cell or releases a dragged border, so that the next change is a new undo step. */
 let stepCount = 0;
@@ -35,7 +38,23 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
     if (!isBorderMove(command)) fitRows(canvas, nodeId, merge, written);
   }
   if (!isBorderMove(command)) canvas.selectCells(nodeId, next.selection);
+  const isWritten = command.action === 'change-cells' && 'text' in command.payload;
+  const isMoved = cells?.selection.row !== next.selection.row || cells.selection.column !== next.selection.column;
+  if (isWritten || isMoved) revealSelectedCell(canvas, nodeId);
   return true;
+}
+
+/** Scrolls the board if the cell is outside the window. Otherwise, users couldn't see what they type into new rows. */
+function revealSelectedCell(canvas: BoardCanvasCore, nodeId: string): void {
+  const { scene, cells } = canvas.state.getState();
+  const item = scene.byId.get(nodeId);
+  const table = item && tableOfNode(item.node);
+  if (!table || cells?.nodeId !== nodeId) return;
+  const { row, column } = cells.selection;
+  const [rows, columns] = [edgesOf(table.rowHeights, item.height), edgesOf(table.columnWidths, item.width)];
+  const [top = 0, bottom = top] = rows.slice(row);
+  const [left = 0, right = left] = columns.slice(column);
+  canvas.viewport.reveal({ x: item.x + left, y: item.y + top, width: right - left, height: bottom - top }, CELL_MARGIN);
 }
 
 /**
