@@ -1,4 +1,4 @@
-/** Writes the pictures of a Word document. Each has its own line and fits on the page. */
+/** Writes the pictures of a Word document, so that they fit on the page. */
 import type { FlowPicture } from './pageFlow.ts';
 import type { VettedPicture } from './pictureInfo.ts';
 import { element } from './xml.ts';
@@ -25,8 +25,8 @@ export interface DocxMedia {
 
 export interface DocxPictures {
   media: DocxMedia[];
-  /** Returns the paragraph that shows the picture. */
-  add(item: FlowPicture): string;
+  /** Returns a part of a line that shows the picture. Pictures in a smaller table are smaller, too. */
+  add(item: Omit<FlowPicture, 'type'>, scale?: number): string;
 }
 
 /** `firstRelationship` is the number in the relationship id of the first picture. */
@@ -34,11 +34,14 @@ export function createDocxPictures(firstRelationship: number): DocxPictures {
   const media: DocxMedia[] = [];
   return {
     media,
-    add({ picture, width }) {
+    add({ picture, width }, scale = 1) {
       const number = media.push({ name: `media/image${media.length + 1}.${picture.ext}`, picture });
-      const drawing = inlineXml(sizeOf(picture, width), number, `rId${firstRelationship + number - 1}`);
-      const center = element('w:pPr', {}, element('w:jc', { 'w:val': 'center' }));
-      return element('w:p', {}, center, element('w:r', {}, element('w:drawing', {}, drawing)));
+      const drawing = inlineXml(
+        sizeOf(picture, (width || picture.width) * scale),
+        number,
+        `rId${firstRelationship + number - 1}`,
+      );
+      return element('w:r', {}, element('w:drawing', {}, drawing));
     },
   };
 }

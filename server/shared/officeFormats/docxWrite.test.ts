@@ -131,6 +131,14 @@ test('shows the given pictures within the page width, and rejects others', () =>
   expect(() => writeDocx({ title: 't', blocks })).toThrow('office_page_block_unsupported');
 });
 
+test('keeps a seal beside the name in its cell', () => {
+  const seal = { ext: 'jpg', mime: 'image/jpeg', width: 96, height: 96, data: new Uint8Array([1]) } as const;
+  const content = [text('Han'), { type: 'inlineImage', props: { id: 'seal', previewWidth: 48 } }, text('(seal)')];
+  const blocks = [{ type: 'table', content: { rows: [{ cells: [{ type: 'tableCell', content }] }] } }];
+  const document = partOf(writeDocx({ title: 't', blocks, pictures: new Map([['seal', seal]]) }), 'word/document.xml');
+  expect(document).toMatch(/Han<.*<wp:extent cx="457200" cy="457200"\/>.*\(seal\)<.*<\/w:tc>/);
+});
+
 test('keeps the addresses of links', () => {
   const link = { type: 'link', href: 'https://oak.example/?raw="a;b"', content: [{ type: 'text', text: 'Oak' }] };
   const page = { title: 'Oak', blocks: [{ type: 'paragraph', content: [link] }] };

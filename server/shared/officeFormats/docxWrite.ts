@@ -85,9 +85,9 @@ function bodyXml(flow: readonly FlowItem[], pictures: DocxPictures): string[] {
 function itemXml(item: FlowItem, pictures: DocxPictures): string {
   switch (item.type) {
     case 'paragraph':
-      return paragraphXml(item);
+      return paragraphXml(item, pictures);
     case 'table':
-      return tableXml(item) + element('w:p');
+      return tableXml(item, pictures) + element('w:p');
     case 'divider': {
       const line = element('w:bottom', { 'w:val': 'single', 'w:sz': 6, 'w:space': 1, 'w:color': 'auto' });
       return element('w:p', {}, element('w:pPr', {}, element('w:pBdr', {}, line)));
@@ -95,12 +95,16 @@ function itemXml(item: FlowItem, pictures: DocxPictures): string {
     case 'pageBreak':
       return element('w:p', {}, element('w:r', {}, element('w:br', { 'w:type': 'page' })));
     case 'picture':
-      return pictures.add(item);
+      return element('w:p', {}, element('w:pPr', {}, element('w:jc', { 'w:val': 'center' })), pictures.add(item));
   }
 }
 
 /** `size` is in half points. Without it, the text has the size of its style. */
-function paragraphXml(paragraph: FlowParagraph, { isBold = false, size = 0, isCell = false } = {}): string {
+function paragraphXml(
+  paragraph: FlowParagraph,
+  pictures: DocxPictures,
+  { isBold = false, size = 0, isCell = false, scale = 1 } = {},
+): string {
   const { role, align, color, background, indent, prefix, margin } = paragraph;
   const style = role in STYLES ? STYLES[role as keyof typeof STYLES] : undefined;
   const bar = element('w:left', { 'w:val': 'single', 'w:sz': 18, 'w:space': 8, 'w:color': QUOTE_BAR });
@@ -114,7 +118,9 @@ function paragraphXml(paragraph: FlowParagraph, { isBold = false, size = 0, isCe
     JUSTIFY[align] && element('w:jc', { 'w:val': JUSTIFY[align] }),
   ];
   const mark = prefix === null ? [] : [{ ...PLAIN_RUN, text: `${prefix} ` }];
-  const runs = [...mark, ...paragraph.runs].map((run) => runXml(run, { color, isBold, size }));
+  const runs = [...mark, ...paragraph.runs].map((run) =>
+    run.picture ? pictures.add(run.picture, scale) : runXml(run, { color, isBold, size }),
+  );
   return element('w:p', {}, optional('w:pPr', properties), ...runs);
 }
 
@@ -158,7 +164,10 @@ function textXml(text: string): string {
   return escapeXml(text).split('\n').map(line).join(element('w:br'));
 }
 
-function tableXml({ columnWidths, headerRows, headerColumns = 0, rowHeights = [], rows, zoom }: FlowTable): string {
+function tableXml(
+  { columnWidths, headerRows, headerColumns = 0, rowHeights = [], rows, zoom }: FlowTable,
+  pictures: DocxPictures,
+): string {
   const widths = tableColumnWidths(columnWidths, TABLE_ROOM, zoom);
   const scale = tableScale(columnWidths, TABLE_ROOM, zoom);
   const size = scale < 1 ? Math.max(MIN_SIZE, Math.floor(BODY_SIZE * scale)) : 0;
@@ -188,6 +197,8 @@ function tableXml({ columnWidths, headerRows, headerColumns = 0, rowHeights = []
         isHeader: index < headerRows,
         headerColumns,
         size,
+        scale,
+        pictures,
       }),
     ),
   );
@@ -205,7 +216,17 @@ function rowXml(
     isHeader,
     headerColumns,
     size,
-  }: { widths: readonly number[]; height: number | null; isHeader: boolean; headerColumns: number; size: number },
+    scale,
+    pictures,
+  }: {
+    widths: readonly number[];
+    height: number | null;
+    isHeader: boolean;
+    headerColumns: number;
+    size: number;
+    scale: number;
+    pictures: DocxPictures;
+  },
 ): string {
   const own = rows[index] ?? [];
   // Word needs a cell in every row that a merged cell covers.
@@ -225,7 +246,7 @@ function rowXml(
       cell.valign ? element('w:vAlign', { 'w:val': cell.valign === 'middle' ? 'center' : 'bottom' }) : '',
     ];
     const text = { ...cell, type: 'paragraph', role: 'body', background: null, indent: 0, prefix: null } as const;
-    const content = isContinued ? element('w:p') : paragraphXml(text, { isBold, size, isCell: true });
+    const content = isContinued ? element('w:p') : paragraphXml(text, pictures, { isBold, size, isCell: true, scale });
     return element('w:tc', {}, element('w:tcPr', {}, ...properties), content);
   };
   const properties = [

@@ -1,4 +1,4 @@
-/** Writes a picture of a Hangul document. It has its own line and fits on the page. */
+/** Writes a picture of a Hangul document, so that it fits on the page. */
 import { marginXml, positionXml, sizeXml, TEXT_WIDTH, UNITS_PER_PX } from './hwpxTable.ts';
 import type { VettedPicture } from './pictureInfo.ts';
 import { element } from './xml.ts';

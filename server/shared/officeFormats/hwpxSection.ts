@@ -8,7 +8,7 @@ import { hwpxTable } from './hwpxTable.ts';
 import { HWPX_NAMESPACES } from './hwpxTemplate/namespaces.ts';
 import { sectionSettingsRun } from './hwpxTemplate/sectionSettings.ts';
 import { hwpxRun } from './hwpxText.ts';
-import type { FlowItem, FlowParagraph, FlowRole } from './pageFlow.ts';
+import type { FlowItem, FlowParagraph, FlowRole, FlowRun } from './pageFlow.ts';
 import { element } from './xml.ts';
 
 export interface HwpxSection {
@@ -65,28 +65,28 @@ export function writeHwpxSection(flow: readonly FlowItem[], shapes: ShapeBook): 
     paragraphs.push(element('hp:p', attributes, settings, ...content));
     breaksPage = false;
   };
-  const addObject = (object: string, paraId: number) => {
-    addParagraph({ paraId }, [element('hp:run', { charPrIDRef: 0 }, object, element('hp:t'))]);
+  const objectRun = (object: string) => element('hp:run', { charPrIDRef: 0 }, object, element('hp:t'));
+  const pictureRun = ({ picture, width }: NonNullable<FlowRun['picture']>, scale = 1) => {
+    const placed = { ...picture, id: `image${pictures.length + 1}` };
+    pictures.push(placed);
+    return objectRun(hwpxPicture(placed, (width || picture.width) * scale, nextObjectId()));
   };
 
   for (const item of flow) {
     switch (item.type) {
       case 'paragraph': {
         const looks = paragraphLooks(item, shapes);
-        addParagraph(looks, paragraphRuns(item, shapes));
+        addParagraph(looks, paragraphRuns(item, shapes, pictureRun));
         break;
       }
       case 'table': {
-        const table = hwpxTable(item, { shapes, nextParagraphId, nextObjectId });
-        addObject(table, shapes.paraId());
+        const table = hwpxTable(item, { shapes, nextParagraphId, nextObjectId, pictureRun });
+        addParagraph({ paraId: shapes.paraId() }, [objectRun(table)]);
         break;
       }
-      case 'picture': {
-        const picture = { ...item.picture, id: `image${pictures.length + 1}` };
-        pictures.push(picture);
-        addObject(hwpxPicture(picture, item.width, nextObjectId()), shapes.paraId({ align: 'CENTER' }));
+      case 'picture':
+        addParagraph({ paraId: shapes.paraId({ align: 'CENTER' }) }, [pictureRun(item)]);
         break;
-      }
       case 'divider':
         addParagraph({ paraId: shapes.paraId({ borderFill: shapes.fillId({ bottom: true }) }) }, []);
         break;
@@ -118,9 +118,13 @@ function paragraphLooks(
   return { paraId, styleId: heading?.styleId ?? 0 };
 }
 
-function paragraphRuns({ role, color, prefix, runs }: FlowParagraph, shapes: ShapeBook): string[] {
+function paragraphRuns(
+  { role, color, prefix, runs }: FlowParagraph,
+  shapes: ShapeBook,
+  pictureRun: (picture: NonNullable<FlowRun['picture']>) => string,
+): string[] {
   const heading = HEADINGS[role];
   const looks = { height: heading?.height ?? BODY_HEIGHT, bold: Boolean(heading), italic: role === 'quote', color };
-  const mark = prefix === null ? [] : [{ text: `${prefix} ` }];
-  return [...mark, ...runs].map((run) => hwpxRun(run, looks, shapes));
+  const mark = prefix === null ? [] : [hwpxRun({ text: `${prefix} ` }, looks, shapes)];
+  return [...mark, ...runs.map((run) => (run.picture ? pictureRun(run.picture) : hwpxRun(run, looks, shapes)))];
 }

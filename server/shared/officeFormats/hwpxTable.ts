@@ -2,7 +2,7 @@
 import type { ShapeBook } from './hwpxShapeBook.ts';
 import type { BorderFill } from './hwpxTemplate/shapes.ts';
 import { hwpxRun } from './hwpxText.ts';
-import type { FlowTable, FlowTableCell } from './pageFlow.ts';
+import type { FlowRun, FlowTable, FlowTableCell } from './pageFlow.ts';
 import { sumOf, tableColumnWidths, tableScale } from './tableColumnWidths.ts';
 import { element } from './xml.ts';
 
@@ -10,6 +10,8 @@ interface TableSurroundings {
   shapes: ShapeBook;
   nextParagraphId(): number;
   nextObjectId(): number;
+  /** Returns a part of a line that shows the picture. */
+  pictureRun(picture: NonNullable<FlowRun['picture']>, scale: number): string;
 }
 
 interface CellSurroundings {
@@ -19,6 +21,7 @@ interface CellSurroundings {
   isHeader: boolean;
   headerColumns: number;
   textHeight: number;
+  scale: number;
 }
 
 /** The unit of lengths is 1/7200 inch: 75 per screen pixel. `TEXT_WIDTH` is the text width of an A4 page. */
@@ -41,13 +44,14 @@ export function hwpxTable(
 ): string {
   const heights = rows.map((_, row) => Math.max(LINE_HEIGHT, Math.round((rowHeights[row] ?? 0) * UNITS_PER_PX)));
   const widths = tableColumnWidths(columnWidths, TABLE_ROOM, zoom);
-  const textHeight = Math.max(MIN_TEXT_HEIGHT, Math.floor(TEXT_HEIGHT * tableScale(columnWidths, TABLE_ROOM, zoom)));
+  const scale = tableScale(columnWidths, TABLE_ROOM, zoom);
+  const textHeight = Math.max(MIN_TEXT_HEIGHT, Math.floor(TEXT_HEIGHT * scale));
   const rowsXml = rows.map((cells, row) => {
     const isHeader = row < headerRows;
     const cellsXml = cells.map((cell) => {
       const width = sumOf(widths.slice(cell.column, cell.column + cell.colSpan));
       const height = sumOf(heights.slice(row, row + cell.rowSpan));
-      return cellXml(cell, { row, width, height, isHeader, headerColumns, textHeight }, surroundings);
+      return cellXml(cell, { row, width, height, isHeader, headerColumns, textHeight, scale }, surroundings);
     });
     return element('hp:tr', {}, ...cellsXml);
   });
@@ -109,17 +113,17 @@ function linesOf({ borders = {} }: Pick<FlowTableCell, 'borders'>): Partial<Bord
 
 function cellXml(
   cell: FlowTable['rows'][number][number],
-  { row, width, height, isHeader, headerColumns, textHeight }: CellSurroundings,
+  { row, width, height, isHeader, headerColumns, textHeight, scale }: CellSurroundings,
   surroundings: TableSurroundings,
 ): string {
   const { column, colSpan, rowSpan } = cell;
-  const { shapes, nextParagraphId } = surroundings;
+  const { shapes, nextParagraphId, pictureRun } = surroundings;
   const bold = isHeader || column < headerColumns;
   const fill = cell.background ?? (bold ? HEADER_FILL : null);
   const borderFill = shapes.fillId({ ...ALL_SIDES, ...linesOf(cell), fill });
   const paraId = shapes.paraId({ align: CELL_ALIGN[cell.align] });
   const looks = { height: textHeight, bold, italic: false, color: cell.color };
-  const runs = cell.runs.map((run) => hwpxRun(run, looks, shapes));
+  const runs = cell.runs.map((run) => (run.picture ? pictureRun(run.picture, scale) : hwpxRun(run, looks, shapes)));
   const paragraph = element(
     'hp:p',
     { id: nextParagraphId(), paraPrIDRef: paraId, styleIDRef: 0, pageBreak: 0, columnBreak: 0, merged: 0 },

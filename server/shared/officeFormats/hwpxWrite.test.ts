@@ -102,6 +102,14 @@ test('writes the spacing of headings in both units', () => {
   expect(valuesOf(header, 'hh:charPr', 'height').at(-1)).toBe('1500');
 });
 
+test('keeps seals beside the names, in lines and in cells', () => {
+  const content = [text('Han'), { type: 'inlineImage', props: { id: 'seal', previewWidth: 48 } }, text('(seal)')];
+  const table = { type: 'table', content: { rows: [{ cells: [{ type: 'tableCell', content }] }] } };
+  const section = sectionOf([{ type: 'paragraph', content }, table], new Map([['seal', picture(96, 96)]]));
+  const seal = (number: number) => `Han<.*<hp:curSz width="3600".*"image${number}".*\\(seal\\)<`;
+  expect(section).toMatch(new RegExp(`${seal(1)}.*<hp:tc.*${seal(2)}.*</hp:tc>`));
+});
+
 test('applies a page break to the next paragraph', () => {
   const breaks = (...blocks: object[]) => valuesOf(sectionOf(blocks), 'hp:p', 'pageBreak').join('');
   const pageBreak = { type: 'pageBreak' };

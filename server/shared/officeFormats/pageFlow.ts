@@ -5,7 +5,7 @@
 
 import { isSafeLink } from '../../../src/shared/drawing/textLinks.ts';
 import { codedError } from '../../../src/shared/errors/codedError.ts';
-import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
+import { PAGE_INLINE_IMAGE_TYPE, type PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
 import {
   type BorderKind,
   CELL_BORDERS_PROP,
@@ -46,6 +46,8 @@ export interface FlowRun {
   background: string | null;
   /** The address, if the text is a link. */
   href?: string;
+  /** A picture within the line, such as a seal. The text is empty then. */
+  picture?: Omit<FlowPicture, 'type'>;
 }
 
 export interface FlowCell {
@@ -155,7 +157,7 @@ function flowOf(blocks: readonly PageBlock[], place: BlockPlace, pictures: Pictu
   return blocks.flatMap((block) => {
     const picture = block.type === 'image' ? pictures.get(block.id) : undefined;
     number = listNumberOf(block, number);
-    const items = picture ? pictureItems(picture, recordOf(block.props)) : [itemOf(block, place, number)];
+    const items = picture ? pictureItems(picture, recordOf(block.props)) : [itemOf(block, place, number, pictures)];
     const below = { depth: place.depth + 1, isInListItem: block.type.endsWith('ListItem') };
     return [...items, ...flowOf(block.children ?? [], below, pictures)];
   });
@@ -167,15 +169,16 @@ function listNumberOf({ type, props }: PageBlock, last: number): number {
   return last > 0 ? last + 1 : finiteNumberOf(recordOf(props).start) || 1;
 }
 
-function itemOf(block: PageBlock, { depth, isInListItem }: BlockPlace, number: number): FlowItem {
+function itemOf(block: PageBlock, { depth, isInListItem }: BlockPlace, number: number, pictures: Pictures): FlowItem {
   const props = recordOf(block.props);
-  const listItem = (prefix: string) => paragraphOf(block, { indent: depth + 1, prefix });
+  const paragraph = (more: Partial<FlowParagraph>) => paragraphOf(block, more, pictures);
+  const listItem = (prefix: string) => paragraph({ indent: depth + 1, prefix });
   switch (block.type) {
     case 'heading':
-      return paragraphOf(block, { role: HEADINGS[Math.min(3, finiteNumberOf(props.level) || 1) - 1] ?? 'heading1' });
+      return paragraph({ role: HEADINGS[Math.min(3, finiteNumberOf(props.level) || 1) - 1] ?? 'heading1' });
     case 'paragraph':
       // In a list item, it starts below the text of the item, not below its number.
-      return paragraphOf(block, { indent: depth + Number(isInListItem), ...marginOf(props) });
+      return paragraph({ indent: depth + Number(isInListItem), ...marginOf(props) });
     case 'bulletListItem':
       return listItem(BULLETS[depth % BULLETS.length] ?? '•');
     case 'numberedListItem':
@@ -183,13 +186,13 @@ function itemOf(block: PageBlock, { depth, isInListItem }: BlockPlace, number: n
     case 'checkListItem':
       return listItem(props.checked ? '☑' : '☐');
     case 'quote':
-      return paragraphOf(block, { role: 'quote', indent: 1 });
+      return paragraph({ role: 'quote', indent: 1 });
     case 'callout': {
       const background = CALLOUT_BACKGROUND.get(props.tone) ?? BACKGROUND_COLORS.blue ?? null;
-      return paragraphOf(block, { role: 'callout', background });
+      return paragraph({ role: 'callout', background });
     }
     case 'table':
-      return tableItem(recordOf(block.content), props);
+      return tableItem(recordOf(block.content), props, pictures);
     case 'divider':
     case 'pageBreak':
       return { type: block.type };
@@ -199,8 +202,8 @@ function itemOf(block: PageBlock, { depth, isInListItem }: BlockPlace, number: n
   }
 }
 
-function paragraphOf(block: PageBlock, more: Partial<FlowParagraph>): FlowParagraph {
-  const looks = cellOf(block.props, block.content);
+function paragraphOf(block: PageBlock, more: Partial<FlowParagraph>, pictures: Pictures): FlowParagraph {
+  const looks = cellOf(block.props, block.content, pictures);
   return { type: 'paragraph', role: 'body', indent: 0, prefix: null, ...looks, ...more };
 }
 
@@ -210,7 +213,7 @@ function marginOf(props: LooseRecord): Pick<FlowParagraph, 'margin'> {
   return left || first ? { margin: { left, first } } : {};
 }
 
-function tableItem(content: LooseRecord, props: LooseRecord): FlowTable {
+function tableItem(content: LooseRecord, props: LooseRecord, pictures: Pictures): FlowTable {
   const { rows: given, headerRows, headerCols, columnWidths } = content;
   const borders = parseBorderGrid(props[CELL_BORDERS_PROP]);
   const formats = parseCellFormats(props[PAGE_CELL_FORMAT_PROP]);
@@ -219,10 +222,10 @@ function tableItem(content: LooseRecord, props: LooseRecord): FlowTable {
       const lines = cellBordersOf(borders[rowIndex]?.[index]);
       const { valign } = cellFormatOf(formats[rowIndex]?.[index]);
       const looks = { ...(lines && { borders: lines }), ...(valign !== 'top' && { valign }) };
-      return { cell: { ...tableCell(cell), ...looks }, props: recordOf(recordOf(cell).props) };
+      return { cell: { ...tableCell(cell, pictures), ...looks }, props: recordOf(recordOf(cell).props) };
     }),
   );
-  const { columns, rows } = placeCells(cells, () => tableCell(null));
+  const { columns, rows } = placeCells(cells, () => tableCell(null, pictures));
   const zoom = pageTableZoomOf(props[PAGE_TABLE_ZOOM_PROP]);
   const rowHeights = parseRowHeights(props[PAGE_ROW_HEIGHTS_PROP]).map((height) => height && height * zoom);
   return {
@@ -240,9 +243,9 @@ function tableItem(content: LooseRecord, props: LooseRecord): FlowTable {
 }
 
 /** Expects a record: callers convert cells that are plain lists. */
-function tableCell(cell: unknown): FlowTableCell {
+function tableCell(cell: unknown, pictures: Pictures): FlowTableCell {
   const { props, content } = recordOf(cell);
-  const looks = cellOf(props, content);
+  const looks = cellOf(props, content, pictures);
   const fill = darkCellFill(recordOf(props).backgroundColor);
   return fill ? { ...looks, background: fill.slice(1).toUpperCase(), color: looks.color ?? WHITE } : looks;
 }
@@ -252,23 +255,28 @@ function pictureItems(picture: VettedPicture, { previewWidth, caption }: LooseRe
   const text = textOf(caption);
   if (!text) return [item];
   const content = [{ type: 'text', text }];
-  return [item, paragraphOf({ type: 'paragraph', props: { textAlignment: 'center' }, content }, {})];
+  return [item, paragraphOf({ type: 'paragraph', props: { textAlignment: 'center' }, content }, {}, new Map())];
 }
 
-function cellOf(props: unknown, content: unknown): FlowCell {
+function cellOf(props: unknown, content: unknown, pictures: Pictures): FlowCell {
   const { textAlignment, textColor, backgroundColor } = recordOf(props);
   return {
     align: ALIGNMENTS.find((known) => known === textAlignment) ?? 'left',
     color: colorOf(TEXT_COLORS, textColor),
     background: colorOf(BACKGROUND_COLORS, backgroundColor),
-    runs: runsOf(content),
+    runs: runsOf(content, pictures),
   };
 }
 
-function runsOf(content: unknown): FlowRun[] {
+function runsOf(content: unknown, pictures: Pictures): FlowRun[] {
   return listOf(content).flatMap((item) => {
     if (!isRecord(item)) return [];
-    if (item.type === 'link') return runsOf(item.content).map((run) => linked(run, textOf(item.href)));
+    if (item.type === PAGE_INLINE_IMAGE_TYPE) {
+      const { id, previewWidth } = recordOf(item.props);
+      const picture = pictures.get(id);
+      return picture ? { ...runOf('', {}), picture: { picture, width: finiteNumberOf(previewWidth) ?? 0 } } : [];
+    }
+    if (item.type === 'link') return runsOf(item.content, pictures).map((run) => linked(run, textOf(item.href)));
     return item.type === 'text' && typeof item.text === 'string' && item.text ? runOf(item.text, item.styles) : [];
   });
 }

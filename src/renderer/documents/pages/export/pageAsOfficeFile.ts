@@ -1,7 +1,6 @@
 /** Saves a copy of the open page in its project as a Word or Hangul file. */
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
-import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { i18n } from '../../../locales/index.ts';
 import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
@@ -10,7 +9,7 @@ import { freeTitleOfFile, loadOfficeRows } from '../../office/officeRows.ts';
 import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
 import { createPagePictures, MISSING_IMAGE } from '../editor/pictures/pagePictures.ts';
 import { withEstimatesAsTables } from './estimateBlocks.ts';
-import { withImagesBelowText } from './imagesBelowText.ts';
+import { type ImageForOffice, withImageIds } from './imagesForOffice.ts';
 
 /** The main process rejects more images. */
 const MAX_IMAGES = 30;
@@ -32,8 +31,7 @@ async function save(kind: 'docx' | 'hwpx', { boardId, title, blocks }: SavedPage
   const notice = addToast({ message: i18n.t('pages:office.saving'), duration: 0 });
   try {
     const heading = { type: 'heading', props: { level: 1 }, content: [{ type: 'text', text: title, styles: {} }] };
-    const written = withImagesBelowText([heading, ...withEstimatesAsTables(blocks)]);
-    const images = imageBlocks(written);
+    const { blocks: written, images } = withImageIds([heading, ...withEstimatesAsTables(blocks)]);
     const pictures = await readImages(images.slice(0, MAX_IMAGES), boardId);
     const fileTitle = await freeTitleOfFile(boardId, kind, title);
     const { file, skipped = 0 } = await callOffice(`office-files:create-${kind}`, {
@@ -42,7 +40,14 @@ async function save(kind: 'docx' | 'hwpx', { boardId, title, blocks }: SavedPage
       blocks: written,
       pictures,
     });
-    const omissions = describeOmissions({ images: images.length, savedImages: pictures.length, skipped });
+    const savedIds = new Set(pictures.map(({ id }) => id));
+    // The main process only counts blocks.
+    const skippedInline = images.filter(({ id, isInline }) => isInline && !savedIds.has(id)).length;
+    const omissions = describeOmissions({
+      images: images.length,
+      savedImages: pictures.length,
+      skipped: skipped + skippedInline,
+    });
     addToast({
       type: omissions ? 'warning' : 'success',
       title: i18n.t(kind === 'docx' ? 'pages:office.savedWord' : 'pages:office.savedHangul'),
@@ -75,12 +80,11 @@ export function describeOmissions(counts: { images: number; savedImages: number;
     .join(' ');
 }
 
-async function readImages(blocks: readonly PageBlock[], boardId: ProjectId) {
+async function readImages(found: readonly ImageForOffice[], boardId: ProjectId) {
   const show = createPagePictures(boardId);
   const images: { id: string; bytes: Uint8Array }[] = [];
-  for (const { id = '', props } of blocks) {
+  for (const { id, url } of found) {
     try {
-      const url = textOf(recordOf(props).url);
       // The seal of an estimate is stored in the page itself.
       const address = url.startsWith('data:') ? url : await show(url);
       // Without the image, the block is counted among those that were left out.
@@ -90,10 +94,6 @@ async function readImages(blocks: readonly PageBlock[], boardId: ProjectId) {
     }
   }
   return images;
-}
-
-function imageBlocks(blocks: readonly PageBlock[]): PageBlock[] {
-  return blocks.flatMap((block) => [...(block.type === 'image' ? [block] : []), ...imageBlocks(block.children ?? [])]);
 }
 
 /** Converts images for Hangul, which doesn't support the stored WebP format. */
