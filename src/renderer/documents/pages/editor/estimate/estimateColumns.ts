@@ -126,9 +126,8 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
         ? [text, '', '', '', line[price]]
         : [text, count ?? missing, line[unit] ?? missing, unitPrice ?? missing, total ?? line[amount]];
     // Many discounts are written without a sign and would be added to the total.
-    const isDiscount = DISCOUNT.test(text ?? '') && !TOTAL.test(text ?? '');
     const hasSign = cells.some((cell) => cleanEstimatePriceText(cell).startsWith('-'));
-    return isDiscount && !hasSign ? [...cells.slice(0, 3), ...cells.slice(3).map(asDiscount)] : cells;
+    return isDiscountName(text) && !hasSign ? [...cells.slice(0, 3), ...cells.slice(3).map(asDiscount)] : cells;
   });
 }
 
@@ -182,6 +181,10 @@ function discountedPrice(
 function asDiscount(price: string | undefined): string | undefined {
   const digits = isPlainNumber(price) ? cleanEstimatePriceText(price) : '';
   return Number(digits) > 0 ? `-${digits}` : price;
+}
+
+export function isDiscountName(text = ''): boolean {
+  return DISCOUNT.test(text) && !TOTAL.test(text);
 }
 
 export function isClearTotal(text = ''): boolean {

@@ -10,7 +10,7 @@ import {
 import { arrangeEstimateColumns, type EstimateCells, isGrandTotal, isPlainNumber, TOTAL } from './estimateColumns.ts';
 import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
 import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
-import { isSumOfRows, withLumpSumsAsPrices } from './lumpSums.ts';
+import { isSumOfRows, withLumpSumsAsPrices, withNamedTotals } from './lumpSums.ts';
 
 export function insertEstimateRow(data: EstimateDocument, row: number): EstimateDocument {
   return { ...data, items: data.items.toSpliced(row, 0, createEmptyEstimateItem()) };
@@ -37,7 +37,7 @@ const LOST_DECIMALS: Partial<Record<EstimateItemField, RegExp>> = { p: /\.\d*[1-
 export function pasteEstimateCells(
   data: EstimateDocument,
   start: { row: number; field: EstimateItemField },
-  lines: readonly (readonly string[])[],
+  copiedLines: readonly (readonly string[])[],
 ): {
   data: EstimateDocument;
   skippedCells: number;
@@ -46,6 +46,7 @@ export function pasteEstimateCells(
   skippedRows: number;
   differentTotal: { sum: number; total: number } | null;
 } {
+  const lines = start.field === 'd' ? withNamedTotals(copiedLines) : copiedLines;
   const arranged = arrangeEstimateColumns(lines, start.field);
   const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start.field));
   const copiedRows = arranged ?? lines;

@@ -1,7 +1,7 @@
 /** Tells lump sums and totals apart in copied tables. Both often have an amount without a unit price. */
 import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import { ESTIMATE_ITEM_FIELDS } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { type EstimateCells, isClearTotal, isPlainNumber, TOTAL } from './estimateColumns.ts';
+import { type EstimateCells, isClearTotal, isDiscountName, isPlainNumber, TOTAL } from './estimateColumns.ts';
 import type { EstimateItemField } from './estimateFields.ts';
 import { FIELD_FORMATS } from './fieldText.ts';
 
@@ -29,6 +29,7 @@ const GUESSES: readonly Guess[] = [
   { hasOtherLumpSums: true, hasPlainTitles: true },
 ];
 
+const TOTAL_NAME = 'Total';
 /** Totals are often rounded. */
 const ROUNDING = 0.01;
 const WITH_VAT = 1.1;
@@ -125,6 +126,30 @@ export function withLumpSumsAsPrices(
     return isTotal ? [text, '', '', '', String(total)] : line;
   });
   return lines.filter((_, row) => !summary.has(row));
+}
+
+/**
+ * Names the totals that have no name, because many tables end with a bare sum below their amounts. Otherwise, it would be
+ * added to the estimate as another item.
+ */
+export function withNamedTotals(lines: readonly (readonly string[])[]): readonly (readonly string[])[] {
+  const bareColumns = lines.map((line) => {
+    const filled = line.flatMap((text, column) => (text.trim() ? column : []));
+    const [column = 0] = filled;
+    return filled.length === 1 && column > 0 && isPlainNumber(line[column]) ? column : null;
+  });
+  return lines.map((line, row) => {
+    const column = bareColumns[row];
+    if (!column) return line;
+    const amounts = lines.map((other, place) => {
+      const isItem =
+        bareColumns[place] === null && isPlainNumber(other[column]) && !other.some((text) => TOTAL.test(text));
+      const amount = isItem ? Number(cleanEstimatePriceText(other[column])) : null;
+      return amount && other.some(isDiscountName) ? -Math.abs(amount) : amount;
+    });
+    const total = Number(cleanEstimatePriceText(line[column]));
+    return isSumOfRows(amounts, row, TOTAL_NAME, total, true) ? line.with(0, TOTAL_NAME) : line;
+  });
 }
 
 /**

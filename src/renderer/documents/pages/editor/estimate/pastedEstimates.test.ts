@@ -119,6 +119,20 @@ test.each<[string, number, string]>([
     Total|₩880,000`,
   ],
   [
+    'sums without a name',
+    1_250_000,
+    `Living room|
+    Wallpaper|500,000
+    Flooring|300,000
+    |800,000
+    Bedroom|
+    Wallpaper|450,000
+    Installation|50,000
+    Discount|50,000
+    |450,000
+    |1,250,000`,
+  ],
+  [
     'rough prices in units of 10,000 won',
     33_000_000,
     `구분|내용|금액(만원)
