@@ -25,6 +25,7 @@ const vrBuilder: English<typeof korean> = {
     conflict: 'Conflicting edits',
     empty: 'Turn your panoramas into a tour',
     emptyDetail: 'Add 360° photos as scenes and link them. Clients can then walk through the rooms themselves.',
+    otherComputers: 'Tours from your other computers appear here once you’ve published them.',
     failed: 'Couldn’t load your tours.',
     openFailed: 'Couldn’t open the tour.',
     createFailed: 'Couldn’t create the tour.',

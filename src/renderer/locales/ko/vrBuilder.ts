@@ -21,6 +21,7 @@ const vrBuilder = {
     conflict: '수정 내용 충돌',
     empty: '파노라마로 둘러보는 투어를 만들어 보세요',
     emptyDetail: '360° 사진을 장면으로 추가하고 서로 연결하면 고객이 공간을 직접 둘러볼 수 있어요.',
+    otherComputers: '다른 컴퓨터에서 만든 투어는 공개하면 여기에도 나타나요.',
     failed: '투어 목록을 불러오지 못했어요.',
     openFailed: '투어를 열지 못했어요.',
     createFailed: '투어를 만들지 못했어요.',

@@ -185,7 +185,11 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
             skeleton={<SkeletonTiles minWidth={220} />}
             isEmpty={entries.length === 0}
             empty={
-              <Message icon={Rotate3d} title={t('list.empty')} detail={t('list.emptyDetail')}>
+              <Message
+                icon={Rotate3d}
+                title={t('list.empty')}
+                detail={organizationId ? t('list.emptyDetail') : `${t('list.emptyDetail')} ${t('list.otherComputers')}`}
+              >
                 {createButton}
               </Message>
             }
