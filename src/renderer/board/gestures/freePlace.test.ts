@@ -38,3 +38,17 @@ it.each([
   board.undo();
   expect(canvas.content().nodes).toEqual([other]);
 });
+
+it('does not move a new node away from what the user has put on it', async () => {
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: {} });
+  const board = createOpenBoard({ boardId: 'board', backEnd });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  placeInView(canvas, (position) => ({ node: { id: 'm', type: 'referenceNode', position, data: {} } }));
+  const [image] = canvas.content().nodes;
+  if (!image) throw new Error('The node was not added.');
+  canvas.edit([{ type: 'nodes.add', nodes: [{ ...image, id: 'a' }] }]);
+  const { nodes } = canvas.content();
+  backEnd.adopt({ nodes: [...nodes, { ...image, id: 'b', position: { x: 5_000, y: 0 } }] });
+  await Promise.resolve();
+  expect(canvas.content().nodes.slice(0, 2)).toEqual(nodes);
+});

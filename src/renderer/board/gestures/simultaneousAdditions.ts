@@ -27,7 +27,12 @@ export function moveIfHidden(canvas: BoardCanvasCore, nodeId: string, result: Co
     canvas.edit(arrangeEdits(canvas, [{ id: nodeId, set: { position } }]), 'with-addition');
   };
   const release = canvas.board.store.subscribe(({ content }, before) => {
-    if (content.nodes === before.content.nodes || canvas.board.isOwnChange()) return;
+    if (content.nodes === before.content.nodes) return;
+    // The user may have put something on the new node on purpose.
+    if (canvas.board.isOwnChange()) {
+      for (const { id } of content.nodes) knownIds.add(id);
+      return;
+    }
     const { byId, items } = canvas.storedScene();
     const item = byId.get(nodeId);
     const isNew = ({ id, node }: SceneItem) => !knownIds.has(id) && id < nodeId && node.type !== 'frameNode';
