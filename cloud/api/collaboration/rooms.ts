@@ -22,6 +22,7 @@ import type { Cloud } from '../../contract.ts';
 import { headersOf } from '../../http/request.ts';
 import { type FilesOfNodes, filesOf, withFiles, withoutForeignNodes } from './guestEdits.ts';
 import { mayGuestSend, socketForGuest } from './guestMessages.ts';
+import { showsPicture } from './guestPictures.ts';
 import { createGuestSeats, isGuestsOwnState, type SeatedGuest } from './guestSeats.ts';
 import { keepPlaceholders } from './placeholders.ts';
 import {
@@ -492,9 +493,8 @@ export function openRooms(cloud: Cloud) {
     guests,
     /** Returns whether a board shows a picture, including pictures that were added just now. */
     async showsPicture(place: Place, assetId: string): Promise<boolean> {
-      const open = server.documents.get(documentNameOf(place));
-      const shown = open ? picturesOf(open).named : picturesIn((await readState(database, place)) ?? new Uint8Array());
-      return shown.has(assetId);
+      const document = server.documents.get(documentNameOf(place)) ?? (await readDocument(database, place));
+      return showsPicture(document, assetId);
     },
     /** Returns the type of the card that shows a document on the board, or null if there is none. */
     async cardTypeOf(place: Place, documentId: string): Promise<string | null> {
