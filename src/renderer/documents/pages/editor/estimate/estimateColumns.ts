@@ -45,8 +45,9 @@ const UNIT_PLACES: Readonly<Record<EstimateItemField, number>> = { d: 2, q: 1, u
 /** Includes taxes, and payments, which are often listed below the total. */
 export const TOTAL = new RegExp(
   [
-    /합\s*계|[소총]\s*계|(?:^|\s)계$|총\s*(?:액|금액|공사|견적)|최종\s*(?:금액|견적)|직접\s*공사비|순\s*공사|공급가/,
-    /^sum$|total|부가\s*(?:가치)?세|^세액|\b(?:vat|tax|gst)\b/,
+    /합\s*계|[소총]\s*계|(?:^|\s)계$|총\s*(?:액|금액|비용|공사|견적)|최종\s*(?:금액|견적)|직접\s*공사비|순\s*공사|공급가/,
+    /누계|(?:견적|공사|전체|청구|결제)\s*금액(?!\s*[가-힣])|견적[가액]$|\b(?:amount|balance)\s*due\b/,
+    /^sum$|total|부가\s*(?:가치)?세|^세[액금]|\b(?:vat|tax|gst)(?![a-z])/,
     /계약금|착수금|선급?금|중도금|잔금|^(?:deposit|balance|(?:down|first|second|final|progress)\s*payment)/,
   ]
     .map(({ source }) => source)
@@ -58,7 +59,10 @@ const CLEAR_TOTAL = new RegExp(
   `(?:${TOTAL.source})(?:[합계금액비가원]|공사|견적|포함|별도|제외|amount|price|cost|due|(?:in|ex)cl\\w*|with(?:out)?|tax|vat|[^\\p{L}])*$`,
   'iu',
 );
-const DISCOUNT = /(?:할인|절[사삭]|에누리|네고|단수\s*(?:정리|조정)|discount)(?:\s*금?액)?[^\p{L}]*$/iu;
+const DISCOUNT =
+  /(?:할인|절[사삭]|에누리|네고|nego|공제|차감|(?:단수|끝전|끝수)\s*(?:정리|조정)|^dc|discount)(?:\s*금?액)?[^\p{L}]*$/iu;
+/** The gaps in names such as "합 계", "부 가 세" and "V.A.T". */
+const LETTER_GAP = /(?<![\p{L}\d])(\p{L})[\s.]+(?=\p{L}(?![\p{L}\d]))/gu;
 const ROW_NUMBER = /^(?:no\.?|#|번호|순번|연번)$/;
 /** For example "(단위: 천원)" or "금액(만원)". */
 const WON_UNIT = /(?:\(|단위\s*:)\s*(?:단위\s*:?)?\s*(천|만|백만)\s*원\s*(?:[,)]|$)/m;
@@ -181,6 +185,12 @@ function discountedPrice(
 function asDiscount(price: string | undefined): string | undefined {
   const digits = isPlainNumber(price) ? cleanEstimatePriceText(price) : '';
   return Number(digits) > 0 ? `-${digits}` : price;
+}
+
+/** Removes the gaps between the letters of totals and discounts, so that their names are recognized. */
+export function withoutLetterGaps(text: string): string {
+  const joined = text.replace(LETTER_GAP, '$1');
+  return joined !== text && (TOTAL.test(joined) || DISCOUNT.test(joined)) ? joined : text;
 }
 
 export function isDiscountName(text = ''): boolean {

@@ -1,7 +1,14 @@
 /** Tells lump sums and totals apart in copied tables. Both often have an amount without a unit price. */
 import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import { ESTIMATE_ITEM_FIELDS } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { type EstimateCells, isClearTotal, isDiscountName, isPlainNumber, TOTAL } from './estimateColumns.ts';
+import {
+  type EstimateCells,
+  isClearTotal,
+  isDiscountName,
+  isPlainNumber,
+  TOTAL,
+  withoutLetterGaps,
+} from './estimateColumns.ts';
 import type { EstimateItemField } from './estimateFields.ts';
 import { FIELD_FORMATS } from './fieldText.ts';
 
@@ -132,7 +139,8 @@ export function withLumpSumsAsPrices(
  * Names the totals that have no name, because many tables end with a bare sum below their amounts. Otherwise, it would be
  * added to the estimate as another item.
  */
-export function withNamedTotals(lines: readonly (readonly string[])[]): readonly (readonly string[])[] {
+export function withNamedTotals(copied: readonly (readonly string[])[]): readonly (readonly string[])[] {
+  const lines = copied.map((line) => line.map(withoutLetterGaps));
   const bareColumns = lines.map((line) => {
     const filled = line.flatMap((text, column) => (text.trim() ? column : []));
     const [column = 0] = filled;
