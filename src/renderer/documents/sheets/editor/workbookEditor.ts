@@ -24,6 +24,7 @@ import '@univerjs/preset-sheets-conditional-formatting/lib/index.css';
 import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { untilTextComposed } from '../../../platform/pages/earlyInput.ts';
+import { readAccountingZeros } from './accountingZeros.ts';
 import {
   dropResultsOfMovedFormulas,
   hasNewResults,
@@ -248,6 +249,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepLeadingZeros(univer.__getInjector());
         keepTypedLists(univer.__getInjector());
         keepDecimalZeros(univer.__getInjector());
+        readAccountingZeros(univer.__getInjector());
         formatNewFormulas(univer.__getInjector());
         refuseOutdatedSuggestions(univer.__getInjector());
         addJumpKeys(api, univer.__getInjector());
