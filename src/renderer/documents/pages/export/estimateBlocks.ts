@@ -16,7 +16,7 @@ import {
   groupEstimateKrwDigits,
   koreanWonWords,
 } from '../../../../shared/pages/estimateTexts.ts';
-import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { PAGE_INLINE_IMAGE_TYPE, type PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import {
   type EstimateCellStyle,
   type EstimateDocument,
@@ -61,9 +61,8 @@ function blocksOf(data: EstimateDocument, isForm: boolean): PageBlock[] {
     ]),
     tableOf([
       [cell(textOf('estimate:recipient'), { bold: true }), cell(textOf('estimate:supplier'), { bold: true })],
-      [cell(partyText({ ...data.recipient, name: addressee })), cell(partyText(data.supplier))],
+      [cell(partyText({ ...data.recipient, name: addressee })), cell(partyText(data.supplier), { seal: data.seal })],
     ]),
-    ...(data.seal ? [{ type: 'image', props: { url: data.seal, previewWidth: SEAL_WIDTH } }] : []),
     paragraph(sum.join(' '), { bold: true }),
     itemsTable(data, isForm),
     ...(data.notes
@@ -133,6 +132,8 @@ interface Look {
   bold?: boolean;
   isRight?: boolean;
   color?: EstimateCellStyle['color'];
+  /** The address of the image that a cell shows after its text. */
+  seal?: string;
 }
 
 function paragraph(words: string, look: Look = {}): PageBlock {
@@ -146,7 +147,8 @@ function tableOf(rows: readonly ReturnType<typeof cell>[][], columnWidths: reado
 
 function cell(words: string, look: Look = {}) {
   const props = { textAlignment: look.isRight ? 'right' : 'left' };
-  return { type: 'tableCell', props, content: [run(words, look)] };
+  const seal = { type: PAGE_INLINE_IMAGE_TYPE, props: { url: look.seal, previewWidth: SEAL_WIDTH } };
+  return { type: 'tableCell', props, content: [run(words, look), ...(look.seal ? [seal] : [])] };
 }
 
 function run(words: string, { bold = false, color }: Look = {}) {

@@ -41,6 +41,14 @@ test.each([
   expect(cells.map((row) => row[0])).toContainEqual({ v: '=Oak floor', t: 1, s: { tb: 3 } });
 });
 
+test('shows the seal beside the supplier in Word and Hangul files', () => {
+  const data = serializeEstimateData({ items, supplier: { name: 'Studio' }, seal: 'data:image/png;base64,AAAA' });
+  const table = withEstimatesAsTables([{ type: 'estimate', props: { data } }]).find(({ type }) => type === 'table');
+  const [client, supplier] = listOf(recordOf(listOf(recordOf(table?.content).rows)[1]).cells).map(recordOf);
+  expect(client?.content).toHaveLength(1);
+  expect(supplier?.content).toMatchObject([{ text: 'Studio' }, { props: { url: 'data:image/png;base64,AAAA' } }]);
+});
+
 test('calculates the same amounts when a spreadsheet program opens the Excel file', () => {
   const quantities = ['34.474', '200.438', '196.39', ''];
   const [sheet] = Object.values(
