@@ -157,7 +157,7 @@ export function TourViewer(props: TourViewerProps) {
     const turn = KEY_TURNS[event.key];
     if (event.key === 'Enter' && editing?.isPlacing && panorama) {
       if (isSceneShown) editing.onPanoramaPress(panorama.view());
-    } else if (turn) panorama?.turnBy(turn);
+    } else if (turn) panorama?.turnBy(turn, { isRepeated: event.repeat });
     else if (event.key === '+' || event.key === '=') panorama?.zoomBy(1);
     else if (event.key === '-') panorama?.zoomBy(-1);
     else return;

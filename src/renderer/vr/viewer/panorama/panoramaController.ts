@@ -36,7 +36,8 @@ export interface PanoramaController {
   /** Resolves when the view has arrived, or when another movement has interrupted it. */
   lookTo(target: Partial<VrInitialView>, transitionMs: number): Promise<void>;
   zoomBy(share: number): void;
-  turnBy(angles: Partial<ViewAngles>): void;
+  /** Pass `isRepeated` for the key events that follow while a key is held down. */
+  turnBy(angles: Partial<ViewAngles>, options?: { isRepeated?: boolean }): void;
   /** In radians per second; 0 stops the rotation. It pauses after the visitor has turned the view. */
   setAutorotate(speed: number): void;
   /** Covers the floor below the camera with an image, or removes it if the address is null. */
@@ -61,6 +62,9 @@ const MAX_FOV_DEGREES = VR_VIEWER_MAX_FOV_RADIANS * DEGREES;
 const ZOOM_STEP = 18;
 /** How long the automatic rotation pauses after the visitor has touched the view. */
 const AUTOROTATE_PAUSE_MS = 4_000;
+const TURN_MS = 220;
+/** The share of a turn for each repeated key event. There are about 30 per second. */
+const REPEATED_TURN = 0.13;
 /** If the library does not report the end of an animation, it counts as finished after this additional time. */
 const LATE_MS = 50;
 
@@ -85,6 +89,8 @@ export function createPanoramaController(container: HTMLElement): PanoramaContro
   let autorotateSpeed = 0;
   let lastTouched = Number.NEGATIVE_INFINITY;
   let turning: { cancel(): void } | null = null;
+  /** Where the running `turnBy` ends. */
+  let turnGoal: ViewAngles | null = null;
   let isShown = false;
   let patch: NadirPatch | null = null;
 
@@ -204,10 +210,17 @@ export function createPanoramaController(container: HTMLElement): PanoramaContro
       viewer.zoom(viewer.getZoomLevel() + share * ZOOM_STEP);
     },
 
-    turnBy({ yaw = 0, pitch = 0 }) {
+    turnBy({ yaw = 0, pitch = 0 }, { isRepeated = false } = {}) {
+      // Continue from the end of a running turn. Otherwise, three quick clicks would turn the view only once.
+      const start = turnGoal ?? view();
       touch();
-      const position = viewer.getPosition();
-      void this.lookTo({ yaw: position.yaw + yaw, pitch: -position.pitch + pitch }, 220);
+      // Not animated: the next event of a held key would cancel the animation before the view has moved.
+      const share = isRepeated ? REPEATED_TURN : 1;
+      const goal = { yaw: start.yaw + yaw * share, pitch: start.pitch + pitch * share };
+      turnGoal = goal;
+      void this.lookTo(goal, isRepeated ? 0 : TURN_MS).then(() => {
+        if (turnGoal === goal) turnGoal = null;
+      });
     },
 
     setNadirPatch(address) {
