@@ -39,8 +39,9 @@ export function withCommonForms(text: string, language: EditorLanguage): string 
     .replace(/^([△▲−+-]?) ?[₩\\￦]? ?(\d[\d,.]*) ?원$/, '$1₩$2')
     .replace(/^[△▲−] ?(?=[₩\\￦]? ?\d[\d,.]*$)/, '-')
     .replace(/^([-+]?)[\\￦] ?(?=\d[\d,.]*$)/, '$1₩')
-    // The editor takes "-₩5,000" for a text, although spreadsheets show negative amounts in this way. Accounting formats
-    // have many spaces after the sign.
+    // Accounting formats of other spreadsheets have many spaces after the sign.
+    .replace(/^-\s+(?=\d[\d,.]*$)/, '-')
+    // The editor takes "-₩5,000" for a text, although spreadsheets show negative amounts in this way.
     .replace(/^- ?([₩$€£¥])\s*(?=\d[\d,.]*$)/, '$1-');
   const [, year = '', separator, month, day] = /^(\d\d)([-/.]) ?(\d{1,2})\2 ?(\d{1,2})\.?$/.exec(amount) ?? [];
   // "10/11/26" begins with the year in Korean, and with the month in English.
