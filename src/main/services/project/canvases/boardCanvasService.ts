@@ -50,7 +50,8 @@ export function createBoardCanvasService({
       const code = codeOf(error);
       return { ...refusal(messageOf(error)), ...(code && { code }) };
     } catch (error) {
-      return refusal(messageOf(error));
+      // The window explains codes. The message of a failed write lease is only for the log.
+      return refusal(codeOf(error) ?? messageOf(error));
     }
   }
 
