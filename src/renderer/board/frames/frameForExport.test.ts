@@ -35,6 +35,15 @@ test.each([
   expect(nodes.filter(({ parentId }) => parentId === frame?.id).map(({ id }) => id)).toEqual(members);
 });
 
+test('shows the whole frame while the user types its name', () => {
+  const canvas = openCanvas([node('sofa', -300), node('lamp', 900)]);
+  canvas.viewport.setFrame({ x: 0, y: 0, width: 800, height: 600 });
+  addFrameAroundContent(canvas, { editsText: true });
+  const { x, width } = canvas.viewport.visible();
+  expect(x).toBeLessThan(-348);
+  expect(x + width).toBeGreaterThan(1_148);
+});
+
 const strokeAt = (x: number): FlowStroke => ({
   id: 'line',
   points: [

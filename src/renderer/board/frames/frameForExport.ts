@@ -43,6 +43,8 @@ export function addFrameAroundContent(canvas: BoardCanvasCore, options?: Pick<Ne
     !ids.has(item.id) && members.some((member) => overlaps(item, member) && scene.items.indexOf(member) > index);
   const layerOrder = Math.max(...[node, ...scene.items.filter(isBelowMember).map((item) => item.node)].map(layerOf));
   const merge = crypto.randomUUID();
+  // The name is above the frame, so it could be outside the window while the user types it.
+  if (options?.editsText) canvas.viewport.show({ ...node.position, ...style });
   addNode(canvas, { ...node, data: { ...node.data, presetId: FREE_FRAME, layerOrder }, style }, { ...options, merge });
   // Locked items and items of other frames don't join by themselves, and would cover the others or be covered.
   const patches = reparentPatches(
