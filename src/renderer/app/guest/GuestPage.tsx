@@ -18,7 +18,10 @@ export function GuestPage({ token, kind }: { token: string; kind: PublicBoardLin
   const { t } = useTranslation(['guest', 'common']);
   const { state, guestName, isBusy, open } = useOpening(token);
   const unsentEdits = useRef<RowEdits | null>(null);
+  const [hasUnsentEdits, setHasUnsentEdits] = useState(false);
   useEffect(() => {
+    // What the guest has typed last is only known after the board was removed from the page.
+    setHasUnsentEdits(unsentEdits.current !== null);
     if (state !== 'failed' && state?.status === 'closed' && !mayOpenLater(state.reason)) return;
     const ask = (event: BeforeUnloadEvent) => unsentEdits.current && event.preventDefault();
     addEventListener('beforeunload', ask);
@@ -26,7 +29,7 @@ export function GuestPage({ token, kind }: { token: string; kind: PublicBoardLin
   }, [state]);
   if (state === null) return <Loading />;
   if (state === 'failed') {
-    const unsent = unsentEdits.current && t('editsWaiting');
+    const unsent = hasUnsentEdits && t('editsWaiting');
     const detail = [t('offline.detail'), unsent].filter(Boolean).join(' ');
     return (
       <FullWindowMessage role="alert" icon={CloudAlert} title={t('offline.title')} detail={detail}>
@@ -39,12 +42,7 @@ export function GuestPage({ token, kind }: { token: string; kind: PublicBoardLin
   switch (state.status) {
     case 'closed':
       return (
-        <Closed
-          reason={state.reason}
-          hasUnsentEdits={unsentEdits.current !== null}
-          isBusy={isBusy}
-          onRetry={() => void open()}
-        />
+        <Closed reason={state.reason} hasUnsentEdits={hasUnsentEdits} isBusy={isBusy} onRetry={() => void open()} />
       );
     case 'asks':
       return (
@@ -52,7 +50,7 @@ export function GuestPage({ token, kind }: { token: string; kind: PublicBoardLin
           kind={kind}
           asked={state}
           knownName={guestName}
-          hasUnsentEdits={unsentEdits.current !== null}
+          hasUnsentEdits={hasUnsentEdits}
           isBusy={isBusy}
           open={open}
         />
