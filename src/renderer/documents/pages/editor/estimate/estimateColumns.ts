@@ -25,15 +25,15 @@ interface SeparatePrices {
 
 const HEADERS: Record<keyof Columns, RegExp> = {
   description: /^(?:품명|품목|항목|내역|내용|공종|자재명?|규격|사양|description|items?|name|spec(?:ification)?|size)$/,
-  quantity: /^(?:수량|인원|quantity|qty\.?)$/,
+  quantity: /^(?:.*수량|소요량|인원|quantity|q['’]?ty\.?)$/,
   unit: /^(?:단위|units?)$/,
-  price: /^(?:단가|(?:unit)?(?:price|cost)|rate)$/,
-  amount: /^(?:금액|공급가액|합계|amount|total)$/,
+  price: /^(?:(?:견적|시공|공급|판매|개당|단위)?(?:단가|가격)|판매가|소비자가|(?:unit|u\/)?(?:price|cost)|rate)$/,
+  amount: /^(?:(?:견적|시공|공급|판매|합계|총)?금액|공급가액?|합계|계|amount|total(?:price|cost|amount)?)$/,
 };
 const UNIT =
   /^(?:m[23²³]?|㎡|㎥|평|kg|ton|l|ea|pcs?|set|box|roll|lot|day|hr?|식|개소?|매|장|조|대|인|명|일|회|통|포|롤|본|병|박스|세트|시간)$/i;
 /** Columns that contain the quantity if there is no other one. */
-const MEASURE = /^(?:물량|면적|개수|갯수|평수|시간|hours?|hrs|area|count)$/;
+const MEASURE = /^(?:물량|면적|개수|갯수|평수|공수|품|일수|ea|pcs|시간|hours?|hrs|area|count)$/;
 /** Unlike "12T" or "600x600". */
 const PLAIN_NUMBER = /^[^\p{L}\d]*\d[\d,]*(?:\.\d+)?[\s원)]*$/u;
 /** A total with VAT is at most this many times the amount, if both are rounded. */
@@ -80,7 +80,10 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
   const header = lines.length > 1 ? lines.slice(0, HEADER_LINES).find(columnsOfHeader) : undefined;
   const named = header ? columnsOfHeader(header) : null;
   const sample = lines.slice(0, ESTIMATE_ITEM_MAX);
+  // Quantities can have any name, for example that of their unit.
+  const hasUnknownQuantity = named !== null && named.quantity < 0;
   const columns =
+    (hasUnknownQuantity ? columnsOfAmounts(sample, 1) : null) ??
     named ??
     columnsOfAmounts(sample, start === 'd' ? 1 : 0) ??
     columnsOfTotals(sample) ??

@@ -144,6 +144,14 @@ test.each<[string, number, string]>([
     합 계|||1,155,000`,
   ],
   [
+    'quantities below an unknown name',
+    3_100_000,
+    `공종|M/D|단가|견적금액
+    목공|10|250,000|2,500,000
+    도장|3|200,000|600,000
+    합계|||3,100,000`,
+  ],
+  [
     'rough prices in units of 10,000 won',
     33_000_000,
     `구분|내용|금액(만원)
