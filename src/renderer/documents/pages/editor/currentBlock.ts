@@ -27,7 +27,9 @@ export function blockIdAt(place: ResolvedPos): string | null {
 
 /** Returns whether blocks that are inserted at this place belong above its line, for example a letterhead. */
 export function isBeforeText({ parent, parentOffset }: ResolvedPos): boolean {
-  return parent.isTextblock && parentOffset === 0 && parent.content.size > 0;
+  // The text of a table cell is not a block of its own.
+  const isLine = parent.isTextblock && parent.type.isInGroup('blockContent');
+  return isLine && parentOffset === 0 && parent.content.size > 0;
 }
 
 /** Moves the cursor to the next block. If there is none, adds a paragraph. */

@@ -7,7 +7,7 @@ import { i18n } from '../../../../locales/index.ts';
 import { commonFailureTextOr } from '../../../../platform/errors/commonFailures.ts';
 import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
-import { blockIdAt, findCurrentBlock, moveCursorBelow } from '../currentBlock.ts';
+import { blockIdAt, findCurrentBlock, isBeforeText, moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { insertsOf } from '../undo.ts';
 import { addToClosedPage } from './closedPage.ts';
@@ -23,12 +23,13 @@ const MAX_CELL_WIDTH = 240;
 /** The padding on both sides of a cell. */
 const CELL_PADDING = 20;
 
-/** Inserts the selected images below the block that has the cursor now. */
+/** Inserts the selected images below the block that has the cursor now, or above it if the cursor is at its start. */
 export function choosePictureFor(editor: PageEditorCore): void {
   const blockId = findCurrentBlock(editor, null)?.id ?? null;
+  const isAbove = isBeforeText(editor.prosemirrorState.selection.$from);
   // The user may open another page before the dialog is closed.
   const page = openPage();
-  void chooseFiles(FILES).then((files) => insertPictures(editor, files, blockId, { page }));
+  void chooseFiles(FILES).then((files) => insertPictures(editor, files, blockId, { page, isAbove }));
 }
 
 /** Inserts the selected images into the current line. */
