@@ -11,8 +11,6 @@ import { fitRows } from './fitRows.ts';
 import { edgesOf } from './tableEdges.ts';
 import { tableOfNode } from './tableOfNode.ts';
 
-const CELL_MARGIN = 12;
-
 /** Increases when the user opens a cell or releases a dragged border, so that the next change is a new undo step. */
 let stepCount = 0;
 
@@ -54,7 +52,7 @@ function revealSelectedCell(canvas: BoardCanvasCore, nodeId: string): void {
   const [rows, columns] = [edgesOf(table.rowHeights, item.height), edgesOf(table.columnWidths, item.width)];
   const [top = 0, bottom = top] = rows.slice(row);
   const [left = 0, right = left] = columns.slice(column);
-  canvas.viewport.reveal({ x: item.x + left, y: item.y + top, width: right - left, height: bottom - top }, CELL_MARGIN);
+  canvas.viewport.reveal({ x: item.x + left, y: item.y + top, width: right - left, height: bottom - top });
 }
 
 /**
