@@ -55,6 +55,7 @@ import { readPrintedSheets } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
 import { replaceShownTexts } from './replaceCells.ts';
 import { searchBeforeReplacing } from './replaceSearch.ts';
+import { addRowsAtEnd } from './rowsAtEnd.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
 import { addSortMenu, type SortProblem, type SortTexts } from './sortRows.ts';
 import { withStoredResources } from './storedResources.ts';
@@ -254,6 +255,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         refuseOutdatedSuggestions(univer.__getInjector());
         addJumpKeys(api, univer.__getInjector());
         selectMergedCells(univer.__getInjector());
+        addRowsAtEnd(univer.__getInjector(), () => isEditable);
         forgetOldTabStarts(univer.__getInjector());
         startArrowsAtFormula(univer.__getInjector());
         ignoreDoubleClicksInFormulas(univer.__getInjector());
