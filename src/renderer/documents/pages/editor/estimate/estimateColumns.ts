@@ -34,6 +34,7 @@ const UNIT =
   /^(?:m[23²³]?|㎡|㎥|평|kg|ton|l|ea|pcs?|set|box|roll|lot|day|hr?|식|개소?|매|장|조|대|인|명|일|회|통|포|롤|본|병|박스|세트|시간)$/i;
 /** Columns that contain the quantity if there is no other one. */
 const MEASURE = /^(?:물량|면적|개수|갯수|평수|공수|품|일수|ea|pcs|시간|hours?|hrs|area|count)$/;
+const COST = /^(?:재료비|자재비|노무비|인건비|경비|materials?|labou?r)$/;
 /** Unlike "12T" or "600x600". */
 const PLAIN_NUMBER = /^[^\p{L}\d]*\d[\d,]*(?:\.\d+)?[\s원)]*$/u;
 /** A total with VAT is at most this many times the amount, if both are rounded. */
@@ -121,9 +122,12 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     const total = line
       .slice(amount + 1)
       .findLast((cell) => (numberIn(cell) ?? 0) > MOST_VAT * (numberIn(line[amount]) ?? Infinity));
-    const unitPrice = separate
+    // Overheads can have the sum that they are a percentage of in place of a price.
+    const isRate = line[unit]?.trim() === '%' && numberIn(line[amount]) !== undefined;
+    const copiedPrice = separate
       ? sumOfPrices(separate.prices.map((column) => line[column]))
       : discountedPrice(line, { quantity, price, amount });
+    const unitPrice = isRate ? '' : copiedPrice;
     // The other values of an overwritten row belong to its earlier name.
     const missing = text === undefined ? undefined : '';
     const count = separate ? line[quantity] : quantityWithDays(line, { quantity, price, amount });
@@ -240,6 +244,10 @@ function columnsOfHeader(header: readonly string[]): Columns | null {
     HEADERS.description.test(name) || (column < end && !ROW_NUMBER.test(name)) ? column : [],
   );
   const hasDescription = names.some((name) => HEADERS.description.test(name));
+  const cost = names.findIndex((name) => COST.test(name));
+  // The sum of material and labor is the price if there are no quantities.
+  if (Math.max(price, quantity) < 0 && hasDescription && cost > 0 && amount > cost)
+    return { description: description.filter((column) => column < cost), quantity, unit, price: amount, amount: -1 };
   const isHeader = price >= 0 ? quantity >= 0 || hasDescription : quantity >= 0 && amount > quantity && hasDescription;
   return isHeader ? { description, quantity, unit, price, amount } : null;
 }
