@@ -55,9 +55,10 @@ export function Stage({ onPanorama }: { onPanorama: (panorama: PanoramaControlle
         select({ kind: placing, id: created.id });
       },
       onHotspotSelect: (kind, id) => select({ kind, id }),
-      onHotspotMove(kind, id, place) {
+      onHotspotMove(kind, id, place, isNudge) {
         if (!sceneId) return;
-        edit(patchHotspot(sceneId, kind, id, place));
+        // Steps with the same name are undone together. A held arrow key would otherwise fill the undo history.
+        edit(patchHotspot(sceneId, kind, id, place), isNudge ? `${id} nudge` : '');
         select({ kind, id });
       },
       onOverlayMove: (key, position) =>

@@ -9,8 +9,8 @@ export interface HotspotProps {
   label: string;
   onPress: () => void;
   onDoublePress?: (() => void) | undefined;
-  /** Makes the hotspot draggable. */
-  onMove?: ((coords: ViewAngles) => void) | undefined;
+  /** Makes the hotspot draggable. `isNudge` is true for the small steps of the arrow keys. */
+  onMove?: ((coords: ViewAngles, isNudge: boolean) => void) | undefined;
   selected?: boolean;
   children: ReactNode;
 }
@@ -69,14 +69,14 @@ export function Hotspot({
   const end = () => {
     const coords = drag.current?.coords;
     drag.current = null;
-    if (coords) onMove?.(coords);
+    if (coords) onMove?.(coords, false);
   };
 
   const moveByKey = (event: KeyboardEvent) => {
     const step = KEY_STEPS[event.key];
     if (!onMove || !step) return;
     event.preventDefault();
-    onMove({ yaw: yaw + step.yaw, pitch: pitch + step.pitch });
+    onMove({ yaw: yaw + step.yaw, pitch: pitch + step.pitch }, true);
   };
 
   return (

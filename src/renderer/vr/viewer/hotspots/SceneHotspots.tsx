@@ -21,7 +21,7 @@ export type AnyHotspot = VrLinkHotspot | VrInfoHotspot | VrIndividualHotspot;
 export interface HotspotEditing {
   selectedHotspotId: string | null;
   onHotspotSelect(kind: VrHotspotDesignKind, id: string): void;
-  onHotspotMove(kind: VrHotspotDesignKind, id: string, coords: ViewAngles): void;
+  onHotspotMove(kind: VrHotspotDesignKind, id: string, coords: ViewAngles, isNudge: boolean): void;
 }
 
 export interface SceneHotspotsProps {
@@ -57,7 +57,7 @@ export function SceneHotspots(props: SceneHotspotsProps) {
         selected={editing ? editing.selectedHotspotId === spot.id : false}
         onPress={editing ? () => editing.onHotspotSelect(kind, spot.id) : content.run}
         onDoublePress={editing && content.run}
-        onMove={editing && ((coords) => editing.onHotspotMove(kind, spot.id, coords))}
+        onMove={editing && ((coords, isNudge) => editing.onHotspotMove(kind, spot.id, coords, isNudge))}
       >
         {content.photo && <HotspotPhoto assetId={content.photo} />}
         <HotspotIcon icon={content.icon} rotationDeg={spot.rotationDeg} design={design} />
