@@ -189,6 +189,15 @@ test('saves a frame name that is still being composed when the board is clicked,
   expect((await node('n0')).data.label).toBe('방');
 });
 
+test('keeps the first name of a frame when Escape finishes it', async () => {
+  const style = { width: 300, height: 200 };
+  const { keyboard, node } = await openWith({ type: 'frameNode', data: { label: '' }, style });
+  await keyboard.press('Enter');
+  await keyboard.type('Hall');
+  await keyboard.press('Escape');
+  expect((await node('n0')).data.label).toBe('Hall');
+});
+
 test('continues typing in a table after its toolbar was used, and after an undo removed the edited row', async () => {
   const table = { rows: 1, columns: 2 };
   const { page, keyboard, node } = await openWith({ type: 'tableNode', data: { table } });

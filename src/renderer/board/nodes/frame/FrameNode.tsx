@@ -52,7 +52,8 @@ function NameField({ nodeId: id, label }: { nodeId: string; label: string }) {
           canvas.editText(null);
           void canvas.board.undo();
         }
-        if (event.key === 'Escape' && event.currentTarget.value !== before) rename(before);
+        // Keep the first name of a frame, because Escape also finishes all other texts on the board.
+        if (event.key === 'Escape' && before && event.currentTarget.value !== before) rename(before);
         if (event.key === 'Escape' || event.key === 'Enter') canvas.editText(null);
       }}
     />
