@@ -51,7 +51,9 @@ export function GuestBoard({ opened, unsentEdits, onEnded }: GuestBoardProps) {
         onEnded();
       },
     });
+    addEventListener('offline', connecting.reconnect);
     return () => {
+      removeEventListener('offline', connecting.reconnect);
       // The guest could still edit the board while the link was being opened again.
       unsentEdits.current = connecting.readUnsentEdits();
       setConnection(null);

@@ -255,6 +255,11 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     ownSession: () => sessionId,
     /** Returns the edits that the server doesn't have, for the next connection. It merges them even if sharing was restarted. */
     readUnsentEdits,
+    /**
+     * Call it when the browser is offline. Otherwise, the socket stays open for half a minute, and then sends old deletions
+     * without comparing them with the newer words of others. That only happens after a reconnect.
+     */
+    reconnect: (): void => socket.webSocket?.close(),
     dispose(): void {
       isOver = true;
       presence.stop();
