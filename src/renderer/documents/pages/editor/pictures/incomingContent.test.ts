@@ -2,7 +2,7 @@
 import { BlockNoteEditor } from '@blocknote/core';
 import { notifications } from '@mantine/notifications';
 import { TextSelection } from 'prosemirror-state';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { setCurrentAccount } from '../../../../bridge/account.ts';
 import { untilImported } from '../../../../project/files/runningImports.ts';
@@ -190,6 +190,25 @@ test.each(['dragenter', 'dragover'])('accepts files on %s beside the text', (typ
   const drag = Object.assign(new Event(type, { bubbles: true, cancelable: true }), { dataTransfer });
   document.body.dispatchEvent(drag);
   expect(drag.defaultPrevented).toBe(true);
+});
+
+test.each([
+  ['the top of an estimate', 30, ['image', 'estimate']],
+  ['the end of an estimate', 70, ['estimate', 'image']],
+])('adds a letterhead that is dropped on %s', async (_case, clientY, types) => {
+  const initialContent = [{ type: 'estimate' as const }];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [dropWithPictures()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const box = vi.spyOn(Element.prototype, 'getBoundingClientRect').mockReturnValue({ top: 0, height: 100 } as DOMRect);
+  onTestFinished(() => box.mockRestore());
+  vi.spyOn(editor.prosemirrorView, 'posAtCoords').mockReturnValue({ pos: 2, inside: 2, affinity: 1 });
+  const files = [new File(['png'], 'letterhead.png', { type: 'image/png' })];
+  const dataTransfer = { types: ['Files'], getData: () => '', files };
+  const drop = Object.assign(new Event('drop', { bubbles: true }), { dataTransfer, clientX: 50, clientY });
+  editor.domElement?.dispatchEvent(drop);
+  await waitForInserts();
+  await vi.waitUntil(() => editor.document.some(({ type }) => type === 'image'));
+  expect(editor.document.map(({ type }) => type).slice(0, 2)).toEqual(types);
 });
 
 test('pastes text from Word without its images, which are local files', async () => {

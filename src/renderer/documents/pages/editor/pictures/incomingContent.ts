@@ -2,6 +2,7 @@
  * Handles content from other programs that is pasted into a page or dropped on it. Pages can only show stored images.
  */
 import { createExtension, trackPosition } from '@blocknote/core';
+import type { ResolvedPos } from 'prosemirror-model';
 import { Selection, TextSelection } from 'prosemirror-state';
 import { cellAround } from 'prosemirror-tables';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
@@ -100,7 +101,7 @@ export const dropWithPictures = createExtension(({ editor }) => ({
       // Files that were dropped while the page was opening can lie below its text.
       const { from: nearest } = top < dom.getBoundingClientRect().top ? Selection.atStart(doc) : Selection.atEnd(doc);
       const pos = editor.prosemirrorView?.posAtCoords({ left, top })?.pos ?? nearest;
-      const range = { from: pos, to: pos };
+      const range = { from: pos, to: pos, y: top };
       const isTaken = dataTransfer.types.includes(OWN_CONTENT)
         ? takeFromOtherProject(editor, dataTransfer, () => pasteTargetAt(editor, range).pasteHTML)
         : takeContent(dataTransfer, editor, range);
@@ -115,7 +116,12 @@ export const dropWithPictures = createExtension(({ editor }) => ({
   },
 }));
 
-function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: number; to: number }): boolean {
+/** `y` is where the content was dropped in the window. */
+function takeContent(
+  data: DataTransfer,
+  editor: PageEditorCore,
+  range: { from: number; to: number; y?: number },
+): boolean {
   const html = data.getData('text/html');
   const fromBoard = readCopiedFromBoard(html);
   if (fromBoard?.hasImages) {
@@ -131,7 +137,7 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: 
   }
   // Word copies a single image both as a file and as an address, which pages must not read.
   if (images.length > 0 && (!html || hasOnlyLocalImages(html))) {
-    void insertFiles(editor, images, range.from);
+    void insertFiles(editor, images, range.from, range.y);
     return true;
   }
   const words = data.getData('text/plain');
@@ -155,11 +161,20 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: { from: 
   return true;
 }
 
-function insertFiles(editor: PageEditorCore, images: readonly File[], at: number): Promise<void> {
+function insertFiles(editor: PageEditorCore, images: readonly File[], at: number, y?: number): Promise<void> {
   const place = editor.prosemirrorState.doc.resolve(at);
   return cellAround(place)
     ? insertPicturesInCell(editor, images, at)
-    : insertPictures(editor, images, blockIdAt(place), { isAbove: isBeforeText(place) });
+    : insertPictures(editor, images, blockIdAt(place), { isAbove: isAboveBlock(editor, place, y) });
+}
+
+function isAboveBlock(editor: PageEditorCore, place: ResolvedPos, y?: number): boolean {
+  const id = blockIdAt(place);
+  const hasText = Array.isArray(editor.getBlock(id ?? '')?.content);
+  if (y === undefined || hasText) return isBeforeText(place);
+  // Otherwise, a letterhead that is dropped at the top of an estimate would appear below it.
+  const box = editor.domElement?.querySelector(`[data-id="${id}"]`)?.getBoundingClientRect();
+  return box !== undefined && y < box.top + box.height / 2;
 }
 
 async function insertFromBoard(

@@ -114,7 +114,7 @@ export async function insertPictures(
     apply(() => {
       // If the user has continued to write, the rest of the word would end up below the images.
       const isWaiting = cursor() === editor.prosemirrorState.selection.head;
-      if (start && last && last !== start) continueBelow(editor, start, isWaiting ? last : null);
+      if (!isAbove && start && last && last !== start) continueBelow(editor, start, isWaiting ? last : null);
     });
     if (files.length < 2 || signal.aborted || editor.headless) return;
     if (failures.length === 0) return showNotice('success', 'picturesCopied');
