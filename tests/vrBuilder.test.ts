@@ -106,6 +106,17 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   await preview.getByRole('button', { name: 'Curtain' }).click();
   await preview.getByRole('dialog', { name: 'Curtain' }).getByText('Linen <img src=x>').waitFor();
   await page.keyboard.press('Escape');
+
+  // Clicks that follow while the view is still turning count, too: 90° hide the hotspot, but 30° don't.
+  const clickThreeTimes = (name: string) =>
+    preview.getByRole('button', { name }).evaluate((turn) => {
+      for (let count = 0; count < 3; count += 1) (turn as HTMLElement).click();
+    });
+  await clickThreeTimes('오른쪽으로');
+  await preview.getByRole('button', { name: 'Curtain' }).waitFor({ state: 'hidden' });
+  await clickThreeTimes('왼쪽으로');
+  await preview.getByRole('button', { name: 'Curtain' }).waitFor();
+
   const options = preview.getByRole('group', { name: '옵션' }).getByRole('button');
   expect(await options.allInnerTexts(), 'without the option that has no panoramas').toEqual(['Evening']);
   await options.click();
