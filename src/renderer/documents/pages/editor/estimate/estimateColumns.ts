@@ -34,6 +34,7 @@ const UNIT =
   /^(?:m[23²³]?|㎡|㎥|평|kg|ton|l|ea|pcs?|set|box|roll|lot|day|hr?|식|개소?|매|장|조|대|인|명|일|회|통|포|롤|본|병|박스|세트|시간)$/i;
 /** Columns that contain the quantity if there is no other one. */
 const MEASURE = /^(?:물량|면적|개수|갯수|평수|공수|품|일수|ea|pcs|시간|hours?|hrs|area|count)$/;
+const ZERO = /^[₩￦\s]*[0-]\s*원?\s*$/;
 const COST = /^(?:재료비|자재비|노무비|인건비|경비|materials?|labou?r)$/;
 /** Unlike "12T" or "600x600". */
 const PLAIN_NUMBER = /^[^\p{L}\d]*\d[\d,]*(?:\.\d+)?[\s원)]*$/u;
@@ -127,15 +128,25 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     const copiedPrice = separate
       ? sumOfPrices(separate.prices.map((column) => line[column]))
       : discountedPrice(line, { quantity, price, amount });
-    const unitPrice = isRate ? '' : copiedPrice;
+    const note = noteOfFreeItem(line, { quantity, price, amount });
+    const unitPrice = isRate || note !== null ? '' : copiedPrice;
     // The other values of an overwritten row belong to its earlier name.
     const missing = text === undefined ? undefined : '';
-    const count = separate ? line[quantity] : quantityWithDays(line, { quantity, price, amount });
+    // Without any quantity, the price of an item that hasn't been counted yet would be a lump sum.
+    const isUncounted = !line[quantity]?.trim() && Boolean(numberIn(line[price])) && ZERO.test(line[amount] ?? '');
+    const copiedCount = separate ? line[quantity] : quantityWithDays(line, { quantity, price, amount });
+    const count = isUncounted ? '0' : copiedCount;
     // In a price list, the price is the amount. It can also be the sum of a section or a total.
     const cells =
       quantity < 0
         ? [text, '', '', '', line[price]]
-        : [text, count ?? missing, line[unit] ?? missing, unitPrice ?? missing, total ?? line[amount]];
+        : [
+            text && text + (note ?? ''),
+            count ?? missing,
+            line[unit] ?? missing,
+            unitPrice ?? missing,
+            total ?? line[amount],
+          ];
     // Many discounts are written without a sign and would be added to the total.
     const hasSign = cells.some((cell) => cleanEstimatePriceText(cell).startsWith('-'));
     return isDiscountName(text) && !hasSign ? [...cells.slice(0, 3), ...cells.slice(3).map(asDiscount)] : cells;
@@ -187,6 +198,20 @@ function discountedPrice(
   const reduced = sum / count;
   const hasDiscount = sum > 0 && discount > 1 && line.slice(price + 1, amount).some(isDiscount);
   return hasDiscount && Number.isInteger(reduced) ? String(reduced) : line[price];
+}
+
+/**
+ * Free and optional items can have a price, but a word such as "서비스" or a zero as their amount. Returns the text to add to
+ * their name, or null for other items.
+ */
+function noteOfFreeItem(
+  line: readonly string[],
+  { quantity, price, amount }: Pick<Columns, 'quantity' | 'price' | 'amount'>,
+): string | null {
+  const text = line[amount]?.trim() ?? '';
+  if (!numberIn(line[price])) return null;
+  if (/^[\p{L}\s]+$/u.test(text)) return ` (${text})`;
+  return numberIn(line[quantity]) && ZERO.test(text) ? '' : null;
 }
 
 function asDiscount(price: string | undefined): string | undefined {
