@@ -76,6 +76,8 @@ test('invites a person who was found by name while another invitation is being s
     type(place, name);
     await act(() => vi.advanceTimersByTimeAsync(500));
     pressEnter(place);
+    // What the user types next replaces the name.
+    expect(selectedText(place)).toBe(name);
   }
   act(() => root.unmount());
   await vi.advanceTimersByTimeAsync(5_000);
@@ -128,6 +130,11 @@ function type(place: HTMLElement, text: string): void {
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, text);
     field.dispatchEvent(new Event('input', { bubbles: true }));
   });
+}
+
+function selectedText(place: HTMLElement): string {
+  const { value, selectionStart, selectionEnd } = place.querySelector('input') as HTMLInputElement;
+  return value.slice(selectionStart ?? 0, selectionEnd ?? 0);
 }
 
 /** Types the text and presses Enter at once. */

@@ -82,6 +82,8 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return;
+    // The next name replaces this one, also if the user types it before the invitation was sent.
+    if (event.key === 'Enter' && event.target instanceof HTMLInputElement) event.target.select();
     // Only for whole addresses: the first result for a name could be somebody else.
     if (event.key === 'Enter' && !isCurrent && query.includes('@')) {
       event.preventDefault();
