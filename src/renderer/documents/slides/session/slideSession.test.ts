@@ -490,6 +490,15 @@ test('saves a new preview without changing the date of the slides', async () => 
   expect(calls.filter((call) => call.startsWith('save'))).toEqual(['save-preview']);
 });
 
+test('saves the preview of an edited page before another page is added', async () => {
+  const { session, calls, drawn } = await openSession();
+  drawn.objects.push('wall');
+  session.changed();
+  await vi.advanceTimersByTimeAsync(400);
+  await session.changePages({ operation: 'create-page' }, 'page_2');
+  expect(calls.filter((call) => call.startsWith('save'))).toEqual(['save-page', 'save-preview']);
+});
+
 test('gives a new title to its own page if the user opens another one at the same time', async () => {
   const { session, titles } = await openSession();
   const opened = session.openPage('page_2');

@@ -422,10 +422,13 @@ export function createSlideSession(
     }
   }
 
-  /** Saves unsaved changes first, because the canvas is filled again after the change. */
+  /**
+   * Saves unsaved changes first, because the canvas is filled again after the change. Also saves the preview: the canvas
+   * may then show another page, and the thumbnail of this one would stay old.
+   */
   function changeShown<Result>(change: () => Promise<Result>): Promise<Result> {
     return withoutInput(async () => {
-      if (!(await flush())) throw new Error(get().error ?? 'drawing_document_unsaved');
+      if (!(await flush({ withPreview: true }))) throw new Error(get().error ?? 'drawing_document_unsaved');
       return runQueued(change);
     });
   }
