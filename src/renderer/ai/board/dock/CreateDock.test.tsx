@@ -40,3 +40,17 @@ test('starts one run when the user reopens the dock while its references are bei
   await act(async () => copied.resolve([]));
   expect(startRun).toHaveBeenCalledOnce();
 });
+
+test('selects the prompt when the dock opens and after Enter, so that the next prompt replaces it', async () => {
+  storedReferences.mockResolvedValue([]);
+  const screen = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(screen);
+  await act(async () => root.render(<CreateDock menu={null} close={() => {}} />));
+  const field = screen.querySelector('textarea') as HTMLTextAreaElement;
+  const selectedText = () => field.value.slice(field.selectionStart, field.selectionEnd);
+  expect(selectedText()).toBe('a chair');
+  field.setSelectionRange(7, 7);
+  await act(async () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
+  expect(selectedText()).toBe('a chair');
+  act(() => root.unmount());
+});

@@ -38,7 +38,9 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   const fields = { boardId, settings, onChange: changeSettings };
 
   useEffect(() => {
-    if (claimDockFocus()) field.current?.focus({ preventScroll: true });
+    if (!claimDockFocus()) return;
+    field.current?.focus({ preventScroll: true });
+    field.current?.select();
   }, []);
 
   /** Adds the picture as the board shows it, including its rotation. */
@@ -51,7 +53,10 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   }
 
   function generate(): void {
-    if (isReady) void finishOnBoard(canvas, start);
+    if (!isReady) return;
+    void finishOnBoard(canvas, start);
+    // The prompt stays, so that Enter repeats it. Without the selection, the next prompt would be added to this one.
+    field.current?.select();
   }
 
   async function start(): Promise<void> {
