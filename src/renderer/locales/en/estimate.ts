@@ -44,6 +44,11 @@ const estimate: English<typeof korean> = {
     full: 'An estimate can have up to {{max}} rows.',
   },
   refused: '“{{text}}” isn’t valid for “{{label}}”, so the previous value was restored.',
+  pasted_one: '{{count}} item pasted, in total {{sum}}',
+  pasted_other: '{{count}} items pasted, in total {{sum}}',
+  pasteLeftOut: 'Not included: {{names}}',
+  pasteUnused: 'Columns not used: {{names}}',
+  pasteMore: '{{count}} more',
   pasteCut_one: 'Unit prices have no decimals and quantities have up to three, so {{count}} number was shortened.',
   pasteCut_other: 'Unit prices have no decimals and quantities have up to three, so {{count}} numbers were shortened.',
   pasteChanged_one:

@@ -7,11 +7,9 @@ import {
   isEstimateEmptyRow,
   withoutEmptyEnd,
 } from '../../../../../shared/pages/estimateAmounts.ts';
-import { formatEstimateWon } from '../../../../../shared/pages/estimateTexts.ts';
 import {
   createEstimateData,
   DEFAULT_PAGE_ESTIMATE_DESIGN,
-  ESTIMATE_DESCRIPTION_MAX,
   ESTIMATE_ITEM_MAX,
   type EstimateBusinessProfile,
   type EstimateDocument,
@@ -24,8 +22,7 @@ import {
   serializeEstimateData,
   todayIsoDate,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { i18n } from '../../../../locales/index.ts';
-import { addToast } from '../../../../ui/index.ts';
+import { addToast, dismissToast, type Toast } from '../../../../ui/index.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { readBusinessProfile } from './businessProfile.ts';
 import { EstimateBar } from './EstimateBar.tsx';
@@ -33,6 +30,7 @@ import { EstimateSheet } from './EstimateSheet.tsx';
 import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
 import { insertEstimateRow, pasteEstimateCells } from './estimateRows.ts';
+import { toastAfterPaste } from './pasteToast.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
 
@@ -115,6 +113,7 @@ function LiveEstimate({
 }) {
   const [editingKey, setEditingKey] = useState<string | null>(null);
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
+  const [pasted, setPasted] = useState<{ data: string; toast: Toast } | null>(null);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
   const { frame, focusField, focusNext, focusRow } = useEstimateFocus(history);
@@ -133,6 +132,13 @@ function LiveEstimate({
       isWanted = false;
     };
   }, [isNew]);
+
+  // The toast is about the pasted rows, so the next edit closes it, and an undo, too.
+  useEffect(() => {
+    if (pasted?.data !== text) return;
+    const id = addToast(pasted.toast);
+    return () => dismissToast(id);
+  }, [pasted, text]);
 
   const data = normalizeEstimateData(text);
   const latest = useRef(data);
@@ -180,25 +186,10 @@ function LiveEstimate({
       // Spreadsheets write quotes around a single cell with several lines.
       const isTable = lines.flat().length > 1 || first.includes('\n');
       if (place?.section !== 'items' || !isTable) return false;
-      const { data: next, ...result } = pasteEstimateCells(data, place, lines);
-      const { skippedCells, shortenedNumbers, changedAmounts, skippedRows, differentTotal } = result;
-      change(next);
-      if (skippedCells)
-        addToast({ type: 'warning', message: i18n.t('estimate:pasteSkipped', { count: skippedCells }) });
-      if (shortenedNumbers)
-        addToast({ type: 'warning', message: i18n.t('estimate:pasteCut', { count: shortenedNumbers }) });
-      if (changedAmounts)
-        addToast({ type: 'warning', message: i18n.t('estimate:pasteChanged', { count: changedAmounts }) });
-      if (differentTotal) {
-        const [sum, total] = [differentTotal.sum, differentTotal.total].map(formatEstimateWon);
-        addToast({ type: 'warning', message: i18n.t('estimate:pasteTotal', { sum, total }) });
-      }
-      if (lines.flat().some(({ length }) => length > ESTIMATE_DESCRIPTION_MAX))
-        addToast({ type: 'warning', message: i18n.t('estimate:textCut', { max: ESTIMATE_DESCRIPTION_MAX }) });
-      if (skippedRows) {
-        const message = i18n.t('estimate:pasteFull', { count: skippedRows, max: ESTIMATE_ITEM_MAX });
-        addToast({ type: 'warning', message });
-      }
+      const result = pasteEstimateCells(data, place, lines);
+      const toast = toastAfterPaste(result, lines);
+      setPasted(toast && { data: serializeEstimateData(result.data), toast });
+      change(result.data);
       return true;
     },
     leaveField(key) {

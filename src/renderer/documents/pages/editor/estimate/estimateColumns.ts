@@ -23,6 +23,16 @@ interface SeparatePrices {
   amount: number;
 }
 
+export interface ArrangedTable {
+  rows: EstimateCells[];
+  /** The copied line of each row, with its prices in won. */
+  lines: Lines;
+  /** The columns that were understood. The numbers of all others are missing in the rows. */
+  knownColumns: ReadonlySet<number>;
+  /** The names of the columns, or an empty list if the table has no header. */
+  header: readonly string[];
+}
+
 const HEADERS: Record<keyof Columns, RegExp> = {
   description: /^(?:품명|품목|항목|내역|내용|공종|자재명?|규격|사양|description|items?|name|spec(?:ification)?|size)$/,
   quantity: /^(?:.*수량|소요량|인원|quantity|q['’]?ty\.?)$/,
@@ -76,7 +86,7 @@ const COLUMNS_MAX = 20;
  * Returns null for tables whose columns can't be recognized. They are pasted in the order of the estimate, beginning at the
  * field `start`.
  */
-export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField): EstimateCells[] | null {
+export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField): ArrangedTable | null {
   const lines = withPricesInWon(copied);
   // The title of the table can be above the header.
   const header = lines.length > 1 ? lines.slice(0, HEADER_LINES).find(columnsOfHeader) : undefined;
@@ -97,7 +107,7 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
   const amount = separate?.amount ?? columns.amount;
   // Each section can repeat the header.
   const items = lines.filter((line) => line !== header && !isHeading(line));
-  return items.map((copiedLine) => {
+  const rows = items.map((copiedLine): EstimateCells => {
     const texts = description.map((column) => copiedLine[column]?.trim()).filter(Boolean);
     const isNumbered = texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
     // The title of a section is often in the column with the row numbers, and that of a total right before its amount.
@@ -151,6 +161,12 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     const hasSign = cells.some((cell) => cleanEstimatePriceText(cell).startsWith('-'));
     return isDiscountName(text) && !hasSign ? [...cells.slice(0, 3), ...cells.slice(3).map(asDiscount)] : cells;
   });
+  // A column of numbers isn't a name. It can be a quantity with an unknown header.
+  const names = description.filter((column) =>
+    items.some((line) => line[column]?.trim() && !isPlainNumber(line[column])),
+  );
+  const knownColumns = new Set([...names, quantity, unit, price, amount, ...(separate?.prices ?? [])]);
+  return { rows, lines: items, knownColumns, header: header ?? [] };
 }
 
 /** Korean estimates can have all prices in units of 1,000 or 10,000 won. */

@@ -33,7 +33,7 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
     row('Returned', '2', 'ea', '-30000'),
     row('Credit', '1', 'ea', '7000'),
   ]);
-  expect(skipped).toEqual({
+  expect(skipped).toMatchObject({
     skippedCells: 3,
     shortenedNumbers: 3,
     changedAmounts: 1,
@@ -68,6 +68,19 @@ test('reports a sum that differs from the copied total', () => {
     pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, [...lines, ...end]);
   expect(paste([['Total', '', '', '', '736000']]).differentTotal).toEqual({ sum: 1472000, total: 736000 });
   expect(paste([['Total', '', '', '', '1472000']]).differentTotal).toBeNull();
+});
+
+test('names the copied rows and columns that are not in the sum', () => {
+  const report = (...lines: string[]) =>
+    pasteEstimateCells(
+      createEstimateData(),
+      { row: 0, field: 'd' },
+      lines.map((line) => line.split('|')),
+    ).report;
+  expect(
+    report('No|공종|M/D|단가|부가세', '1|목공|10|250000|25000', '2|도장|3|200000|20000', '3|합계||450000|45000'),
+  ).toEqual({ count: 2, sum: 450000, leftOut: ['합계'], unusedColumns: ['M/D', '부가세'], isPlain: false });
+  expect(report('Door|2|ea|350000|700000', 'Fee|||500000')).toMatchObject({ leftOut: [], isPlain: true });
 });
 
 const DOOR_CELLS = ['Door', '2', 'ea', '350000', '700000'];

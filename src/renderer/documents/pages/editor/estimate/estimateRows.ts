@@ -11,6 +11,7 @@ import { arrangeEstimateColumns, type EstimateCells, isGrandTotal, isPlainNumber
 import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
 import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
 import { isSumOfRows, withLumpSumsAsPrices, withNamedTotals } from './lumpSums.ts';
+import { type PasteReport, reportPaste } from './pasteReport.ts';
 
 export function insertEstimateRow(data: EstimateDocument, row: number): EstimateDocument {
   return { ...data, items: data.items.toSpliced(row, 0, createEmptyEstimateItem()) };
@@ -45,12 +46,14 @@ export function pasteEstimateCells(
   changedAmounts: number;
   skippedRows: number;
   differentTotal: { sum: number; total: number } | null;
+  report: PasteReport;
 } {
   const lines = start.field === 'd' ? withNamedTotals(copiedLines) : copiedLines;
   const arranged = arrangeEstimateColumns(lines, start.field);
   const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start.field));
-  const copiedRows = arranged ?? lines;
-  const rows = withLumpSumsAsPrices(copiedRows.slice(0, PASTED_MAX), fields);
+  const copiedRows = arranged?.rows ?? lines;
+  const rowsWithSummary = withLumpSumsAsPrices(copiedRows.slice(0, PASTED_MAX), fields);
+  const rows = rowsWithSummary.filter((line) => line !== null);
   let next = data;
   let skippedCells = 0;
   let shortenedNumbers = 0;
@@ -103,6 +106,8 @@ export function pasteEstimateCells(
   );
   // The estimate has its own total, and the client would see the copied ones without an amount.
   const items = next.items.filter((_, row) => !copiedTotals.has(row));
+  const written = next.items.slice(start.row, start.row + rows.length);
+  const pasted = rowsWithSummary.map((cells) => (cells ? { cells, item: written.shift() ?? null } : null));
   return {
     data: { ...next, items: items.slice(0, ESTIMATE_ITEM_MAX) },
     skippedCells,
@@ -110,6 +115,10 @@ export function pasteEstimateCells(
     changedAmounts,
     skippedRows: Math.max(0, copiedRows.length - PASTED_MAX) + Math.max(0, items.length - ESTIMATE_ITEM_MAX),
     differentTotal: total && changedAmounts === 0 && !isCorrect ? { sum, total } : null,
+    report: reportPaste(
+      pasted,
+      arranged ?? { lines, header: [], knownColumns: new Set([...fields.keys(), fields.length]) },
+    ),
   };
 }
 

@@ -45,12 +45,12 @@ const VAT = 0.1;
 /**
  * Uses the amount of discounts, overheads and other lump sums as their price. Without it, they would be missing in the total
  * of the estimate. Removes the price of copied totals, which would be added to the items. `fields` are the fields of the
- * first columns, and the amount follows them.
+ * first columns, and the amount follows them. Returns null for the rows of a summary.
  */
 export function withLumpSumsAsPrices(
   rows: readonly EstimateCells[],
   fields: readonly EstimateItemField[],
-): EstimateCells[] {
+): (EstimateCells | null)[] {
   const [textPlace = -1, quantityPlace = -1, unitPlace = -1, pricePlace = -1] = ESTIMATE_ITEM_FIELDS.map((field) =>
     fields.indexOf(field),
   );
@@ -127,12 +127,12 @@ export function withLumpSumsAsPrices(
   const canBeSummary = priced.slice(0, Math.max(0, firstTotal)).every((line) => quantityOf(line) === 1);
   const summary = canBeSummary ? summaryRows(allAmounts, firstTotal) : new Set<number>();
   for (const row of summary) allAmounts[row] = null;
-  const lines = priced.map((line, row) => {
+  return priced.map((line, row) => {
+    if (summary.has(row)) return null;
     const [text = '', total] = [line[textPlace], amountOf(line) || priceOf(line)];
     const isTotal = isTotalName(text) && quantityOf(line) === 1 && total && isSumOfRows(allAmounts, row, text, total);
     return isTotal ? [text, '', '', '', String(total)] : line;
   });
-  return lines.filter((_, row) => !summary.has(row));
 }
 
 /**

@@ -1,0 +1,85 @@
+/**
+ * Tells the user how a copied table was understood. This compares the finished rows with the copied numbers, so that it also
+ * finds the mistakes of the functions that recognize columns and totals.
+ */
+import { estimateLineAmount } from '../../../../../shared/pages/estimateAmounts.ts';
+import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
+import type { EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { type ArrangedTable, type EstimateCells, isPlainNumber } from './estimateColumns.ts';
+
+export interface PasteReport {
+  /** The number of rows with an amount. */
+  count: number;
+  sum: number;
+  /** The names of the copied rows whose amounts are not in the sum. */
+  leftOut: string[];
+  /** The names of the columns whose numbers are not in the estimate. */
+  unusedColumns: string[];
+  /** Whether the rows are the copied cells, in the order of the estimate. */
+  isPlain: boolean;
+}
+
+interface PastedRow {
+  cells: EstimateCells;
+  item: EstimateItem | null;
+}
+
+/** `rows` belong to the lines of the table. Null stands for a line that was left out. */
+export function reportPaste(
+  rows: readonly (PastedRow | null)[],
+  { lines, knownColumns, header }: Omit<ArrangedTable, 'rows'>,
+): PasteReport {
+  const leftOut: string[] = [];
+  const unused = new Set<number>();
+  const rowNumbers = columnOfRowNumbers(lines);
+  const amounts = rows.map((row) => estimateLineAmount(row?.item));
+  for (const [index, row] of rows.entries()) {
+    const line = lines[index] ?? [];
+    const numbers = line.flatMap((text, column) => {
+      const number = isPlainNumber(text) ? Math.abs(exactNumber(text)) : 0;
+      return number && column !== rowNumbers ? { number, column } : [];
+    });
+    const amount = amounts[index];
+    if (!amount) {
+      if (numbers.length > 0) leftOut.push(nameOf(line));
+      continue;
+    }
+    const [quantity, price] = [Number(row?.item?.q), Math.abs(Number(row?.item?.p))];
+    const others = numbers.filter(({ number }) => ![quantity, price, Math.abs(amount)].includes(number));
+    // For example the prices of material and labor.
+    const isInSum = [price, amount, price + amount].includes(others.reduce((sum, { number }) => sum + number, 0));
+    // The number of people and days are one quantity.
+    const isFactor = (number: number) => numbers.some((other) => other.number * number === quantity);
+    for (const { number, column } of others)
+      if (!knownColumns.has(column) && !isInSum && !isFactor(number)) unused.add(column);
+  }
+  const nameOfColumn = (column: number) => {
+    const example = lines.find((line) => isPlainNumber(line[column]))?.[column]?.trim();
+    return header[column]?.trim() || `${example}…`;
+  };
+  return {
+    count: amounts.filter((amount) => amount !== null).length,
+    sum: amounts.reduce<number>((sum, amount) => sum + (amount ?? 0), 0),
+    leftOut,
+    unusedColumns: [...unused].sort((first, second) => first - second).map(nameOfColumn),
+    isPlain: rows.every((row, index) =>
+      row?.cells.every((text, place) => (text ?? '') === (lines[index]?.[place] ?? '')),
+    ),
+  };
+}
+
+function exactNumber(text: string): number {
+  return Number(text.replace(/[^\d.]/g, '')) || Number(cleanEstimatePriceText(text));
+}
+
+/** Returns the first text of the line, or its last number if it has no name. */
+function nameOf(line: readonly string[]): string {
+  const filled = line.map((text) => text.trim()).filter(Boolean);
+  return filled.find((text) => !isPlainNumber(text)) ?? filled.at(-1) ?? '';
+}
+
+/** The numbers 1, 2, 3 … in front of the names are not part of the estimate. */
+function columnOfRowNumbers(lines: ArrangedTable['lines']): number {
+  const numbers = lines.flatMap((line) => (isPlainNumber(line[0]) ? exactNumber(line[0] ?? '') : []));
+  return numbers.length > 0 && numbers.every((number, index) => number === index + 1) ? 0 : -1;
+}

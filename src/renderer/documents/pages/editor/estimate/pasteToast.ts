@@ -1,0 +1,54 @@
+/** Writes one message about everything that the user should check after pasting a table into an estimate. */
+import { formatEstimateWon } from '../../../../../shared/pages/estimateTexts.ts';
+import { ESTIMATE_DESCRIPTION_MAX, ESTIMATE_ITEM_MAX } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { i18n } from '../../../../locales/index.ts';
+import type { Toast } from '../../../../ui/index.ts';
+import type { pasteEstimateCells } from './estimateRows.ts';
+
+const NAMES_MAX = 12;
+const NAME_LENGTH = 24;
+
+/** Returns null if the cells were pasted as they are. */
+export function toastAfterPaste(
+  result: ReturnType<typeof pasteEstimateCells>,
+  lines: readonly (readonly string[])[],
+): Toast | null {
+  const { report, skippedCells, shortenedNumbers, changedAmounts, skippedRows, differentTotal } = result;
+  const { count, leftOut, unusedColumns } = report;
+  const isTextCut = lines.flat().some(({ length }) => length > ESTIMATE_DESCRIPTION_MAX);
+  const warnings = [
+    differentTotal &&
+      i18n.t('estimate:pasteTotal', {
+        sum: formatEstimateWon(differentTotal.sum),
+        total: formatEstimateWon(differentTotal.total),
+      }),
+    changedAmounts && i18n.t('estimate:pasteChanged', { count: changedAmounts }),
+    skippedCells && i18n.t('estimate:pasteSkipped', { count: skippedCells }),
+    shortenedNumbers && i18n.t('estimate:pasteCut', { count: shortenedNumbers }),
+    isTextCut && i18n.t('estimate:textCut', { max: ESTIMATE_DESCRIPTION_MAX }),
+    skippedRows && i18n.t('estimate:pasteFull', { count: skippedRows, max: ESTIMATE_ITEM_MAX }),
+  ].filter((warning) => typeof warning === 'string');
+  const notes = [
+    leftOut.length > 0 && i18n.t('estimate:pasteLeftOut', { names: listOf(leftOut) }),
+    unusedColumns.length > 0 && i18n.t('estimate:pasteUnused', { names: listOf(unusedColumns) }),
+  ].filter((note) => typeof note === 'string');
+  if (report.isPlain && warnings.length + notes.length === 0) return null;
+  return {
+    type: warnings.length > 0 ? 'warning' : 'info',
+    title: i18n.t('estimate:pasted', { count, sum: formatEstimateWon(report.sum) }),
+    message: [...notes, ...warnings].join('\n'),
+    duration: 0,
+  };
+}
+
+/** Names such as "Subtotal" can be there many times. */
+function listOf(names: readonly string[]): string {
+  const different = [...new Set(names)];
+  const shown = different.slice(0, NAMES_MAX).map((name) => {
+    const times = names.filter((other) => other === name).length;
+    const short = name.length > NAME_LENGTH ? `${name.slice(0, NAME_LENGTH).trimEnd()}…` : name;
+    return times > 1 ? `${short} (${times})` : short;
+  });
+  const count = different.length - shown.length;
+  return [...shown, ...(count > 0 ? [i18n.t('estimate:pasteMore', { count })] : [])].join(', ');
+}
