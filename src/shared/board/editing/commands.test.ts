@@ -252,6 +252,18 @@ it('undoes an edit before the AI result that was started earlier and has arrived
   expect(history.undo(undone, () => {})?.content).toEqual(start);
 });
 
+it('undoes an AI layer before the pasting of its picture, which was cut while the AI was working', () => {
+  const history = createBoardHistory();
+  const pasted = edited(start, [{ commandId: 'c', type: 'nodes.add', nodes: [node('pasted')] }]);
+  history.record(start, pasted);
+  const patches = [{ id: 'pasted', set: { data: { label: 'layer' } } }];
+  const all = edited(pasted, [{ commandId: 'c', type: 'nodes.patch', patches }]);
+  history.record(pasted, all, { merge: 'job', keepsRedo: true, startedAt: Date.now() - 1000 });
+  const undone = history.undo(all, () => {});
+  expect(undone?.content).toEqual(pasted);
+  expect(history.undo(undone?.content ?? all, () => {})?.content).toEqual(start);
+});
+
 it('undoes a whole word while others type in the same table or schedule, and keeps their words', () => {
   const boardOf = (mine: string, theirs: string) =>
     board({

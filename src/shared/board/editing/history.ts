@@ -88,7 +88,8 @@ export function createBoardHistory({ limit = 200 } = {}) {
     /**
      * Records a change. Consecutive changes with the same `merge` key become one undo step. With `keepsRedo`, they need
      * not be consecutive. With `startedAt`, the step is placed below all edits that the user has made since then. Otherwise,
-     * undo would remove what has just arrived instead of the user's last edit.
+     * undo would remove what has just arrived instead of the user's last edit. It stays above the edits that have added its
+     * items: undo can't remove an item that has been changed since.
      */
     record(before: BoardContent, after: BoardContent, options: RecordOptions = {}): void {
       const { merge, keepsRedo = false, startedAt, paths } = options;
@@ -99,7 +100,10 @@ export function createBoardHistory({ limit = 200 } = {}) {
       if (!keepsRedo) redoEntries.length = 0;
       if (joined) undoEntries.pop();
       const later = startedAt === undefined ? -1 : undoEntries.findIndex((each) => each.startedAt > startedAt);
-      const place = later < 0 ? undoEntries.length : later;
+      const isChanged = ({ list, id }: BoardStep[number]) =>
+        step.some((change) => change.before && change.list === list && change.id === id);
+      const addsChanged = (each: UndoEntry) => each.step.some((part) => !part.before && isChanged(part));
+      const place = later < 0 ? undoEntries.length : Math.max(later, undoEntries.findLastIndex(addsChanged) + 1);
       const entry = { id: Symbol('step'), paths: paths ?? pathsOf(step), conflicted: false, mergeKey: merge };
       const started = startedAt ?? Date.now();
       if (joined?.length !== 0) undoEntries.splice(place, 0, { ...entry, step: joined ?? step, startedAt: started });
