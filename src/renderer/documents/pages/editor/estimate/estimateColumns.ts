@@ -92,11 +92,11 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
   const header = lines.length > 1 ? lines.slice(0, HEADER_LINES).find(columnsOfHeader) : undefined;
   const named = header ? columnsOfHeader(header) : null;
   const sample = lines.slice(0, ESTIMATE_ITEM_MAX);
-  // Quantities can have any name, for example that of their unit.
-  const hasUnknownQuantity = named !== null && named.quantity < 0;
+  // Quantities and amounts can have any name, for example that of their unit.
+  const isIncomplete = named !== null && Math.min(named.quantity, named.amount) < 0;
   const columns =
-    (hasUnknownQuantity ? columnsOfAmounts(sample, 1) : null) ??
-    named ??
+    (isIncomplete ? columnsOfAmounts(sample, 1) : null) ??
+    (named && withUnknownQuantity(named, sample)) ??
     columnsOfAmounts(sample, start === 'd' ? 1 : 0) ??
     columnsOfTotals(sample) ??
     columnsOfPrices(sample, start) ??
@@ -105,8 +105,11 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
   const { description, quantity, unit, price } = columns;
   const separate = separatePrices(sample, quantity);
   const amount = separate?.amount ?? columns.amount;
+  // A header in another language has texts above the numbers.
+  const isUnknownHeader = (line: readonly string[]) =>
+    !line.some(isPlainNumber) && [quantity, price, amount].filter((column) => line[column]?.trim()).length > 1;
   // Each section can repeat the header.
-  const items = lines.filter((line) => line !== header && !isHeading(line));
+  const items = lines.filter((line) => line !== header && !isHeading(line) && !isUnknownHeader(line));
   const rows = items.map((copiedLine): EstimateCells => {
     const texts = description.map((column) => copiedLine[column]?.trim()).filter(Boolean);
     const isNumbered = texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
@@ -162,11 +165,11 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     return isDiscountName(text) && !hasSign ? [...cells.slice(0, 3), ...cells.slice(3).map(asDiscount)] : cells;
   });
   // A column of numbers isn't a name. It can be a quantity with an unknown header.
-  const names = description.filter((column) =>
+  const texts = [...description, unit].filter((column) =>
     items.some((line) => line[column]?.trim() && !isPlainNumber(line[column])),
   );
-  const knownColumns = new Set([...names, quantity, unit, price, amount, ...(separate?.prices ?? [])]);
-  return { rows, lines: items, knownColumns, header: header ?? [] };
+  const knownColumns = new Set([...texts, quantity, price, amount, ...(separate?.prices ?? [])]);
+  return { rows, lines: items, knownColumns, header: header ?? lines.find(isUnknownHeader) ?? [] };
 }
 
 /** Korean estimates can have all prices in units of 1,000 or 10,000 won. */
@@ -343,27 +346,58 @@ function sumOfPrices(cells: readonly (string | undefined)[]): string | undefined
  * copied total than that of the products.
  */
 function columnsOfTotals(lines: Lines): Columns | null {
-  const numbers = lines.map((line) => line.flatMap((text, column) => (isPlainNumber(text) ? column : [])));
+  const rowNumbers = columnOfRowNumbers(lines);
+  const numbers = lines.map((line) =>
+    line.flatMap((text, column) => (isPlainNumber(text) && column !== rowNumbers ? column : [])),
+  );
   const [quantity = 0, amount = 0] = numbers.find(({ length }) => length > 1) ?? [];
   if (quantity < 1 || numbers.some(({ length }) => length > 2)) return null;
-  const [totals = [], items = []] = [true, false].map((isTotal) =>
-    lines.filter((line) => line.some((text) => TOTAL.test(text)) === isTotal),
-  );
-  const sumOf = (amountOf: (line: readonly string[]) => number) => items.reduce((sum, line) => sum + amountOf(line), 0);
-  const amounts = sumOf((line) => numberIn(line[amount]) ?? 0);
-  const products = sumOf((line) => (numberIn(line[quantity]) ?? 1) * (numberIn(line[amount]) ?? 0));
-  const total = Math.max(0, ...totals.map((line) => numberIn(line[amount]) ?? 0));
-  if (total === 0 || Math.abs(total - amounts) >= Math.abs(total - products)) return null;
+  const { ofPrices, ofProducts } = countCorrectTotals(lines, quantity, amount);
+  if (ofPrices <= ofProducts) return null;
   return { ...columnsAround(lines, quantity, amount, -1), price: -1, amount };
+}
+
+/** Finds the quantity in tables without amounts: the copied totals are sums of products. */
+function withUnknownQuantity(columns: Columns, lines: Lines): Columns {
+  const { description, unit, price } = columns;
+  if (columns.quantity >= 0 || price < 0) return columns;
+  const isQuantity = (column: number) => {
+    const { ofPrices, ofProducts } = countCorrectTotals(lines, column, price);
+    return column !== unit && ofProducts > ofPrices;
+  };
+  const quantity = lines[0]?.findLastIndex((_, column) => column < price && isQuantity(column)) ?? -1;
+  return { ...columns, quantity, description: description.filter((column) => column !== quantity) };
+}
+
+/** Returns how many of the rows without a quantity are the sum of the prices above, and of the products above. */
+function countCorrectTotals(lines: Lines, quantity: number, price: number) {
+  const countWith = (amountOf: (count: number, price: number) => number) => {
+    let [all, section, correct] = [0, 0, 0];
+    for (const line of lines) {
+      const [count, value] = [numberIn(line[quantity]), numberIn(line[price])];
+      if (!value) continue;
+      const isTotal = [all, section, all * 1.1].some((sum) => Math.abs(sum / value - 1) < 0.01);
+      if (count === undefined && isTotal) {
+        correct += 1;
+        section = 0;
+      } else {
+        all += amountOf(count ?? 1, value);
+        section += amountOf(count ?? 1, value);
+      }
+    }
+    return correct;
+  };
+  return { ofPrices: countWith((_, value) => value), ofProducts: countWith((count, value) => count * value) };
 }
 
 /** Finds the quantity and price in tables without amounts, if one of them isn't where the estimate has it. */
 function columnsOfPrices(lines: Lines, start: EstimateItemField): Columns | null {
   const unitPlace = UNIT_PLACES[start];
+  const rowNumbers = columnOfRowNumbers(lines);
   for (const line of lines) {
-    const numbers = line.flatMap((text, column) => (isPlainNumber(text) ? column : []));
+    const numbers = line.flatMap((text, column) => (isPlainNumber(text) && column !== rowNumbers ? column : []));
     const [quantity = 0, price = 0] = numbers;
-    const isSpecification = Boolean(line[1]?.trim()) && !isPlainNumber(line[1]) && quantity > 1;
+    const isSpecification = quantity > 1 && !isPlainNumber(line[1]);
     const isOrdered = (numberIn(line[quantity]) ?? 0) < (numberIn(line[price]) ?? 0);
     if (numbers.length === 2 && price === quantity + 1 && isOrdered && (isSpecification || price === unitPlace))
       return columnsAround(lines, quantity, price, -1);
@@ -374,14 +408,23 @@ function columnsOfPrices(lines: Lines, start: EstimateItemField): Columns | null
 /** Finds the price in tables that only have names and prices, such as "Demolition | 1,500,000". */
 function priceListColumns(lines: Lines, start: EstimateItemField): Columns | null {
   if (start !== 'd') return null;
-  const prices = lines.flatMap((line) => line.flatMap((text, column) => (isPlainNumber(text) ? { text, column } : [])));
+  const first = columnOfRowNumbers(lines) + 1;
+  const prices = lines.flatMap((line) =>
+    line.flatMap((text, column) => (isPlainNumber(text) && column >= first ? { text, column } : [])),
+  );
   const price = prices[0]?.column ?? 0;
   const isPrice = (text: string) =>
     (numberIn(text) ?? 0) >= LEAST_PRICE || cleanEstimatePriceText(text).startsWith('-');
   const isOneColumn = prices.every(({ column }) => column === price);
   // Behind these columns, the estimate has the price itself.
-  if (price < 1 || price > 2 || !isOneColumn || !prices.some(({ text }) => isPrice(text))) return null;
-  return { description: price === 1 ? [0] : [0, 1], quantity: -1, unit: -1, price, amount: -1 };
+  if (price < first + 1 || price > first + 2 || !isOneColumn || !prices.some(({ text }) => isPrice(text))) return null;
+  return { description: price === first + 1 ? [first] : [first, first + 1], quantity: -1, unit: -1, price, amount: -1 };
+}
+
+/** The numbers 1, 2, 3 … in front of the names are not part of the estimate. */
+export function columnOfRowNumbers(lines: Lines): number {
+  const numbers = lines.flatMap((line) => (isPlainNumber(line[0]) ? numberIn(line[0]) : []));
+  return numbers.length > 0 && numbers.every((number, index) => number === index + 1) ? 0 : -1;
 }
 
 function columnsAround(lines: Lines, quantity: number, price: number, amount: number): Columns {

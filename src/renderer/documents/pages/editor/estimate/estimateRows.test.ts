@@ -266,6 +266,18 @@ test.each<[string, string[], EstimateItem[], number?]>([
     ['가구 견적', 'No|공간|품명|수량|단가', '1|거실|소파|1|1500000', 'No|공간|품명|수량|단가', '2|침실|침대|2|900000'],
     [row('가구 견적', '', '', ''), row('거실 소파', '1', '', '1500000'), row('침실 침대', '2', '', '900000')],
   ],
+  [
+    'totals and taxes with unknown names',
+    [
+      'Posten|Menge|Preis',
+      'Door|2|350000',
+      'Wall|3|100000',
+      'Zwischensumme||1000000',
+      'MwSt.||100000',
+      'Gesamt||1100000',
+    ],
+    [row('Door', '2', '', '350000'), row('Wall', '3', '', '100000')],
+  ],
   ['a wrong amount', ['Door|2|ea|350000|900000'], [DOOR], 1],
   [
     'separate prices for material and labor',

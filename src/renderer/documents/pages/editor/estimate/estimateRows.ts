@@ -117,7 +117,11 @@ export function pasteEstimateCells(
     differentTotal: total && changedAmounts === 0 && !isCorrect ? { sum, total } : null,
     report: reportPaste(
       pasted,
-      arranged ?? { lines, header: [], knownColumns: new Set([...fields.keys(), fields.length]) },
+      arranged ?? {
+        lines,
+        header: [],
+        knownColumns: new Set([fields.indexOf('q'), fields.indexOf('p'), fields.length]),
+      },
     ),
   };
 }

@@ -48,7 +48,7 @@ const VAT = 0.1;
  * first columns, and the amount follows them. Returns null for the rows of a summary.
  */
 export function withLumpSumsAsPrices(
-  rows: readonly EstimateCells[],
+  copied: readonly EstimateCells[],
   fields: readonly EstimateItemField[],
 ): (EstimateCells | null)[] {
   const [textPlace = -1, quantityPlace = -1, unitPlace = -1, pricePlace = -1] = ESTIMATE_ITEM_FIELDS.map((field) =>
@@ -63,6 +63,17 @@ export function withLumpSumsAsPrices(
   };
   const amountOf = (line: EstimateCells) =>
     isPlainNumber(line[fields.length]) ? Number(cleanEstimatePriceText(line[fields.length])) : 0;
+  const sums = findSums(
+    copied.map((line) => ({
+      text: line[textPlace] ?? '',
+      amount: amountOf(line) || priceOf(line) * quantityOf(line),
+      hasQuantity: Boolean(line[quantityPlace]?.trim()),
+    })),
+  );
+  const rows = copied.map((line, row) => {
+    const name = sums.get(row);
+    return name && textPlace >= 0 ? line.with(textPlace, `${line[textPlace]} (${name})`.trim()) : line;
+  });
   const itemNames = namesOfItems(
     rows.map((line) => ({ text: line[textPlace] ?? '', amount: amountOf(line) || priceOf(line) * quantityOf(line) })),
   );
@@ -133,6 +144,72 @@ export function withLumpSumsAsPrices(
     const isTotal = isTotalName(text) && quantityOf(line) === 1 && total && isSumOfRows(allAmounts, row, text, total);
     return isTotal ? [text, '', '', '', String(total)] : line;
   });
+}
+
+/**
+ * Finds totals and taxes with unknown names: they have no quantity, and their amount is the sum of the rows above, or 10% of
+ * it. Returns what to add to their names.
+ */
+function findSums(rows: readonly ValuedRow[]): ReadonlyMap<number, string> {
+  const found = new Map<number, string>();
+  const isPriceList = !rows.some(({ hasQuantity }) => hasQuantity);
+  let items: number[] = [];
+  let section: number[] = [];
+  for (const [row, { text, amount, hasQuantity }] of rows.entries()) {
+    if (!amount) continue;
+    if (TOTAL.test(text)) {
+      section = [];
+      continue;
+    }
+    const isNamed = OVERHEAD.test(text) || isDiscountName(text);
+    const kind = hasQuantity || isNamed ? null : kindOfSum(amount, items, section, isPriceList ? 3 : 1);
+    const all = sumOf(items) + amount;
+    const later = rows.slice(row + 1);
+    // Another total can include this row, and taxes are not taxed.
+    const isItem = later.some((other) =>
+      kind === 'VAT'
+        ? !other.hasQuantity && isClose(other.amount, all * VAT, items.length)
+        : TOTAL.test(other.text) && isClose(other.amount, all, items.length),
+    );
+    if (kind && !isItem) {
+      found.set(row, kind);
+      section = [];
+    } else if (!isTitleOfRows(rows, row)) {
+      items = [...items, amount];
+      section = [...section, amount];
+    }
+  }
+  return found;
+}
+
+interface ValuedRow {
+  text: string;
+  amount: number;
+  hasQuantity: boolean;
+}
+
+function kindOfSum(amount: number, items: readonly number[], section: readonly number[], least: number) {
+  const isSum = (numbers: readonly number[], factor = 1) =>
+    numbers.length >= least && isClose(amount, sumOf(numbers) * factor, numbers.length);
+  if (isSum(items) || isSum(section) || isSum(items, WITH_VAT)) return TOTAL_NAME;
+  return isSum(items, VAT) ? 'VAT' : null;
+}
+
+/** Section titles can have the sum of the rows below them. */
+function isTitleOfRows(rows: readonly ValuedRow[], row: number): boolean {
+  const { amount = 0, hasQuantity = false } = rows[row] ?? {};
+  const end = rows.findIndex((other, index) => index > row && !other.hasQuantity);
+  const below = rows.slice(row + 1, end < 0 ? undefined : end).map((other) => other.amount);
+  return !hasQuantity && below.length > 0 && isClose(amount, sumOf(below), below.length);
+}
+
+function sumOf(amounts: readonly number[]): number {
+  return amounts.reduce((sum, amount) => sum + amount, 0);
+}
+
+/** Each of the added amounts can be rounded. */
+function isClose(amount: number, sum: number, count: number): boolean {
+  return Math.abs(amount - sum) <= Math.max(1, count / 2);
 }
 
 /**

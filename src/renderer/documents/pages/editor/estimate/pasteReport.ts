@@ -5,7 +5,7 @@
 import { estimateLineAmount } from '../../../../../shared/pages/estimateAmounts.ts';
 import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import type { EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { type ArrangedTable, type EstimateCells, isPlainNumber } from './estimateColumns.ts';
+import { type ArrangedTable, columnOfRowNumbers, type EstimateCells, isPlainNumber } from './estimateColumns.ts';
 
 export interface PasteReport {
   /** The number of rows with an amount. */
@@ -76,10 +76,4 @@ function exactNumber(text: string): number {
 function nameOf(line: readonly string[]): string {
   const filled = line.map((text) => text.trim()).filter(Boolean);
   return filled.find((text) => !isPlainNumber(text)) ?? filled.at(-1) ?? '';
-}
-
-/** The numbers 1, 2, 3 … in front of the names are not part of the estimate. */
-function columnOfRowNumbers(lines: ArrangedTable['lines']): number {
-  const numbers = lines.flatMap((line) => (isPlainNumber(line[0]) ? exactNumber(line[0] ?? '') : []));
-  return numbers.length > 0 && numbers.every((number, index) => number === index + 1) ? 0 : -1;
 }
