@@ -77,12 +77,9 @@ test('restores deleted files with Ctrl+Z, but leaves the key to the board if tha
   await act(async () => root.render(<Files />));
   changes.sent.length = 0;
   changes.finish.length = 0;
-  await act(async () => {
-    const done = library.remove([{ id: 'site', boardId: 'board', name: 'site.dwg', revision: 1 } as LibraryFile]);
-    await vi.waitFor(() => expect(changes.finish).toHaveLength(1));
-    changes.finish[0]?.();
-    await done;
-  });
+  const file = (id: string) => ({ id, boardId: 'board', name: `${id}.dwg`, revision: 1 }) as LibraryFile;
+  void library.remove([file('site')]);
+  void library.remove([file('door')]);
   const press = (place: string) => {
     const event = new KeyboardEvent('keydown', {
       key: 'z',
@@ -93,8 +90,20 @@ test('restores deleted files with Ctrl+Z, but leaves the key to the board if tha
     });
     return page.querySelector(place)?.dispatchEvent(event);
   };
-  expect(['#board', 'aside', 'aside'].map(press)).toEqual([true, false, true]);
-  await vi.waitFor(() => expect(changes.sent).toMatchObject([{ action: 'remove' }, { id: 'site', action: 'restore' }]));
+  // The server has not answered yet.
+  expect(['#board', 'aside', 'aside', 'aside'].map(press)).toEqual([true, false, false, true]);
+  await act(async () => {
+    for (const count of [1, 2, 3, 4]) {
+      await vi.waitFor(() => expect(changes.finish).toHaveLength(count));
+      changes.finish.at(-1)?.();
+    }
+  });
+  expect(changes.sent).toMatchObject([
+    { id: 'site', action: 'remove' },
+    { id: 'door', action: 'remove' },
+    { id: 'site', action: 'restore', expectedRevision: 2 },
+    { id: 'door', action: 'restore', expectedRevision: 2 },
+  ]);
   act(() => root.unmount());
   leaveWorkArea();
   page.remove();

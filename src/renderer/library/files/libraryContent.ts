@@ -1,6 +1,6 @@
 /** Loads and changes the files of one project or of one space. */
 
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import {
@@ -13,22 +13,19 @@ import {
 } from '../../../shared/fileLibrary/libraryFiles.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { slicesOf } from '../../../shared/records/slices.ts';
-import { isEditingText, isInSidePanel } from '../../board/keyboard/isEditableTarget.ts';
-import { matchesShortcut } from '../../board/keyboard/shortcuts.ts';
 import { textOf } from '../../locales/index.ts';
 import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
-import { addToast, dismissToast } from '../../ui/index.ts';
-import { workArea } from '../../ui/workArea.ts';
+import { addToast } from '../../ui/index.ts';
 import { categoryCommands } from './categoryCommands.ts';
 import { fileLibraryRequest } from './libraryCalls.ts';
 import { newestRevision, noteChanged } from './ownRevisions.ts';
+import { createRemovalUndo } from './removalUndo.ts';
 import { transfers } from './transfers.ts';
 import { useChanges } from './useChanges.ts';
 
 /** The server refuses very large requests. */
 const CHANGES_PER_REQUEST = 100;
-const REMOVED_NOTICE = 'file-library-removed';
 
 /** The files of one project, or those of all projects of a space. */
 export type LibraryPlace = { boardId: ProjectId } | { space: string };
@@ -71,9 +68,8 @@ export function useLibraryContent(place: LibraryPlace) {
   useFreshList(content, reload, 'boardId' in place ? place.boardId : place.space);
 
   const change = useChanges(reload);
-  /** Restores the files that were deleted last, as long as the notice offers it. */
-  const undoRemoval = useRef<(() => void) | null>(null);
-  useEffect(() => followUndoKey(undoRemoval), []);
+  const [removalUndo] = useState(createRemovalUndo);
+  useEffect(() => removalUndo.followKey(), [removalUndo]);
 
   return {
     content,
@@ -98,17 +94,11 @@ export function useLibraryContent(place: LibraryPlace) {
       addToast({ message: textOf('fileLibrary:movedTo', { count: moved.length, name: target.name }) });
     },
 
-    async remove(files: readonly LibraryFile[]): Promise<void> {
-      if (!(await change(() => changeFiles(files, { action: 'remove' })))) return;
-      const undo = () => void change(() => changeFiles(files, { action: 'restore' }));
-      undoRemoval.current = undo;
-      addToast({
-        message: textOf('fileLibrary:removed', { count: files.length }),
-        replaceKey: REMOVED_NOTICE,
-        actions: [{ label: textOf('fileLibrary:undo'), onClick: undo }],
-        onClose: () => {
-          if (undoRemoval.current === undo) undoRemoval.current = null;
-        },
+    remove(files: readonly LibraryFile[]): Promise<void> {
+      return removalUndo.add({
+        count: files.length,
+        done: change(() => changeFiles(files, { action: 'remove' })),
+        restore: () => void change(() => changeFiles(files, { action: 'restore' })),
       });
     },
 
@@ -125,22 +115,6 @@ export function useLibraryContent(place: LibraryPlace) {
       change,
     ),
   };
-}
-
-/** Without this, Ctrl+Z after deleting a file in the panel beside a board would undo the last edit of the board. */
-function followUndoKey(undoRemoval: { current: (() => void) | null }): () => void {
-  const press = (event: KeyboardEvent) => {
-    const undo = undoRemoval.current;
-    const isForBoard = workArea.current !== null && !isInSidePanel(event.target);
-    if (!undo || isForBoard || isEditingText(event.target) || !matchesShortcut(event, 'Mod+Z')) return;
-    event.preventDefault();
-    event.stopPropagation();
-    undoRemoval.current = null;
-    dismissToast(REMOVED_NOTICE);
-    undo();
-  };
-  addEventListener('keydown', press, { capture: true });
-  return () => removeEventListener('keydown', press, { capture: true });
 }
 
 async function changeFiles(files: readonly LibraryFile[], change: object): Promise<void> {
