@@ -11,7 +11,8 @@ import type { DevTimingRecord } from '../../../shared/channels/devTiming.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId } from '../../../shared/ids.ts';
 import type { ImageEditorDraft } from '../../../shared/imageEditor/draft.ts';
-import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
+import { IMAGE_DOC_MAX_SIDE, type ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
+import { MAX_ASSET_BYTES } from '../../../shared/limits.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { windowClose } from '../../platform/closing/index.ts';
@@ -88,7 +89,8 @@ export interface ImageDocSession {
 
 const KEEP_TIMES = { delayMs: 1_500, maxWaitMs: 10_000 };
 const RETRY_DELAYS_MS = [10_000, 60_000];
-const PREVIEW_SIDE = 2048;
+/** The longer side of the picture on the board if the whole one is too large. */
+const REDUCED_SIDE = 4096;
 const MAX_ATTEMPTS = 20;
 const SMALL_PREVIEW_SIDE = 320;
 
@@ -294,7 +296,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
           saveId,
           tiles,
           upload,
-          preview: await pictureOf(editor, PREVIEW_SIDE, 'image/webp'),
+          preview: await boardPictureOf(editor),
           onProgress: (done: number, total: number) => state.setState({ progress: { done, total } }),
         };
         let save: DocumentSave;
@@ -407,6 +409,15 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
       tiles.close();
     },
   };
+}
+
+/**
+ * Everything outside of the editor uses this picture, for example exported files, AI tools and VR tours. So it has the full
+ * size of the document, unless there isn't enough memory or the storage would refuse the file.
+ */
+async function boardPictureOf(editor: EditorDocument): Promise<Blob> {
+  const whole = await pictureOf(editor, IMAGE_DOC_MAX_SIDE, 'image/webp').catch(() => null);
+  return whole && whole.size <= MAX_ASSET_BYTES ? whole : pictureOf(editor, REDUCED_SIDE, 'image/webp');
 }
 
 async function pictureOf({ state, surfaces, reduced }: EditorDocument, longSide: number, type: string): Promise<Blob> {
