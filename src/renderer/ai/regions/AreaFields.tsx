@@ -26,6 +26,7 @@ import {
 import { FigureFields } from './figures/FigureFields.tsx';
 import { newFigure } from './figures/figure.ts';
 import styles from './Regions.module.css';
+import { REGION_TOOL } from './regionSettings.ts';
 import type { Analysis } from './useAnalysis.ts';
 import { changeAreas, newAreaId } from './useAreas.ts';
 
@@ -199,7 +200,11 @@ export function ReferenceField({ boardId, reference, onChange }: ReferenceFieldP
           <IconButton icon={X} size="sm" label={t('removeReference')} onClick={() => onChange(null)} />
         </>
       ) : (
-        <ReferenceDrop boardId={boardId} onPick={({ assetId, name: label }) => onChange({ assetId, label })}>
+        <ReferenceDrop
+          tool={REGION_TOOL}
+          boardId={boardId}
+          onPick={({ assetId, name: label }) => onChange({ assetId, label })}
+        >
           {(choose, isSaving) => (
             <Button size="sm" variant="quiet" icon={ImagePlus} busy={isSaving} onClick={choose}>
               {t('addReference')}

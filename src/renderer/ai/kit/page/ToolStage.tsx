@@ -113,7 +113,7 @@ function ChangeableSource({ session, children }: { session: ToolSession; childre
   const { t } = useTranslation('aiTools');
   const [isPicking, setPicking] = useState(false);
   const pick = (source: SourcePicture | null) => replaceSource(session, source);
-  const file = useSourceFile(pick);
+  const file = useSourceFile(pick, session.whileStarting);
   return (
     <div className={styles.source} {...file.handlers}>
       {children}

@@ -7,22 +7,25 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
 vi.mock('./SourcePicker.tsx', () => ({ SourcePicker: () => null }));
+const saved = Promise.withResolvers<void>();
 vi.mock('./sourcePicture.ts', () => ({
-  sourceOfFile: async ({ name }: File) => ({ assetId: name }),
+  sourceOfFile: async ({ name }: File) => saved.promise.then(() => ({ assetId: name })),
   referencePicture: async (picture: object) => picture,
 }));
 
+import { useIsStarting } from '../page/toolState.ts';
 import { ReferenceDrop } from './ReferenceDrop.tsx';
 
 const MOST = 2;
 
 function References() {
   const [assetIds, setAssetIds] = useState<readonly string[]>([]);
+  const isStarting = useIsStarting('create');
   return (
     <>
-      <output>{assetIds.join()}</output>
+      <output>{isStarting ? 'saving' : assetIds.join()}</output>
       {assetIds.length < MOST && (
-        <ReferenceDrop boardId={null} onPick={({ assetId }) => setAssetIds([...assetIds, assetId])}>
+        <ReferenceDrop tool="create" boardId={null} onPick={({ assetId }) => setAssetIds([...assetIds, assetId])}>
           {() => <button type="button">Add</button>}
         </ReferenceDrop>
       )}
@@ -30,13 +33,15 @@ function References() {
   );
 }
 
-test('adds all dropped images that the model accepts', async () => {
+test('adds all dropped images that the model accepts, and blocks the tool until they are saved', async () => {
   const screen = document.body.appendChild(document.createElement('div'));
   const root = createRoot(screen);
   await act(async () => root.render(<References />));
   const files = ['oak', 'linen', 'marble'].map((name) => new File([''], name));
   const drop = Object.assign(new Event('drop', { bubbles: true, cancelable: true }), { dataTransfer: { files } });
   await act(async () => screen.querySelector('button')?.dispatchEvent(drop));
+  expect(screen.querySelector('output')?.textContent).toBe('saving');
+  await act(async () => saved.resolve());
   expect(screen.querySelector('output')?.textContent).toBe('oak,linen');
   expect(screen.querySelector('button')).toBeNull();
   act(() => root.unmount());

@@ -4,11 +4,14 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { useIsMounted } from '../../../platform/useIsMounted.ts';
 import { fileDropPasteHandlers } from '../../../project/pictures/reviewPhotos.ts';
 import { addToast } from '../../../ui/index.ts';
+import { whileStarting } from '../page/toolState.ts';
 import styles from './Source.module.css';
 import { SourcePicker } from './SourcePicker.tsx';
 import { referencePicture, type SourcePicture, sourceFailureText, sourceOfFile } from './sourcePicture.ts';
 
 interface ReferenceDropProps {
+  /** The id of the tool. It can't start while an image is being saved: the user would pay for a result without it. */
+  tool: string;
   boardId: ProjectId | null;
   onPick: (picture: SourcePicture) => void;
   /** Returns the button for adding a reference image. Disable it while a dropped image is being saved. */
@@ -16,7 +19,7 @@ interface ReferenceDropProps {
 }
 
 /** Lets the user choose a reference image, or drop it on the button. */
-export function ReferenceDrop({ boardId, onPick, children }: ReferenceDropProps) {
+export function ReferenceDrop({ tool, boardId, onPick, children }: ReferenceDropProps) {
   const [isPicking, setPicking] = useState(false);
   const [isSaving, setSaving] = useState(false);
   const isMounted = useIsMounted();
@@ -46,7 +49,7 @@ export function ReferenceDrop({ boardId, onPick, children }: ReferenceDropProps)
       <div
         className={styles.reference}
         data-source-drop
-        {...fileDropPasteHandlers((files) => void take(files), !isSaving)}
+        {...fileDropPasteHandlers((files) => void whileStarting(tool, () => take(files)), !isSaving)}
       >
         {children(() => setPicking(true), isSaving)}
       </div>

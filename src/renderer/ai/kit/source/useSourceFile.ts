@@ -2,8 +2,14 @@ import { useState } from 'react';
 import { fileDropPasteHandlers } from '../../../project/pictures/reviewPhotos.ts';
 import { failureOfSource, type SourceFailure, type SourcePicture, sourceOfFile } from './sourcePicture.ts';
 
-/** Accepts chosen, dropped and pasted files. An invalid file leaves the source unchanged and returns the reason. */
-export function useSourceFile(onPick: (picture: SourcePicture) => void) {
+/**
+ * Accepts chosen, dropped and pasted files. An invalid file leaves the source unchanged and returns the reason. If the file
+ * replaces another source, `whileSaving` must disable the button of the page: the user would pay for a result of the old one.
+ */
+export function useSourceFile(
+  onPick: (picture: SourcePicture) => void,
+  whileSaving = (save: () => Promise<void>): Promise<void> => save(),
+) {
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState<SourceFailure | null>(null);
 
@@ -12,7 +18,7 @@ export function useSourceFile(onPick: (picture: SourcePicture) => void) {
     setSaving(true);
     setFailure(null);
     try {
-      onPick(await sourceOfFile(file));
+      await whileSaving(async () => onPick(await sourceOfFile(file)));
     } catch (error) {
       setFailure(failureOfSource(error));
     }

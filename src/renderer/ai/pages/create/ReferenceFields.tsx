@@ -43,6 +43,7 @@ export function ReferenceFields({ boardId, references, onChange }: ReferenceFiel
       ))}
       {references.length < MOST_REFERENCES && (
         <ReferenceDrop
+          tool="create"
           boardId={boardId}
           onPick={({ assetId, name: label }) =>
             onChange([...references.filter((other) => other.assetId !== assetId), { assetId, label, refPrompt: '' }])

@@ -52,6 +52,7 @@ export function ReferenceInputs({ session, settings, onChange }: ReferenceInputs
       ))}
       {referenceAssetIds.length < most && (
         <ReferenceDrop
+          tool="video"
           boardId={boardId}
           onPick={({ assetId }) => onChange({ referenceAssetIds: [...new Set([...referenceAssetIds, assetId])] })}
         >
