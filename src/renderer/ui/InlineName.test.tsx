@@ -63,6 +63,26 @@ test('focuses the renamed item after it has moved in a sorted list', async () =>
   act(() => root.unmount());
 });
 
+test('does not focus another item if the renamed one has moved out of a long list', async () => {
+  const list = document.body.appendChild(document.createElement('ul'));
+  const root = createRoot(list);
+  const other = (
+    <li key="pine">
+      <a href="#item" data-entry={0}>
+        pine
+      </a>
+    </li>
+  );
+  const field = <InlineName name="oak" label="Name" onDone={() => root.render([other])} />;
+  act(() => root.render([<li key="oak">{field}</li>]));
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
+  act(() => void list.querySelector('input')?.dispatchEvent(enter));
+  await new Promise((resolve) => setTimeout(resolve, 10));
+  expect(list.textContent).toBe('pine');
+  expect(document.activeElement).toBe(document.body);
+  act(() => root.unmount());
+});
+
 function List({ names, renamed }: { names: readonly string[]; renamed: string | null }) {
   return useUnchangedWhileRenaming(names).map((name) => (
     <li key={name}>{name === renamed ? <InlineName name={name} label="Name" onDone={() => {}} /> : name}</li>

@@ -76,8 +76,11 @@ function focusRenamedItem(field: HTMLElement): void {
   if (!list) return;
   const position = [...list.children].indexOf(entry);
   setTimeout(() => {
-    // In a list that is sorted by name, another item can now be at this position. The next key must not rename or delete it.
+    // In a sorted list, another item can now be at this position. The next key must not rename or delete it.
     const renamed = entry.isConnected ? entry : list.children[position];
-    renamed?.querySelector<HTMLElement>('a, [data-entry]')?.focus();
+    const target = renamed?.querySelector<HTMLElement>('a, [data-entry]');
+    // Long lists number their entries and render only the visible ones, so the renamed item has moved out of sight.
+    const isOther = !entry.isConnected && /^\d+$/.test(target?.dataset.entry ?? '');
+    if (!isOther) target?.focus();
   });
 }
