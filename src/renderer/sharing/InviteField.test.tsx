@@ -43,9 +43,10 @@ test.each([
 });
 
 test.each([
-  ['before', 0],
-  ['after', 500],
-])('invites a second address after the first if Enter is pressed %s its result arrives', async (_, pauseMs) => {
+  ['before its result arrives', 0, 500],
+  ['and the next one is typed at once', 0, 0],
+  ['after its result has arrived', 500, 500],
+])('invites a second address after the first if Enter is pressed %s', async (_, pauseMs, nextMs) => {
   vi.useFakeTimers();
   const invite = vi.fn(() => new Promise<boolean>((resolve) => setTimeout(() => resolve(true), 2_000)));
   const search = async (email: string) => [{ email, availability: 'available' }];
@@ -56,9 +57,9 @@ test.each([
     type(place, email);
     await act(() => vi.advanceTimersByTimeAsync(pauseMs));
     pressEnter(place);
-    await act(() => vi.advanceTimersByTimeAsync(500));
+    await act(() => vi.advanceTimersByTimeAsync(nextMs));
   }
-  expect(invite).toHaveBeenCalledOnce();
+  expect(invite).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ email: 'jun@example.com' }));
   await act(() => vi.advanceTimersByTimeAsync(2_000));
   expect(invite).toHaveBeenLastCalledWith(expect.objectContaining({ email: 'mina@example.com' }));
   act(() => root.unmount());

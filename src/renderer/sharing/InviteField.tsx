@@ -2,7 +2,7 @@ import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { codeOf } from '../../shared/errors/codedError.ts';
 import type { ShareCandidate, ShareTarget } from '../project/access/people.ts';
-import { Avatar, Popover, SearchField, SkeletonRows } from '../ui/index.ts';
+import { Avatar, addToast, Popover, SearchField, SkeletonRows } from '../ui/index.ts';
 import styles from './InviteField.module.css';
 import { searchedPerson } from './searchedPerson.ts';
 
@@ -36,11 +36,9 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
   const { t } = useTranslation('share');
   const [text, setText] = useState('');
   const [chosen, setChosen] = useState(0);
-  /** The addresses that are being invited, or waiting for it. */
+  /** The addresses that are being invited, or waiting for it, in lower case. */
   const [inviting, setInviting] = useState<readonly string[]>([]);
   const previous = useRef<Promise<unknown>>(Promise.resolve());
-  /** The address for which Enter was pressed before its result arrived. */
-  const [entered, setEntered] = useState<string | null>(null);
   const listId = useId();
   const query = searchedPerson(text);
   const search = useSearch(target, ENOUGH[target.kind].test(query) ? query : '');
@@ -48,11 +46,14 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
   /** False while the list is empty or still shows the results for the previous text. */
   const isCurrent = search?.query === query && search.status !== 'searching';
 
+  /** The query whose results the user sees. Empty if the dialog is closed. */
+  const shownQuery = useRef('');
   useEffect(() => {
-    if (!isCurrent || entered !== query) return;
-    setEntered(null);
-    void ask(candidates.find(({ email }) => email.toLowerCase() === query.toLowerCase()));
-  });
+    shownQuery.current = query;
+    return () => {
+      shownQuery.current = '';
+    };
+  }, [query]);
 
   const emails = candidates.map(({ email }) => email).join(' ');
   const previousEmails = useRef('');
@@ -68,26 +69,53 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
   }
 
   async function ask(candidate: ShareCandidate | undefined): Promise<void> {
+    if (candidate?.availability === 'available') await inviteOnce(candidate.email, async () => candidate);
+  }
+
+  /**
+   * Invites an address for which Enter was pressed before its result arrived. Don't wait for the result in the list: the
+   * user may already be typing the next address, or closing the dialog.
+   */
+  async function findAndInvite(address: string): Promise<void> {
+    await inviteOnce(address, async () => {
+      const found = await target.search(address).catch(() => null);
+      const candidate = found?.find(({ email }) => email.toLowerCase() === address.toLowerCase());
+      if (!candidate && shownQuery.current !== address) {
+        if (found) addToast({ type: 'error', title: t('nobody', { query: address }), message: t('nobodyDetail') });
+        else addToast({ type: 'error', title: t('searchFailed'), message: address });
+      }
+      return candidate?.availability === 'available' ? candidate : null;
+    });
+  }
+
+  async function inviteOnce(email: string, find: () => Promise<ShareCandidate | null>): Promise<void> {
+    const address = email.toLowerCase();
     // If Enter is pressed twice, a failed invitation must not be sent again.
-    if (candidate?.availability !== 'available' || inviting.includes(candidate.email)) return;
-    setInviting((held) => [...held, candidate.email]);
+    if (inviting.includes(address)) return;
+    setInviting((held) => [...held, address]);
     // The first invitation starts sharing, which can take seconds. The next ones wait, also if the dialog is closed.
-    const sending = previous.current.then(() => invite(candidate));
+    const sending = previous.current.then(async () => {
+      const candidate = await find();
+      return candidate !== null && invite(candidate);
+    });
     previous.current = sending.catch(() => {});
     const isAsked = await sending;
-    setInviting((held) => held.filter((email) => email !== candidate.email));
+    setInviting((held) => held.filter((one) => one !== address));
     // The user may already be typing the next name.
     if (isAsked) setText((held) => (held === text ? '' : held));
   }
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return;
+    // Before the results arrive, only whole addresses can be invited: the first result for a name could be somebody else.
+    const isAddress = query.includes('@');
     // The next name replaces this one, also if the user types it before the invitation was sent.
-    if (event.key === 'Enter' && event.target instanceof HTMLInputElement) event.target.select();
-    // Only for whole addresses: the first result for a name could be somebody else.
-    if (event.key === 'Enter' && !isCurrent && query.includes('@')) {
+    if (event.key === 'Enter' && (isCurrent || isAddress) && event.target instanceof HTMLInputElement) {
+      event.target.select();
+    }
+    if (event.key === 'Enter' && !isCurrent && isAddress) {
       event.preventDefault();
-      setEntered(query);
+      void findAndInvite(query);
       return;
     }
     if (!candidates.length) return;
@@ -122,7 +150,6 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
             onChange={(next) => {
               setText(next);
               setChosen(0);
-              setEntered(null);
             }}
             onKeyDown={onKeyDown}
           />
@@ -147,7 +174,7 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
                 id={`${listId}-${position}`}
                 candidate={candidate}
                 isChosen={position === chosen}
-                isBusy={inviting.includes(candidate.email)}
+                isBusy={inviting.includes(candidate.email.toLowerCase())}
                 onChoose={() => setChosen(position)}
                 onInvite={() => onClick(candidate)}
               />
