@@ -47,6 +47,7 @@ const estimate: English<typeof korean> = {
   pasted_one: '{{count}} item pasted, in total {{sum}}',
   pasted_other: '{{count}} items pasted, in total {{sum}}',
   pasteLeftOut: 'Not included: {{names}}',
+  pasteTwice: 'Possibly counted twice: {{names}}',
   pasteUnused: 'Columns not used: {{names}}',
   pasteMore: '{{count}} more',
   pasteCut_one: 'Unit prices have no decimals and quantities have up to three, so {{count}} number was shortened.',

@@ -373,10 +373,14 @@ function withUnknownQuantity(columns: Columns, lines: Lines): Columns {
 function countCorrectTotals(lines: Lines, quantity: number, price: number) {
   const countWith = (amountOf: (count: number, price: number) => number) => {
     let [all, section, correct] = [0, 0, 0];
-    for (const line of lines) {
-      const [count, value] = [numberIn(line[quantity]), numberIn(line[price])];
+    const rows = lines.map((line) => ({ count: numberIn(line[quantity]), value: numberIn(line[price]) }));
+    for (const [row, { count, value }] of rows.entries()) {
       if (!value) continue;
-      const isTotal = [all, section, all * 1.1].some((sum) => Math.abs(sum / value - 1) < 0.01);
+      const end = rows.findIndex((other, index) => index > row && other.count === undefined);
+      const below = rows
+        .slice(row + 1, end < 0 ? undefined : end)
+        .reduce((sum, other) => sum + amountOf(other.count ?? 1, other.value ?? 0), 0);
+      const isTotal = [all, section, below, all * 1.1].some((sum) => Math.abs(sum / value - 1) < 0.01);
       if (count === undefined && isTotal) {
         correct += 1;
         section = 0;

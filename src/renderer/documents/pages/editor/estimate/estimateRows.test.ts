@@ -79,7 +79,14 @@ test('names the copied rows and columns that are not in the sum', () => {
     ).report;
   expect(
     report('No|공종|M/D|단가|부가세', '1|목공|10|250000|25000', '2|도장|3|200000|20000', '3|합계||450000|45000'),
-  ).toEqual({ count: 2, sum: 450000, leftOut: ['합계'], unusedColumns: ['M/D', '부가세'], isPlain: false });
+  ).toEqual({
+    count: 2,
+    sum: 450000,
+    leftOut: ['합계'],
+    possibleSums: [],
+    unusedColumns: ['M/D', '부가세'],
+    isPlain: false,
+  });
   expect(report('Door|2|ea|350000|700000', 'Fee|||500000')).toMatchObject({ leftOut: [], isPlain: true });
 });
 
@@ -258,8 +265,8 @@ test.each<[string, string[], EstimateItem[], number?]>([
   [
     'a total that includes a missing amount',
     ['Door|2|ea|350000|700000', 'Sign||||80000', 'Total||||790000'],
-    [DOOR, row('Sign', '', '', ''), row('Total', '', '', '')],
-    2,
+    [DOOR, row('Sign', '', '', '80000'), row('Total', '', '', '')],
+    1,
   ],
   [
     'a title, other columns and a repeated header',

@@ -7,10 +7,17 @@ import {
   ESTIMATE_ITEM_MAX,
   type EstimateDocument,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { arrangeEstimateColumns, type EstimateCells, isGrandTotal, isPlainNumber, TOTAL } from './estimateColumns.ts';
+import {
+  arrangeEstimateColumns,
+  type EstimateCells,
+  isGrandTotal,
+  isPlainNumber,
+  TOTAL,
+  withoutLetterGaps,
+} from './estimateColumns.ts';
 import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
 import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
-import { isSumOfRows, withLumpSumsAsPrices, withNamedTotals } from './lumpSums.ts';
+import { isSumOfRows, withLumpSumsAsPrices } from './lumpSums.ts';
 import { type PasteReport, reportPaste } from './pasteReport.ts';
 
 export function insertEstimateRow(data: EstimateDocument, row: number): EstimateDocument {
@@ -48,7 +55,7 @@ export function pasteEstimateCells(
   differentTotal: { sum: number; total: number } | null;
   report: PasteReport;
 } {
-  const lines = start.field === 'd' ? withNamedTotals(copiedLines) : copiedLines;
+  const lines = copiedLines.map((line) => line.map(withoutLetterGaps));
   const arranged = arrangeEstimateColumns(lines, start.field);
   const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start.field));
   const copiedRows = arranged?.rows ?? lines;

@@ -1,27 +1,16 @@
 /** Tells lump sums and totals apart in copied tables. Both often have an amount without a unit price. */
 import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import { ESTIMATE_ITEM_FIELDS } from '../../../../../shared/pages/pageEstimateContract.ts';
-import {
-  type EstimateCells,
-  isClearTotal,
-  isDiscountName,
-  isPlainNumber,
-  TOTAL,
-  withoutLetterGaps,
-} from './estimateColumns.ts';
+import { type EstimateCells, isClearTotal, isPlainNumber, TOTAL } from './estimateColumns.ts';
 import type { EstimateItemField } from './estimateFields.ts';
 import { FIELD_FORMATS } from './fieldText.ts';
+import { findSums, OVERHEAD, TAX, VAT, WITH_VAT } from './unnamedSums.ts';
 
 type Amounts = readonly (number | null)[];
-
-const OVERHEAD =
-  /이윤|관리비|잡비|처리비|운반비|청소비|설계비|감리비|보험료|수수료|overhead|profit|contingency|insurance|\bfee\b/i;
 
 interface Guess {
   /** Whether a name such as "Waste disposal fee" can be the title of a section. */
   hasOverheadSections?: boolean;
-  /** Whether rows such as "Installation" are lump sums, although they only have an amount. */
-  hasOtherLumpSums?: boolean;
   /** Whether the sums of sections include such lump sums. */
   hasLumpSumsInSections?: boolean;
   /** Whether no title has an amount. A lump sum can be as large as the next item by chance. */
@@ -29,18 +18,13 @@ interface Guess {
 }
 
 const GUESSES: readonly Guess[] = [
-  { hasOtherLumpSums: true },
   { hasOverheadSections: true },
-  { hasOtherLumpSums: true, hasOverheadSections: true },
-  { hasOtherLumpSums: true, hasLumpSumsInSections: true },
-  { hasOtherLumpSums: true, hasPlainTitles: true },
+  { hasLumpSumsInSections: true },
+  { hasPlainTitles: true },
 ];
 
-const TOTAL_NAME = 'Total';
 /** Totals are often rounded. */
 const ROUNDING = 0.01;
-const WITH_VAT = 1.1;
-const VAT = 0.1;
 
 /**
  * Uses the amount of discounts, overheads and other lump sums as their price. Without it, they would be missing in the total
@@ -71,8 +55,12 @@ export function withLumpSumsAsPrices(
     })),
   );
   const rows = copied.map((line, row) => {
-    const name = sums.get(row);
-    return name && textPlace >= 0 ? line.with(textPlace, `${line[textPlace]} (${name})`.trim()) : line;
+    const kind = sums.get(row);
+    if (!kind || textPlace < 0) return line;
+    const amount = line[fields.length]?.trim() || line[pricePlace];
+    return kind === 'section'
+      ? [line[textPlace], '', '', '', amount]
+      : line.with(textPlace, `${line[textPlace]} (${kind})`.trim());
   });
   const itemNames = namesOfItems(
     rows.map((line) => ({ text: line[textPlace] ?? '', amount: amountOf(line) || priceOf(line) * quantityOf(line) })),
@@ -91,6 +79,7 @@ export function withLumpSumsAsPrices(
       ];
       const amount = amountOf(line);
       if (!amount || priceOf(line) || isTotalName(text)) return line;
+      if (sums.get(row) === 'section' && !guess.hasPlainTitles) return line;
       const isOverhead = OVERHEAD.test(text);
       const canBeTitle = Boolean(text) && !guess.hasPlainTitles && (!isOverhead || guess.hasOverheadSections);
       const isExact = isOverhead || guess.hasLumpSumsInSections;
@@ -106,8 +95,7 @@ export function withLumpSumsAsPrices(
         // Prices have no decimals, so a rounded one would change the amount.
         return [`${text} ${quantity}${unit}`.trim(), '', '', String(amount), String(amount)];
       }
-      const isLumpSum = amount < 0 || Boolean(quantity || unit) || isOverhead || guess.hasOtherLumpSums;
-      return isLumpSum ? line.with(pricePlace, line[fields.length]) : line;
+      return line.with(pricePlace, line[fields.length]);
     });
   const rateTotals = (lines: readonly EstimateCells[]) => {
     const amounts = lines.map(itemAmount);
@@ -120,9 +108,7 @@ export function withLumpSumsAsPrices(
     const isComplete = correct.some((total) => Math.abs(total - sum) <= lines.length);
     return correct.length + Number(isComplete);
   };
-  // Without quantities and prices, the table only consists of lump sums.
-  const isPriceList = !rows.some((line) => priceOf(line) || line[quantityPlace]?.trim());
-  let priced = withPrices(rows.map(itemAmount), { hasOtherLumpSums: isPriceList });
+  let priced = withPrices(rows.map(itemAmount), {});
   const amounts = priced.map(itemAmount);
   const copiedAmounts = rows.map((line) =>
     isTotalName(line[textPlace] ?? '') ? null : amountOf(line) || priceOf(line) * quantityOf(line) || null,
@@ -143,97 +129,6 @@ export function withLumpSumsAsPrices(
     const [text = '', total] = [line[textPlace], amountOf(line) || priceOf(line)];
     const isTotal = isTotalName(text) && quantityOf(line) === 1 && total && isSumOfRows(allAmounts, row, text, total);
     return isTotal ? [text, '', '', '', String(total)] : line;
-  });
-}
-
-/**
- * Finds totals and taxes with unknown names: they have no quantity, and their amount is the sum of the rows above, or 10% of
- * it. Returns what to add to their names.
- */
-function findSums(rows: readonly ValuedRow[]): ReadonlyMap<number, string> {
-  const found = new Map<number, string>();
-  const isPriceList = !rows.some(({ hasQuantity }) => hasQuantity);
-  let items: number[] = [];
-  let section: number[] = [];
-  for (const [row, { text, amount, hasQuantity }] of rows.entries()) {
-    if (!amount) continue;
-    if (TOTAL.test(text)) {
-      section = [];
-      continue;
-    }
-    const isNamed = OVERHEAD.test(text) || isDiscountName(text);
-    const kind = hasQuantity || isNamed ? null : kindOfSum(amount, items, section, isPriceList ? 3 : 1);
-    const all = sumOf(items) + amount;
-    const later = rows.slice(row + 1);
-    // Another total can include this row, and taxes are not taxed.
-    const isItem = later.some((other) =>
-      kind === 'VAT'
-        ? !other.hasQuantity && isClose(other.amount, all * VAT, items.length)
-        : TOTAL.test(other.text) && isClose(other.amount, all, items.length),
-    );
-    if (kind && !isItem) {
-      found.set(row, kind);
-      section = [];
-    } else if (!isTitleOfRows(rows, row)) {
-      items = [...items, amount];
-      section = [...section, amount];
-    }
-  }
-  return found;
-}
-
-interface ValuedRow {
-  text: string;
-  amount: number;
-  hasQuantity: boolean;
-}
-
-function kindOfSum(amount: number, items: readonly number[], section: readonly number[], least: number) {
-  const isSum = (numbers: readonly number[], factor = 1) =>
-    numbers.length >= least && isClose(amount, sumOf(numbers) * factor, numbers.length);
-  if (isSum(items) || isSum(section) || isSum(items, WITH_VAT)) return TOTAL_NAME;
-  return isSum(items, VAT) ? 'VAT' : null;
-}
-
-/** Section titles can have the sum of the rows below them. */
-function isTitleOfRows(rows: readonly ValuedRow[], row: number): boolean {
-  const { amount = 0, hasQuantity = false } = rows[row] ?? {};
-  const end = rows.findIndex((other, index) => index > row && !other.hasQuantity);
-  const below = rows.slice(row + 1, end < 0 ? undefined : end).map((other) => other.amount);
-  return !hasQuantity && below.length > 0 && isClose(amount, sumOf(below), below.length);
-}
-
-function sumOf(amounts: readonly number[]): number {
-  return amounts.reduce((sum, amount) => sum + amount, 0);
-}
-
-/** Each of the added amounts can be rounded. */
-function isClose(amount: number, sum: number, count: number): boolean {
-  return Math.abs(amount - sum) <= Math.max(1, count / 2);
-}
-
-/**
- * Names the totals that have no name, because many tables end with a bare sum below their amounts. Otherwise, it would be
- * added to the estimate as another item.
- */
-export function withNamedTotals(copied: readonly (readonly string[])[]): readonly (readonly string[])[] {
-  const lines = copied.map((line) => line.map(withoutLetterGaps));
-  const bareColumns = lines.map((line) => {
-    const filled = line.flatMap((text, column) => (text.trim() ? column : []));
-    const [column = 0] = filled;
-    return filled.length === 1 && column > 0 && isPlainNumber(line[column]) ? column : null;
-  });
-  return lines.map((line, row) => {
-    const column = bareColumns[row];
-    if (!column) return line;
-    const amounts = lines.map((other, place) => {
-      const isItem =
-        bareColumns[place] === null && isPlainNumber(other[column]) && !other.some((text) => TOTAL.test(text));
-      const amount = isItem ? Number(cleanEstimatePriceText(other[column])) : null;
-      return amount && other.some(isDiscountName) ? -Math.abs(amount) : amount;
-    });
-    const total = Number(cleanEstimatePriceText(line[column]));
-    return isSumOfRows(amounts, row, TOTAL_NAME, total, true) ? line.with(0, TOTAL_NAME) : line;
   });
 }
 
@@ -283,7 +178,7 @@ export function isSumOfRows(amounts: Amounts, row: number, text: string, total: 
   // Every amount in an exact sum can be rounded differently.
   const tolerance = isExact ? amounts.length : Math.abs(total) * ROUNDING;
   const isTotal = TOTAL.test(text);
-  const factors = isTotal ? [1, WITH_VAT, ...(/세|vat|tax|gst/i.test(text) ? [VAT] : [])] : [1];
+  const factors = isTotal ? [1, WITH_VAT, ...(TAX.test(text) ? [VAT] : [])] : [1];
   const ofTotals = isTotal ? [amounts.slice(0, row).toReversed(), amounts] : [];
   return [amounts.slice(row + 1), ...ofTotals].some((neighbors) => {
     let sum = 0;

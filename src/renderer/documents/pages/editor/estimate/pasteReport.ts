@@ -6,6 +6,7 @@ import { estimateLineAmount } from '../../../../../shared/pages/estimateAmounts.
 import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import type { EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { type ArrangedTable, columnOfRowNumbers, type EstimateCells, isPlainNumber } from './estimateColumns.ts';
+import { findPossibleSums } from './unnamedSums.ts';
 
 export interface PasteReport {
   /** The number of rows with an amount. */
@@ -13,6 +14,8 @@ export interface PasteReport {
   sum: number;
   /** The names of the copied rows whose amounts are not in the sum. */
   leftOut: string[];
+  /** The names of items that could be sums of others. */
+  possibleSums: string[];
   /** The names of the columns whose numbers are not in the estimate. */
   unusedColumns: string[];
   /** Whether the rows are the copied cells, in the order of the estimate. */
@@ -57,10 +60,18 @@ export function reportPaste(
     const example = lines.find((line) => isPlainNumber(line[column]))?.[column]?.trim();
     return header[column]?.trim() || `${example}…`;
   };
+  const sum = amounts.reduce<number>((before, amount) => before + (amount ?? 0), 0);
+  const isConfirmed = lines.some((line, row) => !amounts[row] && line.some((text) => exactNumber(text) === sum));
+  const items = rows.map((row, index) => ({
+    text: row?.item?.d ?? '',
+    amount: amounts[index] ?? 0,
+    hasQuantity: Boolean(row?.item?.q),
+  }));
   return {
     count: amounts.filter((amount) => amount !== null).length,
-    sum: amounts.reduce<number>((sum, amount) => sum + (amount ?? 0), 0),
+    sum,
     leftOut,
+    possibleSums: findPossibleSums(items, isConfirmed).map(({ text }) => text),
     unusedColumns: [...unused].sort((first, second) => first - second).map(nameOfColumn),
     isPlain: rows.every((row, index) =>
       row?.cells.every((text, place) => (text ?? '') === (lines[index]?.[place] ?? '')),

@@ -14,7 +14,7 @@ export function toastAfterPaste(
   lines: readonly (readonly string[])[],
 ): Toast | null {
   const { report, skippedCells, shortenedNumbers, changedAmounts, skippedRows, differentTotal } = result;
-  const { count, leftOut, unusedColumns } = report;
+  const { count, leftOut, possibleSums, unusedColumns } = report;
   const isTextCut = lines.flat().some(({ length }) => length > ESTIMATE_DESCRIPTION_MAX);
   const warnings = [
     differentTotal &&
@@ -30,6 +30,7 @@ export function toastAfterPaste(
   ].filter((warning) => typeof warning === 'string');
   const notes = [
     leftOut.length > 0 && i18n.t('estimate:pasteLeftOut', { names: listOf(leftOut) }),
+    possibleSums.length > 0 && i18n.t('estimate:pasteTwice', { names: listOf(possibleSums) }),
     unusedColumns.length > 0 && i18n.t('estimate:pasteUnused', { names: listOf(unusedColumns) }),
   ].filter((note) => typeof note === 'string');
   if (report.isPlain && warnings.length + notes.length === 0) return null;

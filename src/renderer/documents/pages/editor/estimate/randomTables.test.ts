@@ -1,0 +1,121 @@
+/** Random price tables with names that the program doesn't know. A wrong sum must never be silent. */
+import { expect, test } from 'vitest';
+import { pickFrom, seededRandom } from '../../../../../../tests/support/seededRandom.ts';
+import { createEstimateData } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { pasteEstimateCells } from './estimateRows.ts';
+
+const TABLES = 500;
+
+interface Table {
+  lines: string[][];
+  /** The sum of the items before VAT. */
+  sum: number;
+  items: string[];
+}
+
+type Names = [string, ...string[]];
+const NAMES: Names = [
+  '도배',
+  '장판',
+  '석고보드',
+  '문틀 교체',
+  'Oak flooring',
+  '타일 600x600',
+  'Tür',
+  '싱크대',
+  '조명',
+  '붙박이장',
+];
+const SUBTOTALS: Names = ['소계', 'Subtotal', 'Zwischensumme', '공종별 집계', '도급액'];
+const TAXES: Names = ['부가세', 'VAT 10%', 'MwSt.', '제세', '매출세액'];
+const TOTALS: Names = ['합계', 'Grand total', 'Gesamt', '도급금액', '청구액'];
+
+/** A table as a studio could have it. Its sums are calculated here, so they are always right. */
+function randomTable(seed: number): Table {
+  const random = seededRandom(`table ${seed}`);
+  const pick = <Item>(...list: [Item, ...Item[]]) => pickFrom(list, random);
+  const chance = (part: number) => random() < part;
+  const hasQuantities = chance(0.8);
+  const hasAmounts = !hasQuantities || chance(0.8);
+  const hasHeader = chance(0.8);
+  const step = pick(1_000, 10_000, 50_000);
+  const columns: [name: string, isThere: boolean][] = [
+    ['No', chance(0.3)],
+    [pick('품명', 'Item', '공종'), true],
+    ['규격', chance(0.4)],
+    ['단위', hasQuantities && chance(0.6)],
+    [pick('수량', 'Qty', 'M/D', '공수', 'Menge', '투입'), hasQuantities],
+    [pick('단가', 'Unit price', 'Preis', '적용단가'), hasQuantities],
+    [pick('금액', 'Amount', 'Betrag', '견적가'), hasAmounts],
+    [pick('세액', 'Steuer'), hasQuantities && hasAmounts && chance(0.15)],
+    ['비고', chance(0.3)],
+  ];
+  const table: Table = { lines: [], sum: 0, items: [] };
+  const add = (...cells: (string | number)[]) =>
+    table.lines.push(
+      columns.flatMap(([, isThere], column) => {
+        const cell = cells[column] ?? '';
+        return isThere ? (typeof cell === 'number' ? cell.toLocaleString('en-US') : cell) : [];
+      }),
+    );
+  /** Sums are in the last column with prices. */
+  const addSum = (name: string, sum: number) =>
+    hasAmounts ? add('', name, '', '', '', '', sum) : add('', name, '', '', '', sum);
+  const addLumpSum = (name: string, amount: number) => {
+    addSum(name, amount);
+    table.items.push(name);
+    table.sum += amount;
+  };
+
+  if (hasHeader) add(...columns.map(([name]) => name));
+  const sections = pick(1, 1, 2, 3);
+  const sumsOfSections = sections > 1 ? pick('none', 'below', 'below', 'title') : 'none';
+  const subtotal = pick(...SUBTOTALS);
+  for (let section = 1; section <= sections; section += 1) {
+    const items = Array.from({ length: pick(1, 2, 3, 5) }, () => {
+      const [quantity, price] = [hasQuantities ? pick(1, 2, 3, 12.5, 40, 84) : 1, step * Math.ceil(random() * 40)];
+      return { quantity, price, amount: quantity * price };
+    });
+    const sum = items.reduce((before, { amount }) => before + amount, 0);
+    const title = `${section}. ${pick('철거', 'Küche', 'Bathroom')}`;
+    if (sumsOfSections === 'title') addSum(title, sum);
+    else if (sections > 1) add('', title);
+    for (const { quantity, price, amount } of items) {
+      const name = `${pick(...NAMES)} ${String.fromCharCode(65 + table.items.length)}`;
+      const [size, unit] = [pick('', '12T', '바닥/벽'), pick('㎡', 'ea', '식')];
+      table.items.push(name);
+      add(table.items.length, name, size, unit, String(quantity), price, amount, amount / 10);
+    }
+    table.sum += sum;
+    if (sumsOfSections === 'below') addSum(subtotal, sum);
+  }
+  if (chance(0.3)) addLumpSum(pick('이윤', '일반관리비', 'Contingency'), Math.round(table.sum * pick(0.03, 0.1)));
+  if (chance(0.2)) addLumpSum(pick('설치', 'Montage', '가구'), step * Math.ceil(random() * 40));
+  if (chance(0.2)) addLumpSum(pick('할인', 'Discount'), -step);
+  const tax = chance(0.5) ? Math.round(table.sum / 10) : 0;
+  if (tax && chance(0.6)) addSum(pick(...SUBTOTALS), table.sum);
+  if (tax) addSum(pick(...TAXES), tax);
+  if (tax || chance(0.7)) addSum(pick(...TOTALS), table.sum + tax);
+  return table;
+}
+
+test('a wrong sum of a random table is never silent', () => {
+  const silent: string[] = [];
+  let wrong = 0;
+  for (let seed = 1; seed <= TABLES; seed += 1) {
+    const { lines, sum, items } = randomTable(seed);
+    const { report, ...result } = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);
+    if (report.sum === sum) continue;
+    wrong += 1;
+    const hasHint =
+      result.differentTotal !== null ||
+      result.changedAmounts > 0 ||
+      report.possibleSums.length > 0 ||
+      report.unusedColumns.length > 0 ||
+      report.leftOut.some((name) => items.includes(name));
+    const table = lines.map((line) => line.join('|')).join('\n');
+    if (!hasHint) silent.push(`Table ${seed} has ${report.sum} instead of ${sum}:\n${table}`);
+  }
+  expect(silent).toEqual([]);
+  expect(wrong).toBeLessThan(TABLES / 50);
+});

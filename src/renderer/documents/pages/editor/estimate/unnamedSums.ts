@@ -1,0 +1,133 @@
+/** Finds sums in a copied table by their amounts, because totals and taxes can have any name. */
+import { isDiscountName, TOTAL } from './estimateColumns.ts';
+
+export const VAT = 0.1;
+export const WITH_VAT = 1.1;
+export const TAX = /세|vat|tax|gst/i;
+/** These are often 10% of the other items, like a tax. */
+export const OVERHEAD =
+  /이윤|관리비|잡비|처리비|운반비|청소비|설계비|감리비|보험료|수수료|overhead|profit|contingency|insurance|\bfee\b/i;
+
+interface CopiedRow {
+  text: string;
+  amount: number;
+  hasQuantity: boolean;
+}
+
+/** A "section" is a title with the sum of the rows below it. */
+type SumKind = 'Total' | 'VAT' | 'section';
+
+interface Guess {
+  /** How many rows a sum must have. */
+  least: number;
+  hasSections: boolean;
+}
+
+/** In a price list, a sum looks like an item, so the last total or a repeated name must confirm the guess. */
+const PRICE_LIST_GUESSES: readonly Guess[] = [
+  { least: 1, hasSections: false },
+  { least: 2, hasSections: false },
+  { least: 1, hasSections: true },
+  { least: 2, hasSections: true },
+];
+
+/** Returns the rows that must not be added to the items. Totals with a common name are left out, because these are known. */
+export function findSums(rows: readonly CopiedRow[]): ReadonlyMap<number, SumKind> {
+  if (rows.some(({ hasQuantity }) => hasQuantity)) return sumsWith(rows, { least: 1, hasSections: true }).sums;
+  const guesses = PRICE_LIST_GUESSES.map((guess) => sumsWith(rows, guess));
+  const { sums } = guesses.find(({ isConfirmed }) => isConfirmed) ?? sumsWith(rows, { least: 3, hasSections: false });
+  return sums;
+}
+
+/**
+ * Returns the items that could be sums or taxes, but also have such an amount by chance. If a copied total confirms the sum
+ * of all items, only taxes are possible.
+ */
+export function findPossibleSums(rows: readonly CopiedRow[], isConfirmed: boolean): CopiedRow[] {
+  const items = rows.filter(({ amount }) => amount !== 0);
+  return items.filter(({ text, amount, hasQuantity }, row) => {
+    if (hasQuantity || OVERHEAD.test(text) || isDiscountName(text)) return false;
+    const [above, below] = [items.slice(0, row).reverse(), items.slice(row + 1)].map((others) =>
+      others.map((other) => other.amount),
+    );
+    const isSumOf = (amounts: readonly number[] = [], least = 2) =>
+      amounts.some((_, index) => index + 1 >= least && isClose(amount, sumOf(amounts.slice(0, index + 1)), index + 1));
+    const isTax = row > 0 && isClose(amount, sumOf(above ?? []) * VAT, row);
+    const isSum = isSumOf(above, row === items.length - 1 ? 1 : 2) || isSumOf(below);
+    return isTax || (isSum && !isConfirmed);
+  });
+}
+
+function sumsWith(rows: readonly CopiedRow[], { least, hasSections }: Guess) {
+  const sums = new Map<number, SumKind>();
+  const items: number[] = [];
+  let section: number[] = [];
+  /** The rows up to here are in the sum of their section title. */
+  let sectionEnd = 0;
+  const names = new Set<string>();
+  let [hasTax, hasRepeatedName, endsWithTotal] = [false, false, false];
+  for (const [row, { text, amount, hasQuantity }] of rows.entries()) {
+    if (!amount) continue;
+    const isSum = (numbers: readonly number[], factor = 1) =>
+      numbers.length >= (names.has(text) ? 1 : least) && isClose(amount, sumOf(numbers) * factor, numbers.length);
+    const isTotal = isSum(items) || isSum(items, WITH_VAT);
+    const isTax = isSum(items, VAT);
+    const isKnown = TOTAL.test(text);
+    const canBeSum = row >= sectionEnd && !hasQuantity && !OVERHEAD.test(text) && !isDiscountName(text);
+    const isUnknownSum = canBeSum && (isTotal || isTax || isSum(section)) && !isInLaterSum(rows, row, items, isTax);
+    endsWithTotal = (isKnown || isUnknownSum) && isTotal && (items.length > 1 || hasTax);
+    if (isKnown || isUnknownSum) {
+      if (!isKnown) sums.set(row, isTax ? 'VAT' : 'Total');
+      hasTax ||= isTax;
+      hasRepeatedName ||= names.has(text);
+      names.add(text);
+      section = [];
+      continue;
+    }
+    const nextRows = hasSections && canBeSum ? countRowsInSum(rows, row) : 0;
+    if (nextRows > 0) {
+      sums.set(row, 'section');
+      section = [];
+      sectionEnd = row + 1 + nextRows;
+    } else {
+      items.push(amount);
+      section.push(amount);
+    }
+  }
+  return { sums, isConfirmed: endsWithTotal || hasRepeatedName };
+}
+
+/** Returns whether a later total includes the row, so that it is an item. Taxes are not taxed again. */
+function isInLaterSum(rows: readonly CopiedRow[], row: number, items: readonly number[], isTax: boolean): boolean {
+  const sum = sumOf(items) + (rows[row]?.amount ?? 0);
+  return rows
+    .slice(row + 1)
+    .some(({ text, amount, hasQuantity }) =>
+      isTax
+        ? !hasQuantity && isClose(amount, sum * VAT, items.length)
+        : TOTAL.test(text) && !TAX.test(text) && isClose(amount, sum, items.length),
+    );
+}
+
+/** Returns how many of the next rows add up to the amount of this one, or 0. */
+function countRowsInSum(rows: readonly CopiedRow[], row: number): number {
+  const { amount = 0 } = rows[row] ?? {};
+  const isPriceList = !rows.some(({ hasQuantity }) => hasQuantity);
+  let sum = 0;
+  for (const [index, next] of rows.slice(row + 1).entries()) {
+    if (!isPriceList && !next.hasQuantity) return 0;
+    sum += next.amount;
+    const isEnd = isPriceList || !rows[row + index + 2]?.hasQuantity;
+    if (isEnd && isClose(amount, sum, index + 1)) return index + 1;
+  }
+  return 0;
+}
+
+function sumOf(amounts: readonly number[]): number {
+  return amounts.reduce((sum, amount) => sum + amount, 0);
+}
+
+/** Each of the added amounts can be rounded. */
+function isClose(amount: number, sum: number, count: number): boolean {
+  return Math.abs(amount - sum) <= Math.max(1, count / 2);
+}
