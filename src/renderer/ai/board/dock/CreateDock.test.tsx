@@ -5,25 +5,39 @@ import { expect, test, vi } from 'vitest';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-const { startRun, storedReferences } = vi.hoisted(() => ({ startRun: vi.fn(), storedReferences: vi.fn() }));
+const { startRun, storedReferences, withShownPicture } = vi.hoisted(() => ({
+  startRun: vi.fn(),
+  storedReferences: vi.fn(),
+  withShownPicture: vi.fn(),
+}));
 vi.mock('../../../board/canvas/CanvasContext.ts', () => ({
   useCanvas: () => ({ board: { boardId: 'b' }, assets: {} }),
-  useCanvasState: (read: (state: object) => unknown) => read({ scene: { byId: new Map() }, selection: {} }),
+  useCanvasState: (read: (state: object) => unknown) =>
+    read({ scene: { byId: new Map([['photo', {}]]) }, selection: {} }),
 }));
 vi.mock('../../../board/canvas/selection.ts', () => ({ selectedItems: () => [] }));
 vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn(), IconButton: () => null }));
 vi.mock('../../kit/page/openTool.ts', () => ({ openTool: vi.fn() }));
 vi.mock('../../kit/source/storedReferences.ts', () => ({ storedReferences }));
 vi.mock('../../run/runs.ts', () => ({ startRun }));
-vi.mock('../CreateFields.tsx', () => ({ AspectChoice: () => null, ModelChoice: () => null, References: () => null }));
+vi.mock('../../../board/nodes/picture/finalPicture.ts', () => ({ finalItemOf: async () => ({ node: { data: {} } }) }));
+vi.mock('../CreateFields.tsx', () => ({
+  AspectChoice: () => null,
+  ModelChoice: () => null,
+  References: ({ addSelected }: { addSelected: () => void }) => (
+    <button type="button" data-add onClick={addSelected}>
+      Use selected image
+    </button>
+  ),
+}));
 vi.mock('../generateDock.ts', () => ({
   changeSettings: vi.fn(),
   claimDockFocus: () => true,
-  suggestedReference: () => null,
+  suggestedReference: () => ({ id: 'photo' }),
   useSettingsOn: () => ({ prompt: 'a chair', references: [] }),
 }));
 vi.mock('../places.ts', () => ({ placeInView: () => null }));
-vi.mock('../shownPicture.ts', () => ({ withShownPicture: vi.fn() }));
+vi.mock('../shownPicture.ts', () => ({ withShownPicture }));
 
 import { CreateDock } from './CreateDock.tsx';
 
@@ -52,5 +66,19 @@ test('selects the prompt when the dock opens and after Enter, so that the next p
   field.setSelectionRange(7, 7);
   await act(async () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
   expect(selectedText()).toBe('a chair');
+  act(() => root.unmount());
+});
+
+test('waits for a reference image that is still being rotated', async () => {
+  const rotated = Promise.withResolvers<void>();
+  withShownPicture.mockReturnValue(rotated.promise);
+  const screen = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(screen);
+  await act(async () => root.render(<CreateDock menu={null} close={() => {}} />));
+  const send = screen.querySelector('[type="submit"]') as HTMLButtonElement;
+  await act(async () => screen.querySelector<HTMLButtonElement>('[data-add]')?.click());
+  expect(send.disabled).toBe(true);
+  await act(async () => rotated.resolve());
+  expect(send.disabled).toBe(false);
   act(() => root.unmount());
 });

@@ -100,7 +100,11 @@ export function CreateDock({ menu, close }: DockPanelProps) {
         {menu}
         <ModelChoice {...fields} />
         <AspectChoice {...fields} />
-        <References {...fields} assets={canvas.assets} addSelected={offered && (() => void addPicture(offered))} />
+        <References
+          {...fields}
+          assets={canvas.assets}
+          addSelected={offered && (() => void whileStarting('create', () => addPicture(offered)))}
+        />
         <span className={styles.gap} />
         <IconButton
           icon={History}
