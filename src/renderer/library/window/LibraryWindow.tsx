@@ -6,6 +6,8 @@ import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts';
 import { FAVORITES } from '../../../shared/library/libraryRecords.ts';
 import { MAX_SEARCH_LENGTH } from '../../../shared/library/online/onlineRecords.ts';
+import { isEditingText } from '../../board/keyboard/isEditableTarget.ts';
+import { matchesShortcut } from '../../board/keyboard/shortcuts.ts';
 import { chooseFiles, invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { accountOf, useSession } from '../../platform/session/session.ts';
 import { Button, SearchField, Select } from '../../ui/index.ts';
@@ -15,7 +17,7 @@ import { OnlinePlaces } from '../online/OnlinePlaces.tsx';
 import type { OnlinePlace } from '../online/onlineStore.ts';
 import { ADDED_FILES, addFiles } from './addFiles.ts';
 import { ItemsPage } from './ItemsPage.tsx';
-import { finishRemovals, keepRemovedItem } from './itemCommands.ts';
+import { finishRemovals, keepRemovedItem, undoLastRemoval } from './itemCommands.ts';
 import type { ItemQuery } from './itemList.ts';
 import { ALL, LibraryPlaces, PROJECTS } from './LibraryPlaces.tsx';
 import styles from './LibraryWindow.module.css';
@@ -69,6 +71,13 @@ function Library() {
     reading.schedule();
   });
   useMainEvent('library:finish-removals', finishRemovals);
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      if (matchesShortcut(event, 'Mod+Z') && !isEditingText(event.target) && undoLastRemoval()) event.preventDefault();
+    };
+    addEventListener('keydown', press);
+    return () => removeEventListener('keydown', press);
+  }, []);
   useMainEvent('library:select-tab', () => setPlace(PROJECTS));
   useOnlineCatalog();
   useEffect(() => {

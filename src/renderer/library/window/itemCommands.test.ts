@@ -7,6 +7,7 @@ import {
   removeFolder,
   removeItems,
   saveItem,
+  undoLastRemoval,
 } from './itemCommands.ts';
 import { removals } from './libraryStore.ts';
 
@@ -66,6 +67,16 @@ test('deletes a folder only after the time to undo it', async () => {
   finishRemovals();
   await vi.waitFor(() => expect(send).toHaveBeenLastCalledWith('library:pending-changes', { isPending: false }));
   expect(stored.has('floors')).toBe(false);
+});
+
+test('restores removed items one removal at a time', async () => {
+  removeItems([{ id: 'old chair', assetId: 'chair' }]);
+  removeItems([{ id: 'old lamp', assetId: 'lamp' }]);
+  expect(undoLastRemoval()).toBe(true);
+  expect([...stored.keys()].map((id) => removals.getState().ids.has(id))).toEqual([true, false]);
+  expect([undoLastRemoval(), undoLastRemoval()]).toEqual([true, false]);
+  finishRemovals();
+  expect(asked).toEqual([]);
 });
 
 test('moves files that are added again to the open folder, unless they are in another one', async () => {

@@ -57,8 +57,11 @@ type RemovedItem = Pick<LibraryItem, 'id'> & Partial<Pick<LibraryItem, 'assetId'
 /** The items that are being removed, by the function that removes them without waiting for the undo time. */
 const pendingRemovals = new Map<() => Promise<void>, Set<RemovedItem>>();
 
-/** Functions that delete the removed items now, without waiting until the user can no longer undo it. */
-const undoable = new Set<() => void>();
+/**
+ * The removals that the user can still undo, oldest first. The keys are functions that delete the items now, the values
+ * are functions that restore them.
+ */
+const undoable = new Map<() => void, () => void>();
 
 /** Deletes the items after a few seconds in which the user can undo it. */
 export function removeItems(items: readonly RemovedItem[]): void {
@@ -119,13 +122,23 @@ function removeLater({ message, ids, remove, onEnd }: Removal): () => Promise<vo
     dismissToast(toastId);
     return finished;
   };
-  undoable.add(finish);
+  undoable.set(finish, () => {
+    void decide(true);
+    dismissToast(toastId);
+  });
   return finish;
+}
+
+/** Restores what was removed last. Returns false if nothing can be restored anymore. */
+export function undoLastRemoval(): boolean {
+  const undo = [...undoable.values()].at(-1);
+  undo?.();
+  return undo !== undefined;
 }
 
 /** Call this when the window closes. Otherwise, the deleted items would be back the next time it opens. */
 export function finishRemovals(): void {
-  for (const finish of undoable) void finish();
+  for (const finish of undoable.keys()) void finish();
 }
 
 /** Keeps an item that is about to be deleted, because the user has just added it again from a board. */
