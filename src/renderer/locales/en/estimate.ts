@@ -48,7 +48,7 @@ const estimate: English<typeof korean> = {
   pasted_other: '{{count}} items pasted, in total {{sum}}',
   pasteLeftOut: 'Not included: {{names}}',
   pasteTwice: 'Possibly counted twice: {{names}}',
-  pasteUnused: 'Columns not used: {{names}}',
+  pasteUnused: 'Columns not used for the sum: {{names}}',
   pasteMore: '{{count}} more',
   pasteCut_one: 'Unit prices have no decimals and quantities have up to three, so {{count}} number was shortened.',
   pasteCut_other: 'Unit prices have no decimals and quantities have up to three, so {{count}} numbers were shortened.',

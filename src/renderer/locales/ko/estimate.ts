@@ -45,7 +45,7 @@ const estimate = {
   pasted_other: '항목 {{count}}개를 붙여넣었어요. 합계 {{sum}}',
   pasteLeftOut: '합계에서 제외한 행: {{names}}',
   pasteTwice: '두 번 더했을 수 있는 행: {{names}}',
-  pasteUnused: '사용하지 않은 열: {{names}}',
+  pasteUnused: '계산에 쓰지 않은 열: {{names}}',
   pasteMore: '외 {{count}}개',
   pasteCut_other: '단가는 원 단위, 수량은 소수점 아래 셋째 자리까지 쓸 수 있어서 숫자 {{count}}개의 자릿수를 줄였어요.',
   pasteChanged_other: '{{count}}행의 금액이 복사한 금액과 달라요. 수량과 단가를 확인해 주세요.',

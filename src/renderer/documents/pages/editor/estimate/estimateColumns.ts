@@ -98,6 +98,7 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     (isIncomplete ? columnsOfAmounts(sample, 1) : null) ??
     (named && withUnknownQuantity(named, sample)) ??
     columnsOfAmounts(sample, start === 'd' ? 1 : 0) ??
+    columnsOfAmounts(sample, 1, quantityWithDays) ??
     columnsOfTotals(sample) ??
     columnsOfPrices(sample, start) ??
     priceListColumns(sample, start);
@@ -105,9 +106,12 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
   const { description, quantity, unit, price } = columns;
   const separate = separatePrices(sample, quantity);
   const amount = separate?.amount ?? columns.amount;
-  // A header in another language has texts above the numbers.
-  const isUnknownHeader = (line: readonly string[]) =>
-    !line.some(isPlainNumber) && [quantity, price, amount].filter((column) => line[column]?.trim()).length > 1;
+  // A header in another language has texts above the numbers. Below the first item, a single text can be a remark.
+  const firstItem = lines.findIndex((line) => line.some(isPlainNumber));
+  const isUnknownHeader = (line: readonly string[]) => {
+    const texts = [quantity, price, amount].filter((column) => line[column]?.trim());
+    return !line.some(isPlainNumber) && texts.length > (lines.indexOf(line) < firstItem ? 0 : 1);
+  };
   // Each section can repeat the header.
   const items = lines.filter((line) => line !== header && !isHeading(line) && !isUnknownHeader(line));
   const rows = items.map((copiedLine): EstimateCells => {
@@ -149,10 +153,11 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     const isUncounted = !line[quantity]?.trim() && Boolean(numberIn(line[price])) && ZERO.test(line[amount] ?? '');
     const copiedCount = separate ? line[quantity] : quantityWithDays(line, { quantity, price, amount });
     const count = isUncounted ? '0' : copiedCount;
+    const remark = quantity < 0 && text && numberIn(line[price]) === undefined ? line[price]?.trim() : '';
     // In a price list, the price is the amount. It can also be the sum of a section or a total.
     const cells =
       quantity < 0
-        ? [text, '', '', '', line[price]]
+        ? [remark ? `${text} (${remark})` : text, '', '', '', line[price]]
         : [
             text && text + (note ?? ''),
             count ?? missing,
@@ -297,7 +302,7 @@ function columnsOfHeader(header: readonly string[]): Columns | null {
 }
 
 /** Finds the quantity, price and amount: in most rows, the third number is the product of the others. */
-function columnsOfAmounts(lines: Lines, first: number): Columns | null {
+function columnsOfAmounts(lines: Lines, first: number, quantityOf?: typeof quantityWithDays): Columns | null {
   const rows = lines.map((line) => line.slice(0, COLUMNS_MAX).map(numberIn));
   const last = Math.max(...rows.map(({ length }) => length)) - 1;
   let best: [quantity: number, price: number, amount: number] | null = null;
@@ -306,7 +311,10 @@ function columnsOfAmounts(lines: Lines, first: number): Columns | null {
   for (let quantity = last - 2; quantity >= first; quantity -= 1)
     for (let amount = last; amount > quantity + 1; amount -= 1)
       for (let price = amount - 1; price > quantity; price -= 1) {
-        const count = rows.filter((row) => isProduct(row[quantity], row[price], row[amount])).length;
+        const count = rows.filter((row, index) => {
+          const text = quantityOf?.(lines[index] ?? [], { quantity, price, amount });
+          return isProduct(text ? numberIn(text) : row[quantity], row[price], row[amount]);
+        }).length;
         const priced = rows.filter((row) => row[quantity] && row[price]).length;
         if (count > bestCount && count > priced / 2) [best, bestCount] = [[quantity, price, amount], count];
       }
@@ -434,7 +442,8 @@ export function columnOfRowNumbers(lines: Lines): number {
 function columnsAround(lines: Lines, quantity: number, price: number, amount: number): Columns {
   const isUnit = (text = '') => Boolean(text.trim()) && !isPlainNumber(text);
   const isBehind = quantity + 1 < price && lines.some((line) => numberIn(line[quantity]) && isUnit(line[quantity + 1]));
-  const isBefore = quantity > 1 && lines.some((line) => UNIT.test(line[quantity - 1]?.trim() ?? ''));
+  const isBefore =
+    quantity > 1 && lines.some((line) => numberIn(line[quantity]) && UNIT.test(line[quantity - 1]?.trim() ?? ''));
   const unit = isBehind ? quantity + 1 : isBefore ? quantity - 1 : -1;
   const description = Array.from({ length: quantity }, (_, column) => column).filter((column) => column !== unit);
   return { description, quantity, unit, price, amount };

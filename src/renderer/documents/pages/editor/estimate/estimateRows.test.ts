@@ -249,7 +249,6 @@ test.each<[string, string[], EstimateItem[], number?]>([
     'hours, taxes and payments',
     ['Item|Hours|Rate|Total', 'Design|60|9000|540000', 'Tax|||54000', 'Total|||594000', 'Deposit|||100000'],
     [row('Design', '60', '', '9000'), row('Deposit', '', '', '')],
-    1,
   ],
   [
     'prices in units of 10,000 won',
@@ -257,6 +256,16 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [row('철거', '', '', '1500000'), row('할인', '', '', '-25000')],
   ],
   ['the price before the quantity', ['Item|Price|Qty|Total', 'Door|350000|2|700000'], [row('Door', '2', '', '350000')]],
+  [
+    'people and days below unknown names',
+    ['Task|Staff|Days|Day rate|Cost', 'Demolition|3|2|230000|1380000', 'Carpentry|2|5|300000|3000000'],
+    [row('Demolition', '6', '', '230000'), row('Carpentry', '10', '', '300000')],
+  ],
+  [
+    'remarks in place of a price',
+    ['구분|금액', '조명|1500000', '가전|별도'],
+    [row('조명', '', '', '1500000'), row('가전 (별도)', '', '', '')],
+  ],
   [
     'people and days',
     ['품명|인원|일수|단가|금액', '목수|3|2|250000|1500000', '청소|2|1|150000|300000'],
@@ -266,7 +275,6 @@ test.each<[string, string[], EstimateItem[], number?]>([
     'a total that includes a missing amount',
     ['Door|2|ea|350000|700000', 'Sign||||80000', 'Total||||790000'],
     [DOOR, row('Sign', '', '', '80000'), row('Total', '', '', '')],
-    1,
   ],
   [
     'a title, other columns and a repeated header',

@@ -17,7 +17,7 @@ import {
 } from './estimateColumns.ts';
 import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
 import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
-import { isSumOfRows, withLumpSumsAsPrices } from './lumpSums.ts';
+import { isMarkedSum, isSumOfRows, withLumpSumsAsPrices } from './lumpSums.ts';
 import { type PasteReport, reportPaste } from './pasteReport.ts';
 
 export function insertEstimateRow(data: EstimateDocument, row: number): EstimateDocument {
@@ -98,8 +98,9 @@ export function pasteEstimateCells(
     ];
     // Copied amounts can have decimals, which are cut off here.
     if (!isPlainNumber(copied) || Math.abs(sum - (amount ?? 0)) <= 1) continue;
-    if (amount !== null || !isSumOfRows(amounts, index, text, sum, true)) changedAmounts += 1;
-    else if (TOTAL.test(text)) copiedTotals.add(row);
+    if (amount !== null) changedAmounts += 1;
+    else if (isMarkedSum(text) || (TOTAL.test(text) && isSumOfRows(amounts, index, text, sum, true)))
+      copiedTotals.add(row);
   }
   const sum = amounts.reduce<number>((before, amount) => before + (amount ?? 0), 0);
   const totals = new Set(

@@ -58,6 +58,7 @@ export function withLumpSumsAsPrices(
     const kind = sums.get(row);
     if (!kind || textPlace < 0) return line;
     const amount = line[fields.length]?.trim() || line[pricePlace];
+    // `isMarkedSum` recognizes these names.
     return kind === 'section'
       ? [line[textPlace], '', '', '', amount]
       : line.with(textPlace, `${line[textPlace]} (${kind})`.trim());
@@ -130,6 +131,11 @@ export function withLumpSumsAsPrices(
     const isTotal = isTotalName(text) && quantityOf(line) === 1 && total && isSumOfRows(allAmounts, row, text, total);
     return isTotal ? [text, '', '', '', String(total)] : line;
   });
+}
+
+/** Returns whether the name belongs to a total or tax that was only recognized by its amount. */
+export function isMarkedSum(text: string): boolean {
+  return / ?\((?:Total|VAT)\)$/.test(text);
 }
 
 /**

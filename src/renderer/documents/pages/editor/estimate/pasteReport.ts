@@ -71,7 +71,7 @@ export function reportPaste(
     count: amounts.filter((amount) => amount !== null).length,
     sum,
     leftOut,
-    possibleSums: findPossibleSums(items, isConfirmed).map(({ text }) => text),
+    possibleSums: findPossibleSums(items, isConfirmed, leftOut).map(({ text }) => text),
     unusedColumns: [...unused].sort((first, second) => first - second).map(nameOfColumn),
     isPlain: rows.every((row, index) =>
       row?.cells.every((text, place) => (text ?? '') === (lines[index]?.[place] ?? '')),

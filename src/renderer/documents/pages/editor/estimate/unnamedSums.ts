@@ -4,6 +4,8 @@ import { isDiscountName, TOTAL } from './estimateColumns.ts';
 export const VAT = 0.1;
 export const WITH_VAT = 1.1;
 export const TAX = /세|vat|tax|gst/i;
+/** Unlike names such as 세면대. */
+const isTaxName = (text: string) => TAX.test(text) && TOTAL.test(text);
 /** These are often 10% of the other items, like a tax. */
 export const OVERHEAD =
   /이윤|관리비|잡비|처리비|운반비|청소비|설계비|감리비|보험료|수수료|overhead|profit|contingency|insurance|\bfee\b/i;
@@ -41,9 +43,14 @@ export function findSums(rows: readonly CopiedRow[]): ReadonlyMap<number, SumKin
 
 /**
  * Returns the items that could be sums or taxes, but also have such an amount by chance. If a copied total confirms the sum
- * of all items, only taxes are possible.
+ * of all items, only taxes are possible. `leftOut` are the names of the copied totals and taxes.
  */
-export function findPossibleSums(rows: readonly CopiedRow[], isConfirmed: boolean): CopiedRow[] {
+export function findPossibleSums(
+  rows: readonly CopiedRow[],
+  isConfirmed: boolean,
+  leftOut: readonly string[],
+): CopiedRow[] {
+  const hasTax = leftOut.some(isTaxName);
   const items = rows.filter(({ amount }) => amount !== 0);
   return items.filter(({ text, amount, hasQuantity }, row) => {
     if (hasQuantity || OVERHEAD.test(text) || isDiscountName(text)) return false;
@@ -52,7 +59,7 @@ export function findPossibleSums(rows: readonly CopiedRow[], isConfirmed: boolea
     );
     const isSumOf = (amounts: readonly number[] = [], least = 2) =>
       amounts.some((_, index) => index + 1 >= least && isClose(amount, sumOf(amounts.slice(0, index + 1)), index + 1));
-    const isTax = row > 0 && isClose(amount, sumOf(above ?? []) * VAT, row);
+    const isTax = !hasTax && row > 0 && isClose(amount, sumOf(above ?? []) * VAT, row);
     const isSum = isSumOf(above, row === items.length - 1 ? 1 : 2) || isSumOf(below);
     return isTax || (isSum && !isConfirmed);
   });
@@ -65,12 +72,13 @@ function sumsWith(rows: readonly CopiedRow[], { least, hasSections }: Guess) {
   /** The rows up to here are in the sum of their section title. */
   let sectionEnd = 0;
   const names = new Set<string>();
+  let taxes = 0;
   let [hasTax, hasRepeatedName, endsWithTotal] = [false, false, false];
   for (const [row, { text, amount, hasQuantity }] of rows.entries()) {
     if (!amount) continue;
     const isSum = (numbers: readonly number[], factor = 1) =>
       numbers.length >= (names.has(text) ? 1 : least) && isClose(amount, sumOf(numbers) * factor, numbers.length);
-    const isTotal = isSum(items) || isSum(items, WITH_VAT);
+    const isTotal = isSum(items) || isSum(items, WITH_VAT) || (taxes !== 0 && isSum([...items, taxes]));
     const isTax = isSum(items, VAT);
     const isKnown = TOTAL.test(text);
     const canBeSum = row >= sectionEnd && !hasQuantity && !OVERHEAD.test(text) && !isDiscountName(text);
@@ -79,6 +87,7 @@ function sumsWith(rows: readonly CopiedRow[], { least, hasSections }: Guess) {
     if (isKnown || isUnknownSum) {
       if (!isKnown) sums.set(row, isTax ? 'VAT' : 'Total');
       hasTax ||= isTax;
+      if (!isTotal && (isTax || TAX.test(text))) taxes += amount;
       hasRepeatedName ||= names.has(text);
       names.add(text);
       section = [];
@@ -104,7 +113,7 @@ function isInLaterSum(rows: readonly CopiedRow[], row: number, items: readonly n
     .slice(row + 1)
     .some(({ text, amount, hasQuantity }) =>
       isTax
-        ? !hasQuantity && isClose(amount, sum * VAT, items.length)
+        ? !hasQuantity && (isTaxName(text) || isClose(amount, sum * VAT, items.length))
         : TOTAL.test(text) && !TAX.test(text) && isClose(amount, sum, items.length),
     );
 }
