@@ -45,6 +45,8 @@ export function InviteLinkSection({ target: given, role, prepare }: InviteLinkSe
           className={styles.form}
           onSubmit={(event) => {
             event.preventDefault();
+            // The next address replaces this one, also if the user types it before the link was sent.
+            event.currentTarget.querySelector('input')?.select();
             void create();
           }}
         >
