@@ -2,6 +2,7 @@
 import { BlockNoteEditor } from '@blocknote/core';
 import { BlockNoteViewRaw } from '@blocknote/react';
 import { MantineProvider } from '@mantine/core';
+import { notificationsStore } from '@mantine/notifications';
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
@@ -77,5 +78,26 @@ test('keeps the cursor in the estimate if undo removes its row', async () => {
   await vi.waitFor(() => expect(cursor()).toBe('items.0.d'));
   press({ code: 'KeyY', ctrlKey: true });
   await vi.waitFor(() => expect(document.querySelector('[data-field="items.1.d"]')).not.toBeNull());
+  root.unmount();
+});
+
+test('shows what was pasted until the next edit', async () => {
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: [{ type: PAGE_ESTIMATE_TYPE, props: { data: serializeEstimateData(createEstimateData()) } }],
+  });
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
+  const shown = () => notificationsStore.getState().notifications.length;
+  const field = await vi.waitFor(() => {
+    const found = document.querySelector('[data-field="items.0.d"]');
+    expect(found).not.toBeNull();
+    return found;
+  });
+  const clipboardData = { getData: () => 'Lamp\t2\tea\t5000\t10000\nTotal\t\t\t\t10000' };
+  field?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }));
+  await vi.waitFor(() => expect(shown()).toBe(1));
+  editor.undo();
+  await vi.waitFor(() => expect(shown()).toBe(0));
   root.unmount();
 });

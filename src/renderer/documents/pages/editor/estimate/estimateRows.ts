@@ -116,6 +116,8 @@ export function pasteEstimateCells(
   const items = next.items.filter((_, row) => !copiedTotals.has(row));
   const written = next.items.slice(start.row, start.row + rows.length);
   const pasted = rowsWithSummary.map((cells) => (cells ? { cells, item: written.shift() ?? null } : null));
+  // Rows that don't fit are counted in `skippedRows`.
+  const end = items.length > ESTIMATE_ITEM_MAX ? pasted.findIndex((row) => row?.item === items[ESTIMATE_ITEM_MAX]) : -1;
   return {
     data: { ...next, items: items.slice(0, ESTIMATE_ITEM_MAX) },
     skippedCells,
@@ -124,7 +126,7 @@ export function pasteEstimateCells(
     skippedRows: Math.max(0, copiedRows.length - PASTED_MAX) + Math.max(0, items.length - ESTIMATE_ITEM_MAX),
     differentTotal: total && changedAmounts === 0 && !isCorrect ? { sum, total } : null,
     report: reportPaste(
-      pasted,
+      end < 0 ? pasted : pasted.slice(0, end),
       arranged ?? {
         lines,
         header: [],
