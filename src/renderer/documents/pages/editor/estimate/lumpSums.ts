@@ -47,11 +47,13 @@ export function withLumpSumsAsPrices(
   };
   const amountOf = (line: EstimateCells) =>
     isPlainNumber(line[fields.length]) ? Number(cleanEstimatePriceText(line[fields.length])) : 0;
+  const quantities = copied.map((line) => (line[quantityPlace]?.trim() ? quantityOf(line) : null));
   const sums = findSums(
-    copied.map((line) => ({
+    copied.map((line, row) => ({
       text: line[textPlace] ?? '',
       amount: amountOf(line) || priceOf(line) * quantityOf(line),
-      hasQuantity: Boolean(line[quantityPlace]?.trim()),
+      // Some totals also have the sum of the quantities.
+      hasQuantity: quantities[row] !== null && (priceOf(line) !== 0 || !isSumAbove(quantities, row)),
     })),
   );
   const rows = copied.map((line, row) => {
@@ -59,9 +61,8 @@ export function withLumpSumsAsPrices(
     if (!kind || textPlace < 0) return line;
     const amount = line[fields.length]?.trim() || line[pricePlace];
     // `isMarkedSum` recognizes these names.
-    return kind === 'section'
-      ? [line[textPlace], '', '', '', amount]
-      : line.with(textPlace, `${line[textPlace]} (${kind})`.trim());
+    const name = kind === 'section' ? line[textPlace] : `${line[textPlace]} (${kind})`.trim();
+    return [name, '', '', '', amount];
   });
   const itemNames = namesOfItems(
     rows.map((line) => ({ text: line[textPlace] ?? '', amount: amountOf(line) || priceOf(line) * quantityOf(line) })),
@@ -130,6 +131,14 @@ export function withLumpSumsAsPrices(
     const [text = '', total] = [line[textPlace], amountOf(line) || priceOf(line)];
     const isTotal = isTotalName(text) && quantityOf(line) === 1 && total && isSumOfRows(allAmounts, row, text, total);
     return isTotal ? [text, '', '', '', String(total)] : line;
+  });
+}
+
+function isSumAbove(numbers: Amounts, row: number): boolean {
+  const above = numbers.slice(0, row).filter((number) => number !== null);
+  return above.some((_, start) => {
+    const added = above.slice(start);
+    return added.length > 1 && Math.abs(added.reduce((sum, number) => sum + number, 0) - (numbers[row] ?? 0)) < 0.001;
   });
 }
 

@@ -65,7 +65,8 @@ export function reportPaste(
   const items = rows.map((row, index) => ({
     text: row?.item?.d ?? '',
     amount: amounts[index] ?? 0,
-    hasQuantity: Boolean(row?.item?.q),
+    // Lump sums often have the quantity 1, and so have sums.
+    hasQuantity: !['', '1'].includes(row?.item?.q ?? ''),
   }));
   return {
     count: amounts.filter((amount) => amount !== null).length,

@@ -1,5 +1,5 @@
 /** Finds sums in a copied table by their amounts, because totals and taxes can have any name. */
-import { isDiscountName, TOTAL } from './estimateColumns.ts';
+import { isClearTotal, isDiscountName, TOTAL } from './estimateColumns.ts';
 
 export const VAT = 0.1;
 export const WITH_VAT = 1.1;
@@ -53,6 +53,7 @@ export function findPossibleSums(
   const hasTax = leftOut.some(isTaxName);
   const items = rows.filter(({ amount }) => amount !== 0);
   return items.filter(({ text, amount, hasQuantity }, row) => {
+    if (isClearTotal(text)) return true;
     if (hasQuantity || OVERHEAD.test(text) || isDiscountName(text)) return false;
     const [above, below] = [items.slice(0, row).reverse(), items.slice(row + 1)].map((others) =>
       others.map((other) => other.amount),
