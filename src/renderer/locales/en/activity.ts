@@ -43,7 +43,7 @@ const activity: English<typeof korean> = {
   ready: 'Your result is ready.',
   openTool: 'Show',
   failures: {
-    neverSent: 'The request didn’t reach the server. Try again; the same request never runs twice.',
+    neverSent: 'It was interrupted. Try again; the same request never runs twice.',
     quota: 'You’ve used all your generations for this month. For more, contact us under Support in your account.',
     beingChecked: 'The result is still being checked. It will appear under Generate > Created images.',
     offline: 'Can’t reach the server. Check your internet connection and try again.',
