@@ -27,6 +27,8 @@ const ITEMS = 15;
 /** In pixels: item, quantity, unit, unit price and amount. */
 const WIDTHS = [240, 64, 52, 112, 128];
 const BOLD: CellStyle = { bl: 1 };
+/** In pixels. LibreOffice doesn't adjust the row to the large font, and would cut off the title. */
+const TITLE_HEIGHT = 30;
 /** Hides zeros, so that unused rows stay empty. */
 const WON: CellStyle = { n: { pattern: '#,##0;-#,##0;' } };
 
@@ -59,6 +61,7 @@ export function estimateTemplate(today = todayIsoDate()): WorkbookSnapshot {
     name: title,
     cellData: Object.fromEntries(rows.map((cells, row) => [row, Object.fromEntries(cells.entries())])),
     columnData: Object.fromEntries(WIDTHS.map((w, column) => [column, { w }])),
+    rowData: { 0: { h: TITLE_HEIGHT } },
     rowCount: rows.length,
     columnCount: WIDTHS.length,
   };
