@@ -133,7 +133,8 @@ const officeFiles: English<typeof korean> = {
     project_write_account_changed: 'You’re signed in to a different account now.',
     office_file_input_invalid: 'The name contains characters that aren’t allowed, or the document is too large.',
     office_unsupported_file: 'This file format isn’t supported.',
-    office_unsupported_file_type: 'This file format isn’t supported, or the content doesn’t match the file type.',
+    office_unsupported_file_type:
+      'This file format isn’t supported, or the content doesn’t match the file type. In its original program, save it as DOCX, XLSX or HWPX, then add it again.',
     office_unsupported_file_damaged: 'This file is damaged and can’t be opened.',
     office_unsupported_file_encrypted: 'This file is password-protected. Remove the password, then add the file again.',
     office_unsupported_file_macros: 'This file has macro sheets. Save it without them, then add it again.',

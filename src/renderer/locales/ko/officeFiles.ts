@@ -129,7 +129,8 @@ const officeFiles = {
     project_write_account_changed: '다른 계정으로 로그인했어요.',
     office_file_input_invalid: '이름에 쓸 수 없는 문자가 있거나 문서가 너무 커요.',
     office_unsupported_file: '지원하지 않는 파일 형식이에요.',
-    office_unsupported_file_type: '지원하지 않는 형식이거나 파일 내용이 확장자와 달라요.',
+    office_unsupported_file_type:
+      '지원하지 않는 형식이거나 파일 내용이 확장자와 달라요. 원래 프로그램에서 DOCX, XLSX, HWPX 형식으로 저장한 다음 다시 추가해 주세요.',
     office_unsupported_file_damaged: '파일이 손상되어 읽을 수 없어요.',
     office_unsupported_file_encrypted: '암호가 걸린 파일이에요. 암호를 푼 다음 다시 추가해 주세요.',
     office_unsupported_file_macros: '매크로 시트가 있어요. 매크로 시트를 빼고 저장한 다음 다시 추가해 주세요.',
