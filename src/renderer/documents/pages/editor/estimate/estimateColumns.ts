@@ -100,6 +100,7 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     columnsOfAmounts(sample, start === 'd' ? 1 : 0) ??
     columnsOfAmounts(sample, 1, quantityWithDays) ??
     columnsOfTotals(sample) ??
+    columnsBeforeAmount(lines.slice(0, HEADER_LINES)) ??
     columnsOfPrices(sample, start) ??
     priceListColumns(sample, start);
   if (!columns) return null;
@@ -400,6 +401,18 @@ function countCorrectTotals(lines: Lines, quantity: number, price: number) {
     return correct;
   };
   return { ofPrices: countWith((_, value) => value), ofProducts: countWith((count, value) => count * value) };
+}
+
+/** Finds the amount by its header, if the columns before it have unknown names. These are added to the name of the item. */
+function columnsBeforeAmount(head: Lines): Columns | null {
+  for (const line of head) {
+    const names = namesIn(line);
+    const amount = names.findIndex((name) => HEADERS.amount.test(name));
+    const isHeader = amount > 0 && names.slice(0, amount).every(Boolean) && !line.some(isPlainNumber);
+    const description = [...names.slice(0, amount).keys()].filter((column) => !ROW_NUMBER.test(names[column] ?? ''));
+    if (isHeader) return { description, quantity: -1, unit: -1, price: amount, amount: -1 };
+  }
+  return null;
 }
 
 /** Finds the quantity and price in tables without amounts, if one of them isn't where the estimate has it. */

@@ -103,13 +103,13 @@ export function pasteEstimateCells(
       copiedTotals.add(row);
   }
   const sum = amounts.reduce<number>((before, amount) => before + (amount ?? 0), 0);
-  const totals = new Set(
-    rows.flatMap((line) => (isGrandTotal(line[0]) && Number(cleanEstimatePriceText(line[fields.length]))) || []),
+  const totals = rows.flatMap(
+    (line) => (isGrandTotal(line[0]) && Number(cleanEstimatePriceText(line[fields.length]))) || [],
   );
   const total = Math.max(0, ...totals);
-  const totalOfAll = [...totals].reduce((before, each) => before + each, 0);
-  // Several rooms can have totals of their own.
-  const isCorrect = [...totals, totalOfAll].some((each) =>
+  // Several rooms can have totals of their own, and a total can be there twice.
+  const sumsOfTotals = [totals, [...new Set(totals)]].map((each) => each.reduce((before, next) => before + next, 0));
+  const isCorrect = [...totals, ...sumsOfTotals].some((each) =>
     [1, 1.1].some((factor) => Math.abs(sum * factor - each) <= rows.length),
   );
   // The estimate has its own total, and the client would see the copied ones without an amount.

@@ -49,12 +49,15 @@ export function reportPaste(
     }
     const [quantity, price] = [Number(row?.item?.q), Math.abs(Number(row?.item?.p))];
     const others = numbers.filter(({ number }) => ![quantity, price, Math.abs(amount)].includes(number));
-    // For example the prices of material and labor.
-    const isInSum = [price, amount, price + amount].includes(others.reduce((sum, { number }) => sum + number, 0));
-    // The number of people and days are one quantity.
-    const isFactor = (number: number) => numbers.some((other) => other.number * number === quantity);
+    // For example the prices of material and labor. Behind the amount, there can be another one with a discount.
+    const end = numbers.findLast(({ number }) => number === Math.abs(amount))?.column ?? 0;
+    const parts = others.filter(({ column }) => column < end);
+    const isInSum = [price, amount, price + amount].includes(parts.reduce((sum, { number }) => sum + number, 0));
+    // The number of people and days are one quantity, and each price can have an amount of its own.
+    const isFactor = (number: number) =>
+      numbers.some((other) => other.number * number === quantity || other.number * quantity === number);
     for (const { number, column } of others)
-      if (!knownColumns.has(column) && !isInSum && !isFactor(number)) unused.add(column);
+      if (!knownColumns.has(column) && !(isInSum && column < end) && !isFactor(number)) unused.add(column);
   }
   const nameOfColumn = (column: number) => {
     const example = lines.find((line) => isPlainNumber(line[column]))?.[column]?.trim();

@@ -185,6 +185,33 @@ test.each<[string, number, string]>([
     목공|천장/문/몰딩|3,000
     합계||3,300`,
   ],
+  [
+    'two rooms that cost the same',
+    2_000_000,
+    `가구|수량|단가|금액
+    소파|1|1,000,000|1,000,000
+    합계|||1,000,000
+    조명|수량|단가|금액
+    펜던트|2|500,000|1,000,000
+    합계|||1,000,000`,
+  ],
+  [
+    'a total with the sum of the quantities',
+    1_450_000,
+    `Artikel|Menge|Preis|Betrag
+    Tür|2|350,000|700,000
+    Griff|15|50,000|750,000
+    Gesamt|17||1,450,000`,
+  ],
+  [
+    'the phases of a design',
+    12_000_000,
+    `단계|기간|비율|금액
+    기본설계|2주|30%|3,600,000
+    실시설계|4주|50%|6,000,000
+    감리|8주|20%|2,400,000
+    합계|14주|100%|12,000,000`,
+  ],
 ])('the total of a pasted estimate with %s is correct', (_name, total, table) => {
   const lines = table.split('\n').map((line) => line.trim().split('|'));
   const { data, differentTotal, skippedCells } = pasteEstimateCells(
