@@ -1,6 +1,7 @@
 /** The image editor: layers, tools, undo, and AI edits of a single layer. */
 import { type PixelData, writePsdUint8Array } from 'ag-psd';
 import type { Page } from 'playwright-core';
+import sharp from 'sharp';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
 import { boxWhenStill, button, openCloud, openProgram } from './support/screens.ts';
@@ -127,6 +128,25 @@ test('crops the document itself if its card is cropped on the board', async () =
     [BOARD],
   );
   expect(canvas?.nodes_json).toMatchObject([{ type: 'imageDocNode', data: { width: 300, height: 200 } }]);
+  await page.evaluate(() => location.assign('#/imageEditor'));
+});
+
+test('puts a large document on the board in its full size', async () => {
+  const [width, height] = [3000, 60];
+  const imageData = plain(width, height, [200, 190, 170]);
+  const wide = writePsdUint8Array({ width, height, imageData, children: [{ name: '띠벽지', imageData }] });
+  await openFile('띠벽지.psd', Buffer.from(wide));
+  await page.locator('[data-image-editor]').waitFor(SOON);
+  await button(page, '저장').click();
+  await page.locator('[data-save-state=saved]').waitFor(SOON);
+  const [shown] = await cloud.sql<{ id: string }>(
+    `select node->'data'->>'assetId' as id from board_canvases, json_array_elements(nodes_json) as node
+       where node->'data'->>'width' = $1`,
+    [String(width)],
+  );
+  const stored = await program.invoke('asset:load', { assetId: shown?.id ?? '' });
+  const picture = Buffer.from('dataUrl' in stored ? stored.dataUrl.replace(/^.*,/, '') : '', 'base64');
+  expect(await sharp(picture).metadata()).toMatchObject({ width, height });
   await page.evaluate(() => location.assign('#/imageEditor'));
 });
 
