@@ -281,3 +281,14 @@ test('adds an AI result as a layer exactly once, even if the program is killed i
   await page.reload();
   await vi.waitFor(async () => expect(await layerNames()).toEqual(expected), SOON);
 });
+
+test('says when an AI result is ready after the user has left the document', async () => {
+  await page.getByRole('tab', { name: 'AI 도구' }).click();
+  await page.getByLabel('바꿀 내용').fill('흰 벽');
+  await button(page, '편집하기').click();
+  await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(2), SOON);
+  await page.getByRole('link', { name: '보드로 돌아가기' }).click();
+  await page.getByText('결과가 완성됐어요.').waitFor(SOON);
+  await button(page, '보기').click();
+  await vi.waitFor(async () => expect(await layerNames()).toContain('흰 벽'), SOON);
+});

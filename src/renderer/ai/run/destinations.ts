@@ -59,6 +59,8 @@ export interface ResultDestination {
    * result then stays in the history. If it rejects, it is called again later.
    */
   place(run: FinishedRun): Promise<'placed' | 'gone'>;
+  /** True if `place` notifies the user when a result waits for its target to be opened. */
+  notifies?: true;
   /** Called if the job failed or was cancelled. */
   fail?(run: FinishedRun): Promise<void>;
 }

@@ -2,6 +2,7 @@
 
 import { useEffect } from 'react';
 import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
+import type { RendererJob } from '../../../shared/channels/job.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
@@ -15,7 +16,7 @@ import { measurePicture } from '../board/pictureFacts.ts';
 import { showOnBoard } from '../board/showOnBoard.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { aiToolOf, toolRoute } from '../tools/registry.ts';
-import { onDestination } from './destinations.ts';
+import { destinationOf, onDestination } from './destinations.ts';
 import { itemOfRun, itemRunsOf, keepMovedRuns, noteItemChanges } from './itemRuns.ts';
 import { aiJobs } from './jobs.ts';
 import { isSessionOpen, waitingBoardOf } from './openSessions.ts';
@@ -91,10 +92,11 @@ export function useAccountJobs(): void {
         if (missing !== before.missing) void discardUnseenRuns(missing);
         settleAll();
         delivery.settle();
-        for (const { id, status, boardId, resultAssetId } of jobs.values()) {
+        for (const job of jobs.values()) {
+          const { id, status, boardId } = job;
           const isFresh = status === 'success' && (before.jobs.get(id)?.status ?? status) !== status;
           const isAway = boardId && !openBoards.get(boardId) && findBoard(projects.store.getState().projects, boardId);
-          if (isFresh && isAway) void notifyElsewhere(boardId, resultAssetId);
+          if (isFresh && isAway) void notifyAboutClosedBoard(job, boardId);
         }
         discardOrphans();
       }),
@@ -129,6 +131,12 @@ async function discardUnseenRuns(missing: ReadonlySet<string>): Promise<void> {
     const run = readSavedRun(await savedRuns.of(jobId).read());
     if (run?.destination.kind === 'window') await discardRun(jobId);
   }
+}
+
+async function notifyAboutClosedBoard({ id, resultAssetId }: RendererJob, boardId: ProjectId): Promise<void> {
+  const destination = readSavedRun(await savedRuns.of(id).read())?.destination;
+  if (destination?.kind === 'feature' && destinationOf(destination.name)?.notifies) return;
+  await notifyElsewhere(boardId, resultAssetId);
 }
 
 /** Notifies the user if another page is open. */

@@ -1,6 +1,7 @@
 /** Adds the result of an AI run to its document, as a layer above its source. */
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import type { RendererJob } from '../../../shared/channels/job.ts';
 import {
   findLayer,
   type ImageDocument,
@@ -13,8 +14,11 @@ import type { FinishedRun } from '../../ai/run/destinations.ts';
 import { itemOfRun } from '../../ai/run/itemRuns.ts';
 import { aiToolOf } from '../../ai/tools/registry.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
-import { textOf as translate } from '../../locales/index.ts';
+import { i18n, textOf as translate } from '../../locales/index.ts';
+import { beginOpening, placeOf } from '../../platform/pages/navigation.ts';
+import { addToast } from '../../ui/index.ts';
 import { imageDocRefOf } from '../document/documentOnBoard.ts';
+import { canvasOfWorkingCopy, readWorkingCopy } from '../document/saving/workingCopy.ts';
 import { type Canvas, drawOn } from '../document/surfaces.ts';
 import { contentBoxes } from '../editor/hitLayers.ts';
 import { addResultAbove, changeLayers, isResultClipped } from '../editor/layerEdits.ts';
@@ -28,6 +32,7 @@ import {
   type SurfaceChange,
   transformCanvas,
 } from '../editor/transformLayer.ts';
+import { openDocument } from '../page/openRequests.ts';
 import { extendForResult } from './extendDocument.ts';
 import { FOCUS_EXTEND_TOOL } from './imageEditSettings.ts';
 import { changeOfSource } from './movedSource.ts';
@@ -42,6 +47,7 @@ export async function placeResult(finished: FinishedRun): Promise<'placed' | 'go
     const item = itemOfRun(finished.job.id);
     return (item && imageDocRefOf(item.node)?.docId) ?? run.docId;
   };
+  if (!openDocuments.getState().has(currentId())) void notifyAboutClosedDocument(finished.job, currentId);
   const isOpen = (opened: OpenDocument) => [...openDocuments.getState().values()].includes(opened);
   for (;;) {
     const opened = await openedDocument(currentId);
@@ -51,6 +57,33 @@ export async function placeResult(finished: FinishedRun): Promise<'placed' | 'go
     if ((await opened.keep()) && isOpen(opened)) return 'placed';
     if (isOpen(opened)) throw new Error('The document could not be saved here.');
   }
+}
+
+/** The board doesn't show the result yet, so a user who has left the document would wait for it there. */
+async function notifyAboutClosedDocument({ id: jobId, boardId }: RendererJob, currentId: () => string): Promise<void> {
+  const { route, params } = placeOf(location.hash);
+  const isOpening = route === 'imageEditor' && params.document === currentId();
+  if (isOpening) return;
+  await i18n.loadNamespaces('activity');
+  const open = async () => {
+    const isWanted = beginOpening();
+    const docId = currentId();
+    const { session, node } = itemOfRun(jobId) ?? {};
+    // A document that was never saved has no item, but a working copy.
+    const copy = await readWorkingCopy(docId).catch(() => null);
+    const place = {
+      boardId: session?.boardId ?? copy?.boardId ?? boardId ?? null,
+      canvasId: session?.canvasId ?? (await canvasOfWorkingCopy(docId)),
+      node: node?.id ?? copy?.nodeId ?? null,
+      name: textOf(node?.data.label) || (copy?.fileName ?? ''),
+    };
+    if (isWanted()) openDocument(docId, place);
+  };
+  addToast({
+    type: 'success',
+    message: translate('activity:ready'),
+    actions: [{ label: translate('activity:openTool'), onClick: () => void open() }],
+  });
 }
 
 const resultOf = ({ job }: FinishedRun) => job.resultAssetId ?? job.assetId;

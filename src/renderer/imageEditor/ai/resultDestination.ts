@@ -13,6 +13,7 @@ import { DOCUMENT_DESTINATION } from './startEditorRun.ts';
 
 registerDestination({
   name: DOCUMENT_DESTINATION,
+  notifies: true,
   place: async (run) => (await import('./placeResult.ts')).placeResult(run),
   async fail({ job, target }) {
     const run = readDocumentTarget(target);
