@@ -114,7 +114,14 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
   );
   /** Pages, and documents in a project, are renamed and deleted where they are edited. */
   const canChange = (row: MaterialRow) => writable && row.boardId === homeId && row.kind !== 'doc';
-  const remove = (chosen: readonly MaterialRow[]) => void removeDocuments(chosen.filter(canChange)).then(reload);
+  const remove = (chosen: readonly MaterialRow[]) => {
+    const removable = chosen.filter(canChange);
+    // Otherwise, the question names fewer documents than are selected, and Delete alone seems to be broken.
+    if (writable && removable.length < chosen.length) {
+      addToast({ message: t('documents.notRemoved'), replaceKey: 'file-library' });
+    }
+    void removeDocuments(removable).then(reload);
+  };
   const withSelection = (row: MaterialRow) => (selection.has(row.id) ? selection.files : [row]);
   const menuOf = (row: MaterialRow): MenuGroup[] => [
     {

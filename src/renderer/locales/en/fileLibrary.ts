@@ -92,6 +92,7 @@ const fileLibrary: English<typeof korean> = {
     failed: 'Couldn’t load the documents',
     homeUnavailable: 'There’s no place for the new document yet. Choose a project first.',
     notMoved: 'Only pages can be sorted into categories.',
+    notRemoved: 'Pages and documents in projects can’t be deleted here. Open the page or the project to delete them.',
     removeQuestion_one: 'Delete {{count}} document?',
     removeQuestion_other: 'Delete {{count}} documents?',
     removeDetailOffice:

@@ -76,6 +76,7 @@ const fileLibrary = {
     failed: '문서 목록을 불러오지 못했어요',
     homeUnavailable: '문서를 만들 곳을 찾지 못했어요. 프로젝트를 먼저 선택해 주세요.',
     notMoved: '페이지만 분류에 넣을 수 있어요.',
+    notRemoved: '페이지와 프로젝트에 있는 문서는 여기서 삭제할 수 없어요. 그 페이지나 프로젝트를 열어서 삭제해 주세요.',
     removeQuestion_other: '문서 {{count}}개를 삭제할까요?',
     removeDetailOffice: '시트와 슬라이드는 {{DAYS_IN_TRASH}}일 안에 복원할 수 있지만, 오피스 파일은 되돌릴 수 없어요.',
     trash: {
