@@ -60,9 +60,7 @@ export function withDocument(node: BoardNode, newId: string, targetBoardId: Proj
 
 /** The document was deleted, or the account can't open its project. The card finds out which by the id of the project. */
 function withoutDocument(node: BoardNode, sourceBoardId: ProjectId): BoardNode {
-  const { historyBoardId, boardId } = node.data;
-  return {
-    ...node,
-    data: { ...node.data, historyBoardId: textOf(historyBoardId) || textOf(boardId) || sourceBoardId },
-  };
+  // Don't use `boardId`: pasted nodes already name their new project there.
+  const historyBoardId = textOf(node.data.historyBoardId) || sourceBoardId;
+  return { ...node, data: { ...node.data, historyBoardId } };
 }

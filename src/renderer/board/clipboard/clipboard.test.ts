@@ -160,7 +160,7 @@ test('gives a pasted card a copy of its document, and finds the copy again if th
     if (keys.length === 1) throw new Error('fetch failed');
     return { success: true, newIds: { page_1: 'page_copy' } };
   }) as unknown as InvokeMain;
-  const card = (id: string, pageId: string) => node(id, { pageId, boardId: 'a' }, { type: 'noteNode' });
+  const card = (id: string, pageId: string) => node(id, { pageId, boardId: 'b' }, { type: 'noteNode' });
   const clip = { boardId: 'a', nodes: [card('n', 'page_1'), card('m', 'page_deleted'), node('text')] };
   await expect(copyCardDocuments(clip, 'b', invoke)).rejects.toThrow('fetch failed');
   const pasted = (await copyCardDocuments(clip, 'b', invoke)).map((one) => rehomeNodeToBoard(one, 'b').data);
