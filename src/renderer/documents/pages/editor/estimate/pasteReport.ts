@@ -4,6 +4,7 @@
  */
 import { estimateLineAmount } from '../../../../../shared/pages/estimateAmounts.ts';
 import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
+import { formatEstimateKrw } from '../../../../../shared/pages/estimateTexts.ts';
 import type { EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { type ArrangedTable, columnOfRowNumbers, type EstimateCells, isPlainNumber } from './estimateColumns.ts';
 import { findPossibleSums } from './unnamedSums.ts';
@@ -44,7 +45,8 @@ export function reportPaste(
     });
     const amount = amounts[index];
     if (!amount) {
-      if (numbers.length > 0) leftOut.push(nameOf(line));
+      // Quantities can be pasted before their prices.
+      if (numbers.some(({ number }) => number !== Number(row?.item?.q))) leftOut.push(nameOf(line));
       continue;
     }
     const [quantity, price] = [Number(row?.item?.q), Math.abs(Number(row?.item?.p))];
@@ -75,11 +77,15 @@ export function reportPaste(
     count: amounts.filter((amount) => amount !== null).length,
     sum,
     leftOut,
-    possibleSums: findPossibleSums(items, isConfirmed, leftOut).map(({ text }) => text),
-    unusedColumns: [...unused].sort((first, second) => first - second).map(nameOfColumn),
-    isPlain: rows.every((row, index) =>
-      row?.cells.every((text, place) => (text ?? '') === (lines[index]?.[place] ?? '')),
+    possibleSums: findPossibleSums(items, isConfirmed, leftOut).map(
+      ({ text, amount }) => text || formatEstimateKrw(amount),
     ),
+    unusedColumns: [...unused].sort((first, second) => first - second).map(nameOfColumn),
+    isPlain: rows.every((row, index) => {
+      // Undefined stands for fields before the one where the user pastes.
+      const cells = row?.cells.filter((text) => text !== undefined);
+      return cells?.every((text, place) => text === (lines[index]?.[place] ?? ''));
+    }),
   };
 }
 
