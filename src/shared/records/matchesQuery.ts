@@ -9,8 +9,11 @@ export function matchesQuery(text: string, query: string): boolean {
   return query.split(/\s+/).every((word) => found.includes(withoutSpaces(word)));
 }
 
-/** Also removes accents, so that "cafe" finds "Café". Hangul letters are no accents, and are composed again. */
+/**
+ * Also removes accents, so that "cafe" finds "Café", and replaces special characters, so that "84m2" finds "84㎡". Hangul
+ * letters are no accents, and are composed again.
+ */
 export function withoutSpaces(text: string): string {
-  const plain = text.normalize('NFD').replace(/[\u0300-\u036f]/g, '');
+  const plain = text.normalize('NFKD').replace(/[\u0300-\u036f]/g, '');
   return plain.normalize('NFC').toLocaleLowerCase().replace(/\s/g, '');
 }

@@ -42,7 +42,9 @@ test.each([
   ['견적  12월', true],
   ['12월 견적'.normalize('NFD'), true],
   ['cafe', true],
+  ['84m2', true],
+  ['84㎡', true],
   ['11월 견적', false],
-])('the query %j finds "한빛 Café 12월 견적": %j', (query, isFound) => {
-  expect(matchesQuery('한빛 Café 12월 견적', query)).toBe(isFound);
+])('the query %j finds "한빛 Café 84㎡ 12월 견적": %j', (query, isFound) => {
+  expect(matchesQuery('한빛 Café 84㎡ 12월 견적', query)).toBe(isFound);
 });
