@@ -101,13 +101,8 @@ export async function openOfficeFile(file: NamedOfficeFile, { embed = false } = 
     const { readOnly, editing, hasMissingLinks } = answer;
     if (openFiles.getState().files[fileId]?.step === 'opening') update(fileId, { step: 'open' });
     update(fileId, { readOnly, editing });
-    if (readOnly)
-      addToast({
-        type: 'info',
-        title: t('officeFiles:readOnly', { name: title }),
-        message: t('officeFiles:readOnlyDetail'),
-      });
-    if (editing === 'button') offerToFinish(fileId, title);
+    if (readOnly) tellReadOnly(fileId, title, editing);
+    else if (editing === 'button') offerToFinish(fileId, title);
     if (hasMissingLinks) void showMissingLinks(title, { isEditing: !readOnly });
   } catch (error) {
     update(fileId, null);
@@ -121,16 +116,36 @@ export async function openOfficeFile(file: NamedOfficeFile, { embed = false } = 
   }
 }
 
+/**
+ * The message stays until the file is closed. The editor covers this window at first, and lets the user save although
+ * nothing is uploaded.
+ */
+function tellReadOnly(fileId: string, name: string, editing: OfficeEditing): void {
+  addToast({
+    type: 'info',
+    title: t('officeFiles:readOnly', { name }),
+    message: t('officeFiles:readOnlyDetail'),
+    duration: 0,
+    replaceKey: toastKeyOf(fileId),
+    actions: editing === 'button' ? [finishAction(fileId)] : [],
+  });
+}
+
+/** For programs that don't report when they close a file. */
+const finishAction = (fileId: string) => ({
+  label: t('officeFiles:finish'),
+  onClick: () => void finishOfficeFile(fileId),
+});
+
 /** Shows a button that finishes editing, because these programs don't report when they close a file. */
 function offerToFinish(fileId: string, name: string): void {
-  const actions = [{ label: t('officeFiles:finish'), onClick: () => void finishOfficeFile(fileId) }];
   const title = t('officeFiles:editingElsewhere', { name });
   addToast({
     title,
     message: t('officeFiles:editingElsewhereDetail'),
     duration: 0,
     replaceKey: finishKeyOf(fileId),
-    actions,
+    actions: [finishAction(fileId)],
   });
 }
 

@@ -1,0 +1,28 @@
+// @vitest-environment jsdom
+import { beforeAll, expect, it, vi } from 'vitest';
+import { startTexts } from '../../locales/index.ts';
+import { languageSetting } from '../../platform/language.ts';
+import { addToast } from '../../ui/index.ts';
+import { openOfficeFile } from './openFiles.ts';
+
+vi.mock('../../ui/index.ts', async (readOriginal) => ({ ...(await readOriginal<object>()), addToast: vi.fn() }));
+
+beforeAll(async () => {
+  languageSetting.choose('en');
+  await startTexts(languageSetting);
+});
+
+it.each([
+  [true, 'changes won’t be saved'],
+  [false, 'Each save is uploaded'],
+])('says whether saves of a Hangul file are uploaded (read-only: %s)', async (readOnly, message) => {
+  vi.mocked(addToast).mockClear();
+  vi.stubGlobal('tarvexbrdBridge', {
+    invoke: async (channel: string) =>
+      channel === 'office-files:open' ? { success: true, readOnly, editing: 'button' } : { success: true, edits: [] },
+  });
+  await openOfficeFile({ id: `office_${readOnly}`, title: 'Contract', boardId: 'house' });
+  expect(vi.mocked(addToast).mock.calls.map(([toast]) => [toast.message, toast.actions?.length])).toEqual([
+    [expect.stringContaining(message), 1],
+  ]);
+});
