@@ -59,11 +59,17 @@ export async function placeResult(finished: FinishedRun): Promise<'placed' | 'go
   }
 }
 
+/** If the document was deleted, its results wait forever. The user must not be notified of them at each start. */
+const NOTIFY_FOR_MS = 24 * 60 * 60 * 1_000;
+
 /** The board doesn't show the result yet, so a user who has left the document would wait for it there. */
-async function notifyAboutClosedDocument({ id: jobId, boardId }: RendererJob, currentId: () => string): Promise<void> {
+async function notifyAboutClosedDocument(
+  { id: jobId, boardId, createdAt }: RendererJob,
+  currentId: () => string,
+): Promise<void> {
   const { route, params } = placeOf(location.hash);
   const isOpening = route === 'imageEditor' && params.document === currentId();
-  if (isOpening) return;
+  if (isOpening || Date.now() - Date.parse(createdAt) > NOTIFY_FOR_MS) return;
   await i18n.loadNamespaces('activity');
   const open = async () => {
     const isWanted = beginOpening();
