@@ -389,7 +389,7 @@ function countCorrectTotals(lines: Lines, quantity: number, price: number) {
       const below = rows
         .slice(row + 1, end < 0 ? undefined : end)
         .reduce((sum, other) => sum + amountOf(other.count ?? 1, other.value ?? 0), 0);
-      const isTotal = [all, section, below, all * 1.1].some((sum) => Math.abs(sum / value - 1) < 0.01);
+      const isTotal = [all, section, below, all * 1.1].some((sum) => Math.abs(sum / value - 1) < 0.002);
       if (count === undefined && isTotal) {
         correct += 1;
         section = 0;

@@ -70,8 +70,7 @@ export function reportPaste(
   const items = rows.map((row, index) => ({
     text: row?.item?.d ?? '',
     amount: amounts[index] ?? 0,
-    // Lump sums often have the quantity 1, and so have sums.
-    hasQuantity: !['', '1'].includes(row?.item?.q ?? ''),
+    quantity: row?.item?.q ?? '',
   }));
   return {
     count: amounts.filter((amount) => amount !== null).length,

@@ -16,6 +16,12 @@ interface CopiedRow {
   hasQuantity: boolean;
 }
 
+interface PastedItem {
+  text: string;
+  amount: number;
+  quantity: string;
+}
+
 /** A "section" is a title with the sum of the rows below it. */
 type SumKind = 'Total' | 'VAT' | 'section';
 
@@ -46,22 +52,23 @@ export function findSums(rows: readonly CopiedRow[]): ReadonlyMap<number, SumKin
  * of all items, only taxes are possible. `leftOut` are the names of the copied totals and taxes.
  */
 export function findPossibleSums(
-  rows: readonly CopiedRow[],
+  rows: readonly PastedItem[],
   isConfirmed: boolean,
   leftOut: readonly string[],
-): CopiedRow[] {
+): PastedItem[] {
   const hasTax = leftOut.some(isTaxName);
   const items = rows.filter(({ amount }) => amount !== 0);
-  return items.filter(({ text, amount, hasQuantity }, row) => {
+  return items.filter(({ text, amount, quantity }, row) => {
     if (isClearTotal(text)) return true;
-    if (hasQuantity || OVERHEAD.test(text) || isDiscountName(text)) return false;
+    // Lump sums often have the quantity 1, and so have sums.
+    if (!['', '1'].includes(quantity) || OVERHEAD.test(text) || isDiscountName(text)) return false;
     const [above, below] = [items.slice(0, row).reverse(), items.slice(row + 1)].map((others) =>
       others.map((other) => other.amount),
     );
     const isSumOf = (amounts: readonly number[] = [], least = 2) =>
       amounts.some((_, index) => index + 1 >= least && isClose(amount, sumOf(amounts.slice(0, index + 1)), index + 1));
     const isTax = !hasTax && row > 0 && isClose(amount, sumOf(above ?? []) * VAT, row);
-    const isSum = isSumOf(above, row === items.length - 1 ? 1 : 2) || isSumOf(below);
+    const isSum = isSumOf(above, row === items.length - 1 ? 1 : 2) || isSumOf(below, quantity ? 2 : 1);
     return isTax || (isSum && !isConfirmed);
   });
 }
