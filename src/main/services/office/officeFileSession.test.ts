@@ -268,6 +268,8 @@ test.for([
     file.save('mine');
     await file.pass(2 * POLL_MS);
     expect(file.last()).toMatchObject({ error: code, stopped: code });
+    // Colleagues can edit the file at once.
+    expect(file.server.releases).toBe(1);
     await file.exit();
     expect(file.last()).toMatchObject({ keptCopy: '/copy/Contract.docx' });
     expect([String(file.copy.bytes), file.server.version]).toEqual(['mine', version]);

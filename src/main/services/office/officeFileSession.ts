@@ -151,6 +151,8 @@ export function createOfficeFileSession({
     if (stopped) return;
     stopped = code;
     endTimers();
+    // Otherwise, colleagues couldn't edit the file until the lease expires. One that can't be released expires, too.
+    if (lease) void leases.release(fileId, sessionId, lease.leaseToken).catch(() => {});
     report({ error: code });
   }
 
@@ -256,7 +258,6 @@ export function createOfficeFileSession({
     const isOwn = current.version <= version || sentShas.has(current.sha256);
     if (isOwn || !lease || stopped) return;
     stop('office_file_version_conflict');
-    await leases.release(fileId, sessionId, lease.leaseToken).catch(() => {}); // A lease that can't be released expires.
   }
 
   /**
