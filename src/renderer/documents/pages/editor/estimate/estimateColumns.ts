@@ -92,8 +92,8 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
   const header = lines.length > 1 ? lines.slice(0, HEADER_LINES).find(columnsOfHeader) : undefined;
   const named = header ? columnsOfHeader(header) : null;
   const sample = lines.slice(0, ESTIMATE_ITEM_MAX);
-  // Quantities and amounts can have any name, for example that of their unit.
-  const isIncomplete = named !== null && Math.min(named.quantity, named.amount) < 0;
+  // Each of these columns can have any name, for example that of its unit.
+  const isIncomplete = named !== null && Math.min(named.quantity, named.price, named.amount) < 0;
   const columns =
     (isIncomplete ? columnsOfAmounts(sample, 1) : null) ??
     (named && withUnknownQuantity(named, sample)) ??

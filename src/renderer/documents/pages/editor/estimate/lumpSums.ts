@@ -48,13 +48,17 @@ export function withLumpSumsAsPrices(
   const amountOf = (line: EstimateCells) =>
     isPlainNumber(line[fields.length]) ? Number(cleanEstimatePriceText(line[fields.length])) : 0;
   const quantities = copied.map((line) => (line[quantityPlace]?.trim() ? quantityOf(line) : null));
+  const copiedValues = copied.map((line) => amountOf(line) || priceOf(line) * quantityOf(line));
   const sums = findSums(
-    copied.map((line, row) => ({
-      text: line[textPlace] ?? '',
-      amount: amountOf(line) || priceOf(line) * quantityOf(line),
+    copied.map((line, row) => {
       // Some totals also have the sum of the quantities.
-      hasQuantity: quantities[row] !== null && (priceOf(line) !== 0 || !isSumAbove(quantities, row)),
-    })),
+      const isTotal = priceOf(line) === 0 && isSumAbove(quantities, row) && isSumAbove(copiedValues, row);
+      return {
+        text: line[textPlace] ?? '',
+        amount: copiedValues[row] ?? 0,
+        hasQuantity: quantities[row] !== null && !isTotal,
+      };
+    }),
   );
   const rows = copied.map((line, row) => {
     const kind = sums.get(row);
