@@ -44,6 +44,7 @@ interface OpenFile {
   title: string;
   kind: OfficeFileKind | null;
   editor: (OpenedEditor & { ok: true }) | null;
+  copyPath: string | null;
   embed: BoardEmbed | null;
 }
 
@@ -67,6 +68,8 @@ export function createOpenOfficeFiles({
     const known = open.get(fileId);
     if (known?.isAccountCurrent()) {
       const editing = known.editor?.editing ?? 'editor';
+      // Its window may be closed, which such programs don't report.
+      if (editing === 'button' && known.copyPath) await desktop.shell.openPath(known.copyPath);
       return { success: true, alreadyOpen: true, editing, ...laidOver(known, page) };
     }
 
@@ -94,6 +97,7 @@ export function createOpenOfficeFiles({
       title: '',
       kind: null,
       editor: null,
+      copyPath: null,
       embed: null,
     };
     open.set(fileId, file);
@@ -104,6 +108,7 @@ export function createOpenOfficeFiles({
       const opened = await openEditor({ app, shell, filePath, owner, windowCalls });
       if (!opened.ok) throw codedError(opened.error);
       file.editor = opened;
+      file.copyPath = filePath;
       file.embed = opened.embed;
       if (opened.profileDir) liveProfiles.add(opened.profileDir);
       return opened;

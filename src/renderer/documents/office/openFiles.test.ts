@@ -26,3 +26,12 @@ it.each([
     [expect.stringContaining(message), 1],
   ]);
 });
+
+it('opens a Hangul file again, because its window may be closed', async () => {
+  const invoke = vi.fn(async (_channel: string) => ({ success: true, edits: [], readOnly: false, editing: 'button' }));
+  vi.stubGlobal('tarvexbrdBridge', { invoke });
+  const file = { id: 'office_closed', title: 'Contract', boardId: 'house' };
+  await openOfficeFile(file);
+  await openOfficeFile(file);
+  expect(invoke.mock.calls.filter(([channel]) => channel === 'office-files:open')).toHaveLength(2);
+});

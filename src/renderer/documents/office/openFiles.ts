@@ -73,7 +73,7 @@ export async function openOfficeFile(file: NamedOfficeFile, { embed = false } = 
     else addToast({ message: t('officeFiles:openOnBoard', { name: title }), replaceKey: 'office-already-open' });
     return;
   }
-  if (known) return tellAlreadyOpen(title, { canSave: !known.readOnly && known.step !== 'stopped' });
+  if (known) return showAgain(file, known);
   const opening: OpenOfficeFile = {
     title,
     boardId,
@@ -149,9 +149,21 @@ function offerToFinish(fileId: string, name: string): void {
   });
 }
 
-function tellAlreadyOpen(name: string, { canSave = true } = {}): void {
+async function showAgain({ id, title }: NamedOfficeFile, { readOnly, step, editing }: OpenOfficeFile): Promise<void> {
+  const canSave = !readOnly && step !== 'stopped';
+  if (editing !== 'button') return tellAlreadyOpen(title, { canSave });
+  if (!canSave) return tellAlreadyOpen(title, { canSave, actions: [finishAction(id)] });
+  // The user may have closed the window of the other program, which we can't detect. This opens it again.
+  await callOffice('office-files:open', { fileId: id }).catch(() => {}); // If this fails, the user can still finish editing.
+  offerToFinish(id, title);
+}
+
+function tellAlreadyOpen(
+  name: string,
+  { canSave = true, actions = [] }: { canSave?: boolean; actions?: Toast['actions'] } = {},
+): void {
   const message = t(canSave ? 'officeFiles:alreadyOpen' : 'officeFiles:alreadyOpenWithoutSaving', { name });
-  addToast({ message, replaceKey: 'office-already-open' });
+  addToast({ message, actions, replaceKey: 'office-already-open' });
 }
 
 /** Saves that a connection doesn't help to upload. */
