@@ -171,12 +171,15 @@ export function reportSkippedDocuments(skipped: SkippedItemCounts | undefined): 
 
 /** Deletes without asking, because the user can undo it here or restore the project from the trash. */
 export async function trashProject(boardId: ProjectId): Promise<void> {
-  const organizationId = findBoard(projects.store.getState().projects, boardId)?.project.organizationId;
+  const place = findBoard(projects.store.getState().projects, boardId);
+  const organizationId = place?.project.organizationId;
   await change(async () => {
     const canvases = canvasLists.getState()[boardId] ?? [];
     await removeWithoutNotice(boardId, () => projectActions.trashProject(boardId));
     for (const { id } of canvases) dismissBoardNotice(id);
     addToast({
+      // After several deletions, the user has to know which project each notice restores.
+      title: place?.board.name,
       message: i18n.t('common:boardList.trashed'),
       actions: [
         { label: i18n.t('common:boardList.undo'), onClick: () => void restoreFromTrash(boardId, organizationId) },
