@@ -26,10 +26,10 @@ async function openFile({
   colleagueFinishes = false,
   hasLinks = false,
 } = {}) {
-  const server = { bytes: Buffer.from('first'), version: 1, renewals: 0, releases: 0 };
+  const server = { bytes: Buffer.from('first'), version: 1, renewals: 0, releases: 0, isLeased: false };
   const copy = { bytes: server.bytes as Buffer | null, time: 1 };
   const states: OfficeFileState[] = [];
-  const failures: { commit?: (commit: () => object) => object; renew?: () => boolean } = {};
+  const failures: { commit?: (commit: () => object) => object; renew?: () => boolean | Promise<boolean> } = {};
   const exited = Promise.withResolvers<void>();
   const account = { current: true };
   let isTaken = false;
@@ -65,16 +65,18 @@ async function openFile({
         if (quitsMeanwhile) await session.closeForQuit();
         // The last save before a lease is released.
         if (colleagueFinishes) Object.assign(server, { bytes: Buffer.from('theirs'), version: 2 });
-        return lease && !isTaken
+        server.isLeased = lease && !isTaken;
+        return server.isLeased
           ? { leaseToken: 't', expiresAt: '' }
           : { leaseToken: null, error: 'office_file_edit_locked', holderDisplayName: 'Mina' };
       },
       renew: async () => {
         server.renewals += 1;
-        return { ok: failures.renew?.() ?? true };
+        return { ok: (await failures.renew?.()) ?? true };
       },
       release: async () => {
         server.releases += 1;
+        server.isLeased = false;
         return { ok: true };
       },
     },
@@ -275,6 +277,20 @@ test.for([
     expect([String(file.copy.bytes), file.server.version]).toEqual(['mine', version]);
   },
 );
+
+test('does not take the lease again if the session stops during a renewal', async () => {
+  const file = await openFile();
+  const renewal = Promise.withResolvers<boolean>();
+  file.failures.renew = () => renewal.promise;
+  await file.pass(RENEW_MS);
+  Object.assign(file.server, { version: 5, bytes: Buffer.from('theirs') });
+  file.save('mine');
+  await file.pass(2 * POLL_MS);
+  expect(file.last()).toMatchObject({ stopped: 'office_file_version_conflict' });
+  renewal.resolve(false);
+  await file.pass(POLL_MS);
+  expect(file.server.isLeased).toBe(false);
+});
 
 test('never uploads a read-only copy, and keeps it only if it was changed', async () => {
   const [untouched, changed] = [await openFile({ lease: false }), await openFile({ lease: false })];

@@ -265,6 +265,8 @@ export function createOfficeFileSession({
    * the user writes after that would be uploaded. If a colleague has saved in the meantime, the server refuses our version.
    */
   async function retakeLease(): Promise<OfficeLease | null> {
+    // A request that began before the session stopped can fail later. Colleagues would be locked out again.
+    if (stopped) return null;
     if (!isAccountCurrent()) {
       stop('project_write_account_changed');
       return null;
@@ -274,9 +276,13 @@ export function createOfficeFileSession({
       stop(STOP_ERRORS.has(answer.error) ? answer.error : 'office_file_edit_lease_lost');
       return null;
     }
-    if (lease) lease = answer;
-    else await leases.release(fileId, sessionId, answer.leaseToken).catch(() => {}); // The session has ended meanwhile.
-    return lease;
+    if (lease && !stopped) {
+      lease = answer;
+      return lease;
+    }
+    // The session has stopped or ended meanwhile.
+    await leases.release(fileId, sessionId, answer.leaseToken).catch(() => {});
+    return null;
   }
 
   /** Returns whether the server has everything that was saved. */
