@@ -46,6 +46,7 @@ export interface NamedOfficeFile {
 export const unopenedFile = createStore<{ file: NamedOfficeFile | null }>(() => ({ file: null }));
 
 const { t } = i18n;
+const ALREADY_OPEN_KEY = 'office-already-open';
 const finishKeyOf = (fileId: string) => `office-finish-${fileId}`;
 
 function update(fileId: string, change: Partial<OpenOfficeFile> | null): void {
@@ -70,7 +71,7 @@ export async function openOfficeFile(file: NamedOfficeFile, { embed = false } = 
     embeddedFile.setState({ fileId });
     // Cards in several projects can show the same file. Its editor moves to the board on which it is wanted now.
     if (embed) update(fileId, { boardId });
-    else addToast({ message: t('officeFiles:openOnBoard', { name: title }), replaceKey: 'office-already-open' });
+    else addToast({ message: t('officeFiles:openOnBoard', { name: title }), replaceKey: ALREADY_OPEN_KEY });
     return;
   }
   if (known) return showAgain(file, known);
@@ -163,7 +164,7 @@ function tellAlreadyOpen(
   { canSave = true, actions = [] }: { canSave?: boolean; actions?: Toast['actions'] } = {},
 ): void {
   const message = t(canSave ? 'officeFiles:alreadyOpen' : 'officeFiles:alreadyOpenWithoutSaving', { name });
-  addToast({ message, actions, replaceKey: 'office-already-open' });
+  addToast({ message, actions, replaceKey: ALREADY_OPEN_KEY });
 }
 
 /** Saves that a connection doesn't help to upload. */
@@ -225,6 +226,7 @@ export async function finishOfficeFile(fileId: string): Promise<void> {
   try {
     await callOffice('office-files:finish', { fileId });
     dismissToast(finishKeyOf(fileId));
+    dismissToast(ALREADY_OPEN_KEY);
   } catch (error) {
     addToast({ type: 'error', message: describeOfficeError(error) });
   }
