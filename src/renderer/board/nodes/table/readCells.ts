@@ -13,6 +13,7 @@ import {
   type TableModel,
 } from '../../../../shared/board/table/tableModel.ts';
 import { TABLE_ATTRIBUTE, textToLines } from '../../../../shared/board/table/tableTransfer.ts';
+import { correctSpreadsheetTables } from './spreadsheetTables.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
@@ -64,6 +65,7 @@ function parse(transfer: Transfer): HTMLElement {
   // `DOMParser` creates an inactive document: it runs no scripts and loads nothing.
   const { body } = new DOMParser().parseFromString(transfer.getData('text/html'), 'text/html');
   for (const hidden of body.querySelectorAll('style, script, meta')) hidden.remove();
+  correctSpreadsheetTables(body);
   return body;
 }
 

@@ -14,7 +14,7 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { textFormatFor } from '../../../../shared/board/table/tableTransfer.ts';
-import { visibleCells } from './visibleCells.ts';
+import { visibleCells } from '../../../board/nodes/table/visibleCells.ts';
 
 interface CopiedCell extends Pick<ICellData, 'v' | 't'> {
   row: number;

@@ -4,6 +4,7 @@
  */
 import { isInTable } from 'prosemirror-tables';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
+import { correctSpreadsheetTables } from '../../../../board/nodes/table/spreadsheetTables.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
 
@@ -28,7 +29,9 @@ export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEd
 
 export function correctedHtml({ html, text }: { html: string; text: string }, isInCell: boolean): string {
   if (html) {
-    const corrected = withCellLines(withCellAlignment(withoutEmptyRest(withLimitedSpans(withBullets(html)))));
+    const corrected = withCellLines(
+      withoutHiddenCells(withCellAlignment(withoutEmptyRest(withLimitedSpans(withBullets(html))))),
+    );
     return isInCell ? corrected : textOfOneCell(corrected);
   }
   return isInCell && text.includes('\t') ? tableOf(text) : '';
@@ -68,6 +71,12 @@ function withCellAlignment(html: string): string {
     hasChanged = true;
   }
   return hasChanged ? content.body.innerHTML : html;
+}
+
+function withoutHiddenCells(html: string): string {
+  if (!/display:\s*none|mso-ignore/i.test(html)) return html;
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  return correctSpreadsheetTables(body) ? body.innerHTML : html;
 }
 
 /**
