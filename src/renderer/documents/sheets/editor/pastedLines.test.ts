@@ -23,3 +23,10 @@ test.each([
   for (const lineBreak of page.querySelectorAll('br, tr + tr')) lineBreak.before('|');
   expect(page.body.textContent).toBe(expected);
 });
+
+test('removes the hidden row that Excel adds below merged cells', () => {
+  const excel = (end: string) =>
+    `<meta name=ProgId content=Excel.Sheet><table><tr><td colspan=2>5</td></tr>${end}</table>`;
+  const hidden = '<![if supportMisalignedColumns]>\n <tr height=0><td></td><td></td></tr>\n <![endif]>';
+  expect(separateLines(excel(hidden))).toBe(excel(''));
+});

@@ -11,6 +11,8 @@ const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, dt, dd, pre, blockquote, sec
 const KNOWN_SOURCES = /UniverNormal|lark-|urn:schemas-microsoft-com:office/i;
 /** Contains only a table, which can be very long. Outlook emails also declare the namespace of Excel, so don't check that. */
 const EXCEL = /content=["']?Excel\.Sheet/i;
+/** Excel adds an empty hidden row below merged cells. It would delete the content of the row below the pasted cells. */
+const HIDDEN_LAST_ROW = /<!\[if supportMisalignedColumns\]>.*?<!\[endif\]>/s;
 
 export function keepPastedLines(injector: Injector): void {
   const clipboard = injector.get(ISheetClipboardService);
@@ -32,7 +34,7 @@ export function keepPastedLines(injector: Injector): void {
  * below a table become its last rows, because the editor would put them above it.
  */
 export function separateLines(html: string): string {
-  if (EXCEL.test(html)) return html;
+  if (EXCEL.test(html)) return html.replace(HIDDEN_LAST_ROW, '');
   const isSeparated = KNOWN_SOURCES.test(html);
   const page = new DOMParser().parseFromString(html, 'text/html');
   const tables = [...page.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'));
