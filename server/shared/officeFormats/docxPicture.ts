@@ -25,8 +25,8 @@ export interface DocxMedia {
 
 export interface DocxPictures {
   media: DocxMedia[];
-  /** Returns a part of a line that shows the picture. Pictures in a smaller table are smaller, too. */
-  add(item: Omit<FlowPicture, 'type'>, scale?: number): string;
+  /** Returns a part of a line that shows the picture. */
+  add(item: Omit<FlowPicture, 'type'>): string;
 }
 
 /** `firstRelationship` is the number in the relationship id of the first picture. */
@@ -34,13 +34,9 @@ export function createDocxPictures(firstRelationship: number): DocxPictures {
   const media: DocxMedia[] = [];
   return {
     media,
-    add({ picture, width }, scale = 1) {
+    add({ picture, width }) {
       const number = media.push({ name: `media/image${media.length + 1}.${picture.ext}`, picture });
-      const drawing = inlineXml(
-        sizeOf(picture, (width || picture.width) * scale),
-        number,
-        `rId${firstRelationship + number - 1}`,
-      );
+      const drawing = inlineXml(sizeOf(picture, width), number, `rId${firstRelationship + number - 1}`);
       return element('w:r', {}, element('w:drawing', {}, drawing));
     },
   };

@@ -139,6 +139,15 @@ test('keeps a seal beside the name in its cell', () => {
   expect(document).toMatch(/Han<.*<wp:extent cx="457200" cy="457200"\/>.*\(seal\)<.*<\/w:tc>/);
 });
 
+test('shrinks a picture that is wider than its cell', () => {
+  const photo = { ext: 'jpg', mime: 'image/jpeg', width: 960, height: 480, data: new Uint8Array([1]) } as const;
+  const cell = { type: 'tableCell', content: [{ type: 'inlineImage', props: { id: 'photo' } }] };
+  const blocks = [{ type: 'table', content: { columnWidths: [120], rows: [{ cells: [cell] }] } }];
+  const parts = partsOf(writeDocx({ title: 't', blocks, pictures: new Map([['photo', photo]]) }));
+  // The cell has 120 pixels, and a margin of 100 twips on both sides.
+  expect(parts['word/document.xml']).toContain('<wp:extent cx="1016000" cy="508000"/>');
+});
+
 test('keeps the addresses of links', () => {
   const link = { type: 'link', href: 'https://oak.example/?raw="a;b"', content: [{ type: 'text', text: 'Oak' }] };
   const page = { title: 'Oak', blocks: [{ type: 'paragraph', content: [link] }] };

@@ -11,7 +11,7 @@ import {
 } from './openXmlParts.ts';
 import { type FlowItem, type FlowParagraph, type FlowRun, type FlowTable, pageFlow } from './pageFlow.ts';
 import type { VettedPicture } from './pictureInfo.ts';
-import { sumOf, tableColumnWidths, tableScale } from './tableColumnWidths.ts';
+import { fitPicturesInCell, sumOf, tableColumnWidths, tableScale } from './tableColumnWidths.ts';
 import { element, escapeXml, xmlPart } from './xml.ts';
 import { writeZip } from './zipWrite.ts';
 
@@ -20,6 +20,8 @@ const PAGE = { width: 11_906, height: 16_838, margin: 1440 };
 const TEXT_WIDTH = PAGE.width - 2 * PAGE.margin;
 const INDENT_TWIPS = 400;
 const TWIPS_PER_POINT = 20;
+/** On the left and right of the text in a table cell. */
+const CELL_MARGIN = 100;
 const TABLE_ROOM = { unitsPerPixel: 15, textWidth: TEXT_WIDTH, minOpenWidth: 600, minShrunkWidth: 300 };
 /** In half points. */
 const BODY_SIZE = 22;
@@ -103,7 +105,7 @@ function itemXml(item: FlowItem, pictures: DocxPictures): string {
 function paragraphXml(
   paragraph: FlowParagraph,
   pictures: DocxPictures,
-  { isBold = false, size = 0, isCell = false, scale = 1 } = {},
+  { isBold = false, size = 0, isCell = false } = {},
 ): string {
   const { role, align, color, background, indent, prefix, margin } = paragraph;
   const style = role in STYLES ? STYLES[role as keyof typeof STYLES] : undefined;
@@ -119,7 +121,7 @@ function paragraphXml(
   ];
   const mark = prefix === null ? [] : [{ ...PLAIN_RUN, text: `${prefix} ` }];
   const runs = [...mark, ...paragraph.runs].map((run) =>
-    run.picture ? pictures.add(run.picture, scale) : runXml(run, { color, isBold, size }),
+    run.picture ? pictures.add(run.picture) : runXml(run, { color, isBold, size }),
   );
   return element('w:p', {}, optional('w:pPr', properties), ...runs);
 }
@@ -173,7 +175,7 @@ function tableXml(
   const size = scale < 1 ? Math.max(MIN_SIZE, Math.floor(BODY_SIZE * scale)) : 0;
   const edge = { 'w:val': 'single', 'w:sz': 4, 'w:space': 0, 'w:color': 'auto' };
   const edges = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => element(`w:${side}`, edge));
-  const margins = Object.entries({ top: 60, left: 100, bottom: 60, right: 100 }).map(([side, width]) =>
+  const margins = Object.entries({ top: 60, left: CELL_MARGIN, bottom: 60, right: CELL_MARGIN }).map(([side, width]) =>
     element(`w:${side}`, { 'w:w': width, 'w:type': 'dxa' }),
   );
   const properties = element(
@@ -236,17 +238,19 @@ function rowXml(
     const { column, colSpan, rowSpan } = cell;
     const isContinued = !own.includes(cell);
     const isBold = isHeader || column < headerColumns;
+    const width = sumOf(widths.slice(column, column + colSpan));
     const fill = cell.background ?? (isBold ? HEADER_FILL : null);
     const properties = [
-      element('w:tcW', { 'w:w': sumOf(widths.slice(column, column + colSpan)), 'w:type': 'dxa' }),
+      element('w:tcW', { 'w:w': width, 'w:type': 'dxa' }),
       colSpan > 1 ? element('w:gridSpan', { 'w:val': colSpan }) : '',
       rowSpan > 1 ? element('w:vMerge', { 'w:val': isContinued ? 'continue' : 'restart' }) : '',
       cell.borders ? bordersXml(cell.borders) : '',
       fill ? shading(fill) : '',
       cell.valign ? element('w:vAlign', { 'w:val': cell.valign === 'middle' ? 'center' : 'bottom' }) : '',
     ];
-    const text = { ...cell, type: 'paragraph', role: 'body', background: null, indent: 0, prefix: null } as const;
-    const content = isContinued ? element('w:p') : paragraphXml(text, pictures, { isBold, size, isCell: true, scale });
+    const runs = fitPicturesInCell(cell.runs, scale, (width - 2 * CELL_MARGIN) / TABLE_ROOM.unitsPerPixel);
+    const text = { ...cell, runs, type: 'paragraph', role: 'body', background: null, indent: 0, prefix: null } as const;
+    const content = isContinued ? element('w:p') : paragraphXml(text, pictures, { isBold, size, isCell: true });
     return element('w:tc', {}, element('w:tcPr', {}, ...properties), content);
   };
   const properties = [

@@ -66,10 +66,10 @@ export function writeHwpxSection(flow: readonly FlowItem[], shapes: ShapeBook): 
     breaksPage = false;
   };
   const objectRun = (object: string) => element('hp:run', { charPrIDRef: 0 }, object, element('hp:t'));
-  const pictureRun = ({ picture, width }: NonNullable<FlowRun['picture']>, scale = 1) => {
+  const pictureRun = ({ picture, width }: NonNullable<FlowRun['picture']>) => {
     const placed = { ...picture, id: `image${pictures.length + 1}` };
     pictures.push(placed);
-    return objectRun(hwpxPicture(placed, (width || picture.width) * scale, nextObjectId()));
+    return objectRun(hwpxPicture(placed, width, nextObjectId()));
   };
 
   for (const item of flow) {

@@ -3,7 +3,7 @@ import type { ShapeBook } from './hwpxShapeBook.ts';
 import type { BorderFill } from './hwpxTemplate/shapes.ts';
 import { hwpxRun } from './hwpxText.ts';
 import type { FlowRun, FlowTable, FlowTableCell } from './pageFlow.ts';
-import { sumOf, tableColumnWidths, tableScale } from './tableColumnWidths.ts';
+import { fitPicturesInCell, sumOf, tableColumnWidths, tableScale } from './tableColumnWidths.ts';
 import { element } from './xml.ts';
 
 interface TableSurroundings {
@@ -11,7 +11,7 @@ interface TableSurroundings {
   nextParagraphId(): number;
   nextObjectId(): number;
   /** Returns a part of a line that shows the picture. */
-  pictureRun(picture: NonNullable<FlowRun['picture']>, scale: number): string;
+  pictureRun(picture: NonNullable<FlowRun['picture']>): string;
 }
 
 interface CellSurroundings {
@@ -29,6 +29,8 @@ export const UNITS_PER_PX = 75;
 export const TEXT_WIDTH = 42_520;
 
 const TABLE_ROOM = { unitsPerPixel: UNITS_PER_PX, textWidth: TEXT_WIDTH, minOpenWidth: 2800, minShrunkWidth: 1400 };
+/** On the left and right of the text in a table cell. */
+const CELL_MARGIN = 510;
 const LINE_HEIGHT = 1400;
 /** In hundredths of a point. */
 const TEXT_HEIGHT = 1000;
@@ -77,7 +79,7 @@ export function hwpxTable(
     sizeXml(sumOf(widths), sumOf(heights)),
     positionXml({ treatAsChar: 0, horzRelTo: 'COLUMN' }),
     marginXml('hp:outMargin', 283, 283),
-    marginXml('hp:inMargin', 510, 141),
+    marginXml('hp:inMargin', CELL_MARGIN, 141),
     ...rowsXml,
   );
 }
@@ -123,7 +125,9 @@ function cellXml(
   const borderFill = shapes.fillId({ ...ALL_SIDES, ...linesOf(cell), fill });
   const paraId = shapes.paraId({ align: CELL_ALIGN[cell.align] });
   const looks = { height: textHeight, bold, italic: false, color: cell.color };
-  const runs = cell.runs.map((run) => (run.picture ? pictureRun(run.picture, scale) : hwpxRun(run, looks, shapes)));
+  const runs = fitPicturesInCell(cell.runs, scale, (width - 2 * CELL_MARGIN) / UNITS_PER_PX).map((run) =>
+    run.picture ? pictureRun(run.picture) : hwpxRun(run, looks, shapes),
+  );
   const paragraph = element(
     'hp:p',
     { id: nextParagraphId(), paraPrIDRef: paraId, styleIDRef: 0, pageBreak: 0, columnBreak: 0, merged: 0 },

@@ -110,6 +110,13 @@ test('keeps seals beside the names, in lines and in cells', () => {
   expect(section).toMatch(new RegExp(`${seal(1)}.*<hp:tc.*${seal(2)}.*</hp:tc>`));
 });
 
+test('shrinks a picture that is wider than its cell', () => {
+  const cell = { type: 'tableCell', content: [{ type: 'inlineImage', props: { id: 'photo' } }] };
+  const table = { type: 'table', content: { columnWidths: [120], rows: [{ cells: [cell] }] } };
+  const section = sectionOf([table], new Map([['photo', picture(960, 480)]]));
+  expect(section).toContain('<hp:curSz width="7980" height="3990"/>');
+});
+
 test('applies a page break to the next paragraph', () => {
   const breaks = (...blocks: object[]) => valuesOf(sectionOf(blocks), 'hp:p', 'pageBreak').join('');
   const pageBreak = { type: 'pageBreak' };

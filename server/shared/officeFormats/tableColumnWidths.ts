@@ -1,4 +1,6 @@
 /** The column widths of a table in the unit of a file format, shrunk to fit the page. */
+import type { FlowRun } from './pageFlow.ts';
+
 export interface TableRoom {
   unitsPerPixel: number;
   textWidth: number;
@@ -20,6 +22,19 @@ export function tableColumnWidths(pixels: readonly (number | null)[], room: Tabl
  */
 export function tableScale(pixels: readonly (number | null)[], room: TableRoom, zoom = 1): number {
   return Math.min(zoom, room.textWidth / (sumOf(wantedWidths(pixels, room)) || 1));
+}
+
+/**
+ * In a table cell, pictures shrink with the table. Word and Hangul would cut off a picture that is wider than its cell.
+ * `cellWidth` is in pixels.
+ */
+export function fitPicturesInCell(runs: readonly FlowRun[], scale: number, cellWidth: number): FlowRun[] {
+  return runs.map((run) => {
+    if (!run.picture) return run;
+    const { picture, width } = run.picture;
+    const shown = (width > 0 ? width : picture.width) * scale;
+    return { ...run, picture: { picture, width: Math.min(shown, Math.max(1, cellWidth)) } };
+  });
 }
 
 function wantedWidths(
