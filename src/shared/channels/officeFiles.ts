@@ -125,7 +125,7 @@ type WithLinks = { hasMissingLinks?: boolean };
 export type OfficeImportAnswer = Answer<{ file: OfficeFileRecord; converted?: ConvertedSheet } & WithLinks>;
 export type OfficeOpenAnswer = Answer<
   | (OfFile & { version: number; readOnly: boolean; editing: OfficeEditing } & WithLinks & Partial<Embedded>)
-  | ({ alreadyOpen: true; editing: OfficeEditing } & Partial<Embedded>)
+  | ({ alreadyOpen: true; readOnly: boolean; editing: OfficeEditing } & Partial<Embedded>)
 >;
 
 export interface OfficeFilesCalls {

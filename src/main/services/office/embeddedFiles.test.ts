@@ -75,6 +75,8 @@ it.each([
   const answer = await openFiles.openFile(FILE_ID, { page: page as never, embed: true });
   expect(answer).toMatchObject({ success: true, editing: 'editor' });
   expect('embedded' in answer).toBe(embedded);
+  const again = await openFiles.openFile(FILE_ID, { page: page as never, embed: true });
+  expect(again).toMatchObject({ alreadyOpen: true, readOnly: false });
   const place = openFiles.embedOf(FILE_ID, page as never);
   place?.embed.setRect({ x: 0, y: 100, width: 800, height: 600 });
   expect(sent.filter((message) => 'bounds' in message)).toEqual(

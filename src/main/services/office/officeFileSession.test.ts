@@ -270,6 +270,7 @@ test.for([
     file.save('mine');
     await file.pass(2 * POLL_MS);
     expect(file.last()).toMatchObject({ error: code, stopped: code });
+    expect(file.session.canSave()).toBe(false);
     // Colleagues can edit the file at once.
     expect(file.server.releases).toBe(1);
     await file.exit();
@@ -294,6 +295,7 @@ test('does not take the lease again if the session stops during a renewal', asyn
 
 test('never uploads a read-only copy, and keeps it only if it was changed', async () => {
   const [untouched, changed] = [await openFile({ lease: false }), await openFile({ lease: false })];
+  expect(changed.session.canSave()).toBe(false);
   changed.save('notes of my own');
   await changed.pass(2 * POLL_MS);
   await Promise.all([untouched.exit(), changed.exit()]);

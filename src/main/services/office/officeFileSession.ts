@@ -337,6 +337,8 @@ export function createOfficeFileSession({
 
   return {
     sessionId,
+    /** Returns false if the file was opened as read-only, or if nothing is uploaded anymore. */
+    canSave: () => lease !== null && !stopped,
 
     /** If the user has signed out, this works only after the same user has signed in again. */
     async releaseLease(): Promise<void> {

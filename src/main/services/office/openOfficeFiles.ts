@@ -70,7 +70,8 @@ export function createOpenOfficeFiles({
       const editing = known.editor?.editing ?? 'editor';
       // Its window may be closed, which such programs don't report.
       if (editing === 'button' && known.copyPath) await desktop.shell.openPath(known.copyPath);
-      return { success: true, alreadyOpen: true, editing, ...laidOver(known, page) };
+      const readOnly = known.editor !== null && !known.session.canSave();
+      return { success: true, alreadyOpen: true, readOnly, editing, ...laidOver(known, page) };
     }
 
     const account = createAccountGuard({ accountChanged: () => codedError('project_write_account_changed') });

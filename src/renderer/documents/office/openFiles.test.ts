@@ -13,19 +13,30 @@ beforeAll(async () => {
 });
 
 it.each([
-  [true, 'changes won’t be saved'],
-  [false, 'Each save is uploaded'],
-])('says whether saves of a Hangul file are uploaded (read-only: %s)', async (readOnly, message) => {
-  vi.mocked(addToast).mockClear();
-  vi.stubGlobal('tarvexbrdBridge', {
-    invoke: async (channel: string) =>
-      channel === 'office-files:open' ? { success: true, readOnly, editing: 'button' } : { success: true, edits: [] },
-  });
-  await openOfficeFile({ id: `office_${readOnly}`, title: 'Contract', boardId: 'house' });
-  expect(vi.mocked(addToast).mock.calls.map(([toast]) => [toast.message, toast.actions?.length])).toEqual([
-    [expect.stringContaining(message), 1],
-  ]);
-});
+  [true, 'changes won’t be saved', false],
+  [false, 'Each save is uploaded', false],
+  [true, 'changes won’t be saved', true],
+  [false, 'Each save is uploaded', true],
+])(
+  'says whether saves of a Hangul file are uploaded (read-only: %s, “%s”, reloaded window: %s)',
+  async (readOnly, message, isReloaded) => {
+    vi.mocked(addToast).mockClear();
+    vi.stubGlobal('tarvexbrdBridge', {
+      invoke: async (channel: string) =>
+        channel === 'office-files:open'
+          ? { success: true, readOnly, editing: 'button', ...(isReloaded && { alreadyOpen: true }) }
+          : { success: true, edits: [] },
+    });
+    await openOfficeFile({
+      id: `office_${readOnly}_${isReloaded}`,
+      title: 'Contract',
+      boardId: 'house',
+    });
+    expect(vi.mocked(addToast).mock.calls.map(([toast]) => [toast.message, toast.actions?.length])).toEqual([
+      [expect.stringContaining(message), 1],
+    ]);
+  },
+);
 
 it('opens a Hangul file again, because its window may be closed', async () => {
   const invoke = vi.fn(async (_channel: string) => ({ success: true, edits: [], readOnly: false, editing: 'button' }));

@@ -96,6 +96,7 @@ export async function openOfficeFile(file: NamedOfficeFile, { embed = false } = 
       // This window was reloaded. The editor is still there, without its place.
       if (answer.embedded) return update(fileId, { step: 'open' });
       update(fileId, null);
+      if (answer.readOnly) return tellReadOnly(fileId, title, answer.editing);
       // A reloaded window no longer shows the button that finishes editing. Without it, the file would stay open.
       return answer.editing === 'button' ? offerToFinish(fileId, title) : tellAlreadyOpen(title);
     }
