@@ -56,6 +56,7 @@ import { selectAll } from './typing/selectAll.ts';
 import { typedDates } from './typing/typedDates.ts';
 import { undoShortcuts } from './typing/undoShortcuts.ts';
 import { unwantedMenu } from './typing/unwantedMenu.ts';
+import { beginUndoStep } from './undo.ts';
 import { rememberUnknownProps, toEditorBlocks, toStoredBlocks } from './unsupported/unsupportedBlocks.ts';
 
 export interface PageEditorProps {
@@ -104,6 +105,7 @@ export default function PageEditor(props: PageEditorProps) {
       resolveFileUrl: showPicture,
       pasteHandler({ event, editor: anyTarget, defaultPasteHandler }) {
         const target = anyTarget as unknown as PageEditorCore;
+        beginUndoStep(target);
         return leavePastedTable(
           target,
           () =>

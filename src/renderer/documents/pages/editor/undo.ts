@@ -39,3 +39,8 @@ export function insertsOf(editor: PageEditorCore): CancelableInserts {
 export function undo(editor: PageEditorCore): void {
   if (!insertsOf(editor).cancelLatest()) editor.undo();
 }
+
+/** Call it before a paste. Otherwise, undo would also remove what the user has typed less than half a second before. */
+export function beginUndoStep(editor: PageEditorCore): void {
+  editor.transact((change) => change.setMeta('closeHistory$', true));
+}

@@ -2,6 +2,7 @@
 import { BlockNoteEditor } from '@blocknote/core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
+import { beginUndoStep } from '../undo.ts';
 import { leavePastedTable, pasteBelowText } from './pastedBlocks.ts';
 
 /** Copied cells of a page. */
@@ -79,4 +80,16 @@ test('undoes a pasted table and the new line below it in one step, even if the t
   expect(core.document.map(({ type }) => type)).toEqual(['paragraph', 'paragraph', 'table', 'paragraph']);
   core.undo();
   expect(core.document.map(({ type }) => type)).toEqual(['paragraph', 'paragraph']);
+});
+
+test('undoes a paste without the text that was typed right before it', () => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const editor = BlockNoteEditor.create({ schema: pageSchema });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const core = editor as unknown as PageEditorCore;
+  core.insertInlineContent('Prices: ');
+  beginUndoStep(core);
+  core.pasteHTML('<p>Oak</p>', true);
+  core.undo();
+  expect(core.domElement?.textContent).toBe('Prices: ');
 });
