@@ -5,6 +5,7 @@ import { accountingZero } from './accountingZeros.ts';
 test.each([
   ['\u00a0 - ', 0, '#,##0;-#,##0;"-"'],
   [' ₩   -   ', 0, '"₩"#,##0;-"₩"#,##0;"-"'],
+  [' \\   -   ', 0, '"₩"#,##0;-"₩"#,##0;"-"'],
   [' $ - ', 0, '"$"#,##0;-"$"#,##0;"-"'],
   ['-', undefined, undefined],
   [' - 5 ', undefined, undefined],

@@ -6,7 +6,7 @@ import { CellValueType, type ICellData, type Injector } from '@univerjs/presets'
 import { convertPastedCells } from './pastedCells.ts';
 
 /** A dash without spaces is a text that somebody has typed. */
-const ACCOUNTING_ZERO = /^\s+([₩$€£¥]?)\s*-\s+$/;
+const ACCOUNTING_ZERO = /^\s+([₩\\￦$€£¥]?)\s*-\s+$/;
 
 export function readAccountingZeros(injector: Injector): void {
   convertPastedCells(injector, 'accounting-zeros', (text, keepsFormat) => {
@@ -18,6 +18,8 @@ export function readAccountingZeros(injector: Injector): void {
 export function accountingZero(text: string): ICellData | null {
   const [match, currency] = ACCOUNTING_ZERO.exec(text) ?? [];
   if (!match) return null;
-  const number = `${currency && `"${currency}"`}#,##0`;
+  // Korean computers often write the won sign as a backslash.
+  const sign = currency?.replace(/[\\￦]/, '₩');
+  const number = `${sign && `"${sign}"`}#,##0`;
   return { v: 0, t: CellValueType.NUMBER, s: { n: { pattern: `${number};-${number};"-"` } } };
 }

@@ -37,9 +37,9 @@ export function withCommonForms(text: string, language: EditorLanguage): string 
   const amount = text
     .trim()
     .replace(/^([△▲−+-]?) ?[₩\\￦]? ?(\d[\d,.]*) ?원$/, '$1₩$2')
-    .replace(/^[△▲−] ?(?=[₩\\￦]? ?\d[\d,.]*$)/, '-')
-    .replace(/^([-+]?)[\\￦] ?(?=\d[\d,.]*$)/, '$1₩')
     // Accounting formats of other spreadsheets have many spaces after the sign.
+    .replace(/^[△▲−]\s*(?=[₩\\￦]?\s*\d[\d,.]*$)/, '-')
+    .replace(/^([-+]?)[\\￦]\s*(?=\d[\d,.]*$)/, '$1₩')
     .replace(/^-\s+(?=\d[\d,.]*$)/, '-')
     // The editor takes "-₩5,000" for a text, although spreadsheets show negative amounts in this way.
     .replace(/^- ?([₩$€£¥])\s*(?=\d[\d,.]*$)/, '$1-');
