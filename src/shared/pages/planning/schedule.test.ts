@@ -6,7 +6,7 @@ import { createLink, createLinkCheck, linkRefusal } from './planningLinks.ts';
 import { createQuickTask, type PlanningTask, planningTaskForm } from './planningTask.ts';
 import {
   addTask,
-  delaySuccessors,
+  delayTarget,
   deleteTask,
   indentTask,
   linkTasks,
@@ -104,7 +104,26 @@ test('moves successors to working days and adjusts groups to their tasks', () =>
   // Tasks are never moved to an earlier day automatically, and users may place them too early.
   const early = moveTask('floor', { start: '2026-03-03' })(before);
   expect(delayOf(early.ganttTasks, 'walls', 'floor')).toBe(2);
-  expect(delayOf(delaySuccessors('walls')(early).ganttTasks, 'walls', 'floor')).toBe(0);
+});
+
+test('moves only the chosen task and its successors after the one that it depends on', () => {
+  const tasks = [
+    task('walls', '2026-03-02', 3),
+    task('floor', '2026-03-03', 2),
+    task('doors', '2026-03-05', 1),
+    task('paint', '2026-03-03', 1),
+  ];
+  const early = plan(tasks, [
+    ['walls', 'floor'],
+    ['floor', 'doors'],
+    ['walls', 'paint'],
+  ]);
+  expect(spans(delayTarget(createLink('walls', 'floor'))(early))).toEqual({
+    walls: '2026-03-02 3',
+    floor: '2026-03-05 2',
+    doors: '2026-03-09 1',
+    paint: '2026-03-03 1',
+  });
 });
 
 test('rejects circular dependencies and ignores existing ones', () => {

@@ -1,6 +1,6 @@
 /** The edits that users can make to tasks. Each one also updates groups and successors. */
 import type { PlanningUpdate } from './boardPlanning.ts';
-import { createLink, linkRefusal, possibleLinks } from './planningLinks.ts';
+import { createLink, linkRefusal, type PlanningLink, possibleLinks } from './planningLinks.ts';
 import type { PlanningTask, PlanningTaskForm } from './planningTask.ts';
 import { rescheduleDependents, rescheduleTask, taskDays, withDays } from './taskSchedule.ts';
 import { applyTaskEdit, insertPlanningTask, mergeEditedTask, moveTaskSubtree, subtreeOf } from './taskTree.ts';
@@ -98,11 +98,14 @@ export function linkTasks(source: string, target: string): PlanningUpdate {
 }
 
 /**
- * Moves the tasks that depend on this one and start too early. That happens if the user has moved them there, or if two
- * people have changed linked tasks at the same time.
+ * Moves the second task after the first one if it starts too early. That happens if the user has moved it there, or if two
+ * people have changed linked tasks at the same time. Other tasks that depend on the first one stay where they are.
  */
-export function delaySuccessors(taskId: string): PlanningUpdate {
-  return withUpdatedSchedule((planning) => planning, taskId);
+export function delayTarget(link: PlanningLink): PlanningUpdate {
+  return (planning) => {
+    const ganttTasks = rescheduleDependents(planning.ganttTasks, [link], [link.source]);
+    return { ...planning, ganttTasks: rescheduleDependents(ganttTasks, planning.ganttLinks, [link.target]) };
+  };
 }
 
 export function unlinkTasks(linkId: string): PlanningUpdate {

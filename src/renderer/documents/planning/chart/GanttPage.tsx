@@ -315,7 +315,7 @@ export function BoardPlanningGanttPage({
             onMove={(taskId, wanted) => context?.moveTask(taskId, wanted)}
             onLink={link}
             onUnlink={(linkId) => change(edits.unlinkTasks(linkId))}
-            onDelay={({ source }) => change(edits.delaySuccessors(source))}
+            onDelay={(link) => change(edits.delayTarget(link))}
             footer={quickAdd}
           />
         </div>
