@@ -1,7 +1,9 @@
 import {
   getPrimaryForRange,
+  JumpOver,
   MoveSelectionEnterAndTabCommand,
   SetSelectionsOperation,
+  SetWorksheetRowCountMutation,
 } from '@univerjs/preset-sheets-core';
 import { CommandType, Direction } from '@univerjs/presets';
 import { expect, test } from 'vitest';
@@ -9,11 +11,12 @@ import { addRowsAtEnd } from './rowsAtEnd.ts';
 import { openTestWorkbook } from './testWorkbook.ts';
 
 test.each([
-  ['from the last item', 8, Direction.DOWN, true, 109],
-  ['from an item above', 7, Direction.DOWN, true, 9],
-  ['to the right', 8, Direction.RIGHT, true, 9],
-  ['in a read-only sheet', 8, Direction.DOWN, false, 9],
-])('adds rows below a full sheet when the user moves %s', (_case, row, direction, isEditable, expected) => {
+  ['from the last item', 8, { direction: Direction.DOWN }, true, 109],
+  ['from an item above', 7, { direction: Direction.DOWN }, true, 9],
+  ['to the right', 8, { direction: Direction.RIGHT }, true, 9],
+  ['to the last item', 8, { direction: Direction.DOWN, jumpOver: JumpOver.moveGap }, true, 9],
+  ['in a read-only sheet', 8, { direction: Direction.DOWN }, false, 9],
+])('adds rows below a full sheet when the user moves %s', (_case, row, move, isEditable, expected) => {
   const { workbook, injector, commands, close } = openTestWorkbook({ s: { cellData: { 8: { 0: { v: 'Oak' } } } } });
   // The command needs the screen of the editor.
   const { id } = MoveSelectionEnterAndTabCommand;
@@ -22,7 +25,12 @@ test.each([
   const range = { startRow: row, endRow: row, startColumn: 0, endColumn: 0 };
   const selections = [{ range, primary: getPrimaryForRange(range, workbook.getActiveSheet()), style: null }];
   commands.syncExecuteCommand(SetSelectionsOperation.id, { unitId: 'w', subUnitId: 's', selections });
-  commands.syncExecuteCommand(id, { direction });
+  const edits: string[] = [];
+  commands.onCommandExecuted((command, options) => {
+    if (!options?.onlyLocal) edits.push(command.id);
+  });
+  commands.syncExecuteCommand(id, move);
   expect(workbook.getActiveSheet().getRowCount()).toBe(expected);
+  expect(edits).not.toContain(SetWorksheetRowCountMutation.id);
   close();
 });

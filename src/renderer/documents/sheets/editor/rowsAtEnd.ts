@@ -3,6 +3,7 @@
  * Enter would stay in the last row, and the next text would replace an item.
  */
 import {
+  type IMoveSelectionCommandParams,
   MoveSelectionCommand,
   MoveSelectionEnterAndTabCommand,
   SetWorksheetRowCountMutation,
@@ -26,17 +27,19 @@ export function addRowsAtEnd(injector: Injector, isEditable: () => boolean): voi
   const selections = injector.get(SheetsSelectionsService);
   const commands = injector.get(ICommandService);
   commands.beforeCommandExecuted(({ id, params }) => {
-    if (!MOVES.includes(id) || (params as { direction?: Direction })?.direction !== Direction.DOWN) return;
+    if (!MOVES.includes(id)) return;
+    const { direction, jumpOver } = params as IMoveSelectionCommandParams;
+    // Ctrl+Down leads to the last item, and must not lead to the last empty row if it is pressed again.
+    if (direction !== Direction.DOWN || jumpOver) return;
     const workbook = units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET);
     const sheet = workbook?.getActiveSheet();
     if (!workbook || !sheet || !isEditable()) return;
     const lastRow = sheet.getRowCount() - 1;
     const isAtEnd = selections.getCurrentLastSelection()?.primary?.endRow === lastRow;
     if (!isAtEnd || sheet.getLastRowWithContent() < lastRow) return;
-    commands.syncExecuteCommand(SetWorksheetRowCountMutation.id, {
-      unitId: workbook.getUnitId(),
-      subUnitId: sheet.getSheetId(),
-      rowCount: Math.min(lastRow + 1 + ADDED_ROWS, SHEET_MAX_ROWS),
-    });
+    const rowCount = Math.min(lastRow + 1 + ADDED_ROWS, SHEET_MAX_ROWS);
+    const ids = { unitId: workbook.getUnitId(), subUnitId: sheet.getSheetId() };
+    // The rows are saved with the next edit. Otherwise, reading to the end would lock the sheet for colleagues.
+    commands.syncExecuteCommand(SetWorksheetRowCountMutation.id, { ...ids, rowCount }, { onlyLocal: true });
   });
 }
