@@ -75,6 +75,9 @@ const DISCOUNT =
   /(?:할인|절[사삭]|에누리|네고|nego|공제|차감|(?:단수|끝전|끝수)\s*(?:정리|조정)|^dc|discount)(?:\s*금?액)?[^\p{L}]*$/iu;
 /** The gaps in names such as "합 계", "부 가 세" and "V.A.T". */
 const LETTER_GAP = /(?<![\p{L}\d])(\p{L})[\s.]+(?=\p{L}(?![\p{L}\d]))/gu;
+/** Clients must not see what the studio pays for an item. */
+const OWN_COST =
+  /^(?:.*원가|매입(?:가격?|단가|금액)?|마진율?|(?:our|net|purchase)?(?:cost|price)|costprice|margin|markup)%?$/;
 const ROW_NUMBER = /^(?:no\.?|#|번호|순번|연번)$/;
 /** For example "(단위: 천원)" or "금액(만원)". */
 const WON_UNIT = /(?:\(|단위\s*:)\s*(?:단위\s*:?)?\s*(천|만|백만)\s*원\s*(?:[,)]|$)/m;
@@ -291,7 +294,7 @@ function columnsOfHeader(header: readonly string[]): Columns | null {
   // Columns such as the room, the brand or the width have no place of their own in an estimate.
   const end = Math.min(...[quantity, unit, price].filter((column) => column >= 0));
   const description = names.flatMap((name, column) =>
-    HEADERS.description.test(name) || (column < end && !ROW_NUMBER.test(name)) ? column : [],
+    HEADERS.description.test(name) || (column < end && !ROW_NUMBER.test(name) && !OWN_COST.test(name)) ? column : [],
   );
   const hasDescription = names.some((name) => HEADERS.description.test(name));
   const cost = names.findIndex((name) => COST.test(name));

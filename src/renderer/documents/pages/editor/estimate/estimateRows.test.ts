@@ -115,6 +115,7 @@ test.each<[string, string[], EstimateItem[], number?]>([
     ['품명|규격|단위|수량|재료비||합계|', '||||단가|금액|단가|금액', '합판|12T|장|10|30000|300000|45000|450000'],
     [BOARDS],
   ],
+  ['the cost of the studio', ['Item|Cost|Unit price|Unit|Qty', 'Door|200,000|350,000|ea|2'], [DOOR]],
   ['a header', ['품명|규격|단위|수 량|단가(원)|공급가액|합계', '합판|12T|장|10|45000|450000|495000'], [BOARDS]],
   [
     'the order of the estimate',
