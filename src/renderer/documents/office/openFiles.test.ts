@@ -3,7 +3,7 @@ import { beforeAll, expect, it, vi } from 'vitest';
 import { startTexts } from '../../locales/index.ts';
 import { languageSetting } from '../../platform/language.ts';
 import { addToast } from '../../ui/index.ts';
-import { openOfficeFile } from './openFiles.ts';
+import { openFiles, openOfficeFile } from './openFiles.ts';
 
 vi.mock('../../ui/index.ts', async (readOriginal) => ({ ...(await readOriginal<object>()), addToast: vi.fn() }));
 
@@ -45,4 +45,11 @@ it('opens a Hangul file again, because its window may be closed', async () => {
   await openOfficeFile(file);
   await openOfficeFile(file);
   expect(invoke.mock.calls.filter(([channel]) => channel === 'office-files:open')).toHaveLength(2);
+});
+
+it('shows that a file over the board is read-only after the window was reloaded', async () => {
+  const answer = { success: true, alreadyOpen: true, edits: [], editing: 'editor', embedded: true, readOnly: true };
+  vi.stubGlobal('tarvexbrdBridge', { invoke: async () => answer });
+  await openOfficeFile({ id: 'office_embedded', title: 'Contract', boardId: 'house' }, { embed: true });
+  expect(openFiles.getState().files.office_embedded).toMatchObject({ step: 'open', readOnly: true });
 });

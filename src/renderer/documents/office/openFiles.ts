@@ -94,7 +94,7 @@ export async function openOfficeFile(file: NamedOfficeFile, { embed = false } = 
     }
     if ('alreadyOpen' in answer) {
       // This window was reloaded. The editor is still there, without its place.
-      if (answer.embedded) return update(fileId, { step: 'open' });
+      if (answer.embedded) return update(fileId, { step: 'open', readOnly: answer.readOnly });
       update(fileId, null);
       if (answer.readOnly) return tellReadOnly(fileId, title, answer.editing);
       // A reloaded window no longer shows the button that finishes editing. Without it, the file would stay open.
