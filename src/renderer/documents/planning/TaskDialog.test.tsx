@@ -18,7 +18,7 @@ vi.mock('../../platform/drafts/drafts.ts', () => ({
   }),
 }));
 
-test('restores a new task that was not saved before the program was closed', async () => {
+test('restores a new task that was not saved before the program was closed or the page was left', async () => {
   const open = () => {
     const task = createQuickTask({ text: '', start: new Date('2026-03-02T12:00'), days: 3 });
     const planning = normalizeBoardPlanning({ ganttTasks: [task] });
@@ -46,7 +46,13 @@ test('restores a new task that was not saved before the program was closed', asy
   for (const [id, content] of saved) drafts.set(id, content);
   const second = await open();
   await vi.waitFor(() => expect(name()?.value).toBe('Tiles'));
+  await typeInto(name() as HTMLInputElement, 'Tiles and grout');
+  location.hash = '#/board';
   second.close();
+
+  const third = await open();
+  await vi.waitFor(() => expect(name()?.value).toBe('Tiles and grout'));
+  third.close();
 });
 
 test('keeps the duration if the user unchecks the milestone again', async () => {

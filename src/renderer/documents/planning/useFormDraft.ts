@@ -1,4 +1,4 @@
-/** Persists an open form, so that a crash or a restart doesn't lose what was typed there. */
+/** Persists an open form, so that a crash, a restart or the back button of the mouse doesn't lose what was typed there. */
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { createDrafts } from '../../platform/drafts/drafts.ts';
@@ -8,8 +8,8 @@ const SAVE_DELAY_MS = 600;
 const forms = createDrafts('schedule-form');
 
 /**
- * Calls `restore` if the program was closed while the form with this id was open. Only texts, numbers and checkboxes that
- * the user has changed are restored, because others may have edited the rest since.
+ * Calls `restore` if the program was closed or the page was left while the form with this id was open. Only texts, numbers
+ * and checkboxes that the user has changed are restored, because others may have edited the rest since.
  */
 export function useFormDraft<Form extends object>(
   id: string,
@@ -18,6 +18,7 @@ export function useFormDraft<Form extends object>(
 ): void {
   const [opened] = useState(form);
   const [draft] = useState(() => forms.of(id));
+  const [address] = useState(location.hash);
   const scheduleSave = useDebouncedSave(id, SAVE_DELAY_MS);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: reads the draft once
@@ -36,6 +37,12 @@ export function useFormDraft<Form extends object>(
     scheduleSave(() => draft.write(Object.fromEntries(changed)));
   }, [form, opened, draft, scheduleSave]);
 
-  // The user has saved or canceled the form. This runs before the cleanup of `useDebouncedSave`, which removes it at once.
-  useLayoutEffect(() => () => scheduleSave(draft.remove), [draft, scheduleSave]);
+  // On the same page, the user has saved or canceled the form. This runs before the cleanup of `useDebouncedSave`, which
+  // removes the draft at once.
+  useLayoutEffect(
+    () => () => {
+      if (location.hash === address) scheduleSave(draft.remove);
+    },
+    [draft, address, scheduleSave],
+  );
 }
