@@ -44,6 +44,9 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
   const quantities = pasteEstimateCells(data, { row: 0, field: 'q' }, [['two'], ['two']]).data.items;
   expect(quantities.slice(0, 2)).toEqual([row('Skirting', '18.00', 'm', '9500'), row('Discount', '0', '', '-50000')]);
 
+  const amounts = pasteEstimateCells(data, { row: 0, field: 'q' }, [['3', 'set', '', '1000000']]).data.items;
+  expect(amounts[0]).toEqual(row('Skirting', '', '', '1000000'));
+
   const prices = Array.from({ length: 101 }, (_, index) => [String(index)]);
   const full = pasteEstimateCells(data, { row: 1, field: 'p' }, prices);
   expect(full.data.items).toHaveLength(100);

@@ -99,7 +99,8 @@ export function withLumpSumsAsPrices(
         const price = amount / quantityOf(line);
         if (Number.isInteger(price)) return line.with(pricePlace, String(price));
         // Prices have no decimals, so a rounded one would change the amount.
-        return [`${text} ${quantity}${unit}`.trim(), '', '', String(amount), String(amount)];
+        const lumpSum = { d: `${text} ${quantity}${unit}`.trim(), q: '', u: '', p: String(amount) };
+        return [...fields.map((field) => lumpSum[field]), String(amount)];
       }
       return line.with(pricePlace, line[fields.length]);
     });
