@@ -33,6 +33,23 @@ it.each<[string, base: string, mine: string | null, theirs: string, merged: stri
   expect(binding.snapshot).toEqual(written(merged));
 });
 
+it.each([
+  ['table', { rows: [['sofa']] }, { rows: [['oak sofa']] }],
+  ['textStyle', { color: 'red' }, { color: 'blue' }],
+  ['textHtml', 'old sofa', 'sofa'],
+])('keeps the newer %s of others if only other fields of the node have unsaved edits', (key, old, newer) => {
+  const written = (data: PlainRecord) => board({ nodes: [node('note', { data })] });
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const document = createBoardCollaborationDocument({
+    boardId: 'house',
+    documentId,
+    content: written({ [key]: newer }),
+  });
+  const binding = createCollaborationBinding({ boardId: 'house', state: Y.encodeStateAsUpdate(document) });
+  mergeRowEdits(binding, { base: written({ [key]: old }), mine: written({ [key]: old, label: 'mine' }) });
+  expect(binding.snapshot).toEqual(written({ [key]: newer, label: 'mine' }));
+});
+
 it('also applies unsaved edits of the planning and global references when half of them have arrived', () => {
   const mine = board({ planning: { title: 'wall' }, globalReferences: ['oak', 'ash'] });
   const theirs = board({ planning: { title: 'wa', notes: 'theirs' }, globalReferences: ['oak'] });

@@ -115,7 +115,7 @@ function containsLetters(text: string, letters: string): boolean {
  */
 export function withRowEdits(newer: BoardContent, edits: RowEdits): BoardContent {
   const { mine, texts } = edits;
-  const base = edits.base && texts ? withArrivedTexts(edits.base, newer, texts) : null;
+  const base = edits.base && texts ? withArrivedTexts(newer, { base: edits.base, mine, texts }) : null;
   if (!base) return withEdits(newer, edits, ONLY_LAYERS);
   const content = withEdits(newer, { base, mine }, ALL_MERGED);
   const deletedIds = findDeletedTexts(newer, { base, mine });
@@ -123,13 +123,20 @@ export function withRowEdits(newer: BoardContent, edits: RowEdits): BoardContent
 }
 
 /** Otherwise, earlier words of this window that the newer content contains would be merged with the latest ones. */
-function withArrivedTexts(base: BoardContent, newer: BoardContent, texts: WrittenTexts): BoardContent {
-  const newerData = new Map(newer.nodes.map(({ id, data }) => [id, data]));
+function withArrivedTexts(
+  newer: BoardContent,
+  { base, mine, texts }: { base: BoardContent; mine: BoardContent; texts: WrittenTexts },
+): BoardContent {
+  const dataOf = ({ nodes }: BoardContent) => new Map(nodes.map(({ id, data }) => [id, data]));
+  const [newerData, ownData] = [dataOf(newer), dataOf(mine)];
   const nodes = base.nodes.map((node) => {
     const data = newerData.get(node.id) ?? {};
-    const arrived = MERGED_DATA_KEYS.filter(
-      (key) => !isSameValue(node.data[key], data[key]) && texts.hasWritten(node.id, key, data[key]),
-    );
+    const own = ownData.get(node.id);
+    const arrived = MERGED_DATA_KEYS.filter((key) => {
+      // Skip fields without unsaved edits. Otherwise, their old value would count as an edit and replace that of others.
+      const isEdited = !own || !isSameValue(node.data[key], own[key]);
+      return isEdited && !isSameValue(node.data[key], data[key]) && texts.hasWritten(node.id, key, data[key]);
+    });
     if (!arrived.length) return node;
     return { ...node, data: { ...node.data, ...Object.fromEntries(arrived.map((key) => [key, data[key] ?? null])) } };
   });
