@@ -3,7 +3,7 @@
  * Enter would stay in the last row, and the next text would replace an item.
  */
 import {
-  type IMoveSelectionCommandParams,
+  type JumpOver,
   MoveSelectionCommand,
   MoveSelectionEnterAndTabCommand,
   SetWorksheetRowCountMutation,
@@ -28,7 +28,7 @@ export function addRowsAtEnd(injector: Injector, isEditable: () => boolean): voi
   const commands = injector.get(ICommandService);
   commands.beforeCommandExecuted(({ id, params }) => {
     if (!MOVES.includes(id)) return;
-    const { direction, jumpOver } = params as IMoveSelectionCommandParams;
+    const { direction, jumpOver } = params as { direction: Direction; jumpOver?: JumpOver };
     // Ctrl+Down leads to the last item, and must not lead to the last empty row if it is pressed again.
     if (direction !== Direction.DOWN || jumpOver) return;
     const workbook = units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET);
