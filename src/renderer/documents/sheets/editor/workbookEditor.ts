@@ -302,10 +302,13 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
 
     snapshot,
 
-    /** Whether the stored results are outdated, although nobody has edited the sheet since it was opened. */
+    /**
+     * Returns whether the stored results are outdated, although nobody has edited the sheet since it was opened. Only users
+     * who can edit it can save the new ones.
+     */
     hasNewResults(): boolean {
       const shown = api.getActiveWorkbook()?.getWorkbook();
-      return !hasChanged && Boolean(opened && shown && hasNewResults(opened, shown));
+      return isEditable && !hasChanged && Boolean(opened && shown && hasNewResults(opened, shown));
     },
 
     /** Everything that is shown, for printing. */
