@@ -66,7 +66,7 @@ function firstVisible(lines: unknown, count: number): number[] {
 
 function readCell(cell: CellSnapshot | null | undefined, styles: WorkbookSnapshot['styles']): ExcerptCell {
   const style = (isRecord(cell?.s) ? cell.s : styles?.[String(cell?.s)]) as CellStyle | null | undefined;
-  // An AI program leaves formulas without results. The editor calculates them, but saves them only with an edit.
+  // The formulas of an AI program have no results until somebody who can edit the sheet sees its card.
   const value = cell?.t === BOOLEAN ? Boolean(cell.v) : (cell?.v ?? cell?.f);
   const words = recordOf(recordOf(cell?.p).body).dataStream;
   const text = typeof words === 'string' ? words.trim() : cellText(value, style?.n?.pattern);
