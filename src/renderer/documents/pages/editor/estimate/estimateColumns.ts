@@ -161,7 +161,7 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     // In a price list, the price is the amount. It can also be the sum of a section or a total.
     const cells =
       quantity < 0
-        ? [remark ? `${text} (${remark})` : text, '', '', '', line[price]]
+        ? [remark ? `${text} (${remark})` : text, '', line[unit] ?? '', '', line[price]]
         : [
             text && text + (note ?? ''),
             count ?? missing,

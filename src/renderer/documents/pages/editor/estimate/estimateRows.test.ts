@@ -267,6 +267,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [row('Demolition', '6', '', '230000'), row('Carpentry', '10', '', '300000')],
   ],
   [
+    'units without quantities',
+    ['품목|단위|단가', '합판|장|45000', '문|개|100000'],
+    [row('합판', '', '장', '45000'), row('문', '', '개', '100000')],
+  ],
+  [
     'remarks in place of a price',
     ['구분|금액', '조명|1500000', '가전|별도'],
     [row('조명', '', '', '1500000'), row('가전 (별도)', '', '', '')],
