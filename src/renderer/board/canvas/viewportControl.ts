@@ -4,7 +4,7 @@ import type { Point, Size } from '../../../shared/board/model.ts';
 
 export const MIN_ZOOM = 0.02;
 export const MAX_ZOOM = 8;
-const REVEAL_MARGIN = 72;
+export const REVEAL_MARGIN = 72;
 /** The space that toolbars cover at each edge. Content that is fitted into the window is placed between them. */
 const EDGES = { left: 88, top: 56, right: 12, bottom: 56 };
 const PHONE_EDGES = { left: 12, top: 56, right: 12, bottom: 76 };

@@ -1,12 +1,14 @@
 /** Reads tables on the board and applies commands to them. */
 
 import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
+import { expandRect } from '../../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
 import { applyTableCommand, type TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import type { TableModel, TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import { tablePart } from '../../../../shared/board/table/tableTransfer.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
 import { isLocked } from '../../canvas/selection.ts';
+import { REVEAL_MARGIN } from '../../canvas/viewportControl.ts';
 import { fitRows } from './fitRows.ts';
 import { edgesOf } from './tableEdges.ts';
 import { tableOfNode } from './tableOfNode.ts';
@@ -38,12 +40,12 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
   if (!isBorderMove(command)) canvas.selectCells(nodeId, next.selection);
   const isWritten = command.action === 'change-cells' && 'text' in command.payload;
   const isMoved = cells?.selection.row !== next.selection.row || cells.selection.column !== next.selection.column;
-  if (isWritten || isMoved) revealSelectedCell(canvas, nodeId);
+  if (isWritten || isMoved) revealSelectedCell(canvas, nodeId, { isWritten });
   return true;
 }
 
 /** Scrolls the board if the cell is outside the window. Otherwise, users couldn't see what they type into new rows. */
-function revealSelectedCell(canvas: BoardCanvasCore, nodeId: string): void {
+function revealSelectedCell(canvas: BoardCanvasCore, nodeId: string, { isWritten }: { isWritten: boolean }): void {
   const { scene, cells } = canvas.state.getState();
   const item = scene.byId.get(nodeId);
   const table = item && tableOfNode(item.node);
@@ -52,7 +54,11 @@ function revealSelectedCell(canvas: BoardCanvasCore, nodeId: string): void {
   const [rows, columns] = [edgesOf(table.rowHeights, item.height), edgesOf(table.columnWidths, item.width)];
   const [top = 0, bottom = top] = rows.slice(row);
   const [left = 0, right = left] = columns.slice(column);
-  canvas.viewport.reveal({ x: item.x + left, y: item.y + top, width: right - left, height: bottom - top });
+  const area = { x: item.x + left, y: item.y + top, width: right - left, height: bottom - top };
+  const room = expandRect(canvas.viewport.visible(), -REVEAL_MARGIN / canvas.viewport.get().zoom);
+  // Otherwise, each letter would scroll back to the start of a long text, away from the caret.
+  if (isWritten && (area.width > room.width || area.height > room.height)) return;
+  canvas.viewport.reveal(area);
 }
 
 /**
