@@ -62,7 +62,7 @@ function formatOfFormula(formula: string, patternsOf: (reference: Reference) => 
   const functions = [...withoutTexts.matchAll(/([A-Z][A-Z\d.]*)\(/gi)].map(([, name = '']) => name);
   if (!functions.every((name) => KEEPS_UNIT.test(name))) return null;
   // The results of =IF(A1>0,B1,0) have the unit of B1, not that of A1.
-  const code = withoutTexts.replace(/(?<=[(,])[^,]*[<>=][^,]*,/g, '');
+  const code = withoutTexts.replace(/(?<=\bIFS?\(|,)[^,]*[<>=][^,]*,/gi, '');
   const read = (part: string) => referencesIn(withRowNumbers(part)).flatMap(patternsOf);
   const patterns = read(code);
   const amounts = patterns.filter(isAmount);
