@@ -20,6 +20,8 @@ const [LOBBY, ATTIC, CELLAR] = ['cv_lobby0001', 'cv_attic0001', 'cv_cellar001'];
 /** Each board has the card of a page. */
 const PAGES: Readonly<Record<string, string>> = { [LOBBY]: 'page_of-the-lobby', [ATTIC]: 'page_of-the-attic' };
 const SECRET = 'Client budget';
+/** The board stores the id of this photo, but doesn't show it. */
+const SOURCE_PHOTO = 'c'.repeat(64);
 const PATIENCE = { timeout: 20_000, interval: 20 };
 const DAY_MS = 24 * 60 * 60 * 1000;
 
@@ -56,7 +58,8 @@ beforeAll(async () => {
     [BOARD, owner, { notes: [{ text: SECRET }] }],
   );
   for (const [position, id] of [LOBBY, ATTIC].entries()) {
-    const node = { id: 'sofa', type: 'noteNode', position: { x: 0, y: 0 }, data: { pageId: PAGES[id] } };
+    const data = { pageId: PAGES[id], sourceAssetId: SOURCE_PHOTO };
+    const node = { id: 'sofa', type: 'noteNode', position: { x: 0, y: 0 }, data };
     await cloud.sql(
       'insert into board_canvases (id, board_id, name, position, nodes_json) values ($1, $2, $3, $4, $5)',
       [...[id, BOARD, id, position], JSON.stringify([node])],
@@ -328,6 +331,7 @@ test.each<[string, (guest: ReturnType<typeof connect>) => void]>([
         .get('sofa')
         ?.set('data', { assetId: 'b'.repeat(64) }),
   ],
+  ['shows the source photo of an AI image', ({ nodes }) => nodes().get('sofa')?.set('data', { assetId: SOURCE_PHOTO })],
   ['speaks to the windows of members', ({ provider }) => provider.sendStateless('{"type":"board-canvases-changed"}')],
   ['takes another name', ({ provider }) => provider.awareness?.setLocalStateField('guestName', 'The owner')],
 ])('disconnects a guest who %s', async (_case, act) => {

@@ -3,6 +3,7 @@ import * as Y from 'yjs';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
 import { documentOfCard } from '../../../src/shared/board/collaboration/documentTrial.ts';
 import { writeChangeSet } from '../../../src/shared/board/collaboration/documentWriting.ts';
+import { loadablePicturesIn } from './guestPictures.ts';
 import { picturesIn, picturesInFields } from './storedDocuments.ts';
 
 /** The documents and pictures in nodes. */
@@ -12,13 +13,20 @@ export interface FilesOfNodes {
   named: Set<string>;
   /** Pictures in the fields that programs read to show them. */
   shown: Set<string>;
+  /** Pictures that guests can load. */
+  loadable: Set<string>;
 }
 
 export function filesOf(nodes: readonly unknown[]): FilesOfNodes {
   const content = nodes.map((node) => (node instanceof Y.Map ? (node.toJSON() as unknown) : node));
   const named = picturesIn(Buffer.from(JSON.stringify(content)));
   const documents = new Set(nodes.flatMap((node) => documentOfCard(node)?.id ?? []));
-  return { documents, named, shown: named.intersection(picturesInFields(content)) };
+  return {
+    documents,
+    named,
+    shown: named.intersection(picturesInFields(content)),
+    loadable: named.intersection(loadablePicturesIn(content)),
+  };
 }
 
 export function withFiles(files: FilesOfNodes, more: FilesOfNodes): FilesOfNodes {
@@ -26,6 +34,7 @@ export function withFiles(files: FilesOfNodes, more: FilesOfNodes): FilesOfNodes
     documents: files.documents.union(more.documents),
     named: files.named.union(more.named),
     shown: files.shown.union(more.shown),
+    loadable: files.loadable.union(more.loadable),
   };
 }
 
@@ -49,6 +58,6 @@ export function withoutForeignNodes(document: Y.Doc, update: Uint8Array, known: 
 }
 
 function isKnown(node: unknown, known: FilesOfNodes): boolean {
-  const { documents, named, shown } = filesOf([node]);
-  return documents.isSubsetOf(known.documents) && named.isSubsetOf(known.named) && shown.isSubsetOf(known.shown);
+  const files = filesOf([node]);
+  return (['documents', 'named', 'shown', 'loadable'] as const).every((kind) => files[kind].isSubsetOf(known[kind]));
 }

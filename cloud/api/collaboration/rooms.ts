@@ -22,7 +22,7 @@ import type { Cloud } from '../../contract.ts';
 import { headersOf } from '../../http/request.ts';
 import { type FilesOfNodes, filesOf, withFiles, withoutForeignNodes } from './guestEdits.ts';
 import { mayGuestSend, socketForGuest } from './guestMessages.ts';
-import { showsPicture } from './guestPictures.ts';
+import { loadablePicturesIn, showsPicture } from './guestPictures.ts';
 import { createGuestSeats, isGuestsOwnState, type SeatedGuest } from './guestSeats.ts';
 import { keepPlaceholders } from './placeholders.ts';
 import {
@@ -79,12 +79,7 @@ interface Seat {
 }
 
 /** The ids of all pictures that a document has contained since it was opened. */
-interface BoardPictures {
-  /** Includes ids that are only in texts. */
-  named: Set<string>;
-  /** Pictures in the fields that programs read to show them. */
-  shown: Set<string>;
-}
+type BoardPictures = Omit<FilesOfNodes, 'documents'>;
 
 /** A person who is connected to a project. */
 export interface Presence {
@@ -234,14 +229,16 @@ export function openRooms(cloud: Cloud) {
         const outcome = trial.check(edit, { boardId: place.boardId });
         if (!outcome.changed) return null;
         const named = picturesIn(edit);
-        const known = named.size ? picturesOf(document) : { named, shown: named };
+        const known = named.size ? picturesOf(document) : { named, shown: named, loadable: named };
         const shown = named.size ? named.intersection(picturesInFields(outcome.content)) : named;
+        const loadable = named.size ? named.intersection(loadablePicturesIn(outcome.content)) : named;
         // Guests must not add pictures. A guest who knows the id of a picture could otherwise read it through the board.
         // The same applies to documents, because guests see their previews.
         const addsDocument = outcome.cardDocuments.some((id) => !allowedDocuments.has(id));
-        const addsPicture = !named.isSubsetOf(known.named) || !shown.isSubsetOf(known.shown);
+        const addsPicture =
+          !named.isSubsetOf(known.named) || !shown.isSubsetOf(known.shown) || !loadable.isSubsetOf(known.loadable);
         const isAllowed = !guest || !(outcome.changesPlanning || addsDocument || addsPicture);
-        return { ...outcome, edit, named, known, shown, isAllowed };
+        return { ...outcome, edit, named, known, shown, loadable, isAllowed };
       };
       let checked = check(update);
       if (!checked) return;
@@ -253,7 +250,7 @@ export function openRooms(cloud: Cloud) {
         );
         if (!checked?.isAllowed) throw new Error('A guest may not change this.');
       }
-      const { edit, repair, imageDocuments, cardDocuments, removedNodeIds, named, known, shown } = checked;
+      const { edit, repair, imageDocuments, cardDocuments, removedNodeIds, named, known, shown, loadable } = checked;
       closeReason = CLOSE_REASONS.reconnect;
       const merged = repair ? Y.mergeUpdates([edit, repair]) : edit;
       const deletion = { place, userId, update: merged, removedNodeIds };
@@ -283,6 +280,7 @@ export function openRooms(cloud: Cloud) {
       }
       for (const id of named) known.named.add(id);
       for (const id of shown) known.shown.add(id);
+      for (const id of loadable) known.loadable.add(id);
       for (const id of cardDocuments) shownDocuments.add(id);
     } catch (error) {
       console.warn('[cloud] A change of a shared board was not taken:', error);
@@ -306,10 +304,14 @@ export function openRooms(cloud: Cloud) {
   }
 
   function picturesOf(document: Document): BoardPictures {
+    const opened = pictures.get(document);
+    if (opened) return opened;
     const removed = filesRemovedByGuests(document.name);
-    const known = pictures.get(document) ?? {
+    const content = readBoardDocument(documentTypes(document));
+    const known = {
       named: picturesIn(Y.encodeStateAsUpdate(document)).union(removed?.named ?? new Set()),
-      shown: picturesInFields(readBoardDocument(documentTypes(document))).union(removed?.shown ?? new Set()),
+      shown: picturesInFields(content).union(removed?.shown ?? new Set()),
+      loadable: loadablePicturesIn(content).union(removed?.loadable ?? new Set()),
     };
     pictures.set(document, known);
     return known;
