@@ -92,7 +92,7 @@ async function restartIfKilled(
   for (let restarts = 0; await findUnsavedText(); restarts += 1) {
     // Some documents make LibreOffice crash each time. The text is kept, and offered after the next start of the program.
     await pause(Math.min(restarts * RESTART_DELAY_MS, LONGEST_RESTART_DELAY_MS));
-    // If it ends at once, start it again. Otherwise, the document would be deleted, and its text never be offered.
+    // If LibreOffice can't be started, try again. An error would delete the document and its unsaved text.
     await run().then(
       ({ exited: closed }) => closed,
       () => {},
