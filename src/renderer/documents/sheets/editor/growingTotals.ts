@@ -437,7 +437,7 @@ function hasTextBetween(sheet: Worksheet, above: number, below: number): boolean
 }
 
 /** Returns whether a text such as "Total" is to the left of the formula. */
-function hasLabel({ sheet, row, column }: Total): boolean {
+function isLabeled({ sheet, row, column }: Total): boolean {
   return column > 0 && typeof sheet.getCellRaw(row, column - 1)?.v === 'string';
 }
 
@@ -486,7 +486,7 @@ function formulaWithItems(total: Total, items: Items): string {
     if (isPart && (side === 'end' ? reference.rows[0] > rows[0] : reference.rows[1] < rows[1])) return reference;
     // Sums of a part of the list stay as they are. Beside it, only a label or a $ tells its total from the sum of a group.
     const isBeside = total.sheet === sheet && total.row >= reference.rows[0] && total.row <= rows[1];
-    const isOfWholeList = !startsGroup && (reference.areRowsFixed[end] || hasLabel(total));
+    const isOfWholeList = !startsGroup && (reference.areRowsFixed[end] || isLabeled(total));
     if (listStart !== undefined && ((isBeside && !isOfWholeList) || reference.rows[0] > listStart)) return reference;
     if (!isOfColumn && hasOldAmount(items, reference.columns)) return reference;
     grows ||= isOfColumn;
