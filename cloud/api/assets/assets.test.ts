@@ -304,9 +304,11 @@ test('copies the pictures of a shared board to the account that copies the board
   expect(await copySet('cv_another0'), 'only what that canvas shows').toMatchObject({ wanted: 0 });
   expect((await guest.post('/api/assets/exists', { assetId: idOf(picture) })).body.exists).toBe(true);
 
-  for (const { id } of [guest, owner]) {
-    await server.cloud.objects.remove('tarvexboard-assets', `users/${id}/assets/${idOf(picture)}.png`);
-  }
+  const removeFileOf = ({ id }: { id: string }) =>
+    server.cloud.objects.remove('tarvexboard-assets', `users/${id}/assets/${idOf(picture)}.png`);
+  await removeFileOf(guest);
+  expect(await copySet(), 'only one of the stored files is lost').toMatchObject({ copied: 1, failed: 0 });
+  await Promise.all([guest, owner].map(removeFileOf));
   expect(await copySet(), 'the stored files are lost').toMatchObject({ wanted: 1, failed: 0, lost: 1 });
   expect(await copySet(), 'the board can be copied without the picture').toMatchObject({ wanted: 0 });
 });

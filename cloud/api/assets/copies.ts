@@ -92,9 +92,12 @@ export const copyRoutes: RouteFamily['routes'] = {
     );
     const counts = { wanted: wanted.length, copied: 0, reused: 0, failed: 0, lost: 0 };
     for (const { id } of wanted) {
-      const own = await ownAsset(cloud, user, request.sourceBoardId, id);
+      let own = await ownAsset(cloud, user, request.sourceBoardId, id);
+      const isLost = !own && (await removeLostObjects(cloud, user, request.sourceBoardId, id));
+      // If only some of the files were lost, the picture can now be copied from another person.
+      if (!isLost) own ??= await ownAsset(cloud, user, request.sourceBoardId, id);
       if (own) counts[own.created ? 'copied' : 'reused'] += 1;
-      else counts[(await removeLostAsset(cloud, request.sourceBoardId, id)) ? 'lost' : 'failed'] += 1;
+      else counts[isLost ? 'lost' : 'failed'] += 1;
     }
     return { body: { success: true, ...counts } };
   },
@@ -114,17 +117,24 @@ async function ownAsset(cloud: Cloud, user: CloudUser, boardId: string, assetId:
 }
 
 /**
- * Returns true if nobody on the board has the bytes of the picture any more. Then also deletes its rows, because the board could
- * otherwise never be copied. If somebody still has the picture on their computer, it can be uploaded again.
+ * Deletes the rows of a picture whose files no longer exist, because the board could otherwise never be copied. Anybody who
+ * still has the picture on their computer can upload it again. Returns true if nobody on the board has its file any more.
  */
-async function removeLostAsset({ database, objects, buckets }: Cloud, boardId: string, assetId: string) {
-  const rows = await database.sql<AssetObject>('select * from internal.objects_on_board($1) where asset_id = $2', [
-    boardId,
-    assetId,
-  ]);
-  for (const { object_key: key } of rows) if (await objects.head(buckets.assets, key)) return false;
-  await database.sql('delete from api.asset_objects where id = any($1)', [rows.map(({ id }) => id)]);
-  return true;
+async function removeLostObjects(
+  { database, objects, buckets }: Cloud,
+  user: CloudUser,
+  boardId: string,
+  assetId: string,
+): Promise<boolean> {
+  const rows = await database.sql<AssetObject>(
+    `select * from api.asset_objects
+     where asset_id = $2 and (owner_user_id = $3 or id in (select id from internal.objects_on_board($1)))`,
+    [boardId, assetId, user.id],
+  );
+  const lostIds: string[] = [];
+  for (const { id, object_key: key } of rows) if (!(await objects.head(buckets.assets, key))) lostIds.push(id);
+  await database.sql('delete from api.asset_objects where id = any($1)', [lostIds]);
+  return lostIds.length === rows.length;
 }
 
 async function teamAsset(
