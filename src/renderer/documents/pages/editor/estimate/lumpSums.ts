@@ -1,7 +1,7 @@
 /** Tells lump sums and totals apart in copied tables. Both often have an amount without a unit price. */
 import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import { ESTIMATE_ITEM_FIELDS } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { type EstimateCells, isClearTotal, isPlainNumber, TOTAL } from './estimateColumns.ts';
+import { type EstimateCells, isClearTotal, isGrandTotal, isPlainNumber, TOTAL } from './estimateColumns.ts';
 import type { EstimateItemField } from './estimateFields.ts';
 import { FIELD_FORMATS } from './fieldText.ts';
 import { findSums, OVERHEAD, TAX, VAT, WITH_VAT } from './unnamedSums.ts';
@@ -71,7 +71,9 @@ export function withLumpSumsAsPrices(
   const itemNames = namesOfItems(
     rows.map((line) => ({ text: line[textPlace] ?? '', amount: amountOf(line) || priceOf(line) * quantityOf(line) })),
   );
-  const isTotalName = (text: string) => TOTAL.test(text) && !itemNames.has(text);
+  // Without other items, payments such as a deposit are the items.
+  const hasItems = copied.some((line, row) => copiedValues[row] && !TOTAL.test(line[textPlace] ?? ''));
+  const isTotalName = (text: string) => TOTAL.test(text) && (hasItems || isGrandTotal(text)) && !itemNames.has(text);
   const itemAmount = (line: EstimateCells) => {
     const isItem = priceOf(line) !== 0 && !isTotalName(line[textPlace] ?? '');
     return isItem ? amountOf(line) || priceOf(line) * quantityOf(line) : null;
