@@ -456,7 +456,7 @@ export function columnOfRowNumbers(lines: Lines): number {
 }
 
 function columnsAround(lines: Lines, quantity: number, price: number, amount: number): Columns {
-  const isUnit = (text = '') => Boolean(text.trim()) && !isPlainNumber(text);
+  const isUnit = (text = '') => Boolean(text.trim()) && numberIn(text) === undefined;
   const isBehind = quantity + 1 < price && lines.some((line) => numberIn(line[quantity]) && isUnit(line[quantity + 1]));
   const isBefore =
     quantity > 1 && lines.some((line) => numberIn(line[quantity]) && UNIT.test(line[quantity - 1]?.trim() ?? ''));
