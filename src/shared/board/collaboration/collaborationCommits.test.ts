@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import * as Y from 'yjs';
 import type { PlainRecord } from '../model.ts';
+import { createTable, EMPTY_CELL } from '../table/tableModel.ts';
 import { board, node } from '../testBoards.ts';
 import { createCollaborationBinding } from './collaborationBinding.ts';
 import { mergeRowEdits, withRowEdits } from './collaborationCommits.ts';
@@ -48,6 +49,19 @@ it.each([
   const binding = createCollaborationBinding({ boardId: 'house', state: Y.encodeStateAsUpdate(document) });
   mergeRowEdits(binding, { base: written({ [key]: old }), mine: written({ [key]: old, label: 'mine' }) });
   expect(binding.snapshot).toEqual(written({ [key]: newer, label: 'mine' }));
+});
+
+it.each<[string, base: string[], mine: string[], theirs: string[], merged: string[]]>([
+  ['others have written in another cell', ['sofa', 'oak'], ['red sofa', 'oak'], ['sofa', 'ash'], ['red sofa', 'ash']],
+  ['half of a word has arrived', ['w', ''], ['wall', ''], ['wa', ''], ['wall', '']],
+])('adds unsaved cells to a board that was shared meanwhile when %s', (_name, base, mine, theirs, merged) => {
+  const written = (texts: string[]) =>
+    boardOf({ table: { ...createTable(1, 2), cells: texts.map((text) => ({ ...EMPTY_CELL, text })) } });
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const document = createBoardCollaborationDocument({ boardId: 'house', documentId, content: written(theirs) });
+  const binding = createCollaborationBinding({ boardId: 'house', state: Y.encodeStateAsUpdate(document) });
+  mergeRowEdits(binding, { base: written(base), mine: written(mine) });
+  expect(binding.snapshot).toEqual(written(merged));
 });
 
 it('also applies unsaved edits of the planning and global references when half of them have arrived', () => {

@@ -13,7 +13,7 @@ import {
 import { applyBoardCommands, removeNodes } from '../editing/commands.ts';
 import type { EntryFilter, HistoryMove } from '../editing/history.ts';
 import { describeStep, RECORD_MAPS, revertStep, SHARED_MAPS } from '../editing/steps.ts';
-import type { BoardContent, BoardEnvelope, BoardNode, CommitRefusal, PlainRecord } from '../model.ts';
+import type { BoardContent, BoardEnvelope, BoardNode, CommitRefusal, PlainRecord, PlainValue } from '../model.ts';
 import { assertCollaborationDocumentIdentity, type CollaborationBinding } from './collaborationBinding.ts';
 import type { ConcurrentTexts } from './concurrentTexts.ts';
 import { normalizeBoundedId } from './contractError.ts';
@@ -84,7 +84,7 @@ export function mergeRowEdits(binding: CollaborationBinding, edits: RowEdits): v
 
 /**
  * For edits of a row. It doesn't tell which words had arrived before the connection was lost, but if the latest text has all
- * letters of the other one, replacing that one loses nothing.
+ * letters of the other one, replacing that one loses nothing. In a table, this has to be true for each cell.
  */
 function findWrittenTexts({ nodes }: BoardContent): WrittenTexts {
   const latest = new Map(nodes.map(({ id, data }) => [id, data]));
@@ -92,9 +92,17 @@ function findWrittenTexts({ nodes }: BoardContent): WrittenTexts {
     hasWritten(nodeId, key, value) {
       const data = latest.get(nodeId);
       if (!data || key === 'layerStack') return false;
-      return key !== 'textHtml' || containsLetters(String(data[key] ?? ''), String(value ?? ''));
+      const own = textsIn(data[key]);
+      return key === 'textStyle' || textsIn(value).every((text, index) => containsLetters(own[index] ?? '', text));
     },
   };
+}
+
+/** Returns the text, or those of all cells of a table. */
+function textsIn(value: PlainValue | undefined): string[] {
+  if (!isPlainRecord(value)) return [String(value ?? '')];
+  const { cells } = value;
+  return Array.isArray(cells) ? cells.map((cell) => (isPlainRecord(cell) ? String(cell.text ?? '') : '')) : [];
 }
 
 /** Returns whether the text contains the letters in the same order. */
