@@ -499,6 +499,24 @@ it('waits at sign-out for all closed tours whose edits are already being sent', 
   await sent;
 });
 
+it('sends the edits of a closed tour that is just being compared with its cloud copy when the user signs out', async () => {
+  const projectId = await publishedTour('Loft');
+  const { project } = await run(() => tours.load({ projectId }));
+  server.isOnline = false;
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  await run(() => tours.onWindowClosed());
+  server.isOnline = true;
+  const { hasBegun, finish } = holdRequests('read');
+  const sent = run(() => tours.sendUnsentEdits());
+  await hasBegun;
+  const flushed = tours.flushTours();
+  await wait(10);
+  finish();
+  expect(await flushed).toBe(true);
+  expect(server.sources.get(projectId)).toMatchObject({ sessionId: null, project: { title: 'Attic' } });
+  await sent;
+});
+
 it('sends the edits of a tour that was closed offline, unless the cloud copy was changed or deleted', async () => {
   const editOffline = async (title: string, newTitle: string) => {
     const projectId = await publishedTour(title);

@@ -89,6 +89,9 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     return session;
   }
 
+  /** Resolves when the tour is not being opened any more, even if opening it failed. */
+  const whenOpened = (localId: string): Promise<void> => queue.run(keyOf(localId), () => {});
+
   function requireSession(localId: string): VrSourceSession {
     const session = find(localId);
     if (!session) throw codedError(`${prefix}_session_required`);
@@ -268,8 +271,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     open,
     leave,
     has: (localId: string) => find(localId) !== undefined,
-    /** Resolves when the tour is not being opened any more, even if opening it failed. */
-    whenOpened: (localId: string) => queue.run(keyOf(localId), () => {}),
+    whenOpened,
     status: (localId: string) => statusOf(requireSession(localId)),
 
     /** Call this before every save in the builder. */
@@ -309,14 +311,19 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
      * heartbeat, and releases the tours for other computers. Returns false if some edits are not sent.
      */
     async flushAll(): Promise<boolean> {
+      const deadline = { ms: FLUSH_LIMIT_MS, code: SOURCE_UNREACHABLE };
       const endings = [...sessions.values()].map((session) => {
-        const isUnsynced = session.dirty || session.saving !== null;
+        const hasUnsynced = () => session.dirty || session.saving !== null;
+        let isUnsynced = hasUnsynced();
         const flushed = runWithVrAccountContext(session.context, async () => {
           try {
+            // Until the tour is open, nobody knows whether the cloud copy lacks edits.
+            if (session.opening) await withDeadline(() => whenOpened(session.localId), deadline);
+            isUnsynced = hasUnsynced();
             if (!isUnsynced) return;
             // While the program was offline, the lease may have expired.
             await requireLease(session);
-            await withDeadline(() => save(session), { ms: FLUSH_LIMIT_MS, code: SOURCE_UNREACHABLE });
+            await withDeadline(() => save(session), deadline);
           } finally {
             await releaseLease(session);
             // If the user stays signed in after all, the next save or heartbeat acquires the lease again.
@@ -389,7 +396,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
      */
     async synchronize(target: SourceTarget, options: SaveOptions): Promise<{ revision: number }> {
       const localId = family.localProjectId(target);
-      if (find(localId)?.opening) await queue.run(keyOf(localId), () => {});
+      if (find(localId)?.opening) await whenOpened(localId);
       const running = find(localId);
       if (running) {
         await requireLease(running);
