@@ -8,7 +8,10 @@ import {
   watchPublication,
 } from './publication.ts';
 
-const bridge = vi.hoisted(() => ({ invokeMain: vi.fn(), onMainEvent: () => () => {} }));
+const bridge = vi.hoisted(() => ({
+  invokeMain: vi.fn(),
+  onMainEvent: vi.fn((..._args: unknown[]) => () => {}),
+}));
 vi.mock('../../../bridge/index.ts', () => bridge);
 vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
 afterEach(() => void vi.useRealTimers());
@@ -32,12 +35,16 @@ it('repeats a request to cancel until the main process accepts it', async () => 
   expect(publication.getState()).toEqual({ status: 'idle' });
 });
 
-it('can cancel a publication that a closed window has started', async () => {
+it('can cancel a publication that a closed window has started, until the page is online', async () => {
   const answer = Promise.withResolvers<object>();
   bridge.invokeMain.mockReturnValue(answer.promise);
   const request = { projectId: 'vr_project_1', slug: 'loft', months: 1, mode: 'new' } as const;
   const followed = startPublication({ ...request, follow: true });
   expect(publication.getState()).toMatchObject({ status: 'running', canCancel: true });
+  const report = bridge.onMainEvent.mock.lastCall?.[1] as (event: null, progress: object) => void;
+  report(null, { stage: 'finalizing', percent: 100 });
+  report(null, { stage: 'preparing', percent: 10 });
+  expect(publication.getState()).toMatchObject({ canCancel: false, percent: 10 });
   answer.resolve({ success: false, code: 'vr_publish_cancelled' });
   await followed;
 });

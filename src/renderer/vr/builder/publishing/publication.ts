@@ -58,15 +58,15 @@ export function overallPercent(percent: number, round: number, rounds: number): 
 export async function startPublication({ follow = false, ...request }: PublishRequest): Promise<void> {
   const { projectId: tourId, mode, isPaused = false } = request;
   unfinishedRequest = request;
-  // Nobody knows in which round a followed publication is. If it is too late to cancel, the main process refuses that.
-  const rounds = mode === 'new' && !follow ? 2 : 1;
+  const rounds = mode === 'new' ? 2 : 1;
   let round = 1;
   let last: VrPublishProgress['stage'] = 'preparing';
   const show = ({ stage, percent, completed, total }: VrPublishProgress) => {
     if (last === 'finalizing' && stage === 'preparing') round = Math.min(rounds, round + 1);
     last = stage;
     const held = publication.getState();
-    // In the second round, a new page is already online.
+    // In the second round, a new page is already online. If a followed publication was already in it, the main process
+    // refuses to cancel.
     const canCancel = stage !== 'finalizing' && stage !== 'completed' && round === 1;
     publication.setState({
       status: 'running',
@@ -74,7 +74,8 @@ export async function startPublication({ follow = false, ...request }: PublishRe
       stage,
       canCancel,
       isCanceling: canCancel && held.status === 'running' && held.isCanceling,
-      percent: overallPercent(percent, round, rounds),
+      // Nobody knows in which round a followed publication was, so each round is shown from 0 to 100 percent.
+      percent: follow ? overallPercent(percent, 1, 1) : overallPercent(percent, round, rounds),
       files: stage === 'uploading' && total > 0 ? { completed, total } : null,
     });
   };
