@@ -13,18 +13,19 @@ vi.mock('./sourcePicture.ts', () => ({ sourceOfFile: async ({ name }: File) => n
 
 import { SourceDrop } from './SourceDrop.tsx';
 
-test('takes a pasted image while no field has the focus', async () => {
+test('takes a pasted image while no field has the focus, but not the image of copied cells', async () => {
   const onPick = vi.fn();
   const field = document.body.appendChild(document.createElement('input'));
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   await act(async () => root.render(<SourceDrop boardId={null} onPick={onPick} />));
-  const paste = async (target: Element, name: string) => {
-    const clipboardData = { files: [new File([''], name)] };
+  const paste = async (target: Element, name: string, html = '') => {
+    const clipboardData = { files: [new File([''], name)], getData: () => html };
     await act(async () =>
       target.dispatchEvent(Object.assign(new Event('paste', { bubbles: true }), { clipboardData })),
     );
   };
   await paste(field, 'for the prompt');
+  await paste(document.body, 'cells', '<table><tr><td>Oak</td></tr></table>');
   await paste(document.body, 'photo');
   expect(onPick).toHaveBeenCalledExactlyOnceWith('photo');
   act(() => root.unmount());

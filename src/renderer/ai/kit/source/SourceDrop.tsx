@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { isEditingText } from '../../../board/keyboard/isEditableTarget.ts';
+import { hasOnlyCells } from '../../../board/nodes/table/readCells.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, Message } from '../../../ui/index.ts';
 import styles from './Source.module.css';
@@ -56,8 +57,10 @@ function usePastedFile(onFile: (file: File) => void): void {
   useEffect(() => {
     const paste = ({ target, clipboardData, defaultPrevented }: ClipboardEvent) => {
       const [file] = clipboardData?.files ?? [];
+      // Spreadsheets also put an image of the copied cells on the clipboard.
+      if (!file || !clipboardData || hasOnlyCells(clipboardData)) return;
       const isBehindDialog = document.querySelector('[aria-modal="true"]') !== null;
-      if (file && !defaultPrevented && !isEditingText(target) && !isBehindDialog) latest.current(file);
+      if (!defaultPrevented && !isEditingText(target) && !isBehindDialog) latest.current(file);
     };
     addEventListener('paste', paste);
     return () => removeEventListener('paste', paste);
