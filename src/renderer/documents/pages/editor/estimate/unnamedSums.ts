@@ -10,6 +10,9 @@ const isTaxName = (text: string) => TAX.test(text) && TOTAL.test(text);
 export const OVERHEAD =
   /이윤|관리비|잡비|처리비|운반비|청소비|설계비|감리비|보험료|수수료|overhead|profit|contingency|insurance|\bfee\b/i;
 
+/** The end of Korean names such as 경비 and 설치비. Such costs can be 10% of the other items, but are never taxes. */
+const COST_NAME = /비\s*$/;
+
 interface CopiedRow {
   text: string;
   amount: number;
@@ -67,7 +70,7 @@ export function findPossibleSums(
     );
     const isSumOf = (amounts: readonly number[] = [], least = 2) =>
       amounts.some((_, index) => index + 1 >= least && isClose(amount, sumOf(amounts.slice(0, index + 1)), index + 1));
-    const isTax = !hasTax && row > 0 && isClose(amount, sumOf(above ?? []) * VAT, row);
+    const isTax = !hasTax && row > 0 && !COST_NAME.test(text) && isClose(amount, sumOf(above ?? []) * VAT, row);
     const isSum = isSumOf(above, row === items.length - 1 ? 1 : 2) || isSumOf(below, quantity ? 2 : 1);
     return isTax || (isSum && !isConfirmed);
   });
@@ -87,7 +90,7 @@ function sumsWith(rows: readonly CopiedRow[], { least, hasSections }: Guess) {
     const isSum = (numbers: readonly number[], factor = 1) =>
       numbers.length >= (names.has(text) ? 1 : least) && isClose(amount, sumOf(numbers) * factor, numbers.length);
     const isTotal = isSum(items) || isSum(items, WITH_VAT) || (taxes !== 0 && isSum([...items, taxes]));
-    const isTax = isSum(items, VAT);
+    const isTax = isSum(items, VAT) && !COST_NAME.test(text);
     const isKnown = TOTAL.test(text);
     const canBeSum = row >= sectionEnd && !hasQuantity && !OVERHEAD.test(text) && !isDiscountName(text);
     const isUnknownSum = canBeSum && (isTotal || isTax || isSum(section)) && !isInLaterSum(rows, row, items, isTax);
