@@ -29,3 +29,10 @@ test.each([
   expect(lines.join(' ')).toBe(expected);
   expect(correctSpreadsheetTables(document.body)).toBe(false);
 });
+
+test('reads huge merged cells of tables with hidden rows without freezing', () => {
+  const merged = '<td rowspan="65534" colspan="1000">Prices</td>';
+  document.body.innerHTML = `<table>${row([merged])}${row(['700'], HIDDEN)}</table>`;
+  expect(correctSpreadsheetTables(document.body)).toBe(true);
+  expect(document.body.textContent).toBe('Prices');
+});

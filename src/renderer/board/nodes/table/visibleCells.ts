@@ -9,6 +9,7 @@ export function visibleCells(html: string, rows: Lines, columns: Lines): { html:
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   const shownRows = rows.indexes.filter(rows.isVisible);
   const shownColumns = columns.indexes.filter(columns.isVisible);
+  const [lastRow = 0, lastColumn = 0] = [rows.indexes.at(-1), columns.indexes.at(-1)];
   const covered = new Set<string>();
   /** The remaining cells, by their first visible row and column. */
   const cells = new Map<string, HTMLTableCellElement>();
@@ -21,8 +22,9 @@ export function visibleCells(html: string, rows: Lines, columns: Lines): { html:
       const cell = rest.shift();
       if (!cell) break;
       const { rowSpan, colSpan } = cell;
-      for (let r = row; r < row + rowSpan; r++)
-        for (let c = column; c < column + colSpan; c++) covered.add(`${r} ${c}`);
+      // Web pages can contain cells that span thousands of rows and columns, far beyond the end of the table.
+      const [rowEnd, columnEnd] = [Math.min(row + rowSpan, lastRow + 1), Math.min(column + colSpan, lastColumn + 1)];
+      for (let r = row; r < rowEnd; r++) for (let c = column; c < columnEnd; c++) covered.add(`${r} ${c}`);
       const cellRows = visibleIn(rows, row, rowSpan);
       const cellColumns = visibleIn(columns, column, colSpan);
       if (cellRows.length === 0 || cellColumns.length === 0) continue;
