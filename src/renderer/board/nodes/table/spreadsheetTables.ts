@@ -27,9 +27,11 @@ function removeHiddenCells(table: HTMLTableElement): boolean {
     Array.from({ length: column.span }, () => isShown(column)),
   );
   if (![...rows, ...columns].includes(false) || !rows.includes(true)) return false;
-  const width = Math.max(
-    ...[...table.rows].map(({ cells }) => [...cells].reduce((sum, { colSpan }) => sum + colSpan, 0)),
-  );
+  // Not `Math.max(...widths)`: it throws an error for more than about 100,000 rows.
+  const width = [...table.rows].reduce((widest, { cells }) => {
+    const own = [...cells].reduce((sum, { colSpan }) => sum + colSpan, 0);
+    return Math.max(widest, own);
+  }, 0);
   // The cells beyond the listed columns are visible.
   while (columns.length < width) columns.push(true);
   for (const column of table.querySelectorAll('col')) column.remove();
