@@ -44,6 +44,9 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
   const quantities = pasteEstimateCells(data, { row: 0, field: 'q' }, [['two'], ['two']]).data.items;
   expect(quantities.slice(0, 2)).toEqual([row('Skirting', '18.00', 'm', '9500'), row('Discount', '0', '', '-50000')]);
 
+  const names = pasteEstimateCells(data, { row: 0, field: 'p' }, [['Door', '350000']]);
+  expect(names).toMatchObject({ data, skippedCells: 1 });
+
   const amounts = pasteEstimateCells(data, { row: 0, field: 'q' }, [['3', 'set', '', '1000000']]).data.items;
   expect(amounts[0]).toEqual(row('Skirting', '', '', '1000000'));
 

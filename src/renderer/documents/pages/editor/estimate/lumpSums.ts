@@ -87,6 +87,8 @@ export function withLumpSumsAsPrices(
       ];
       const amount = amountOf(line);
       if (!amount || priceOf(line) || isTotalName(text)) return line;
+      // The user has pasted names into the column with the prices, so the next column isn't the amount.
+      if (textPlace < 0 && /\p{L}/u.test(line[pricePlace] ?? '')) return line;
       if (sums.get(row) === 'section' && !guess.hasPlainTitles) return line;
       const isOverhead = OVERHEAD.test(text);
       const canBeTitle = Boolean(text) && !guess.hasPlainTitles && (!isOverhead || guess.hasOverheadSections);
