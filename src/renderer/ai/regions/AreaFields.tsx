@@ -173,9 +173,13 @@ function AreaRow({ areasKey: key, area, isActive, boardId }: AreaRowProps) {
         value={prompt}
         onChange={(next) => describe({ prompt: next })}
       />
-      {(isActive || reference) && (
-        <ReferenceField boardId={boardId} reference={reference} onChange={(next) => describe({ reference: next })} />
-      )}
+      {/* Only hidden, because a dropped image that is still being saved would otherwise be lost. */}
+      <ReferenceField
+        boardId={boardId}
+        reference={reference}
+        isHidden={!isActive && !reference}
+        onChange={(next) => describe({ reference: next })}
+      />
     </li>
   );
 }
@@ -183,14 +187,15 @@ function AreaRow({ areasKey: key, area, isActive, boardId }: AreaRowProps) {
 interface ReferenceFieldProps {
   boardId: ProjectId | null;
   reference: AreaReference | null;
+  isHidden?: boolean;
   onChange: (reference: AreaReference | null) => void;
 }
 
 /** A reference picture of the wanted material or object. */
-export function ReferenceField({ boardId, reference, onChange }: ReferenceFieldProps) {
+export function ReferenceField({ boardId, reference, isHidden = false, onChange }: ReferenceFieldProps) {
   const { t } = useTranslation('regions');
   return (
-    <div className={styles.reference}>
+    <div className={styles.reference} hidden={isHidden}>
       {reference ? (
         <>
           <span>
