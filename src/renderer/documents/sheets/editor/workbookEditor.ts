@@ -33,6 +33,7 @@ import {
 } from './calculation.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
+import { emptyCoveredCells } from './coveredCells.ts';
 import { keepDecimalZeros } from './decimalZeros.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { clearEmptyTexts, keepPastedCellsEmpty } from './emptyCells.ts';
@@ -266,6 +267,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepCopiedTexts(univer.__getInjector());
         keepPastedCellsEmpty(univer.__getInjector());
         keepPastedLines(univer.__getInjector());
+        emptyCoveredCells(univer.__getInjector());
         addNewRowsToTotals(univer.__getInjector());
         keepMergedTexts(univer.__getInjector());
         replaceShownTexts(univer.__getInjector(), options.language);
