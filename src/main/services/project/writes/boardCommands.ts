@@ -79,7 +79,7 @@ export function createBoardCommands(parts: BoardCommandParts = projectParts) {
             '[board:delete] Supabase delete failed; refusing SQLite authoritative fallback:',
             error,
           );
-          return refused('supabase-error', messageOf(error));
+          return failedWrite(error);
         }
         console.warn('[board:delete] board absent on the server; clearing the local-only copy:', boardId);
         return removeLocalOnly('remote_board_absent', {

@@ -86,7 +86,7 @@ export async function updateCopy(
 /** Adds the server's current values of the row that it did not change. */
 export function failedWrite(
   error: unknown,
-  facts: readonly (keyof StaleBoardFacts)[],
+  facts: readonly (keyof StaleBoardFacts)[] = [],
 ): ProjectRefusal & StaleBoardFacts {
   const told: Partial<BoardWriteError> = recordOf(error);
   const known = facts.filter((fact) => told[fact] !== undefined).map((fact) => [fact, told[fact]]);

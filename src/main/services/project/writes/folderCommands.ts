@@ -11,7 +11,7 @@ import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { PROJECT_NOT_FOUND } from '../local/cacheChanges.ts';
 import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
-import { ACCOUNT_CHANGED, logRemoteFailure, refused } from '../projectRefusals.ts';
+import { ACCOUNT_CHANGED, logRemoteFailure } from '../projectRefusals.ts';
 import {
   deleteRemoteProject,
   type MovedBoardReceipt,
@@ -19,7 +19,7 @@ import {
   SOURCE_PROJECT_NOT_FOUND,
 } from '../remote/folderDeletion.ts';
 import { recomputeRemoteStats, updateRemoteProjectMetadata } from '../remote/remoteProjectWrites.ts';
-import { changeLocalCopy, removeLocalOnly, updateCopy, warn, warnOnFailure } from './commandOutcomes.ts';
+import { changeLocalCopy, failedWrite, removeLocalOnly, updateCopy, warn, warnOnFailure } from './commandOutcomes.ts';
 
 type DeleteAnswer = ProjectCalls['project:delete']['answer'];
 type ChangeAnswer = ProjectCalls['project:update-project-metadata']['answer'];
@@ -80,7 +80,7 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
           '[project:metadata] Supabase update failed; refusing SQLite authoritative fallback:',
           error,
         );
-        return refused('supabase-error', messageOf(error));
+        return failedWrite(error);
       }
       await updateCopy(parts, context, [], {
         log: '[project:metadata] SQLite cache sync failed after Supabase update:',
@@ -106,7 +106,7 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
             '[project:delete] Supabase delete failed; refusing SQLite authoritative fallback:',
             error,
           );
-          return refused('supabase-error', messageOf(error));
+          return failedWrite(error);
         }
         console.warn('[project:delete] project absent on the server; clearing the local-only entry:', folderId);
         return removeLocalOnly('remote_project_absent', {
@@ -134,7 +134,7 @@ export function createFolderCommands(parts: ProjectParts = projectParts) {
           '[recomputeStats] Supabase update failed; refusing SQLite authoritative fallback:',
           error,
         );
-        return refused('supabase-error', messageOf(error));
+        return failedWrite(error);
       }
       await updateCopy(parts, context, [], {
         log: '[recomputeStats] SQLite cache sync failed after Supabase update:',
