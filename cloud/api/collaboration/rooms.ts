@@ -308,7 +308,7 @@ export function openRooms(cloud: Cloud) {
     if (opened) return opened;
     const removed = filesRemovedByGuests(document.name);
     const content = readBoardDocument(documentTypes(document));
-    const known = {
+    const known: BoardPictures = {
       named: picturesIn(Y.encodeStateAsUpdate(document)).union(removed?.named ?? new Set()),
       shown: picturesInFields(content).union(removed?.shown ?? new Set()),
       loadable: loadablePicturesIn(content).union(removed?.loadable ?? new Set()),
