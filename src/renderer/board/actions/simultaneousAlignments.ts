@@ -1,13 +1,10 @@
-import { pause } from '../../../shared/async/pause.ts';
 import { overlaps } from '../../../shared/board/geometry/rects.ts';
 import type { CommitResult } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { arrangeEdits } from '../gestures/frameMembers.ts';
 import { shiftedBy } from '../gestures/gesture.ts';
-
-/** Changes of others are shown a moment after they have arrived. */
-const SHOWN_AFTER_MS = 200;
+import { waitForConcurrentEdits } from '../gestures/simultaneousAdditions.ts';
 
 /**
  * Reverts an alignment if another user has aligned the same items in the other direction before receiving it. Otherwise, all
@@ -39,8 +36,7 @@ export function revertIfPiled(canvas: BoardCanvasCore, before: readonly SceneIte
     // All listeners must first get the change of the other user.
     queueMicrotask(revert);
   });
-  const saved = result.receipt.savedRemotely.catch(() => null);
-  void saved.then(() => pause(SHOWN_AFTER_MS)).then(release);
+  void waitForConcurrentEdits(result.receipt).then(release);
 }
 
 function isPile(items: readonly SceneItem[]): boolean {

@@ -1,6 +1,6 @@
 import { pause } from '../../../shared/async/pause.ts';
 import { overlaps } from '../../../shared/board/geometry/rects.ts';
-import type { CommitResult } from '../../../shared/board/model.ts';
+import type { CommitReceipt, CommitResult } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { arrangeEdits } from './frameMembers.ts';
@@ -43,6 +43,11 @@ export function moveIfHidden(canvas: BoardCanvasCore, nodeId: string, result: Co
     // All listeners must first get the change of the other user.
     queueMicrotask(move);
   });
-  const saved = result.receipt.savedRemotely.catch(() => null);
-  void saved.then(() => pause(SHOWN_AFTER_MS)).then(release);
+  void waitForConcurrentEdits(result.receipt).then(release);
+}
+
+/** Resolves when this window has shown all edits that others made before they received the given one. */
+export async function waitForConcurrentEdits({ savedRemotely }: CommitReceipt): Promise<void> {
+  await savedRemotely.catch(() => null);
+  await pause(SHOWN_AFTER_MS);
 }
