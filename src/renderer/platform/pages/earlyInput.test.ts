@@ -111,6 +111,20 @@ test('repeats keys, clicks and drops in the order in which they happened', async
   expect(document.querySelector('textarea')).toBeNull();
 });
 
+test('keeps a click on the title and the new title until the editor has received the cells', async () => {
+  await open('#/sheets?id=a&sheet=b');
+  document.body.insertAdjacentHTML('beforeend', '<input>');
+  const title = document.querySelector('input') as HTMLInputElement;
+  press('a', 'Tab', 'b');
+  hearRepeated.mockImplementationOnce(() => {
+    click(title, 40);
+    press('c');
+  });
+  hearRepeated.mockImplementation((input) => input.type === 'click' && title.focus());
+  await repeatEarlyInput(section());
+  expect(repeated).toEqual(['SECTION a', 'SECTION Tab', 'SECTION b', 'SECTION 40', 'INPUT c']);
+});
+
 test.each(['before', 'after'])('repeats a click if the editor is ready %s the button is released', async (order) => {
   await open('#/board?id=a');
   const send = (type: string) =>

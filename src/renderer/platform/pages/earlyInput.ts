@@ -49,6 +49,7 @@ const LAYERS = '[role="dialog"], [role="menu"], [role="listbox"]';
 const KEY_OWNERS = `input:not([readonly]), textarea:not([readonly]), select, [contenteditable="true"], ${LAYERS}`;
 /** Elements that need clicks themselves. */
 const CLICK_OWNERS = `button, a, label, summary, ${KEY_OWNERS}`;
+const TEXT_FIELDS = ':is(input:not([type]), [type="text"], [type="search"], textarea):not([readonly])';
 /** These parts of an editor can be used while it is loading. */
 const USABLE_PARTS = 'header, [role="alert"], [role="status"]';
 const POINTER_EVENTS = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick'] as const;
@@ -391,7 +392,7 @@ function keepClicks(kept: EarlyInput): void {
     const isInEditor = editor?.contains(target) === true && !target.closest(USABLE_PARTS);
     const isElsewhere = unfinished > 0 || workArea.current?.contains(target) || target.closest(CLICK_OWNERS) !== null;
     if (type === 'mousedown') {
-      const isForEditor = event.button === 0 && (isInEditor || !isElsewhere);
+      const isForEditor = event.button === 0 && (isInEditor || !isElsewhere || isNextField(kept, target));
       // Many users double-click the link that opens a document. Repeated on a board, the second click would add a text.
       const isForLink = detail > 1 && !pressed;
       if (isForEditor && isForLink) event.preventDefault();
@@ -410,6 +411,15 @@ function keepClicks(kept: EarlyInput): void {
     if (isClick) keep(kept, { type: 'click', x, y, clickCount: detail, modifiers: modifiersOf(event) });
   };
   for (const type of POINTER_EVENTS) addEventListener(type, handle, { capture: true, signal: kept.ending.signal });
+}
+
+/**
+ * A user who has filled in cells may click the title while the editor still receives them. The click has to wait, or the
+ * other cells would be written into the title.
+ */
+function isNextField({ inputs, isRepeating }: EarlyInput, target: Element): boolean {
+  const hasEarlierInput = isRepeating || inputs.length > 0;
+  return hasEarlierInput && unfinished === 0 && target.matches(TEXT_FIELDS) && !target.closest(LAYERS);
 }
 
 function keepDrops(kept: EarlyInput): void {
