@@ -4,7 +4,7 @@ import {
   createCollaborationBinding,
   disposeCollaborationBinding,
 } from '../../../shared/board/collaboration/collaborationBinding.ts';
-import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { findWrittenTexts, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import type { LiveDocument, UnsentEdit } from './unsentEdits.ts';
 
@@ -15,8 +15,7 @@ export function readLeftoverEdits(boardId: ProjectId, kept: LiveDocument, pendin
     const base = kept.stored ?? binding.snapshot;
     const own = pending.filter(({ documentId }) => documentId === binding.types.metadata.get('documentId'));
     const mine = applyRemoteUpdate(binding, Y.mergeUpdates(own.map(({ update }) => update)));
-    binding.texts.noteUnsaved(binding.types, mine, base);
-    return { base, mine, texts: binding.texts };
+    return { base, mine, texts: findWrittenTexts(mine) };
   } finally {
     disposeCollaborationBinding(binding);
   }

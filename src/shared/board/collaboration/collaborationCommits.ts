@@ -70,7 +70,7 @@ export interface RowEdits {
   mine: BoardContent;
   /** The content before the edits, or null if it is unknown. */
   base: BoardContent | null;
-  /** The texts that the window has written on a shared board. With them, newer words of others are kept. */
+  /** The texts that this computer has written on a shared board. With them, newer words of others are kept. */
   texts?: WrittenTexts;
 }
 
@@ -83,10 +83,11 @@ export function mergeRowEdits(binding: CollaborationBinding, edits: RowEdits): v
 }
 
 /**
- * For edits of a row. It doesn't tell which words had arrived before the connection was lost, but if the latest text has all
- * letters of the other one, replacing that one loses nothing. In a table, this has to be true for each cell.
+ * For edits of a row or of an earlier session. They don't tell which words had arrived before the connection was lost, but if
+ * the latest text has all letters of the other one, replacing that one loses nothing. In a table, this has to be true for each
+ * cell.
  */
-function findWrittenTexts({ nodes }: BoardContent): WrittenTexts {
+export function findWrittenTexts({ nodes }: BoardContent): WrittenTexts {
   const latest = new Map(nodes.map(({ id, data }) => [id, data]));
   return {
     hasWritten(nodeId, key, value) {
