@@ -8,6 +8,7 @@ import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../../shared/board/table/tableTransfer.ts';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
+import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { type DrawingPageMeasure, normalizePageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
@@ -52,7 +53,9 @@ export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | nul
   const written = crypto.randomUUID();
   newestMark = written;
   const { text, html: content, tag } = contentFor(next.objects);
-  const html = `<${tag} data-slide-objects="${written}" ${CONTENT}="${encoded(next)}">${content}</${tag}>`;
+  // Pages then paste the image of the objects instead of their texts.
+  const photos = next.objects.some(({ type }) => type === DRAWING_IMAGE_TYPE) ? ' data-slide-photos' : '';
+  const html = `<${tag} data-slide-objects="${written}"${photos} ${CONTENT}="${encoded(next)}">${content}</${tag}>`;
   const formats = { 'text/html': html, 'text/plain': text };
   const write = async (content: Record<string, string | Blob>) => {
     await navigator.clipboard.write([new ClipboardItem(content)]);

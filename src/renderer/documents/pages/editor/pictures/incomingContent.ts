@@ -135,8 +135,7 @@ function takeContent(
     addToast({ type: 'error', message: i18n.t('pages:editor.pictureWrong'), replaceKey: 'page-wrong-files' });
     if (images.length === 0) return true;
   }
-  // Word copies a single image both as a file and as an address, which pages must not read.
-  if (images.length > 0 && (!html || hasOnlyLocalImages(html))) {
+  if (images.length > 0 && (!html || isShownByImage(html))) {
     void insertFiles(editor, images, range.from, range.y);
     return true;
   }
@@ -206,10 +205,16 @@ function hasOutsidePicture(html: string): boolean {
   return [...content.querySelectorAll('img')].some((image) => outsideAddress(image.getAttribute('src')));
 }
 
-function hasOnlyLocalImages(html: string): boolean {
+/** Returns whether the copied image shows everything that the HTML describes. */
+function isShownByImage(html: string): boolean {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const text = body.textContent.trim();
+  const slideObjects = body.querySelector('[data-slide-objects]');
+  // The HTML of slides only contains texts, so photos and shapes would be lost.
+  if (slideObjects) return !text || slideObjects.hasAttribute('data-slide-photos');
   const images = [...body.querySelectorAll('img')];
-  return images.length > 0 && images.every(({ src }) => src.startsWith('file:')) && !body.textContent.trim();
+  // Word copies a single image both as a file and as an address, which pages must not read.
+  return images.length > 0 && images.every(({ src }) => src.startsWith('file:')) && !text;
 }
 
 /**
