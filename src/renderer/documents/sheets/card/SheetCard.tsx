@@ -24,6 +24,12 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
   if (rows.length === 0) return <p>{t('cardEmpty')}</p>;
   return (
     <table className={styles.grid}>
+      <colgroup>
+        {columnWeights(rows).map((weight, column, weights) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: columns have no id
+          <col key={column} style={{ width: `${(100 * weight) / weights.reduce((sum, one) => sum + one)}%` }} />
+        ))}
+      </colgroup>
       <tbody>
         {rows.map((cells, row) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
@@ -48,3 +54,21 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
     </table>
   );
 }
+
+/** Columns of equal width would cut off the total of an estimate, although there is space beside short quantities. */
+function columnWeights(rows: readonly (readonly ExcerptCell[])[]): number[] {
+  const count = Math.max(...rows.map((cells) => cells.reduce((sum, { columnSpan = 1 }) => sum + columnSpan, 0)));
+  // In rows with merged cells, a cell's index isn't its column.
+  const unmerged = rows.filter(({ length }) => length === count);
+  return Array.from({ length: count }, (_, column) =>
+    Math.max(5, ...unmerged.map((cells) => neededWidth(cells[column] as ExcerptCell, count))),
+  );
+}
+
+/** Returns the width in digits, including the padding. Names can be cut off, but amounts can't. */
+function neededWidth({ text, isNumber }: ExcerptCell, columns: number): number {
+  const { length } = text.replaceAll(WIDE_CHARACTER, '00');
+  return isNumber ? Math.min(length + 3, 18) : Math.min(length + 1.5, 45 / columns);
+}
+
+const WIDE_CHARACTER = /[\u1100-\u11ff\u3000-\uffdc]/g;
