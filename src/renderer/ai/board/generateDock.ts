@@ -1,4 +1,4 @@
-/** The state of the dock. The prompt is kept while the window is open, and is shared by all boards. */
+/** The state of the dock, which is shared by all boards. The prompt also survives a restart. */
 
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';

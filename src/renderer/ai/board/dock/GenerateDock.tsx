@@ -13,11 +13,13 @@ import { canGenerateOn } from '../../run/teamScope.ts';
 import { allAiTools } from '../../tools/registry.ts';
 import { closeDock, generateDock, selectDockTool } from '../generateDock.ts';
 import styles from './Dock.module.css';
+import { usePromptDraft } from './usePromptDraft.ts';
 
 export function GenerateDock() {
   const isOpen = useStore(generateDock, (dock) => dock.isOpen);
   const isEditable = useBoardView(({ editable }) => editable);
   const { board } = useCanvas();
+  usePromptDraft();
   return isOpen && isEditable && canGenerateOn(board.boardId) ? <Dock boardId={board.boardId} /> : null;
 }
 
