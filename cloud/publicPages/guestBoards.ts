@@ -16,7 +16,7 @@ import type { Cloud } from '../contract.ts';
 import { bearerToken, headersOf, readBody } from '../http/request.ts';
 import { GUEST_BOARD, readBuiltFile, readPageHtml } from './builtFiles.ts';
 import { readPreview, shownParts } from './guestPreviews.ts';
-import { keepParts, scaleDown } from './scaleDown.ts';
+import { scaleDown } from './scaleDown.ts';
 
 const STATIC_FILES = '/static/board/';
 const MAX_BODY_BYTES = 8 * 1024;
@@ -112,11 +112,8 @@ export function createGuestBoards(cloud: Cloud) {
     const original = object?.mime_type.startsWith('image/')
       ? await cloud.objects.read(cloud.buckets.assets, object.object_key)
       : null;
-    const shown =
-      original && documentId
-        ? await keepParts(original, shownParts(await recentPreview(guest, documentId), id))
-        : original;
-    const picture = shown && (await scaleDown(shown, Number(query.get('size'))));
+    const parts = documentId ? shownParts(await recentPreview(guest, documentId), id) : null;
+    const picture = original && (await scaleDown(original, Number(query.get('size')), parts));
     if (!picture) throw new Refusal(404, 'picture_not_found');
     const headers = { 'content-type': 'image/webp', 'cache-control': 'private, max-age=3600', vary: 'Authorization' };
     response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(picture);

@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { mediaIdOfAsset } from '../../src/shared/drawing/drawingIds.ts';
 import { shownParts } from './guestPreviews.ts';
-import { keepParts, scaleDown } from './scaleDown.ts';
+import { scaleDown } from './scaleDown.ts';
 
 test('shows guests the scan of a large plan, even if its file is slightly damaged', async () => {
   // A0 at 300 dpi.
@@ -10,6 +10,8 @@ test('shows guests the scan of a large plan, even if its file is slightly damage
   const file = await plan.jpeg().toBuffer();
   const damaged = file.subarray(0, -1_000);
   expect(await sharp(await scaleDown(damaged, 512)).metadata()).toMatchObject({ width: 512, height: 362 });
+  const cropped = await scaleDown(damaged, 512, [{ x: 0, y: 0, width: 7_000, height: 9_000 }]);
+  expect(await sharp(cropped).metadata()).toMatchObject({ width: 512, hasAlpha: true });
 });
 
 test('removes the parts of a picture that slides have cropped off', async () => {
@@ -28,11 +30,12 @@ test('removes the parts of a picture that slides have cropped off', async () => 
       masterPage: { overlayJson: {} },
     },
   };
-  const cropped = await keepParts(picture, shownParts(slides as never, assetId));
+  const cropped = await scaleDown(picture, 4_096, shownParts(slides as never, assetId));
   const { data, info } = await sharp(cropped).raw().toBuffer({ resolveWithObject: true });
   expect(info).toMatchObject({ width, height, channels: 4 });
   const pixelAt = (x: number) => [...data.subarray((100 * width + x) * 4, (100 * width + x + 1) * 4)];
   expect(pixelAt(100)[0]).toBeGreaterThan(240);
   expect(pixelAt(300)).toEqual([0, 0, 0, 0]);
-  expect(await keepParts(picture, [{ x: 0, y: 0, width, height }])).toBe(picture);
+  const whole = await scaleDown(picture, 4_096, [{ x: 0, y: 0, width, height }]);
+  expect(await sharp(whole).metadata()).toMatchObject({ width, height, hasAlpha: false });
 });
