@@ -78,3 +78,24 @@ test('ignores Enter on a button while it is still held from the button that has 
   expect([isAllowed(true), isAllowed(false)]).toEqual([false, true]);
   act(() => root.unmount());
 });
+
+test('keeps Ctrl+X from the board behind the dialog if no text field has the focus', () => {
+  const root = createRoot(document.body);
+  const cut = vi.fn();
+  document.addEventListener('cut', cut);
+  act(() =>
+    root.render(
+      <MantineProvider env="test">
+        <Dialog open onClose={() => {}} title="Share">
+          <input />
+        </Dialog>
+      </MantineProvider>,
+    ),
+  );
+  document.body.dispatchEvent(new Event('cut', { bubbles: true }));
+  expect(cut).not.toHaveBeenCalled();
+  document.querySelector('input')?.dispatchEvent(new Event('cut', { bubbles: true }));
+  expect(cut).toHaveBeenCalledOnce();
+  act(() => root.unmount());
+  document.removeEventListener('cut', cut);
+});

@@ -5,35 +5,39 @@ export function useFocusInside(layer: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     if (!layer.current) return;
     layer.current.focus({ preventScroll: true });
-    const release = keepFocusInside(layer.current);
-    const types = ['cut', 'paste'] as const;
-    for (const type of types) addEventListener(type, keepFromPage, { capture: true });
-    return () => {
-      release();
-      for (const type of types) removeEventListener(type, keepFromPage, { capture: true });
-    };
+    return keepFocusInside(layer.current);
   }, [layer]);
 }
 
 /**
- * Without a focused field, the browser sends clipboard events to the body instead of the layer. Ctrl+X would then cut the
- * selected nodes of the board behind it.
+ * Keeps cut and paste events from the page behind a layer, until the returned function is called. Without a focused field,
+ * the browser sends them to the body instead of the layer. Ctrl+X would then cut the selected nodes of the board behind it.
  */
-function keepFromPage(event: ClipboardEvent): void {
-  const isForField = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
-  if (!isForField) event.stopPropagation();
+export function keepClipboardFromPage(): () => void {
+  const ending = new AbortController();
+  const stop = (event: ClipboardEvent) => {
+    const isForField = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
+    if (!isForField) event.stopPropagation();
+  };
+  for (const type of ['cut', 'paste'] as const) addEventListener(type, stop, { capture: true, signal: ending.signal });
+  return () => ending.abort();
 }
 
 /**
  * Moves the focus to `target` if the focused element is disabled or removed. Otherwise nothing would have the focus,
- * and the next keys would go to the page behind the layer: Delete would remove the selected nodes of a board.
+ * and the next keys would go to the page behind the layer: Delete would remove the selected nodes of a board. Also keeps
+ * cut and paste events from that page.
  */
 export function keepFocusInside(layer: HTMLElement, target: HTMLElement = layer): () => void {
   const observer = new MutationObserver(() => {
     if (document.activeElement?.matches('body, :disabled')) target.focus({ preventScroll: true });
   });
   observer.observe(layer, { subtree: true, childList: true, attributeFilter: ['disabled'] });
-  return () => observer.disconnect();
+  const releaseClipboard = keepClipboardFromPage();
+  return () => {
+    observer.disconnect();
+    releaseClipboard();
+  };
 }
 
 /**

@@ -1,5 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { keepClipboardFromPage } from '../../ui/index.ts';
 import styles from './SignInScreen.module.css';
 
 const TYPING_PAUSE_MS = 1_000;
@@ -25,12 +26,14 @@ export function ExpiredSessionDialog({ children }: { children: ReactNode }) {
         first?.focus();
       }, TYPING_PAUSE_MS);
     };
+    const releaseClipboard = keepClipboardFromPage();
     dialog.showModal();
     dialog.focus();
     dialog.addEventListener('keydown', focusAfterPause);
     focusAfterPause();
     return () => {
       clearTimeout(timer);
+      releaseClipboard();
       dialog.removeEventListener('keydown', focusAfterPause);
       // Closing the dialog returns the focus to the page; removing it would not.
       dialog.close();

@@ -1,9 +1,9 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { type BoardAssets, type PictureSize, SMALLEST_PICTURE } from '../../board/assets/boardAssets.ts';
 import { useOnlineRetry } from '../../platform/useOnlineRetry.ts';
-import { useEscape } from '../../ui/index.ts';
+import { useEscape, useFocusInside } from '../../ui/index.ts';
 import styles from './ReviewPhotoStrip.module.css';
 
 type LoadsAssets = Pick<BoardAssets, 'loadAsset'>;
@@ -42,7 +42,10 @@ interface ReviewPhotoViewerProps {
 
 function ReviewPhotoViewer({ assets, assetId, onClose }: ReviewPhotoViewerProps) {
   const { t } = useTranslation('tools');
+  const button = useRef<HTMLButtonElement>(null);
   useEscape(true, onClose);
+  // Otherwise, keys and Ctrl+X would go to the board behind the photo.
+  useFocusInside(button);
   return createPortal(
     <div
       role="dialog"
@@ -52,9 +55,8 @@ function ReviewPhotoViewer({ assets, assetId, onClose }: ReviewPhotoViewerProps)
       data-own-pointer
     >
       <button
+        ref={button}
         type="button"
-        // biome-ignore lint/a11y/noAutofocus: the photo covers the page, so it has to receive the key events
-        autoFocus
         aria-label={t('project.review.closePhoto')}
         onClick={(event) => {
           event.stopPropagation();
