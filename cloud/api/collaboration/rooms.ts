@@ -434,6 +434,8 @@ export function openRooms(cloud: Cloud) {
    * has changed.
    */
   async function review(): Promise<void> {
+    // Boards that nobody edits again would otherwise keep their entries until the server stops.
+    for (const name of removedByGuests.keys()) filesRemovedByGuests(name);
     const connections = [...server.documents.values()].flatMap((document) => document.getConnections());
     const tokens = new Set(connections.flatMap(({ context }) => (context as Seat).token ?? []));
     const valid = new Set<string | null>();
