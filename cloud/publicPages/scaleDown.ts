@@ -29,7 +29,7 @@ export async function scaleDown(
   if (!parts || parts.some((part) => isWhole(part, { width, height }))) {
     picture.resize(side, side, { fit: 'inside', withoutEnlargement: true });
   } else {
-    // The mask is applied after scaling. For a scanned plan in its full size, this would take more than a minute.
+    // Apply the mask to the scaled picture: in the full size of a scan, it takes much longer.
     const scale = Math.min(1, side / Math.max(width, height));
     const size = { width: Math.ceil(width * scale), height: Math.ceil(height * scale) };
     const areas = parts.map((part) => {
