@@ -61,8 +61,5 @@ export const MAX_BOARD_NAME_LENGTH = 80;
 /** Titles of pages, sheets, slides and office files. */
 export const MAX_DOCUMENT_TITLE_LENGTH = 200;
 
-/**
- * How long deleted items can be restored. The procedures in `cloud/schema` contain it, too.
- * @public Only texts use it.
- */
+/** How long deleted items can be restored. The procedures in `cloud/schema` contain it, too. */
 export const DAYS_IN_TRASH = 30;
