@@ -13,7 +13,7 @@ import type { DrawingMedia } from './media/drawingMedia.ts';
 import { mediaIssueOf, planMedia, wantedMedia } from './media/mediaPlan.ts';
 import { type OutgoingChanges, readOutgoingChanges } from './outgoingChanges.ts';
 import type { Pull } from './pull.ts';
-import type { PushOutcome } from './pushOutcome.ts';
+import { canRetryMediaUpload, type PushOutcome } from './pushOutcome.ts';
 import { type CallContext, serverError } from './serverCalls.ts';
 import { pendingPagesOf } from './serverContent.ts';
 import { EDIT_LEASE_LOST, errorCode, PAGE_NOT_FOUND } from './syncCodes.ts';
@@ -113,7 +113,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     if (manifest.unsaved) return { ok: true, skipped: true };
     const { rootDir } = scoped.repository;
     const plan = await planMedia(manifest, { files: parts.files, rootDir, known: state });
-    const hasSameMedia = (state.syncedMedia ?? []).join() === wantedMedia(plan).join();
+    const hasSameMedia = !canRetryMediaUpload(state) && (state.syncedMedia ?? []).join() === wantedMedia(plan).join();
     const hasSameContent = pages.length === 0 && manifestHash === state.manifestHash;
     const known = { pages: { ...entries }, mediaHashes: { ...plan.hashes }, mediaIssue: mediaIssueOf(plan) };
     if (state.serverRevision !== null && hasSameContent && hasSameMedia) {
@@ -211,6 +211,9 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
       pages: Object.fromEntries(Object.entries(entries).map(([id, page]) => [id, { ...page, revision: 1 }])),
       manifestHash,
       unanswered: undefined,
+      // A copy starts with the `syncedMedia` of its original. Without this, the next push would not send its images if the
+      // connection fails now.
+      ...(plan.ids.length > 0 && { mediaIssue: 'markup_media_upload_failed' }),
     };
     await states.updateLinked(scoped.repository.rootDir, documentId, () => ({ ...created, dirty: true }));
     if (plan.ids.length > 0 && !token) throw codedError(EDIT_LEASE_LOST);

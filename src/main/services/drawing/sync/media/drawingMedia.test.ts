@@ -24,6 +24,16 @@ async function addPicture(background: string): Promise<string> {
   return media.id;
 }
 
+async function showPicture(sornDrawingMediaId: string): Promise<void> {
+  const document = await computer.repository.load(id);
+  await computer.repository.savePage({
+    ...document,
+    pageId: document.activePageId,
+    expectedPageRevision: document.pageRevision,
+    overlayJson: { schemaVersion: 1, objects: [{ type: 'sorn-drawing-image', sornDrawingMediaId }] },
+  });
+}
+
 const read = ({ repository }: TestComputer, mediaId: string) => repository.readOverlayMedia({ id, mediaId });
 
 test('sends the other images when one fails, and that one later', async () => {
@@ -60,14 +70,7 @@ test('downloads a missing image again when the document is opened', async () => 
 
 test('copies a document before all of its images are downloaded, and downloads them for the copy', async () => {
   const picture = await addPicture('#555');
-  const document = await computer.repository.load(id);
-  const overlayJson = { schemaVersion: 1, objects: [{ type: 'sorn-drawing-image', sornDrawingMediaId: picture }] };
-  await computer.repository.savePage({
-    ...document,
-    pageId: document.activePageId,
-    expectedPageRevision: document.pageRevision,
-    overlayJson,
-  });
+  await showPicture(picture);
   await computer.push(id);
   const [[assetId, bytes] = ['', new Uint8Array()]] = server.assets;
   server.assets.set(assetId, new Uint8Array([1, 2, 3]));
@@ -84,6 +87,17 @@ test('copies a document before all of its images are downloaded, and downloads t
   server.assets.set(assetId, bytes);
   await other.open(copy.id);
   await until(() => other.repository.readOverlayMedia({ id: copy.id, mediaId: picture }).catch(() => null));
+});
+
+test('sends the images of a copy again if the connection failed after the copy was created on the server', async () => {
+  await showPicture(await addPicture('#777'));
+  await computer.push(id);
+  const copy = await computer.repository.cloneDocument({ cloneDocumentFromId: id, boardId: BOARD });
+  await computer.sync.afterLocalCreate(computer.scoped, copy.id, BOARD, id);
+  server.fault('media_sync', 'refuse');
+  expect(await computer.push(copy.id)).toMatchObject({ ok: false });
+  expect(await computer.push(copy.id)).toMatchObject({ ok: true });
+  expect(server.documents.get(copy.id)?.mediaIds).toEqual([...server.assets.keys()]);
 });
 
 test('does not replace an intact image on the server with a damaged file', async () => {
