@@ -2,12 +2,15 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
+import { codedError } from '../../shared/errors/codedError.ts';
 import { InviteField } from './InviteField.tsx';
 
 vi.mock('react-i18next', () => ({ useTranslation: () => ({ t: (key: string) => key }) }));
+const addToast = vi.hoisted(() => vi.fn());
 vi.mock('../ui/index.ts', () => {
   const Part = ({ children }: { children?: React.ReactNode }) => <div>{children}</div>;
   return {
+    addToast,
     Avatar: Part,
     SkeletonRows: Part,
     Popover: Object.assign(Part, { Target: Part, Dropdown: Part }),
@@ -100,6 +103,23 @@ test('sends a failed invitation only once if Enter was pressed twice', async () 
   pressEnter(place);
   await act(() => vi.advanceTimersByTimeAsync(3_000));
   expect(invite).toHaveBeenCalledOnce();
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
+test('says that there were too many searches, also if the user has already typed the next address', async () => {
+  vi.useFakeTimers();
+  const invite = vi.fn(async () => true);
+  const search = () => Promise.reject(codedError('board_member_search_rate_limited'));
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  act(() => root.render(<InviteField target={{ kind: 'team', search } as never} invite={invite} />));
+  enter(place, 'jun@example.com');
+  type(place, 'mina');
+  await act(() => vi.advanceTimersByTimeAsync(1_000));
+  expect(addToast).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ title: 'searchTooOften', message: 'jun@example.com' }),
+  );
   act(() => root.unmount());
   vi.useRealTimers();
 });

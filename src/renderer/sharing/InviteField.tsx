@@ -78,11 +78,13 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
    */
   async function findAndInvite(address: string): Promise<void> {
     await inviteOnce(address, async () => {
-      const found = await target.search(address).catch(() => null);
-      const candidate = found?.find(({ email }) => email.toLowerCase() === address.toLowerCase());
+      const found = await runSearch(target, address);
+      const candidates = found.status === 'found' ? found.candidates : [];
+      const candidate = candidates.find(({ email }) => email.toLowerCase() === address.toLowerCase());
       if (!candidate && shownQuery.current !== address) {
-        if (found) addToast({ type: 'error', title: t('nobody', { query: address }), message: t('nobodyDetail') });
-        else addToast({ type: 'error', title: t('searchFailed'), message: address });
+        const isFailed = found.status === 'failed';
+        const title = isFailed ? t(failureKeyOf(found)) : t('nobody', { query: address });
+        addToast({ type: 'error', title, message: isFailed ? address : t('nobodyDetail') });
       }
       return candidate?.availability === 'available' ? candidate : null;
     });
@@ -158,7 +160,7 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
           {search?.status === 'searching' && <SkeletonRows count={1} />}
           {search?.status === 'failed' && (
             <p className={styles.nothing} role="alert">
-              {t(search.code === 'board_member_search_rate_limited' ? 'searchTooOften' : 'searchFailed')}
+              {t(failureKeyOf(search))}
             </p>
           )}
           {search?.status === 'found' && !candidates.length && (
@@ -228,6 +230,17 @@ function Candidate({ id, candidate, isChosen, isBusy, onChoose, onInvite }: Cand
   );
 }
 
+function runSearch(target: Pick<ShareTarget, 'search'>, query: string): Promise<Search> {
+  return target.search(query).then(
+    (candidates): Search => ({ query, status: 'found', candidates }),
+    (error): Search => ({ query, status: 'failed', code: codeOf(error) }),
+  );
+}
+
+/** The codes differ between projects and folders. */
+const failureKeyOf = ({ code }: { code: string | null }) =>
+  code?.endsWith('_member_search_rate_limited') ? 'searchTooOften' : 'searchFailed';
+
 /**
  * Returns null without a query. Keeps the previous results until the next ones arrive, so that the list doesn't
  * flicker.
@@ -239,10 +252,7 @@ function useSearch(target: Pick<ShareTarget, 'search'>, query: string): Search |
     let isWanted = true;
     setSearch((held) => (held?.status === 'found' && held.candidates.length ? held : { query, status: 'searching' }));
     const timer = setTimeout(async () => {
-      const found = await target.search(query).then(
-        (candidates): Search => ({ query, status: 'found', candidates }),
-        (error): Search => ({ query, status: 'failed', code: codeOf(error) }),
-      );
+      const found = await runSearch(target, query);
       if (isWanted) setSearch(found);
     }, TYPING_PAUSE_MS);
     return () => {
