@@ -5,9 +5,18 @@
  * Korean without them, accents, and the Unicode normalization form, which differs for Hangul from a Mac.
  */
 export function matchesQuery(text: string, query: string): boolean {
-  const found = withoutSpaces(text);
-  return query.split(/\s+/).every((word) => found.includes(withoutSpaces(word)));
+  const words = text.split(/\s+/).map(withoutSpaces);
+  const all = words.join('');
+  // Otherwise, "est" would find "Change style".
+  const isInWords = (wanted: string) =>
+    words.some((word, index) => word.includes(wanted) || words.slice(index).join('').startsWith(wanted));
+  return query.split(/\s+/).every((word) => {
+    const wanted = withoutSpaces(word);
+    return all.includes(wanted) && (!LATIN_WORD.test(wanted) || isInWords(wanted));
+  });
 }
+
+const LATIN_WORD = /^[a-z]+$/;
 
 /**
  * Also removes accents, so that "cafe" finds "Café", and replaces special characters, so that "84m2" finds "84㎡". Hangul

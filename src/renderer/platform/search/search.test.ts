@@ -45,6 +45,8 @@ test.each([
   ['84m2', true],
   ['84㎡', true],
   ['11월 견적', false],
-])('the query %j finds "한빛 Café 84㎡ 12월 견적": %j', (query, isFound) => {
-  expect(matchesQuery('한빛 Café 84㎡ 12월 견적', query)).toBe(isFound);
+  ['newstyle', true],
+  ['wst', false],
+])('the query %j finds "한빛 Café 84㎡ 12월 견적 New style": %j', (query, isFound) => {
+  expect(matchesQuery('한빛 Café 84㎡ 12월 견적 New style', query)).toBe(isFound);
 });
