@@ -68,7 +68,6 @@ export function DocumentViewer({ canvas, node }: OpenDocument) {
         else if (magnified) magnify(magnified);
       }}
       onWheel={(event) => event.stopPropagation()}
-      onPaste={(event) => event.stopPropagation()}
     >
       <header className={styles.bar}>
         <h2>{document.fileName}</h2>

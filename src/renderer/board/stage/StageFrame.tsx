@@ -40,7 +40,6 @@ export function StageFrame({ title, onClose, onConfirm, onKey, tools, children }
         } else onKey?.(event);
       }}
       onWheel={(event) => event.stopPropagation()}
-      onPaste={(event) => event.stopPropagation()}
     >
       <header className={styles.header}>
         <h2>{title}</h2>
