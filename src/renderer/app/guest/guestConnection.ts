@@ -256,8 +256,8 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     /** Returns the edits that the server doesn't have, for the next connection. It merges them even if sharing was restarted. */
     readUnsentEdits,
     /**
-     * Call it when the browser is offline. Otherwise, the socket stays open for half a minute, and then sends old deletions
-     * without comparing them with the newer words of others. That only happens after a reconnect.
+     * Call it when the browser goes offline. The socket would otherwise stay open for half a minute. If the network returns
+     * before that, old deletions would be sent without a comparison with newer words of others, which needs a reconnect.
      */
     reconnect: (): void => socket.webSocket?.close(),
     dispose(): void {
