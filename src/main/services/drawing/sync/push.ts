@@ -181,7 +181,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
   async function create(
     context: CallContext,
     documentId: string,
-    { boardId }: DrawingServerSyncState,
+    { boardId, syncedMedia }: DrawingServerSyncState,
     { changes, plan, known }: { changes: OutgoingChanges; plan: Awaited<ReturnType<typeof planMedia>>; known: object },
   ): Promise<PushReply> {
     const { scoped } = context;
@@ -197,7 +197,8 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     });
     if (answer.success !== true) {
       const error = serverError(answer);
-      if (error === 'markup_document_exists' && answer.sameBoard === true) return adoptExisting(context, documentId);
+      if (error === 'markup_document_exists' && answer.sameBoard === true)
+        return adoptExisting(context, documentId, syncedMedia);
       if (CREATE_REFUSALS.includes(error)) return outcome.unlink(scoped, documentId, error);
       throw codedError(error);
     }
@@ -226,13 +227,26 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
    * Handles a document that already exists on the server: the answer to an earlier create was lost, or the document was
    * restored from the trash.
    */
-  async function adoptExisting(context: CallContext, documentId: string): Promise<PushReply> {
-    await states.updateLinked(context.scoped.repository.rootDir, documentId, () => ({
+  async function adoptExisting(
+    context: CallContext,
+    documentId: string,
+    originalMedia: readonly string[] | null,
+  ): Promise<PushReply> {
+    const { rootDir } = context.scoped.repository;
+    await states.updateLinked(rootDir, documentId, () => ({
       serverRevision: 0,
       pages: {},
       manifestHash: null,
       syncedMedia: null,
     }));
+    // The server has no images of a new copy yet. Those that aren't on this computer are only known from the original.
+    if (originalMedia?.length && (await pull.recognizeOwnSave(context, documentId))) {
+      await states.updateLinked(rootDir, documentId, ({ syncedMedia }) => ({
+        syncedMedia: [...new Set([...(syncedMedia ?? []), ...originalMedia])].sort(),
+        mediaIssue: 'markup_media_upload_failed',
+      }));
+      return push(context.scoped, documentId);
+    }
     return serverMovedOn(context, documentId, 0);
   }
 

@@ -68,7 +68,10 @@ test('downloads a missing image again when the document is opened', async () => 
   await until(() => read(other, picture).catch(() => null));
 });
 
-test('copies a document before all of its images are downloaded, and downloads them for the copy', async () => {
+test.each([
+  ['answers', null],
+  ['creates the copy, but its answer is lost', 'drop-answer'],
+] as const)('downloads the missing images of the original for its copy, if the server %s', async (_case, fault) => {
   const picture = await addPicture('#555');
   await showPicture(picture);
   await computer.push(id);
@@ -82,6 +85,8 @@ test('copies a document before all of its images are downloaded, and downloads t
     skipMissingImages: true,
   });
   await other.sync.afterLocalCreate(other.scoped, copy.id, BOARD, id);
+  if (fault) server.fault('document_create', fault);
+  if (fault) await other.push(copy.id);
   await other.push(copy.id);
   expect(server.documents.get(copy.id)?.mediaIds).toEqual([assetId]);
   server.assets.set(assetId, bytes);
