@@ -44,6 +44,7 @@ import { prepareNodesForPaste } from './pasteSizing.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { commitClipboardImage } from './pictures.ts';
 import {
+  embeddedImages,
   hasLinkedImages,
   readClipboardItems,
   readCopiedSystemPicture,
@@ -257,14 +258,18 @@ async function receive(
     await addFiles(canvas, files, at);
     return;
   }
+  const embedded = embeddedImages(html);
+  if (embedded.length) {
+    pasteWords(canvas, html, at);
+    await addFiles(canvas, embedded, at);
+    return;
+  }
   const download = startAddition(canvas.board, { keepsRedo: !pictureUrl });
   const fetched = pictureUrl && (await canvas.assets.fetchImage?.(pictureUrl.url).catch(() => null));
   download.finish();
   if (download.isCanceled()) return;
   if (fetched) {
-    // Text that was copied together with the image. It comes first, so that the image gets a free place beside it.
-    const textHtml = pastedRichText(html);
-    if (/\S/.test(textHtml.replace(/<[^>]*>|&nbsp;/g, ''))) pasteText(canvas, textHtml, at);
+    pasteWords(canvas, html, at);
     await commitClipboardImage(canvas, { type: fetched.type, blob: fetched }, at);
     return;
   }
@@ -277,6 +282,12 @@ async function receive(
   else if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
   const textHtml = html ? pastedRichText(html) : plainToHtml(plain);
   if (textHtml) pasteText(canvas, textHtml, at);
+}
+
+/** Pastes the text that was copied together with images. Call it first, so that the images get a free place beside it. */
+function pasteWords(canvas: BoardCanvasCore, html: string, at: Point): void {
+  const textHtml = pastedRichText(html);
+  if (/\S/.test(textHtml.replace(/<[^>]*>|&nbsp;/g, ''))) pasteText(canvas, textHtml, at);
 }
 
 function pasteText(canvas: BoardCanvasCore, textHtml: string, at: Point): void {

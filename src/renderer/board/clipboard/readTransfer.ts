@@ -71,6 +71,20 @@ export function readPastedImageUrl(transfer: Pick<Transfer, 'getData'>): { url: 
   return lines.length === 1 ? allowedPicture(lines[0] ?? '') : null;
 }
 
+/** The placeholders and icons of websites are shorter. */
+const SHORTEST_PHOTO = 2_000;
+
+/** Returns the photos that are part of the HTML, as in content that is copied from pages. */
+export function embeddedImages(html: string): File[] {
+  if (!html.includes('data:image/')) return [];
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  return [...body.querySelectorAll('img')].flatMap(({ src, alt }) => {
+    const [, type, base64] = /^data:(image\/(?:png|jpeg|webp|gif|avif));base64,(.*)$/s.exec(src) ?? [];
+    if (!type || !base64 || src.length < SHORTEST_PHOTO) return [];
+    return new File([Uint8Array.fromBase64(base64)], alt || 'image', { type });
+  });
+}
+
 /** Returns true if the content has images of which the clipboard only contains the address, as from Word and websites. */
 export function hasLinkedImages(html: string): boolean {
   const { body } = new DOMParser().parseFromString(html, 'text/html');

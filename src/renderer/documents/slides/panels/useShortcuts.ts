@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
-import { hasLinkedImages } from '../../../board/clipboard/readTransfer.ts';
+import { embeddedImages, hasLinkedImages } from '../../../board/clipboard/readTransfer.ts';
 import { WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { hasOnlyCells, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import { i18n } from '../../../locales/index.ts';
@@ -114,6 +114,13 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   const lines = isOfCells ? textToLines(plain).map((line) => line.join('\t')) : [plain];
   const text = lines.join('\n');
   const pictures = isOfCells ? [] : [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
+  const embedded = other && pictures.length === 0 ? embeddedImages(other.getData('text/html')) : [];
+  // The copied text also contains the names of the images.
+  const names = new Set(embedded.map(({ name }) => name));
+  const words = plain
+    .split('\n')
+    .filter((line) => !names.has(line))
+    .join('\n');
   const lacksImages = other !== null && pictures.length === 0 && hasLinkedImages(other.getData('text/html'));
   return ({ commands, editor, insertPictures, insertText, insertTable }) => {
     if (lacksImages) void showMissingImages();
@@ -137,6 +144,10 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
       editor.changeTable({ action: 'paste-cells', payload: cells });
     } else if (table?.isWhole) insertTable(table.table);
     else if (pictures.length) void insertPictures(pictures);
+    else if (embedded.length)
+      void insertPictures(embedded, undefined, words).then((isWanted) => {
+        if (isWanted && words) insertText(words, { isBelowSelection: true });
+      });
     else if (text) {
       insertText(text);
       if (table) addToast({ type: 'warning', message: i18n.t('markup:notice.tableAsText') });
