@@ -451,3 +451,19 @@ test('groups a chart with the shapes that were drawn on it', () => {
   expect(group).toMatchObject({ type: 'imported-group', objects: expect.arrayContaining(parts) });
   expect(others).toEqual([]);
 });
+
+test('keeps the outline of a picture in front of it, if it was drawn on a chart', () => {
+  const transform = { offset: { x: 0, y: 0, cx: 4 * EMU, cy: 3 * EMU }, rot: 0, flipH: false, flipV: false };
+  const chart = { kind: 'bar', categories: ['March'], series: [{ values: [10] }] };
+  const fill = { type: 'image', mediaRef: 'photo', mode: 'stretch' };
+  const shape = {
+    type: 'shape',
+    transform,
+    fill,
+    stroke: { fill: { type: 'solid', color: '#E5484D' }, width: EMU / 100 },
+  };
+  const slide = { elements: [{ type: 'chart', transform, chart, userShapes: [shape] }] };
+  const [, picture, ...others] = importSlide(slide as unknown as Parameters<typeof importSlide>[0], SIZE).objects;
+  expect(picture).toMatchObject({ type: 'imported-picture' });
+  expect(others).toMatchObject([{ type: 'path', sornLabelOf: picture?.id }]);
+});

@@ -109,13 +109,15 @@ function elementObjects(
     case 'table':
       return [tableObject(element, box, { scale: placement.scale, pageColor }) ?? []].flat();
     case 'chart': {
-      const drawnOnChart = (element.userShapes ?? []).flatMap((shape) => shapeObjects(shape, placement));
+      const shapes = (element.userShapes ?? []).map((shape) => shapeObjects(shape, placement));
+      const grouped = shapes.flatMap((parts) => (parts.every(isGroupable) ? parts : []));
       const objects = [
         ...drawChart(element.chart, box, placement.scale * POINT),
-        ...drawnOnChart.filter(isGroupable).map(({ isPart: _isPart, ...object }) => object),
+        ...grouped.map(({ isPart: _isPart, ...object }) => object),
       ];
-      const pictures = drawnOnChart.filter((object) => !isGroupable(object));
-      return [...(objects.length > 0 ? [{ type: 'imported-group' as const, objects }] : []), ...pictures];
+      // Keep the parts of a shape together. Otherwise, its picture would cover its text.
+      const others = shapes.filter((parts) => !parts.every(isGroupable)).flat();
+      return [...(objects.length > 0 ? [{ type: 'imported-group' as const, objects }] : []), ...others];
     }
     case 'passthrough': {
       const { x, y } = element.transform.offset;
