@@ -248,7 +248,8 @@ async function receive(
   if (pasted) {
     pasteTable(canvas, pasted.table, at);
     if (!pasted.isWhole) reportMissingCells();
-    if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
+    if (hasLinkedImages(html) || embeddedImages(html).length)
+      showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
     return;
   }
   // Include files that don't claim to be images: many have a wrong type or none. The import reports those that it can't
@@ -260,6 +261,7 @@ async function receive(
   }
   const embedded = embeddedImages(html);
   if (embedded.length) {
+    if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
     pasteWords(canvas, html, at);
     await addFiles(canvas, embedded, at);
     return;

@@ -79,7 +79,7 @@ export function embeddedImages(html: string): File[] {
   if (!html.includes('data:image/')) return [];
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   return [...body.querySelectorAll('img')].flatMap(({ src, alt }) => {
-    const [, type, base64] = /^data:(image\/(?:png|jpeg|webp|gif|avif));base64,(.*)$/s.exec(src) ?? [];
+    const [, type, base64] = /^data:(image\/(?:png|jpeg|webp|gif|avif));base64,([a-z\d+/]+=*)$/i.exec(src) ?? [];
     if (!type || !base64 || src.length < SHORTEST_PHOTO) return [];
     return new File([Uint8Array.fromBase64(base64)], alt || 'image', { type });
   });
