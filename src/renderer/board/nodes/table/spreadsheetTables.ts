@@ -1,4 +1,5 @@
 /** Corrects tables that were copied in Excel, so that they arrive as they look there. */
+import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import { visibleCells } from './visibleCells.ts';
 
 /**
@@ -6,6 +7,38 @@ import { visibleCells } from './visibleCells.ts';
  * must not see. And it writes a text that is wider than its cell as a merged cell, like several empty cells in a row.
  */
 export function correctSpreadsheetTables(body: HTMLElement): boolean {
+  let hasChanged = splitWideTexts(body);
+  for (const table of body.querySelectorAll('table')) {
+    if (table.querySelector('table') || table.parentElement?.closest('table')) continue;
+    const lines = linesWithHidden(table);
+    if (!lines) continue;
+    table.outerHTML = visibleCells(table.outerHTML, lines.rows, lines.columns).html;
+    hasChanged = true;
+  }
+  return hasChanged;
+}
+
+/**
+ * Returns the copied plain text without the rows and columns that are hidden in the HTML. If the HTML doesn't describe the
+ * same cells, the text is unchanged.
+ */
+export function visibleText(text: string, html: string): string {
+  if (!/display:\s*none/i.test(html)) return text;
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  splitWideTexts(body);
+  const [table, ...others] = body.querySelectorAll('table');
+  if (!table || others.length > 0) return text;
+  const texts = textToLines(text);
+  // Below merged cells, Excel adds a hidden row that only contains the column widths.
+  const last = table.rows[texts.length];
+  if (last?.style.display === 'none' && !last.textContent.trim()) last.remove();
+  const lines = linesWithHidden(table);
+  const isSame =
+    lines?.rows.indexes.length === texts.length && texts.every(({ length }) => length === lines.columns.indexes.length);
+  return isSame ? visibleCells(table.outerHTML, lines.rows, lines.columns, texts).plain : text;
+}
+
+function splitWideTexts(body: HTMLElement): boolean {
   let hasChanged = false;
   for (const cell of body.querySelectorAll<HTMLTableCellElement>('td[style*="mso-ignore:colspan" i]')) {
     if (cell.colSpan < 2 || cell.querySelector('table')) continue;
@@ -13,20 +46,17 @@ export function correctSpreadsheetTables(body: HTMLElement): boolean {
     cell.removeAttribute('colspan');
     hasChanged = true;
   }
-  for (const table of body.querySelectorAll('table')) {
-    if (table.querySelector('table') || table.parentElement?.closest('table')) continue;
-    if (removeHiddenCells(table)) hasChanged = true;
-  }
   return hasChanged;
 }
 
-function removeHiddenCells(table: HTMLTableElement): boolean {
+/** Returns the rows and columns for `visibleCells`, or null if none are hidden. */
+function linesWithHidden(table: HTMLTableElement) {
   const isShown = ({ style }: HTMLElement) => style.display !== 'none';
   const rows = [...table.rows].map(isShown);
   const columns = [...table.querySelectorAll('col')].flatMap((column) =>
     Array.from({ length: column.span }, () => isShown(column)),
   );
-  if (![...rows, ...columns].includes(false) || !rows.includes(true)) return false;
+  if (![...rows, ...columns].includes(false) || !rows.includes(true)) return null;
   // Not `Math.max(...widths)`: it throws an error for more than about 100,000 rows.
   const width = [...table.rows].reduce((widest, { cells }) => {
     const own = [...cells].reduce((sum, { colSpan }) => sum + colSpan, 0);
@@ -39,7 +69,5 @@ function removeHiddenCells(table: HTMLTableElement): boolean {
     indexes: [...shown.keys()],
     isVisible: (index: number) => shown[index] ?? true,
   });
-  const { html } = visibleCells(table.outerHTML, linesOf(rows), linesOf(columns));
-  table.outerHTML = html;
-  return true;
+  return { rows: linesOf(rows), columns: linesOf(columns) };
 }

@@ -57,3 +57,17 @@ test('warns if pasted text is too long, but not about the line break after a cop
   expect([paste(`${longest}\r\n`), paste(`${longest}m`)]).toEqual([0, 1]);
   act(() => root.unmount());
 });
+
+test('pastes only the visible cell if the other copied cells are hidden', () => {
+  const insert = vi.fn<typeof document.execCommand>();
+  Object.assign(document, { execCommand: insert });
+  const root = createRoot(document.body);
+  const model = { live: true, data: createEstimateData(), pasteCells: () => false };
+  act(() => root.render(<Field model={model as unknown as EstimateSheetModel} name="items.0.d" label="Item" />));
+  const html = '<table><tr><td>Sofa</td></tr><tr style="display:none"><td>Cost</td></tr></table>';
+  const getData = (type: string) => (type === 'text/html' ? html : 'Sofa\r\nCost\r\n');
+  const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
+  act(() => void document.querySelector('input, textarea')?.dispatchEvent(event));
+  expect([event.defaultPrevented, insert.mock.calls]).toEqual([true, [['insertText', false, 'Sofa']]]);
+  act(() => root.unmount());
+});

@@ -8,6 +8,8 @@ import {
   useState,
 } from 'react';
 import { useTranslation } from 'react-i18next';
+import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
+import { visibleText } from '../../../../board/nodes/table/spreadsheetTables.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
@@ -88,8 +90,16 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       model.writeField(name, next);
     },
     onPaste(event: ClipboardEvent<TextInput>) {
-      const text = event.clipboardData.getData('text/plain');
-      const isTable = model.pasteCells(name, text);
+      const copied = event.clipboardData.getData('text/plain');
+      // Hidden rows and columns often contain the studio's own costs.
+      const visible = visibleText(copied, event.clipboardData.getData('text/html'));
+      const isTable = model.pasteCells(name, visible);
+      const hasHidden = visible !== copied;
+      const text = hasHidden
+        ? textToLines(visible)
+            .map((line) => line.join('\t'))
+            .join('\n')
+        : copied;
       const isUnclear = !isTable && kind === 'price' && hasDecimalComma(text);
       if (isUnclear) refuse(text.trim());
       // The browser leaves out the rest without a message, for example the last terms of payment.
@@ -98,7 +108,9 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       // A cell that is copied from a spreadsheet ends with a line break.
       if (!isTable && max > 0 && text.replaceAll('\r', '').trimEnd().length > room)
         addToast({ type: 'warning', message: t('textCut', { max }), replaceKey: 'estimate-field' });
-      if (isTable || isUnclear) event.preventDefault();
+      if (isTable || isUnclear || hasHidden) event.preventDefault();
+      // The browser would also paste the hidden cells.
+      if (hasHidden && !isTable && !isUnclear) document.execCommand('insertText', false, text);
     },
     onKeyDown(event: KeyboardEvent<TextInput>) {
       const direction = rowDirectionOf(event);
