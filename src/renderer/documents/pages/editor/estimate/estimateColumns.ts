@@ -54,13 +54,17 @@ const MOST_VAT = 1.11;
 const LEAST_PRICE = 1_000;
 /** Where the unit is in tables that are pasted in the order of the estimate. */
 const UNIT_PLACES: Readonly<Record<EstimateItemField, number>> = { d: 2, q: 1, u: 0, p: -1 };
+/** Unlike 계약금액, the amount of the whole contract. */
+const PAYMENT =
+  /계약금(?!액)|착수금|선급?금|중도금|잔금|^(?:deposit|balance|(?:down|first|second|final|progress)\s*payment)/i;
 /** Includes taxes, and payments, which are often listed below the total. */
 export const TOTAL = new RegExp(
   [
     /합\s*계|[소총]\s*계|(?:^|\s)계$|총\s*(?:액|금액|비용|공사|견적)|최종\s*(?:금액|견적)|직접\s*공사비|순\s*공사|공급가/,
     /누계|(?:견적|공사|전체|청구|결제)\s*금액(?!\s*[가-힣])|견적[가액]$|\b(?:amount|balance)\s*due\b/,
     /^sum$|total|부가\s*(?:가치)?세|^세[액금]|\b(?:vat|tax|gst)(?![a-z])/,
-    /계약금|착수금|선급?금|중도금|잔금|^(?:deposit|balance|(?:down|first|second|final|progress)\s*payment)/,
+    /계약금액/,
+    PAYMENT,
   ]
     .map(({ source }) => source)
     .join('|'),
@@ -266,6 +270,10 @@ export function isGrandTotal(text = ''): boolean {
   return isClearTotal(text) && /합\s*계|총|최종|total/i.test(text) && !/^sub/i.test(text.trim());
 }
 
+export function isPayment(text = ''): boolean {
+  return PAYMENT.test(text);
+}
+
 export function isPlainNumber(text = ''): boolean {
   return PLAIN_NUMBER.test(text);
 }
@@ -456,7 +464,9 @@ export function columnOfRowNumbers(lines: Lines): number {
 }
 
 function columnsAround(lines: Lines, quantity: number, price: number, amount: number): Columns {
-  const isUnit = (text = '') => Boolean(text.trim()) && numberIn(text) === undefined;
+  // Unlike "3.3㎡" and "100개", days that belong to the quantity are no unit.
+  const hasDays = lines.some((line) => quantityWithDays(line, { quantity, price, amount }) !== line[quantity]);
+  const isUnit = (text = '') => Boolean(text.trim()) && (hasDays ? numberIn(text) === undefined : !isPlainNumber(text));
   const isBehind = quantity + 1 < price && lines.some((line) => numberIn(line[quantity]) && isUnit(line[quantity + 1]));
   const isBefore =
     quantity > 1 && lines.some((line) => numberIn(line[quantity]) && UNIT.test(line[quantity - 1]?.trim() ?? ''));

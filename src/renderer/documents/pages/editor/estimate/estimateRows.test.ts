@@ -47,6 +47,9 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
   const names = pasteEstimateCells(data, { row: 0, field: 'p' }, [['Door', '350000']]);
   expect(names).toMatchObject({ data, skippedCells: 1 });
 
+  const lumpSum = pasteEstimateCells(data, { row: 0, field: 'q' }, [['1', 'set', 'LS', '500000']]).data.items;
+  expect(lumpSum[0]).toEqual(row('Skirting', '1', 'set', '500000'));
+
   const amounts = pasteEstimateCells(data, { row: 0, field: 'q' }, [['3', 'set', '', '1000000']]).data.items;
   expect(amounts[0]).toEqual(row('Skirting', '', '', '1000000'));
 
@@ -278,6 +281,16 @@ test.each<[string, string[], EstimateItem[], number?]>([
     'payments without other items',
     ['총액|1000000', '계약금|300000', '잔금|700000'],
     [row('계약금', '', '', '300000'), row('잔금', '', '', '700000')],
+  ],
+  [
+    'only the subtotal and the VAT',
+    ['공급가액|1000000', '부가세|100000'],
+    [row('공급가액', '', '', ''), row('부가세', '', '', '')],
+  ],
+  [
+    'units that contain a number',
+    ['타일|10|3.3㎡|50000|500000', '나사|5|100개|2000|10000'],
+    [row('타일', '10', '3.3㎡', '50000'), row('나사', '5', '100개', '2000')],
   ],
   [
     'people and days with their units',

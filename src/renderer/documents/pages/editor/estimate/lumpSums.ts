@@ -1,7 +1,7 @@
 /** Tells lump sums and totals apart in copied tables. Both often have an amount without a unit price. */
 import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import { ESTIMATE_ITEM_FIELDS } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { type EstimateCells, isClearTotal, isGrandTotal, isPlainNumber, TOTAL } from './estimateColumns.ts';
+import { type EstimateCells, isClearTotal, isPayment, isPlainNumber, TOTAL } from './estimateColumns.ts';
 import type { EstimateItemField } from './estimateFields.ts';
 import { FIELD_FORMATS } from './fieldText.ts';
 import { findSums, OVERHEAD, TAX, VAT, WITH_VAT } from './unnamedSums.ts';
@@ -73,7 +73,7 @@ export function withLumpSumsAsPrices(
   );
   // Without other items, payments such as a deposit are the items.
   const hasItems = copied.some((line, row) => copiedValues[row] && !TOTAL.test(line[textPlace] ?? ''));
-  const isTotalName = (text: string) => TOTAL.test(text) && (hasItems || isGrandTotal(text)) && !itemNames.has(text);
+  const isTotalName = (text: string) => TOTAL.test(text) && (hasItems || !isPayment(text)) && !itemNames.has(text);
   const itemAmount = (line: EstimateCells) => {
     const isItem = priceOf(line) !== 0 && !isTotalName(line[textPlace] ?? '');
     return isItem ? amountOf(line) || priceOf(line) * quantityOf(line) : null;
@@ -88,7 +88,7 @@ export function withLumpSumsAsPrices(
       const amount = amountOf(line);
       if (!amount || priceOf(line) || isTotalName(text)) return line;
       // The user has pasted names into the column with the prices, so the next column isn't the amount.
-      if (textPlace < 0 && /\p{L}/u.test(line[pricePlace] ?? '')) return line;
+      if (pricePlace === 0 && /\p{L}/u.test(line[pricePlace] ?? '')) return line;
       if (sums.get(row) === 'section' && !guess.hasPlainTitles) return line;
       const isOverhead = OVERHEAD.test(text);
       const canBeTitle = Boolean(text) && !guess.hasPlainTitles && (!isOverhead || guess.hasOverheadSections);
