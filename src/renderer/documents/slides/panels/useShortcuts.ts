@@ -118,7 +118,7 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   // The copied text also contains the names of the images.
   const names = new Set(embedded.map(({ name }) => name));
   const words = plain
-    .split('\n')
+    .split(/\r?\n/)
     .filter((line) => !names.has(line))
     .join('\n');
   const lacksImages = other !== null && pictures.length === 0 && hasLinkedImages(other.getData('text/html'));
