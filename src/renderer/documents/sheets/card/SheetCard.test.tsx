@@ -12,12 +12,15 @@ const cell = (text: string, columnSpan?: number) => {
   };
 };
 
-test('leaves room for the total of an estimate with six columns and a merged title', () => {
+test.each([
+  ['a merged title', ['합계', '', '', '', '', '₩14,165,000'].map((text) => cell(text))],
+  ['a merged label beside the total', [cell('합계', 5), cell('₩14,165,000')]],
+])('leaves room for the total of an estimate with six columns and %s', (_case, total) => {
   const rows = [
     [cell('아파트 견적', 6)],
     ['품명', '규격', '단위', '수량', '단가', '금액'].map((text) => cell(text)),
-    ['시스템 에어컨', '4way', '대', '3', '₩2,450,000', '₩7,350,000'].map((text) => cell(text)),
-    ['합계', '', '', '', '', '₩14,165,000'].map((text) => cell(text)),
+    ['시스템 에어컨', '4way', '대', '3', '₩245,000', '₩735,000'].map((text) => cell(text)),
+    total,
   ];
   const markup = renderToStaticMarkup(<SheetCells rows={rows} />);
   const widths = [...markup.matchAll(/width:([\d.]+)%/g)].map(([, width]) => Number(width));

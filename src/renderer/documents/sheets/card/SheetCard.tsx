@@ -58,11 +58,17 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
 /** Columns of equal width would cut off the total of an estimate, although there is space beside short quantities. */
 function columnWeights(rows: readonly (readonly ExcerptCell[])[]): number[] {
   const count = Math.max(...rows.map((cells) => cells.reduce((sum, { columnSpan = 1 }) => sum + columnSpan, 0)));
-  // In rows with merged cells, a cell's index isn't its column.
-  const unmerged = rows.filter(({ length }) => length === count);
-  return Array.from({ length: count }, (_, column) =>
-    Math.max(5, ...unmerged.map((cells) => neededWidth(cells[column] as ExcerptCell, count))),
-  );
+  const weights = Array.from({ length: count }, () => 5);
+  /** The next row in which each column has a cell of its own. Beside merged cells, a cell's index isn't its column. */
+  const nextRows = weights.map(() => 0);
+  for (const [row, cells] of rows.entries())
+    for (const cell of cells) {
+      const { columnSpan = 1, rowSpan = 1 } = cell;
+      const column = nextRows.findIndex((next) => next <= row);
+      nextRows.fill(row + rowSpan, column, column + columnSpan);
+      if (columnSpan === 1) weights[column] = Math.max(weights[column] ?? 0, neededWidth(cell, count));
+    }
+  return weights;
 }
 
 /** Returns the width in digits, including the padding. Names can be cut off, but amounts can't. */
