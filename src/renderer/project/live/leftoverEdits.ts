@@ -15,7 +15,7 @@ export function readLeftoverEdits(boardId: ProjectId, kept: LiveDocument, pendin
     const base = kept.stored ?? binding.snapshot;
     const own = pending.filter(({ documentId }) => documentId === binding.types.metadata.get('documentId'));
     const mine = applyRemoteUpdate(binding, Y.mergeUpdates(own.map(({ update }) => update)));
-    return { base, mine, texts: findWrittenTexts(mine) };
+    return { base, mine, texts: findWrittenTexts({ base, mine }) };
   } finally {
     disposeCollaborationBinding(binding);
   }

@@ -53,6 +53,7 @@ it.each([
 
 it.each<[string, base: string[], mine: string[], theirs: string[], merged: string[]]>([
   ['others have written in another cell', ['sofa', 'oak'], ['red sofa', 'oak'], ['sofa', 'ash'], ['red sofa', 'ash']],
+  ['others have corrected another cell', ['sofa', '1200'], ['red sofa', '1200'], ['sofa', '120'], ['red sofa', '120']],
   ['half of a word has arrived', ['w', ''], ['wall', ''], ['wa', ''], ['wall', '']],
 ])('adds unsaved cells to a board that was shared meanwhile when %s', (_name, base, mine, theirs, merged) => {
   const written = (texts: string[]) =>

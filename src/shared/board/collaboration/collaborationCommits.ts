@@ -78,33 +78,41 @@ type WrittenTexts = Pick<ConcurrentTexts, 'hasWritten'>;
 
 /** A shared board has no conflicts that the user could resolve, so newer words of others are always kept. */
 export function mergeRowEdits(binding: CollaborationBinding, edits: RowEdits): void {
-  const { texts = findWrittenTexts(edits.mine) } = edits;
+  const { texts = findWrittenTexts(edits) } = edits;
   writeContent(binding, withRowEdits(binding.snapshot, { ...edits, texts }));
 }
 
 /**
  * For edits of a row or of an earlier session. They don't tell which words had arrived before the connection was lost, but if
  * the latest text has all letters of the other one, replacing that one loses nothing. In a table, this has to be true for each
- * cell.
+ * edited cell, and the others must be unchanged.
  */
-export function findWrittenTexts({ nodes }: BoardContent): WrittenTexts {
-  const latest = new Map(nodes.map(({ id, data }) => [id, data]));
+export function findWrittenTexts({ base, mine }: Pick<RowEdits, 'base' | 'mine'>): WrittenTexts {
+  const [earlier, latest] = [base, mine].map((content) => new Map(content?.nodes.map(({ id, data }) => [id, data])));
   return {
     hasWritten(nodeId, key, value) {
-      const data = latest.get(nodeId);
+      const data = latest?.get(nodeId);
       if (!data || key === 'layerStack') return false;
-      const own = textsIn(data[key]);
-      return key === 'textStyle' || textsIn(value).every((text, index) => containsLetters(own[index] ?? '', text));
+      if (key === 'textStyle') return true;
+      const [before, own, theirs] = [partsOf(earlier?.get(nodeId)?.[key]), partsOf(data[key]), partsOf(value)];
+      // Others have added or removed rows or columns.
+      if (own.length === before.length && theirs.length !== own.length) return false;
+      return theirs.every((part, index) => {
+        const latestPart = own[index];
+        if (isSameValue(latestPart, before[index])) return isSameValue(part, latestPart);
+        return containsLetters(textOfPart(latestPart), textOfPart(part));
+      });
     },
   };
 }
 
-/** Returns the text, or those of all cells of a table. */
-function textsIn(value: PlainValue | undefined): string[] {
-  if (!isPlainRecord(value)) return [String(value ?? '')];
-  const { cells } = value;
-  return Array.isArray(cells) ? cells.map((cell) => (isPlainRecord(cell) ? String(cell.text ?? '') : '')) : [];
+/** Returns the text, or all cells of a table. */
+function partsOf(value: PlainValue | undefined): readonly (PlainValue | undefined)[] {
+  if (!isPlainRecord(value)) return [value];
+  return Array.isArray(value.cells) ? value.cells : [];
 }
+
+const textOfPart = (part: PlainValue | undefined) => String((isPlainRecord(part) ? part.text : part) ?? '');
 
 /** Returns whether the text contains the letters in the same order. */
 function containsLetters(text: string, letters: string): boolean {
