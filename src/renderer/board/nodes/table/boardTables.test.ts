@@ -9,13 +9,14 @@ import { changeTable } from './boardTables.ts';
 
 it.each([
   ['scrolls to a cell below the window', { y: 700, height: 100 }, true],
+  ['scrolls down to a cell that is wider than the window', { y: 700, height: 100, width: 1_400 }, true],
   ['does not scroll back to the start of a cell that is higher than the window', { y: -900, height: 1_400 }, false],
-])('%s when the user types in it', (_case, { y, height }, isScrolled) => {
+])('%s when the user types in it', (_case, { y, height, width = 200 }, isScrolled) => {
   const backEnd = createMemoryBackEnd({ boardId: 'board', body: {} });
   const board = createOpenBoard({ boardId: 'board', backEnd });
   const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
   canvas.viewport.setFrame({ x: 0, y: 0, width: 800, height: 600 });
-  const place = { position: { x: 100, y }, style: { width: 200, height } };
+  const place = { position: { x: 100, y }, style: { width, height } };
   canvas.edit([
     { type: 'nodes.add', nodes: [{ id: 'table', type: 'tableNode', ...place, data: { table: createTable(1, 1) } }] },
   ]);

@@ -56,8 +56,10 @@ function revealSelectedCell(canvas: BoardCanvasCore, nodeId: string, { isWritten
   const [left = 0, right = left] = columns.slice(column);
   const area = { x: item.x + left, y: item.y + top, width: right - left, height: bottom - top };
   const room = expandRect(canvas.viewport.visible(), -REVEAL_MARGIN / canvas.viewport.get().zoom);
-  // Otherwise, each letter would scroll back to the start of a long text, away from the caret.
-  if (isWritten && (area.width > room.width || area.height > room.height)) return;
+  // Don't scroll in a direction in which the cell doesn't fit. Otherwise, each letter would scroll back to the start of a long
+  // text, away from the caret.
+  if (isWritten && area.width > room.width) Object.assign(area, { x: room.x + room.width / 2, width: 0 });
+  if (isWritten && area.height > room.height) Object.assign(area, { y: room.y + room.height / 2, height: 0 });
   canvas.viewport.reveal(area);
 }
 
