@@ -74,11 +74,14 @@ export function readPastedImageUrl(transfer: Pick<Transfer, 'getData'>): { url: 
 /** The placeholders and icons of websites are shorter. */
 const SHORTEST_PHOTO = 2_000;
 
-/** Returns the photos that are part of the HTML, as in content that is copied from pages. */
+/**
+ * Returns the photos that are part of the HTML, as in content that is copied from pages. The seal of an estimate isn't one:
+ * it would lie on the board by itself.
+ */
 export function embeddedImages(html: string): File[] {
   if (!html.includes('data:image/')) return [];
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  return [...body.querySelectorAll('img')].flatMap(({ src, alt }) => {
+  return [...body.querySelectorAll<HTMLImageElement>('img:not([data-seal])')].flatMap(({ src, alt }) => {
     const [, type, base64] = /^data:(image\/(?:png|jpeg|webp|gif|avif));base64,([a-z\d+/]+=*)$/i.exec(src) ?? [];
     if (!type || !base64 || src.length < SHORTEST_PHOTO) return [];
     return new File([Uint8Array.fromBase64(base64)], alt || 'image', { type });

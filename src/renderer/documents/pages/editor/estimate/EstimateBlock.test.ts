@@ -12,6 +12,7 @@ import {
   serializeEstimateData,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
+import { embeddedImages } from '../../../../board/clipboard/readTransfer.ts';
 import { pageSchema } from '../pageSchema.tsx';
 
 vi.mock('../../../../bridge/index.ts', async (original) => ({
@@ -29,7 +30,8 @@ vi.stubGlobal(
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
 
 test('copies an estimate with its quantities and prices, but without buttons', () => {
-  const data = { ...createEstimateData(), items: [{ d: 'Lamp', q: '2.5', u: 'ea', p: '5000' }] };
+  const seal = `data:image/webp;base64,${'AAAA'.repeat(600)}`;
+  const data = { ...createEstimateData(), seal, items: [{ d: 'Lamp', q: '2.5', u: 'ea', p: '5000' }] };
   const editor = BlockNoteEditor.create({ schema: pageSchema });
   const html = editor.blocksToHTMLLossy([{ type: PAGE_ESTIMATE_TYPE, props: { data: serializeEstimateData(data) } }]);
   const copied = new DOMParser().parseFromString(html, 'text/html');
@@ -37,6 +39,8 @@ test('copies an estimate with its quantities and prices, but without buttons', (
   expect(cells).toEqual(['Lamp', '2.5', 'ea', '5,000', '12,500']);
   expect(copied.querySelectorAll('button, input')).toHaveLength(0);
   expect(copied.body.textContent).toMatch(/sum ₩[\d,]+ with/);
+  expect(copied.querySelector('img')?.src).toBe(seal);
+  expect(embeddedImages(html), 'photos for boards and slides').toEqual([]);
 });
 
 test('undoes inserting an estimate, although its first data is filled in later', async () => {

@@ -149,7 +149,7 @@ function Supplier({ model }: { model: EstimateSheetModel }) {
 function Seal({ model }: { model: EstimateSheetModel }) {
   const { t } = useTranslation('estimate');
   const { data, live, fillIn, focusField } = model;
-  const picture = data.seal && <img src={data.seal} alt={t('seal')} />;
+  const picture = data.seal && <img src={data.seal} alt={t('seal')} data-seal />;
   if (!live) return picture && <span className={styles.seal}>{picture}</span>;
   async function choose({ target }: ChangeEvent<HTMLInputElement>): Promise<void> {
     const [file] = target.files ?? [];
