@@ -24,9 +24,11 @@ test.each([
   expect(page.body.textContent).toBe(expected);
 });
 
-test('removes the hidden row that Excel adds below merged cells', () => {
-  const excel = (end: string) =>
-    `<meta name=ProgId content=Excel.Sheet><table><tr><td colspan=2>5</td></tr>${end}</table>`;
-  const hidden = '<![if supportMisalignedColumns]>\n <tr height=0><td></td><td></td></tr>\n <![endif]>';
-  expect(separateLines(excel(hidden))).toBe(excel(''));
+test.each([
+  ['Excel', '<meta name=ProgId content=Excel.Sheet>', 'supportMisalignedColumns'],
+  ['Word', '<html xmlns:w="urn:schemas-microsoft-com:office:word">', '!supportMisalignedColumns'],
+])('removes the hidden row that %s adds below merged cells', (_program, start, condition) => {
+  const copied = (end: string) => `${start}<table><tr><td colspan=2>5</td></tr>${end}</table>`;
+  const hidden = `<![if ${condition}]>\n <tr height=0><td></td><td></td></tr>\n <![endif]>`;
+  expect(separateLines(copied(hidden))).toBe(copied(''));
 });

@@ -11,8 +11,8 @@ const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, dt, dd, pre, blockquote, sec
 const KNOWN_SOURCES = /UniverNormal|lark-|urn:schemas-microsoft-com:office/i;
 /** Contains only a table, which can be very long. Outlook emails also declare the namespace of Excel, so don't check that. */
 const EXCEL = /content=["']?Excel\.Sheet/i;
-/** Excel adds an empty hidden row below merged cells. It would delete the content of the row below the pasted cells. */
-const HIDDEN_LAST_ROW = /<!\[if supportMisalignedColumns\]>.*?<!\[endif\]>/s;
+/** Excel and Word add an empty hidden row below merged cells. It would empty the row below the pasted cells. */
+const HIDDEN_LAST_ROWS = /<!\[if !?supportMisalignedColumns\]>.*?<!\[endif\]>/gs;
 
 export function keepPastedLines(injector: Injector): void {
   const clipboard = injector.get(ISheetClipboardService);
@@ -33,8 +33,9 @@ export function keepPastedLines(injector: Injector): void {
  * Adds a line break between texts of different paragraphs, because the editor only begins a new cell at line breaks. Texts
  * below a table become its last rows, because the editor would put them above it.
  */
-export function separateLines(html: string): string {
-  if (EXCEL.test(html)) return html.replace(HIDDEN_LAST_ROW, '');
+export function separateLines(copied: string): string {
+  const html = copied.replace(HIDDEN_LAST_ROWS, '');
+  if (EXCEL.test(html)) return html;
   const isSeparated = KNOWN_SOURCES.test(html);
   const page = new DOMParser().parseFromString(html, 'text/html');
   const tables = [...page.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'));
