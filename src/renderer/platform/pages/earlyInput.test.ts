@@ -125,6 +125,26 @@ test('keeps a click on the title and the new title until the editor has received
   expect(repeated).toEqual(['SECTION a', 'SECTION Tab', 'SECTION b', 'SECTION 40', 'INPUT c']);
 });
 
+test('writes the rest of a Korean title into the title if the user goes on while its start is repeated', async () => {
+  await open('#/sheets?id=a&sheet=b');
+  const title = document.body.appendChild(document.createElement('input'));
+  title.readOnly = true;
+  click(title, 40);
+  compose('한', 'KeyG');
+  compose('빛', 'KeyQ');
+  title.readOnly = false;
+  hearRepeated.mockImplementation((input) => {
+    if (input.type === 'click') title.focus();
+    if (input.type !== 'text' || input.text !== '한') return;
+    setTimeout(() => {
+      press('Process');
+      compose('집', 'KeyW');
+    }, 10);
+  });
+  await repeatEarlyInput(section());
+  expect(repeated).toEqual(['SECTION 40', 'INPUT 한', 'INPUT 빛', 'INPUT 집']);
+});
+
 test.each(['before', 'after'])('repeats a click if the editor is ready %s the button is released', async (order) => {
   await open('#/board?id=a');
   const send = (type: string) =>

@@ -27,6 +27,8 @@ interface EarlyInput {
   editor: HTMLElement | null;
   /** Set when the editor receives the input. The focus may then be in a text field outside of it. */
   isRepeating: boolean;
+  /** A text field outside of the editor, such as the title, that the user is typing into with an input method. */
+  title: HTMLElement | null;
   /** What the browser is repeating, and the events of it that the page has received. All others come from the user. */
   repeated: RepeatedInput | null;
   received: Set<string>;
@@ -196,7 +198,9 @@ async function repeatInputs(
     kept.isRepeating = true;
     if (document.activeElement === field) {
       field.blur();
-      focus?.();
+      if (kept.title) kept.title.focus({ preventScroll: true });
+      else focus?.();
+      kept.title = null;
     }
     const [input] = inputs;
     if (!input) return true;
@@ -262,6 +266,7 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
     lastInputAt: 0,
     editor: null,
     isRepeating: false,
+    title: null,
     repeated: null,
     received: new Set(),
     pressedAt: -Infinity,
@@ -345,7 +350,10 @@ function keepKeys(kept: EarlyInput, takeFocus: (event: KeyboardEvent) => void): 
       if (!isForEditor || focused === field) return takeFocus(event);
       if (isRepeated(kept, event)) return;
       if (isComposed(event)) {
-        if (!repeated) field.focus({ preventScroll: true });
+        if (repeated) return;
+        const isTitle = focused instanceof HTMLElement && focused.matches(TEXT_FIELDS) && !editor?.contains(focused);
+        kept.title = isTitle ? focused : null;
+        field.focus({ preventScroll: true });
         return;
       }
       event.stopImmediatePropagation();
