@@ -8,10 +8,14 @@ import { createOpenBoard } from '../../store/openBoard.ts';
 import { changeTable } from './boardTables.ts';
 
 it.each([
-  ['scrolls to a cell below the window', { y: 700, height: 100 }, true],
-  ['scrolls down to a cell that is wider than the window', { y: 700, height: 100, width: 1_400 }, true],
-  ['does not scroll back to the start of a cell that is higher than the window', { y: -900, height: 1_400 }, false],
-])('%s when the user types in it', (_case, { y, height, width = 200 }, isScrolled) => {
+  ['scrolls to a cell below the window', { y: 700, width: 200, height: 100 }, true],
+  ['scrolls down to a cell that is wider than the window', { y: 700, width: 1_400, height: 100 }, true],
+  [
+    'does not scroll back to the start of a cell that is higher than the window',
+    { y: -900, width: 200, height: 1_400 },
+    false,
+  ],
+])('%s when the user types in it', (_case, { y, width, height }, isScrolled) => {
   const backEnd = createMemoryBackEnd({ boardId: 'board', body: {} });
   const board = createOpenBoard({ boardId: 'board', backEnd });
   const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
