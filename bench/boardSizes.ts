@@ -96,8 +96,7 @@ async function nudgeNode(page: Page) {
   // Zoom in first: when the whole large board is visible, its nodes are too small to select.
   await page.keyboard.press('Control+0');
   await page.waitForTimeout(1_000);
-  const box = await page.locator('.react-flow__node').first().boundingBox();
-  await page.mouse.click((box?.x ?? 0) + 5, (box?.y ?? 0) + 5);
+  await page.mouse.click(...(await findNodeInWindow(page)));
   await page.waitForTimeout(SAVED_MS);
   const before = process.cpuUsage();
   const work = await measurePageWork(page, async () => {
@@ -108,4 +107,15 @@ async function nudgeNode(page: Page) {
   });
   const { user, system } = process.cpuUsage(before);
   return { page: work / NUDGES, cloud: (user + system) / 1_000 / NUDGES };
+}
+
+/** Returns a point on a node that can be clicked. The board also mounts nodes outside the window. */
+async function findNodeInWindow(page: Page): Promise<[x: number, y: number]> {
+  const points = await page
+    .locator('.react-flow__node')
+    .evaluateAll((nodes) => nodes.map((node) => node.getBoundingClientRect()).map(({ x, y }) => [x + 5, y + 5]));
+  // Panels lie over the edges of the board.
+  const point = points.find(([x = 0, y = 0]) => x > 300 && x < 1_100 && y > 200 && y < 700);
+  if (!point) throw new Error('No node is in the window');
+  return point as [number, number];
 }
