@@ -111,7 +111,11 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     columnsOfPrices(sample, start) ??
     priceListColumns(sample, start);
   if (!columns) return null;
-  const { description, quantity, unit, price } = columns;
+  const { quantity, unit, price } = columns;
+  // Clients see the description, so the studio's own costs must never be part of it.
+  const titles = lines.slice(0, HEADER_LINES).filter((line) => !line.some(isPlainNumber));
+  const isOwnCost = (column: number) => titles.some((line) => OWN_COST.test(namesIn(line)[column] ?? ''));
+  const description = columns.description.filter((column) => !isOwnCost(column));
   const separate = separatePrices(sample, quantity);
   const amount = separate?.amount ?? columns.amount;
   // A header in another language has texts above the numbers. Below the first item, a single text can be a remark.
@@ -302,7 +306,7 @@ function columnsOfHeader(header: readonly string[]): Columns | null {
   // Columns such as the room, the brand or the width have no place of their own in an estimate.
   const end = Math.min(...[quantity, unit, price].filter((column) => column >= 0));
   const description = names.flatMap((name, column) =>
-    HEADERS.description.test(name) || (column < end && !ROW_NUMBER.test(name) && !OWN_COST.test(name)) ? column : [],
+    HEADERS.description.test(name) || (column < end && !ROW_NUMBER.test(name)) ? column : [],
   );
   const hasDescription = names.some((name) => HEADERS.description.test(name));
   const cost = names.findIndex((name) => COST.test(name));

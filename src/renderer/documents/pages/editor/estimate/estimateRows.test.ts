@@ -125,6 +125,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [BOARDS],
   ],
   ['the cost of the studio', ['Item|Cost|Unit price|Unit|Qty', 'Door|200,000|350,000|ea|2'], [DOOR]],
+  [
+    'the cost of the studio beside a price with an unknown name',
+    ['Item|Our cost|Unit|Qty|Selling price|Amount', 'Door|200,000|ea|2|350,000|700,000'],
+    [DOOR],
+  ],
   ['a header', ['품명|규격|단위|수 량|단가(원)|공급가액|합계', '합판|12T|장|10|45000|450000|495000'], [BOARDS]],
   [
     'the order of the estimate',
