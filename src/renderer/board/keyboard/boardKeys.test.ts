@@ -53,3 +53,14 @@ test('Delete and Ctrl+D in a side panel do not change what is selected on the bo
   expect(canvas.content().nodes).toHaveLength(1);
   stop();
 });
+
+test('Escape finishes a text while a button has the focus, so that the next shortcut is not added to it', () => {
+  const canvas = open();
+  canvas.select({ nodes: ['note'] });
+  canvas.editText('note');
+  const pressEscape = () => handleBoardKey(canvas, new KeyboardEvent('keydown', { key: 'Escape' }));
+  pressEscape();
+  expect(canvas.state.getState()).toMatchObject({ editing: null, selection: { nodes: new Set(['note']) } });
+  pressEscape();
+  expect(canvas.state.getState().selection.nodes.size).toBe(0);
+});

@@ -89,8 +89,14 @@ function moveKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
  * focus again.
  */
 function selectionKey(canvas: BoardCanvasCore, event: KeyboardEvent): boolean {
-  const { scene, selection, tool } = canvas.state.getState();
+  const { scene, selection, tool, editing } = canvas.state.getState();
   if (event.key === 'Escape') {
+    // The focus is outside of the open text, for example on a zoom button. If the text stayed open, the next shortcut would
+    // be added to it.
+    if (editing !== null) {
+      canvas.editText(null);
+      return true;
+    }
     const isBusy = tool !== SELECT_TOOL || selection.nodes.size + selection.edges.size + selection.strokes.size > 0;
     if (tool !== SELECT_TOOL) canvas.setTool(SELECT_TOOL);
     else canvas.select({});
