@@ -64,3 +64,17 @@ test('Escape finishes a text while a button has the focus, so that the next shor
   pressEscape();
   expect(canvas.state.getState().selection.nodes.size).toBe(0);
 });
+
+test('Backspace on a button deletes a letter of the open text, and not the whole text', () => {
+  const canvas = open();
+  document.body.innerHTML =
+    '<main><div><p contenteditable="true" tabindex="0"></p><button>Zoom in</button></div></main>';
+  const [element, text, zoom] = ['div', 'p', 'button'].map((name) => document.querySelector<HTMLElement>(name));
+  const stop = followKeys(canvas, element as HTMLElement);
+  canvas.select({ nodes: ['note'] });
+  canvas.editText('note');
+  zoom?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Backspace', bubbles: true }));
+  expect(canvas.content().nodes).toHaveLength(2);
+  expect(document.activeElement).toBe(text);
+  stop();
+});

@@ -37,9 +37,10 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
       event.preventDefault();
       return;
     }
-    // A slider or a button can have the focus while a text is open. Its next letters must not choose tools.
-    const isForText = event.key !== ' ' && isLetter(event) && !isEditingText(event.target);
-    if (isForText && focusOpenText(element)) return;
+    // A slider or a button can have the focus while a text is open. Its next letters must not choose tools, and Backspace
+    // must not delete the whole text.
+    const isForText = (event.key !== ' ' && isLetter(event)) || (isErasing(event) && isTextOpen(canvas));
+    if (isForText && !isEditingText(event.target) && focusOpenText(element)) return;
     // The browser sends paste events only if an element has the focus.
     if (event.target === document.body) takeFocus(element);
     if (event.key === ' ' && !isEditingText(event.target)) {
@@ -78,6 +79,14 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
     removeEventListener('keyup', release);
     removeEventListener('blur', restoreTool);
   };
+}
+
+const isErasing = ({ key }: KeyboardEvent) => key === 'Backspace' || key === 'Delete';
+
+/** False while a cell is only selected, because these keys then clear it. */
+function isTextOpen({ state }: BoardCanvasCore): boolean {
+  const { editing, cells } = state.getState();
+  return editing !== null || cells?.selection.mode === 'editing';
 }
 
 /** Returns the focus to the text or cell that is being edited. Returns false if there is none. */
