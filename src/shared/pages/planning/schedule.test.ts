@@ -101,6 +101,12 @@ test('moves successors to working days and adjusts groups to their tasks', () =>
     floor: '2026-03-12 2',
     handover: '2026-03-13 1',
   });
+  // The floor would start on Saturday, March 14.
+  expect(spans(moveTask('site', { start: '2026-03-11' })(before))).toMatchObject({
+    site: '2026-03-11 7',
+    walls: '2026-03-11 3',
+    floor: '2026-03-16 2',
+  });
   // Tasks are never moved to an earlier day automatically, and users may place them too early.
   const early = moveTask('floor', { start: '2026-03-03' })(before);
   expect(delayOf(early.ganttTasks, 'walls', 'floor')).toBe(2);

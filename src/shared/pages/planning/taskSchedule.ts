@@ -53,7 +53,7 @@ export function rescheduleTask(
   const { start = current.start, days = current.days } = wanted;
   const isGroup = groupIdsOf(tasks).has(taskId);
   const moved = isGroup
-    ? shiftTasks(tasks, createTreeIndex(tasks).subtreeIds(taskId), daysBetween(current.start, start), now)
+    ? shiftSubtree(tasks, links, taskId, daysBetween(current.start, start), now)
     : tasks.map((other) => (other === task ? withDays(other, start, days, now) : other));
   return rescheduleDependents(moved, links, [taskId], now);
 }
@@ -95,7 +95,7 @@ export function rescheduleDependents(
         if (possible !== links) return rescheduleDependents(tasks, possible, changedIds, now);
       }
       const moved = subtreeIds(target);
-      settled = shiftTasks(settled, moved, toWorkingDay(settled, target, delay), now);
+      settled = shiftSubtree(settled, links, target, toWorkingDay(settled, target, delay), now);
       for (const groupId of ancestorIds(target).union(moved)) if (groups.has(groupId)) outdated.add(groupId);
       waiting.push(target);
     }
@@ -119,6 +119,28 @@ function toWorkingDay(tasks: TaskList, taskId: string, delay: number): number {
   const task = tasks.find(({ id }) => id === taskId);
   const day = task ? addDaysToKey(taskDays(task).start, delay) : '';
   return day ? delay + daysBetween(day, nextWorkingDay(day)) : delay;
+}
+
+/**
+ * Moves a task with all tasks below it. Those that depend on each other skip days off. Otherwise, the tasks of a group
+ * would start on a Sunday when the group is moved by a few days.
+ */
+function shiftSubtree(
+  tasks: TaskList,
+  links: readonly PlanningLink[],
+  taskId: string,
+  days: number,
+  now: Date,
+): TaskList {
+  const { subtreeIds } = createTreeIndex(tasks);
+  const ids = subtreeIds(taskId);
+  let shifted = shiftTasks(tasks, ids, days, now);
+  if (ids.size === 1 || days === 0) return shifted;
+  for (const { source, target } of links) {
+    if (!ids.has(source) || !ids.has(target)) continue;
+    shifted = shiftTasks(shifted, subtreeIds(target), toWorkingDay(shifted, target, 0), now);
+  }
+  return shifted;
 }
 
 function shiftTasks(tasks: TaskList, ids: ReadonlySet<string>, days: number, now: Date): TaskList {
