@@ -22,7 +22,7 @@ import { bringClip, clipWithNewIds, withoutRefusedDocuments } from './copies.ts'
 import { orderNodesByEdges } from './insertedNodes.ts';
 import { adoptLayerStack, layerStacksOf } from './layerStacks.ts';
 import { convertVideoLayersToStills, prepareNodeForClipboard, rehomeNodeToBoard } from './prepareNodes.ts';
-import { readPastedImageUrl } from './readTransfer.ts';
+import { embeddedImages, readPastedImageUrl } from './readTransfer.ts';
 
 vi.mock('../../platform/drafts/draftDatabase.ts', async (original) => ({
   ...(await original<typeof import('../../platform/drafts/draftDatabase.ts')>()),
@@ -250,6 +250,17 @@ test.each([
 ])('reads %s from the clipboard as %s', (_case, html, list, url) => {
   const getData = (type: string) => (type === 'text/html' ? html : list);
   expect(readPastedImageUrl({ getData })).toEqual(url && { url });
+});
+
+test.each([
+  ['Offer.pdf', 'Offer.png'],
+  ['living room', 'living room.png'],
+  ['', 'image.png'],
+])('a copied image described as "%s" becomes the file %s', (alt, name) => {
+  // Node.js does not have this function yet.
+  Object.assign(Uint8Array, { fromBase64: (text: string) => Uint8Array.from(Buffer.from(text, 'base64')) });
+  const html = `<p>Oak</p><img alt="${alt}" src="data:image/png;base64,${'AAAA'.repeat(1_000)}">`;
+  expect(embeddedImages(html).map((file) => file.name)).toEqual([name]);
 });
 
 test.each([

@@ -84,7 +84,9 @@ export function embeddedImages(html: string): File[] {
   return [...body.querySelectorAll<HTMLImageElement>('img:not([data-seal])')].flatMap(({ src, alt }) => {
     const [, type, base64] = /^data:(image\/(?:png|jpeg|webp|gif|avif));base64,([a-z\d+/]+=*)$/i.exec(src) ?? [];
     if (!type || !base64 || src.length < SHORTEST_PHOTO) return [];
-    return new File([Uint8Array.fromBase64(base64)], alt || 'image', { type });
+    // The board recognizes files by their extension, and the alternative text can be any name, even "Offer.pdf".
+    const name = `${alt.replace(/\.\w+$/, '') || 'image'}.${type.replace('image/', '')}`;
+    return new File([Uint8Array.fromBase64(base64)], name, { type });
   });
 }
 
