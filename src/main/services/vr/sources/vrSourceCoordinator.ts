@@ -314,10 +314,10 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       const deadline = { ms: FLUSH_LIMIT_MS, code: SOURCE_UNREACHABLE };
       const endings = [...sessions.values()].map((session) => {
         const hasUnsynced = () => session.dirty || session.saving !== null;
-        let isUnsynced = hasUnsynced();
+        // Until the tour is open, nobody knows whether the cloud copy lacks edits.
+        let isUnsynced = session.opening !== null || hasUnsynced();
         const flushed = runWithVrAccountContext(session.context, async () => {
           try {
-            // Until the tour is open, nobody knows whether the cloud copy lacks edits.
             if (session.opening) await withDeadline(() => whenOpened(session.localId), deadline);
             isUnsynced = hasUnsynced();
             if (!isUnsynced) return;
