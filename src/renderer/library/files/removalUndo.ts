@@ -25,9 +25,8 @@ export function createRemovalUndo(): RemovalUndo {
   /** Newest last. Deletions can be undone until the notice disappears. */
   let removals: Removal[] = [];
 
-  function undoNewest(): void {
-    const removal = removals.pop();
-    if (!removal) return;
+  function undo(removal: Removal): void {
+    removals = removals.filter((other) => other !== removal);
     showNotice();
     void removal.done.then((isRemoved) => isRemoved && removal.restore());
   }
@@ -41,7 +40,7 @@ export function createRemovalUndo(): RemovalUndo {
     addToast({
       message: textOf('fileLibrary:removed', { count: newest.count }),
       replaceKey: NOTICE,
-      actions: [{ label: textOf('fileLibrary:undo'), onClick: undoNewest }],
+      actions: [{ label: textOf('fileLibrary:undo'), onClick: () => undo(newest) }],
       onClose: () => {
         // The notice of a later deletion doesn't end the undo of the earlier ones.
         if (!isToastShown(NOTICE)) removals = removals.slice(removals.indexOf(newest) + 1);
@@ -52,10 +51,11 @@ export function createRemovalUndo(): RemovalUndo {
   /** Without this, Ctrl+Z after deleting a file in the panel beside a board would undo the last edit of the board. */
   function press(event: KeyboardEvent): void {
     const isForBoard = workArea.current !== null && !isInSidePanel(event.target);
-    if (!removals.length || isForBoard || isEditingText(event.target) || !matchesShortcut(event, 'Mod+Z')) return;
+    const newest = removals.at(-1);
+    if (!newest || isForBoard || isEditingText(event.target) || !matchesShortcut(event, 'Mod+Z')) return;
     event.preventDefault();
     event.stopPropagation();
-    undoNewest();
+    undo(newest);
   }
 
   return {
