@@ -12,9 +12,12 @@ export const inlineImage = createReactInlineContentSpec(
   },
   {
     render: ({ inlineContent: { props } }) => <InlineImage {...props} />,
-    // The image is still loading when the copied content is created.
+    // The image is still loading when the copied content is created. Without the <span>, the editor would paste an image
+    // block, and a seal would move below the name that it belongs to.
     toExternalHTML: ({ inlineContent: { props } }) => (
-      <img src={props.url} alt={props.name} width={props.previewWidth} />
+      <span>
+        <img src={props.url} alt={props.name} width={props.previewWidth} />
+      </span>
     ),
   },
 );

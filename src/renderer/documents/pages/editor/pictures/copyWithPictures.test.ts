@@ -1,5 +1,8 @@
 // @vitest-environment jsdom
-import { BlockNoteEditor } from '@blocknote/core';
+import { BlockNoteEditor, selectedFragmentToHTML } from '@blocknote/core';
+import { BlockNoteViewRaw } from '@blocknote/react';
+import { createElement } from 'react';
+import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { copyWithPictures } from './copyWithPictures.ts';
@@ -48,4 +51,20 @@ test.each([
   // Pages in other projects need the stored image.
   expect(clipboardData.getData('blocknote/html')).toContain('tarvexbrd-asset:oak');
   expect(clipboardData.types).toContain('tarvexbrd/page-project');
+});
+
+test('keeps a seal in its line when the line is copied', async () => {
+  const seal = { type: 'inlineImage', props: { url: 'tarvexbrd-asset:seal', name: 'seal.png', previewWidth: 48 } };
+  const line = { type: 'paragraph', content: ['Signed: Mina Kim ', seal, ' Client: Hana Kim'] };
+  const blocks = [{ type: 'paragraph', content: 'Contract' }, line] as PagePartialBlock[];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: blocks });
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(createElement(BlockNoteViewRaw, { editor: editor as never }));
+  await expect.poll(() => editor.domElement?.isConnected).toBe(true);
+  const [title, signed] = editor.document;
+  editor.setSelection(title!, signed!);
+  const { clipboardHTML } = selectedFragmentToHTML(editor.prosemirrorView, editor);
+  const pasted = editor.tryParseHTMLToBlocks(clipboardHTML);
+  expect(pasted.map(({ content }) => content)).toEqual([title!.content, signed!.content]);
+  root.unmount();
 });
