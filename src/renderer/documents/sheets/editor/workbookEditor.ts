@@ -52,6 +52,7 @@ import { selectMergedCells } from './mergedSelections.ts';
 import { keepMergedTexts } from './mergedTexts.ts';
 import { keepPastedLines } from './pastedLines.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
+import { keepPlainTexts } from './plainTexts.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
 import { replaceShownTexts } from './replaceCells.ts';
@@ -247,6 +248,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       api.createWorkbook({ ...shown, id: UNIT, locale } as unknown as Partial<IWorkbookData>);
       // The editor creates its services with the first workbook.
       if (!hasWorkbook) {
+        keepPlainTexts(univer.__getInjector());
         readKoreanInput(univer.__getInjector(), options.language);
         keepLeadingZeros(univer.__getInjector());
         keepTypedLists(univer.__getInjector());

@@ -1,0 +1,31 @@
+// @vitest-environment jsdom
+import { SheetInterceptorService } from '@univerjs/preset-sheets-core';
+import type { ITextRun, Worksheet } from '@univerjs/presets';
+import { expect, test } from 'vitest';
+import { keepPlainTexts } from './plainTexts.ts';
+import { openTestWorkbook } from './testWorkbook.ts';
+
+const COLOR = { cl: { rgb: '#1B1C1F' } };
+const SIZE = { fs: 10 };
+
+test.each<[string, string, ITextRun['ts'], object]>([
+  ['as plain text', '△500,000', { ...COLOR, ...SIZE }, { v: '△500,000', p: null, s: COLOR }],
+  ['with its bold letters', '△500,000', { ...COLOR, ...SIZE, bl: 1 }, {}],
+  ['with its lines', 'Oak\rmatte', { ...COLOR, ...SIZE }, {}],
+])('stores a text that is typed into a cell with a font size %s', (_name, text, ts, changes) => {
+  const { workbook, injector, close } = openTestWorkbook({ tab: {} });
+  keepPlainTexts(injector);
+  const textRuns = [
+    { st: 0, ed: 1, ts: COLOR },
+    { st: 1, ed: text.length, ts },
+  ];
+  const cell = {
+    s: 'small',
+    p: { id: 'd', documentStyle: { textStyle: SIZE }, body: { dataStream: `${text}\r\n`, textRuns } },
+  };
+  const stored = injector
+    .get(SheetInterceptorService)
+    .onWriteCell(workbook, workbook.getActiveSheet() as Worksheet, 0, 0, cell);
+  expect(stored).toEqual({ ...cell, ...changes });
+  close();
+});

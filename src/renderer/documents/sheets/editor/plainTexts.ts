@@ -1,0 +1,29 @@
+/**
+ * Stores typed texts without formats of their own as plain text. In a cell with a font or size, the editor stores the text
+ * as a small document of 1 KB. Long lists were then too large to save, and totals left out amounts such as △500,000.
+ */
+import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core';
+import type { ICellData, Injector, IStyleData } from '@univerjs/presets';
+import { formattedParts } from '../export/formattedParts.ts';
+
+/** Runs before texts are converted to numbers, which has the priorities 1 and 0. */
+const BEFORE_CONVERSION = 2;
+
+export function keepPlainTexts(injector: Injector): void {
+  injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
+    priority: BEFORE_CONVERSION,
+    handler: (cell, _context, next) => next(cell?.p ? withPlainText(cell) : cell),
+  });
+}
+
+function withPlainText(cell: ICellData): ICellData {
+  const { body, documentStyle } = cell.p ?? {};
+  const parts = formattedParts(cell.p) ?? [];
+  const text = parts.map((part) => part.text).join('');
+  const hasObjects = Boolean(body?.customRanges?.length || body?.customBlocks?.length);
+  // The first letter has no font, and gets that of the cell. The other letters repeat it.
+  const styles = new Set(parts.map(({ style }) => JSON.stringify({ ...documentStyle?.textStyle, ...style })));
+  const [first] = parts;
+  if (!first || styles.size > 1 || hasObjects || text.includes('\n') || first.style?.va) return cell;
+  return { ...cell, v: text, p: null, s: (first.style as IStyleData | null) ?? cell.s };
+}
