@@ -38,6 +38,11 @@ test.each([
     '<table><tr><td>Oak</td><td>12</td></tr><tr><td>Linen</td><td>3</td></tr></table>',
     'Oak 12<br>Linen 3',
   ],
+  [
+    'the bullets of Word',
+    '<p>Floor</p><p><span style="font-family:Wingdings"><span style="mso-list:Ignore">l<span>&nbsp;</span></span></span>Oak</p>',
+    'Floor<br>• Oak',
+  ],
   ['lines of another board text', 'Oak<div>Linen</div><div><br></div><div>Cork</div>', 'Oak<br>Linen<br><br>Cork'],
 ])('keeps the layout of pasted text: %s', (_, html, kept) => {
   expect(pastedRichText(html)).toBe(kept);

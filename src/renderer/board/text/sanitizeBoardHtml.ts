@@ -3,6 +3,7 @@
  */
 import DOMPurify from 'dompurify';
 import { sanitizeRichTextNode } from '../../../shared/board/text/richText.ts';
+import { withBullets } from './wordBullets.ts';
 
 const ALLOWED_TAGS = 'b strong i em u s strike del sub sup code mark span br div p ul ol li'.split(' ');
 /** Even harmless attributes are removed, because the canvas identifies its own elements by `data-` attributes. */
@@ -39,7 +40,7 @@ export function sanitizeBoardHtml(html: unknown): string {
 /** Converts pasted HTML to the tags that board texts support. */
 export function pastedRichText(html: string): string {
   // `DOMParser` creates an inactive document: it runs no scripts and loads nothing.
-  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const { body } = new DOMParser().parseFromString(withBullets(html), 'text/html');
   convertLayoutToTags(body);
   const kept = [...body.childNodes]
     .map(sanitizeRichTextNode)

@@ -4,6 +4,7 @@
  */
 import { ISheetClipboardService } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
+import { withBullets } from '../../../board/text/wordBullets.ts';
 
 const HTML = 'text/html';
 const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, dt, dd, pre, blockquote, section, article, header, body';
@@ -34,7 +35,7 @@ export function keepPastedLines(injector: Injector): void {
  * below a table become its last rows, because the editor would put them above it.
  */
 export function separateLines(copied: string): string {
-  const html = copied.replace(HIDDEN_LAST_ROWS, '');
+  const html = withBullets(copied.replace(HIDDEN_LAST_ROWS, ''));
   if (EXCEL.test(html)) return html;
   const isSeparated = KNOWN_SOURCES.test(html);
   const page = new DOMParser().parseFromString(html, 'text/html');

@@ -4,6 +4,7 @@ import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import { embeddedImages, hasLinkedImages } from '../../../board/clipboard/readTransfer.ts';
 import { WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { hasOnlyCells, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
+import { textWithBullets } from '../../../board/text/wordBullets.ts';
 import { i18n } from '../../../locales/index.ts';
 import { readCopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
 import { addToast } from '../../../ui/index.ts';
@@ -100,9 +101,10 @@ export function pasteWhenLoaded(workspace: Workspace, transfer: DataTransfer | n
  * boards and other programs.
  */
 export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | null): (workspace: PasteTarget) => void {
-  const copied = copiedObjects(transfer?.getData('text/html') ?? '');
-  const plain = transfer?.getData('text/plain').trim() ?? '';
-  const fromBoard = copied ? null : readCopiedFromBoard(transfer?.getData('text/html') ?? '');
+  const html = transfer?.getData('text/html') ?? '';
+  const copied = copiedObjects(html);
+  const plain = textWithBullets(transfer?.getData('text/plain').trim() ?? '', html);
+  const fromBoard = copied ? null : readCopiedFromBoard(html);
   const boardParts = (fromBoard?.parts ?? []).map(({ text, html }) => {
     return { text, table: readWholeTable({ getData: (type) => (type === 'text/html' ? html : '') }) };
   });

@@ -5,6 +5,7 @@
 import { isInTable } from 'prosemirror-tables';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
 import { correctSpreadsheetTables } from '../../../../board/nodes/table/spreadsheetTables.ts';
+import { withBullets } from '../../../../board/text/wordBullets.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
 
@@ -35,21 +36,6 @@ export function correctedHtml({ html, text }: { html: string; text: string }, is
     return isInCell ? corrected : textOfOneCell(corrected);
   }
   return isInCell && text.includes('\t') ? tableOf(text) : '';
-}
-
-/** Word writes its bullets as letters of a symbol font. In any other font, "●" is the letter "l". */
-function withBullets(html: string): string {
-  if (!/mso-list:\s*ignore/i.test(html) || !/wingdings|symbol|webdings/i.test(html)) return html;
-  // Parsing does not run scripts or load any resources.
-  const { body } = new DOMParser().parseFromString(html, 'text/html');
-  for (const mark of body.querySelectorAll<HTMLElement>(
-    '[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i]',
-  )) {
-    const fonts = [mark.closest('[style*="font-family"]'), ...mark.querySelectorAll('[style*="font-family"]')];
-    if (fonts.some((font) => /wingdings|symbol|webdings/i.test(font?.getAttribute('style') ?? '')))
-      mark.textContent = '•';
-  }
-  return body.innerHTML;
 }
 
 /**
