@@ -39,6 +39,11 @@ test.each([
     'Oak 12<br>Linen 3',
   ],
   [
+    'table cells of Word',
+    '<table><tr><td>\n<p>Oak</p>\n</td><td>\n<p>12</p>\n</td></tr><tr><td><p>Linen</p></td><td><p>3</p></td></tr></table>',
+    'Oak 12<br>Linen 3',
+  ],
+  [
     'the bullets of Word',
     '<p>Floor</p><p><span style="font-family:Wingdings"><span style="mso-list:Ignore">l<span>&nbsp;</span></span></span>Oak</p>',
     'Floor<br>• Oak',
