@@ -5,10 +5,11 @@ import { separateLines } from './pastedLines.ts';
 test('moves the text below a table of Word or Outlook into its last row', () => {
   const word = 'xmlns:w="urn:schemas-microsoft-com:office:word" xmlns:x="urn:schemas-microsoft-com:office:excel"';
   const text = (words: string) => `<p class="MsoNormal"><span>${words}</span></p>`;
-  const html = `<html ${word}><body>${text('Oak')}${text('Ash')}<table><tr><td>5</td></tr></table>${text('Sum')}${text('&nbsp;')}</body></html>`;
+  const html = `<html ${word}><body><h1>Wood</h1>${text('Oak')}${text('Ash')}<table><tr><td>5</td></tr></table>${text('Sum')}${text('&nbsp;')}</body></html>`;
   const { body } = new DOMParser().parseFromString(separateLines(html), 'text/html');
   const lines = [...body.querySelectorAll('br, p, tr')].map(({ tagName, textContent }) => `${tagName} ${textContent}`);
-  expect(lines).toEqual(['P Oak', 'P Ash', 'TR 5', 'TR Sum']);
+  // The line break separates the heading from the text below it.
+  expect(lines).toEqual(['P Oak', 'BR ', 'P Ash', 'TR 5', 'TR Sum']);
 });
 
 test.each([

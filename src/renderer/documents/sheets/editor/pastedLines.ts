@@ -8,8 +8,9 @@ import { withBullets } from '../../../board/text/wordBullets.ts';
 
 const HTML = 'text/html';
 const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, dt, dd, pre, blockquote, section, article, header, body';
-/** The editor separates the paragraphs of these programs itself. */
+/** The editor separates the paragraphs of these programs itself, but not their headings. */
 const KNOWN_SOURCES = /UniverNormal|lark-|urn:schemas-microsoft-com:office/i;
+const HEADINGS = 'h1, h2, h3, h4, h5, h6';
 /** Contains only a table, which can be very long. Outlook emails also declare the namespace of Excel, so don't check that. */
 const EXCEL = /content=["']?Excel\.Sheet/i;
 /** Excel and Word add an empty hidden row below merged cells. It would empty the row below the pasted cells. */
@@ -60,7 +61,7 @@ export function separateLines(copied: string): string {
       if (!cell || isNewLine || !table.contains(cell)) cell = table.insertRow().insertCell();
       cell.append(part);
       hasChanged = true;
-    } else if (last && block !== last && !isSeparated) {
+    } else if (last && block !== last && (!isSeparated || last.matches(HEADINGS))) {
       text.before(page.createElement('br'));
       hasChanged = true;
     }
