@@ -223,6 +223,7 @@ test('pastes text from Word without its images, which are local files', async ()
 test.each([
   ['a screenshot', ''],
   ['a single image from Word, which is also an address', '<p><img src="file:///C:/Temp/1.png"><o:p></o:p></p>'],
+  ['an image of a website, which is also an address', '<img src="https://shop.example/oak.jpg" alt="Oak">'],
   ['a shape of a slide', '<span data-slide-objects="1"></span>'],
   ['a photo of a slide with its title', '<span data-slide-objects="1" data-slide-photos>Oak</span>'],
 ])('pastes %s, and moves the cursor below it', async (_case, html) => {

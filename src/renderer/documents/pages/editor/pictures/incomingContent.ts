@@ -213,8 +213,9 @@ function isShownByImage(html: string): boolean {
   // The HTML of slides only contains texts, so photos and shapes would be lost.
   if (slideObjects) return !text || slideObjects.hasAttribute('data-slide-photos');
   const images = [...body.querySelectorAll('img')];
-  // Word copies a single image both as a file and as an address, which pages must not read.
-  return images.length > 0 && images.every(({ src }) => src.startsWith('file:')) && !text;
+  // Browsers and Word copy a single image both as a file and as an address. Many websites refuse to send it to other
+  // programs, and pages must not read the temporary files of Word.
+  return !text && images.length > 0 && (images.length === 1 || images.every(({ src }) => src.startsWith('file:')));
 }
 
 /**
