@@ -179,6 +179,14 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (page?.isReadOnly) object.set({ ...fixedPlace, ...(object instanceof IText && { editable: false }) });
   }
 
+  /** Returns the focus to the text that is being edited. Returns false if there is none. */
+  function focusOpenText(): boolean {
+    const active = canvas.getActiveObject();
+    if (!(active instanceof IText) || !active.isEditing) return false;
+    active.hiddenTextarea?.focus({ preventScroll: true });
+    return true;
+  }
+
   /** Accepts text that is still being edited, so that it is saved with the page. */
   function endTextEditing(): void {
     const active = canvas.getActiveObject();
@@ -447,6 +455,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     }),
     commit,
     commitArrived,
+    focusOpenText,
     endTextEditing,
     suspendTextEditing,
     /**

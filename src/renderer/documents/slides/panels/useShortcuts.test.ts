@@ -154,3 +154,27 @@ test('copies the objects of the new page right after a page turn', () => {
   expect(calls).toEqual(['select', 'copy']);
   act(() => root.unmount());
 });
+
+test.each([
+  ['a letter', 'e', true, []],
+  ['Backspace', 'Backspace', true, []],
+  ['Backspace without an open text', 'Backspace', false, ['remove']],
+])('%s after a click on a color', (_case, key, isTextOpen, expected) => {
+  const calls: string[] = [];
+  const commands = { remove: () => calls.push('remove') };
+  const editor = { store: createStore(() => ({ cells: null })), chooseTool: () => calls.push('tool') };
+  const store = createStore(() => ({ canvasVersion: 1, isChanging: false }));
+  const surface = {
+    page: () => ({ isReadOnly: false, key: 1 }),
+    isTextLost: () => false,
+    focusOpenText: () => isTextOpen,
+  };
+  const whenLoaded = (action: () => void) => action();
+  const workspace = { surface, session: { store }, editor, commands, whenLoaded } as unknown as Workspace;
+  document.body.innerHTML = '<button>Red</button><main></main>';
+  const root = createRoot(document.querySelector('main') as Element);
+  act(() => root.render(createElement(Page, { workspace })));
+  document.querySelector('button')?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  expect(calls).toEqual(expected);
+  act(() => root.unmount());
+});

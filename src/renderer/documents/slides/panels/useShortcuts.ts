@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import { embeddedImages, hasLinkedImages } from '../../../board/clipboard/readTransfer.ts';
-import { WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
+import { isLetter, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { hasOnlyCells, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import { textWithBullets } from '../../../board/text/wordBullets.ts';
 import { i18n } from '../../../locales/index.ts';
@@ -35,6 +35,8 @@ export function useShortcuts(workspace: Workspace | null): void {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.isComposing) return;
       if (isElsewhere(event.target, event.key) && !isStyleKeyInText(event)) return;
+      // After a click on a color or a zoom button, the user goes on typing.
+      if (isTyping(event) && workspace.surface.focusOpenText()) return;
       if (runShortcut(workspace, event)) event.preventDefault();
     };
     const onKeyUp = ({ key }: KeyboardEvent) => key === ' ' && editor.holdSpace(false);
@@ -70,6 +72,11 @@ function isElsewhere(target: EventTarget | null, key = ''): boolean {
   if (isPageKey({ key }) && target.matches(TEXTS_ON_CANVAS)) return false;
   const isChoice = target.matches(`input:is(${CHOICES})`) && !KEYS_OF_CHOICES.test(key);
   return target.closest(isChoice ? LAYERS : `input, textarea, [contenteditable="true"], ${LAYERS}`) !== null;
+}
+
+/** Space presses the button that has the focus. */
+function isTyping(event: KeyboardEvent): boolean {
+  return event.key === 'Backspace' || event.key === 'Delete' || (event.key !== ' ' && isLetter(event));
 }
 
 const STYLE_KEYS: Readonly<Record<string, 'bold' | 'italic' | 'underline'>> = {
