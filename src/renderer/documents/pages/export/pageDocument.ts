@@ -29,6 +29,9 @@ const PAPER = `
   [data-content-type="pageBreak"] > * { visibility: hidden; }
   tr, img, .bn-block-content[data-content-type="callout"] { break-inside: avoid; }
   [data-content-type="heading"] { break-after: avoid; }
+  .page-estimate article { border-color: transparent !important; }
+  .page-estimate article > :is(header, header + div, header + div + p) { break-inside: avoid; break-after: avoid; }
+  .page-estimate article > dl { break-inside: avoid; }
 `;
 
 export async function pageDocumentOf(surface: HTMLElement, title: string): Promise<PageDocument> {
