@@ -131,6 +131,17 @@ test('Ctrl+Z reverts the last change, and not the last typing in another field',
   await expect.poll(shown, SOON).toEqual(['김철거', '3']);
 });
 
+test('dragging the bar of a one-day task moves the task and keeps its length', async () => {
+  const shown = () =>
+    Promise.all([field(mina, '철거', '시작일').inputValue(), field(mina, '철거', '기간(일)').inputValue()]);
+  await field(mina, '철거', '기간(일)').fill('1');
+  await mina.keyboard.press('Enter');
+  await expect.poll(shown, SOON).toEqual(['2027-03-13', '1']);
+  const middle = await middleOf(bar(mina, '철거'));
+  await drag(mina, middle, { x: middle.x - 14, y: middle.y });
+  await expect.poll(shown, SOON).toEqual(['2027-03-12', '1']);
+});
+
 test('Tab leads from a typed start date to the end date, which changes with it', async () => {
   await button(mina, '작업 추가').click();
   await mina.getByRole('dialog').getByLabel('시작일').focus();
