@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
-import { overlaps } from '../../../shared/board/geometry/rects.ts';
+import { contains, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
@@ -160,6 +160,16 @@ test('places images beside those of another import that are still being saved', 
   const { items } = canvas.state.getState().scene;
   const covered = items.filter((item) => items.some((other) => other !== item && overlaps(item, other)));
   expect([items.length, covered]).toEqual([21, []]);
+});
+
+test('keeps images inside the frame on which they are dropped', async () => {
+  const { canvas, dropImage } = openBoard();
+  const frame = { type: 'frameNode', position: { x: 300, y: 300 }, style: { width: 960, height: 680 }, data: {} };
+  canvas.edit([{ type: 'nodes.add', nodes: [{ ...frame, id: 'frame' }] }]);
+  await dropImage(4);
+  const { items, byId } = canvas.state.getState().scene;
+  const inside = items.filter((item) => item.id !== 'frame' && contains(byId.get('frame') as Rect, item));
+  expect(inside.map(({ node }) => node.parentId)).toEqual(Array(4).fill('frame'));
 });
 
 test('undoes a dropped image that is still being saved instead of the edit before', async () => {

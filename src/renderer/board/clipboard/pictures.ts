@@ -1,8 +1,9 @@
 /** Imports images that are chosen, dropped or pasted. */
 import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
-import { unionOf } from '../../../shared/board/geometry/rects.ts';
-import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import { containsPoint, unionOf } from '../../../shared/board/geometry/rects.ts';
+import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { clampNumber } from '../../../shared/records/numbers.ts';
 import { finishOnBoard } from '../assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
@@ -93,7 +94,7 @@ async function importPictures(
   const { addition } = current;
   const { first, others } = await finishOnBoard(canvas, async () => {
     const read = await readPictures(files);
-    const first = moveToFreePlace(canvas, placeImages(read.pictures, at, below));
+    const first = moveToFreePlace(canvas, placeImages(canvas, read.pictures, at, below));
     if (!addition.isCanceled()) await savePictures(canvas, first, current);
     return { first, others: read.others };
   });
@@ -102,7 +103,7 @@ async function importPictures(
   await finishOnBoard(canvas, async () => {
     const { pictures, refused } = await preparePictures(assets, wanted);
     if (addition.isCanceled()) return;
-    const rows = placeImages(pictures, at, first.length ? bottomOf(first) : below);
+    const rows = placeImages(canvas, pictures, at, first.length ? bottomOf(first) : below);
     await savePictures(canvas, moveToFreePlace(canvas, rows), current);
     reportRefusedFiles(refused);
   });
@@ -180,17 +181,33 @@ function bottomOf(placed: readonly PlacedImage[]): number {
   return Math.max(...placed.map(({ item }) => item.y + item.height));
 }
 
-/** Arranges up to four images in one row, and more in rows with about the proportions of a window. */
-function placeImages(read: readonly ReadPicture[], about: Point, below?: number): PlacedImage[] {
+/**
+ * Arranges up to four images in one row, and more in rows with about the proportions of a window. Images that are dropped
+ * on a frame stay inside if they fit. Otherwise, they would be cut off in its export, or missing.
+ */
+function placeImages(
+  canvas: BoardCanvasCore,
+  read: readonly ReadPicture[],
+  about: Point,
+  below?: number,
+): PlacedImage[] {
   const pictures = read.map((picture) => ({ picture, ...imageNodeSize(picture.natural) }));
   const columns = Math.max(MIN_COLUMNS, Math.ceil(Math.sqrt(pictures.length * WINDOW_RATIO)));
-  const rows = Array.from({ length: Math.ceil(pictures.length / columns) }, (_, row) =>
-    pictures.slice(row * columns, (row + 1) * columns),
-  );
-  const heights = rows.map((row) => Math.max(...row.map(({ height }) => height)));
-  const lengthOf = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size + GAP, -GAP);
-  const left = about.x - Math.max(...rows.map((row) => lengthOf(row.map(({ width }) => width)))) / 2;
-  let top = below === undefined ? about.y - lengthOf(heights) / 2 : below + GAP;
+  // The user chooses the exact place of a single image.
+  const isInFrame = pictures.length > 1 && below === undefined;
+  const frame = isInFrame && canvas.storedScene().frames.findLast((one) => containsPoint(one, about));
+  const fitting =
+    frame &&
+    Array.from({ length: columns }, (_, fewer) => arrangeInRows(pictures, columns - fewer)).find(
+      ({ width, height }) => width <= frame.width && height <= frame.height,
+    );
+  const { rows, heights, width, height } = fitting || arrangeInRows(pictures, columns);
+  let left = about.x - width / 2;
+  let top = below === undefined ? about.y - height / 2 : below + GAP;
+  if (frame && fitting) {
+    left = keepInside(left, frame.x, frame.width - width);
+    top = keepInside(top, frame.y, frame.height - height);
+  }
   return rows.flatMap((row, index) => {
     let x = Math.round(left);
     const middle = top + (heights[index] ?? 0) / 2;
@@ -202,6 +219,22 @@ function placeImages(read: readonly ReadPicture[], about: Point, below?: number)
       return { ...picture, item, preview: read.length > MAX_PREVIEWS ? null : drawPreview(picture.image, width) };
     });
   });
+}
+
+/** Leaves a margin if there is room for it. */
+function keepInside(position: number, start: number, room: number): number {
+  const margin = Math.min(GAP, room / 2);
+  return clampNumber(position, start + margin, start + room - margin);
+}
+
+function arrangeInRows<Item extends Size>(items: readonly Item[], columns: number) {
+  const rows = Array.from({ length: Math.ceil(items.length / columns) }, (_, row) =>
+    items.slice(row * columns, (row + 1) * columns),
+  );
+  const heights = rows.map((row) => Math.max(...row.map(({ height }) => height)));
+  const lengthOf = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size + GAP, -GAP);
+  const width = Math.max(...rows.map((row) => lengthOf(row.map((item) => item.width))));
+  return { rows, heights, width, height: lengthOf(heights) };
 }
 
 /**
