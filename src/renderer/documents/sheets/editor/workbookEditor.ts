@@ -52,6 +52,7 @@ import { selectMergedCells } from './mergedSelections.ts';
 import { keepMergedTexts } from './mergedTexts.ts';
 import { keepPastedLines } from './pastedLines.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
+import { readPercentInput } from './percentInput.ts';
 import { keepPlainTexts } from './plainTexts.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
@@ -251,6 +252,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepPlainTexts(univer.__getInjector());
         readKoreanInput(univer.__getInjector(), options.language);
         keepLeadingZeros(univer.__getInjector());
+        readPercentInput(univer.__getInjector());
         keepTypedLists(univer.__getInjector());
         keepDecimalZeros(univer.__getInjector());
         readAccountingZeros(univer.__getInjector());
