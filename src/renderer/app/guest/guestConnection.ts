@@ -21,7 +21,11 @@ import {
   withChangesOfOthers,
 } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { deletesNodes, writesDocumentId } from '../../../shared/board/collaboration/documentLayout.ts';
-import { findEditedDeletions, restoreEditedTexts } from '../../../shared/board/collaboration/editedDeletions.ts';
+import {
+  findEditedDeletions,
+  restoreEditedTexts,
+  restoreWrittenTexts,
+} from '../../../shared/board/collaboration/editedDeletions.ts';
 import { fitPresence } from '../../../shared/board/collaboration/presence/fitPresence.ts';
 import { normalizeRemoteAwarenessStates } from '../../../shared/board/collaboration/presence/participants.ts';
 import { guardRemoteAwarenessEcho } from '../../../shared/board/collaboration/presence/presenceEcho.ts';
@@ -92,6 +96,8 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
   let beforeDeletions: Uint8Array | null = null;
   /** Deletions of texts in which others have written while the guest was offline. */
   let editedDeletions: BoardStep | null = null;
+  /** The board with and without the guest's offline edits, until they are merged with the server's document. */
+  let offlineEdits: { stored: BoardContent; mine: BoardContent } | null = null;
   const showing = createDebouncedRun(showForeign, FOREIGN_TIMES);
   const removedDocuments = new Set<string>();
 
@@ -118,7 +124,7 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
       if (number === 0 && !isOver) base = beforeDeletions = null;
     },
     onMessage({ message }) {
-      if (state.getState().status === 'reconnecting') noteEditedDeletions(message);
+      if (state.getState().status === 'reconnecting') noteOfflineEdits(message);
     },
     onAwarenessChange: ({ states }) =>
       state.setState({ participants: normalizeRemoteAwarenessStates(states, sessionId) }),
@@ -137,7 +143,7 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     foreign.push(update);
     if (beforeDeletions) beforeDeletions = Y.mergeUpdates([beforeDeletions, update]);
     // Others already see the deletion, so restore the texts at once.
-    if (editedDeletions) showForeign();
+    if (editedDeletions || offlineEdits) showForeign();
     else showing.schedule();
   });
 
@@ -160,6 +166,7 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
         mergeEarlierEdits(created);
         onReady();
       } else {
+        offlineEdits = null;
         // After a reconnect, the server ignores a presence that it already knew, so send it as a new one.
         awareness?.setLocalState(awareness.getLocalState());
       }
@@ -180,11 +187,14 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
   }
 
   /** Call this before `wire` gets the update, because it drops new words in deleted texts. */
-  function noteEditedDeletions(message: onMessageParameters['message']): void {
-    if (!binding || !base || !beforeDeletions) return;
+  function noteOfflineEdits(message: onMessageParameters['message']): void {
+    if (!binding || !base) return;
     try {
       const update = readUpdate(message);
-      if (update) editedDeletions ??= findEditedDeletions(binding, base, Y.mergeUpdates([beforeDeletions, update]));
+      if (!update) return;
+      offlineEdits = { stored: base, mine: binding.snapshot };
+      if (beforeDeletions)
+        editedDeletions ??= findEditedDeletions(binding, base, Y.mergeUpdates([beforeDeletions, update]));
     } catch (error) {
       // The texts stay deleted. Without `catch`, the provider would not apply the update.
       console.warn('[guest] deleted texts could not be compared with those of the server:', messageOf(error));
@@ -201,7 +211,8 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
       // Otherwise, the edits of others would later be merged as edits of this guest.
       if (base) base = withChangesOfOthers(base, { base: before, mine });
       if (editedDeletions) restoreEditedTexts(binding, editedDeletions);
-      editedDeletions = null;
+      if (offlineEdits) restoreWrittenTexts(binding, offlineEdits);
+      editedDeletions = offlineEdits = null;
       const shown = documentsOn(mine);
       for (const id of documentsOn(before)) if (!shown.has(id)) removedDocuments.add(id);
       for (const id of shown) removedDocuments.delete(id);

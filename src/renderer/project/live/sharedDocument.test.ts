@@ -160,3 +160,27 @@ it.each([
   expect(colleague.snapshot).toEqual(binding.snapshot);
   if (ids.includes('note')) expect(binding.snapshot.nodes[0]).toEqual(edited);
 });
+
+it.each([
+  ['keeps', 'in which this window has written since', { textHtml: 'sofa of oak' }, ['lamp', 'rug', 'note']],
+  ['deletes', 'that this window has only moved since', { textHtml: 'sofa' }, ['lamp', 'rug']],
+])('%s a text that a colleague deleted while this window was offline, %s', (_, _since, data, ids) => {
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const note = node('note', { parentId: 'frame', data: { textHtml: 'sofa' } });
+  const content = board({ nodes: [node('frame'), note, node('lamp')] });
+  const server = createBoardCollaborationDocument({ boardId: 'house', documentId, content });
+  const { shared, binding, updates } = openDocument(Y.encodeStateAsUpdate(server));
+  const colleague = createCollaborationBinding({ boardId: 'house', state: Y.encodeStateAsUpdate(server) });
+
+  const edited = { ...note, position: { x: 5, y: 5 }, data };
+  mergeRowEdits(binding, {
+    base: content,
+    mine: board({ nodes: [node('frame'), edited, node('lamp'), node('rug')] }),
+  });
+  mergeRowEdits(colleague, { base: content, mine: board({ nodes: [node('lamp')] }) });
+  shared.reinstall(Y.encodeStateAsUpdate(colleague.doc), documentId);
+  applyRemoteUpdate(colleague, Y.mergeUpdates(updates));
+  expect(binding.snapshot.nodes.map(({ id }) => id)).toEqual(ids);
+  expect(colleague.snapshot).toEqual(binding.snapshot);
+  if (ids.includes('note')) expect(binding.snapshot.nodes[2]).toMatchObject({ position: { x: 5, y: 5 }, data });
+});

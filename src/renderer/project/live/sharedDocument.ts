@@ -16,7 +16,11 @@ import {
   type RowEdits,
   withChangesOfOthers,
 } from '../../../shared/board/collaboration/collaborationCommits.ts';
-import { findEditedDeletions, restoreEditedTexts } from '../../../shared/board/collaboration/editedDeletions.ts';
+import {
+  findEditedDeletions,
+  restoreEditedTexts,
+  restoreWrittenTexts,
+} from '../../../shared/board/collaboration/editedDeletions.ts';
 import { versionUnsyncedLists } from '../../../shared/board/collaboration/planningDocument.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
@@ -58,9 +62,11 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
       replaceDocument(binding, update);
     } else if (binding) {
       const missed = Y.diffUpdate(update, Y.encodeStateVector(binding.doc));
-      const deletions = storedContent && edits.isPending() && findEditedDeletions(binding, storedContent, update);
+      const unsynced = storedContent && edits.isPending() ? { stored: storedContent, mine: binding.snapshot } : null;
+      const deletions = unsynced && findEditedDeletions(binding, unsynced.stored, update);
       applyForeign(binding, missed, { isReconnected: true });
       if (deletions) restoreEditedTexts(binding, deletions);
+      if (unsynced) restoreWrittenTexts(binding, unsynced);
     } else {
       binding = createDocument(update);
       if (stored) noteUnsynced(binding, stored);

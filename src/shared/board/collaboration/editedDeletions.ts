@@ -1,8 +1,9 @@
 /**
- * Keeps texts that this window has deleted without a connection while others went on writing in them. Otherwise, the deletion
- * would also remove words that the user has never seen, and only this window could undo it.
+ * Keeps texts that one person has deleted while another one was writing in them without a connection. Otherwise, the deletion
+ * would also remove words that nobody has chosen to delete, and only the person who deleted the text could undo it.
  */
 import * as Y from 'yjs';
+import { isSameValue } from '../content/plainValues.ts';
 import { removeNodes } from '../editing/commands.ts';
 import { type BoardStep, describeStep, revertStep } from '../editing/steps.ts';
 import type { BoardContent } from '../model.ts';
@@ -42,6 +43,24 @@ export function findEditedDeletions(
   } finally {
     server.destroy();
   }
+}
+
+/**
+ * Restores texts that others have deleted while this window was writing in them without a connection. Call it after the
+ * server's state was merged. `mine` is the content before that, and `stored` is the same without the unsynced edits.
+ */
+export function restoreWrittenTexts(
+  binding: CollaborationBinding,
+  { stored, mine }: { stored: BoardContent; mine: BoardContent },
+): void {
+  const remainingIds = new Set(binding.snapshot.nodes.map(({ id }) => id));
+  const storedData = new Map(stored.nodes.map(({ id, data }) => [id, data]));
+  const deletedIds = mine.nodes.flatMap(({ id, data }) => {
+    const before = storedData.get(id);
+    if (!before || remainingIds.has(id)) return [];
+    return TEXT_FIELDS.some((field) => !isSameValue(before[field], data[field])) ? id : [];
+  });
+  if (deletedIds.length) restoreEditedTexts(binding, describeStep(mine, removeNodes(mine, deletedIds)));
 }
 
 /** Call it after the server's state was merged. */
