@@ -172,7 +172,8 @@ async function fileOf(
 ): Promise<DownloadRequest> {
   const [first] = pages;
   if (!first) throw codedError('frame_export_empty');
-  const title = withProjectName(projectName, first.name);
+  // With the name of the first frame, clients would expect only that room.
+  const title = withProjectName(projectName, pages.length > 1 ? '' : first.name) || first.name;
   if (format === 'pdf') {
     const answer = await invokeMain('export:page-print-to-pdf', { html: await documentOf(pages, title) });
     if (!answer.success) throw codedError('frame_export_save_failed', { cause: answer.error });
