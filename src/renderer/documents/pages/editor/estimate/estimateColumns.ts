@@ -126,7 +126,7 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
   };
   // Each section can repeat the header.
   const items = lines.filter((line) => line !== header && !isHeading(line) && !isUnknownHeader(line));
-  const rows = items.map((copiedLine): EstimateCells => {
+  const rows = items.map((copiedLine, row): EstimateCells => {
     const texts = description.map((column) => copiedLine[column]?.trim()).filter(Boolean);
     const isNumbered = texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
     // The title of a section is often in the column with the row numbers, and that of a total right before its amount.
@@ -179,7 +179,10 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
           ];
     // Many discounts are written without a sign and would be added to the total.
     const hasSign = cells.some((cell) => cleanEstimatePriceText(cell).startsWith('-'));
-    return isDiscountName(text) && !hasSign ? [...cells.slice(0, 3), ...cells.slice(3).map(asDiscount)] : cells;
+    if (!isDiscountName(text) || hasSign) return cells;
+    const reduction = reductionTo(numberIn(cells[4]), items.slice(0, row));
+    if (reduction !== null) return [text, '', '', '', String(reduction)];
+    return [...cells.slice(0, 3), ...cells.slice(3).map(asDiscount)];
   });
   // A column of numbers isn't a name. It can be a quantity with an unknown header.
   const texts = [...description, unit].filter((column) =>
@@ -248,6 +251,16 @@ function noteOfFreeItem(
   if (!numberIn(line[price])) return null;
   if (/^[\p{L}\s]+$/u.test(text)) return ` (${text})`;
   return numberIn(line[quantity]) && ZERO.test(text) ? '' : null;
+}
+
+/**
+ * Right below a total of 2,963,000, "Rounded down: 2,960,000" is the new total, not a discount. Returns the difference, or
+ * null for discounts.
+ */
+function reductionTo(amount = 0, above: Lines): number | null {
+  const last = above.findLast((line) => line.some(isPlainNumber));
+  const total = last?.some(isGrandTotal) ? (numberIn(last.findLast(isPlainNumber)) ?? 0) : 0;
+  return amount > total / 2 && amount <= total ? amount - total : null;
 }
 
 function asDiscount(price: string | undefined): string | undefined {

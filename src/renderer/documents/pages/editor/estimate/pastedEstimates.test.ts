@@ -35,6 +35,17 @@ test.each<[string, number, string]>([
     최종 견적금액||||1,780,000`,
   ],
   [
+    'a rounded total that is named like a discount',
+    2_960_000,
+    `품명|수량|단가|금액
+    도배|33|41,000|1,353,000
+    바닥|23|70,000|1,610,000
+    합계|||2,963,000
+    절사금액|||2,960,000
+    부가세|||296,000
+    총액|||3,256,000`,
+  ],
+  [
     'units in the numbers, a discount and a deposit',
     3_881_700,
     `Item|Qty|Unit price|Amount
