@@ -15,7 +15,7 @@ test('moves the text below a table of Word or Outlook into its last row', () => 
 test.each([
   ['<p>Oak</p><p><b>Wal</b>nut</p>', 'Oak|Walnut'],
   ['<ul><li><p>Oak</p></li><li><p>Ash</p></li></ul>', 'Oak|Ash'],
-  ['<h2>Prices</h2><table><tr><td><p>Oak</p><p>5</p></td></tr></table><div>Total</div>', 'PricesOak5|Total'],
+  ['<h2>Prices</h2><table><tr><td><p>Oak</p><p>5</p></td></tr></table><div>Total</div>', 'PricesOak|5|Total'],
   ['<table><tr><td>5</td></tr></table><br><p><b>Sum</b> 5<br>incl. tax</p>', '5|Sum 5|incl. tax'],
   ['<p>Oak <i>veneer</i><br>Ash</p>', 'Oak veneer|Ash'],
   ['<figure><table><tr><td>5</td></tr></table><figcaption>Sum</figcaption></figure>', '5|Sum'],
@@ -23,6 +23,17 @@ test.each([
   const page = new DOMParser().parseFromString(separateLines(html), 'text/html');
   for (const lineBreak of page.querySelectorAll('br, tr + tr')) lineBreak.before('|');
   expect(page.body.textContent).toBe(expected);
+});
+
+test('removes the line breaks in the HTML of Word, which would turn amounts into texts', () => {
+  const cell = (text: string) => `<td>\n  <p><span>${text}</span></p>\n  </td>\n  `;
+  const html = `<p>Oak and\r\n<b>stone</b>\n<i>floor</i><br>\nB</p>\n<table>\n <tr>\n  ${cell('Tile')}${cell('\n  12,000')}</tr>\n</table>`;
+  const { body } = new DOMParser().parseFromString(separateLines(html), 'text/html');
+  expect(body.querySelector('p')?.innerHTML).toBe('Oak and <b>stone</b> <i>floor</i><br>B');
+  expect([...body.querySelectorAll('td')].map(({ innerHTML }) => innerHTML)).toEqual([
+    '<p><span>Tile</span></p>',
+    '<p><span>12,000</span></p>',
+  ]);
 });
 
 test.each([

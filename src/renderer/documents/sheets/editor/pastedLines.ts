@@ -46,7 +46,7 @@ export function separateLines(copied: string): string {
   const texts = page.createTreeWalker(page.body, NodeFilter.SHOW_TEXT);
   let last: Element | null = null;
   let cell: HTMLTableCellElement | null = null;
-  let hasChanged = false;
+  let hasChanged = joinSourceLines(page.body, isSeparated);
   while (texts.nextNode()) {
     const text = texts.currentNode as Text;
     const block = text.parentElement?.closest(BLOCKS) ?? null;
@@ -74,4 +74,40 @@ export function separateLines(copied: string): string {
     hasChanged = true;
   }
   return hasChanged ? page.documentElement.outerHTML : html;
+}
+
+/**
+ * Word and Hangul break the lines of their HTML anywhere. In cells, the editor would keep this white space, so that amounts
+ * become texts, which sums leave out. In other texts, it would join the words before and after the line break.
+ */
+function joinSourceLines(body: HTMLElement, isSeparated: boolean): boolean {
+  let hasChanged = /[\r\n]/.test(body.textContent);
+  const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
+  const texts: { text: Text; block: Element | null }[] = [];
+  while (walker.nextNode()) {
+    const text = walker.currentNode as Text;
+    if (text.parentElement?.closest('pre, style')) continue;
+    texts.push({ text, block: text.parentElement?.closest(`${BLOCKS}, td, th`) ?? null });
+  }
+  const words = texts.filter(({ text }) => /[^ \t\r\n]/.test(text.data));
+  let next = 0;
+  for (const { text, block } of texts) {
+    const isWords = words[next]?.text === text;
+    const before = words[next - 1]?.block;
+    if (isWords) next += 1;
+    const after = words[next]?.block;
+    const isStart = before !== (isWords ? block : after) || text.previousSibling instanceof HTMLBRElement;
+    const isEnd = after !== (isWords ? block : before) || text.nextSibling instanceof HTMLBRElement;
+    text.data = text.data
+      .replace(/^[ \t]*[\r\n][ \t\r\n]*/, isStart ? '' : ' ')
+      .replace(/[ \t]*[\r\n][ \t\r\n]*$/, isEnd ? '' : ' ')
+      .replace(/[ \t]*[\r\n][ \t\r\n]*/g, ' ');
+    // Otherwise, the paragraphs "1200" and "600" of a cell would become 1200600.
+    const cell = isWords && !isSeparated && before && before !== block && block?.closest('td, th');
+    if (cell && cell === before.closest('td, th')) {
+      text.before(body.ownerDocument.createElement('br'));
+      hasChanged = true;
+    }
+  }
+  return hasChanged;
 }
