@@ -58,6 +58,20 @@ test('warns if pasted text is too long, but not about the line break after a cop
   act(() => root.unmount());
 });
 
+test('keeps the columns of tables whose plain text has a line for each cell, as from Hangul', () => {
+  const root = createRoot(document.body);
+  const pasteCells = vi.fn<(name: string, text: string) => boolean>(() => true);
+  const model = { live: true, data: createEstimateData(), pasteCells };
+  act(() => root.render(<Field model={model as unknown as EstimateSheetModel} name="items.0.d" label="Item" />));
+  const cell = (text: string) => `<td><p>${text}</p></td>`;
+  const html = `<table><tr>${cell('Sofa')}${cell('5,000')}</tr><tr>${cell('Lamp')}${cell('900')}</tr></table>`;
+  const getData = (type: string) => (type === 'text/html' ? html : 'Sofa\n\n5,000\n\nLamp\n\n900');
+  const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
+  act(() => void document.querySelector('input, textarea')?.dispatchEvent(event));
+  expect(pasteCells.mock.calls).toEqual([['items.0.d', 'Sofa\t5,000\nLamp\t900']]);
+  act(() => root.unmount());
+});
+
 test('pastes only the visible cell if the other copied cells are hidden', () => {
   const insert = vi.fn<typeof document.execCommand>();
   Object.assign(document, { execCommand: insert });
