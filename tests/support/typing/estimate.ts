@@ -100,7 +100,10 @@ function apply(state: State, action: Action): State | null {
         const [d = '', q = '', u = '', p = ''] = line.split('\t');
         return { d, q, u, p: p.replace(',', '') };
       });
-      const next = items.now.toSpliced(active.row, pasted.length, ...pasted);
+      // In an empty row, the filled ones below it are kept.
+      const below = items.now.slice(active.row, active.row + pasted.length);
+      const filled = below.findIndex((item) => Object.values(item).some((text) => text.trim()));
+      const next = items.now.toSpliced(active.row, filled > 0 ? filled : pasted.length, ...pasted);
       return moveTo({ ...state, items: addStep(items, next) }, active);
     }
     case 'return':

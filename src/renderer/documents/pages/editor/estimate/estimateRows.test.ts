@@ -65,6 +65,27 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
   expect(withoutTotals.skippedRows).toBe(0);
 });
 
+test('keeps the rows below an empty row that the user pastes into', () => {
+  const names = (items: readonly EstimateItem[]) => items.map(({ d }) => d);
+  const pasteBefore = (below: readonly string[]) => {
+    const items = ['floor', '', ...below].map((name) => row(name, '', '', name && '1000'));
+    const lines = ['wiring', 'lamps', 'sockets'].map((name) => [name, '2', 'ea', '5000']);
+    return pasteEstimateCells({ ...createEstimateData(), items }, { row: 1, field: 'd' }, lines);
+  };
+  expect(names(pasteBefore(['', 'walls', 'doors']).data.items)).toEqual([
+    'floor',
+    'wiring',
+    'lamps',
+    'sockets',
+    'walls',
+    'doors',
+  ]);
+  const many = Array.from({ length: 97 }, (_, index) => `paint ${index}`);
+  const full = pasteBefore(many);
+  expect(names(full.data.items)).toEqual(['floor', 'wiring', 'lamps', ...many]);
+  expect(full).toMatchObject({ skippedRows: 1, report: { count: 2 } });
+});
+
 test('reports a sum that differs from the copied total', () => {
   const lines = [
     ['Doors'],

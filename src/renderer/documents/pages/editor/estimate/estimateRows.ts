@@ -1,5 +1,5 @@
 /** Changes the rows of an estimate. */
-import { estimateLineAmount } from '../../../../../shared/pages/estimateAmounts.ts';
+import { estimateLineAmount, isEstimateEmptyRow } from '../../../../../shared/pages/estimateAmounts.ts';
 import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import {
   createEmptyEstimateItem,
@@ -36,7 +36,8 @@ const PASTED_MAX = 2 * ESTIMATE_ITEM_MAX;
 const LOST_DECIMALS: Partial<Record<EstimateItemField, RegExp>> = { p: /\.\d*[1-9]/, q: /\.\d{3}\d*[1-9]/ };
 
 /**
- * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. `skippedCells` counts
+ * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. If the user pastes
+ * into an empty row, for example to add a section, the filled rows below it are kept. `skippedCells` counts
  * the texts that are not numbers, and `shortenedNumbers` the prices and quantities that lost decimals. The cell behind the
  * price is the amount, which is always calculated. `changedAmounts` counts the rows where the result is different. Leaves out
  * the rows with correct totals. `differentTotal` is set if the sum differs from the copied total, for
@@ -61,6 +62,7 @@ export function pasteEstimateCells(
   const copiedRows = arranged?.rows ?? lines;
   const rowsWithSummary = withLumpSumsAsPrices(copiedRows.slice(0, PASTED_MAX), fields);
   const rows = rowsWithSummary.filter((line) => line !== null);
+  const keepsRows = start.field === 'd' && isEstimateEmptyRow(data.items[start.row]);
   let next = data;
   let skippedCells = 0;
   let shortenedNumbers = 0;
@@ -68,7 +70,8 @@ export function pasteEstimateCells(
     const [quantityPlace, pricePlace] = [fields.indexOf('q'), fields.indexOf('p')];
     const line = moveSignToPrice(copied, quantityPlace, pricePlace);
     const row = start.row + index;
-    if (row >= next.items.length) next = insertEstimateRow(next, row);
+    if (row >= next.items.length || (keepsRows && !isEstimateEmptyRow(next.items[row])))
+      next = insertEstimateRow(next, row);
     for (const [place, field] of fields.entries()) {
       const text = line[place];
       if (text === undefined) continue;
@@ -116,14 +119,16 @@ export function pasteEstimateCells(
   const items = next.items.filter((_, row) => !copiedTotals.has(row));
   const written = next.items.slice(start.row, start.row + rows.length);
   const pasted = rowsWithSummary.map((cells) => (cells ? { cells, item: written.shift() ?? null } : null));
-  // Rows that don't fit are counted in `skippedRows`.
-  const end = items.length > ESTIMATE_ITEM_MAX ? pasted.findIndex((row) => row?.item === items[ESTIMATE_ITEM_MAX]) : -1;
+  // The last pasted rows are left out if they don't fit, not the rows below them.
+  const excess = Math.max(0, items.length - ESTIMATE_ITEM_MAX);
+  const firstExcess = start.row + rows.length - copiedTotals.size - excess;
+  const end = excess > 0 ? pasted.findIndex((row) => row?.item === items[firstExcess]) : -1;
   return {
-    data: { ...next, items: items.slice(0, ESTIMATE_ITEM_MAX) },
+    data: { ...next, items: items.toSpliced(firstExcess, excess) },
     skippedCells,
     shortenedNumbers,
     changedAmounts,
-    skippedRows: Math.max(0, copiedRows.length - PASTED_MAX) + Math.max(0, items.length - ESTIMATE_ITEM_MAX),
+    skippedRows: Math.max(0, copiedRows.length - PASTED_MAX) + excess,
     differentTotal: total && changedAmounts === 0 && !isCorrect ? { sum, total } : null,
     report: reportPaste(
       end < 0 ? pasted : pasted.slice(0, end),
