@@ -136,6 +136,15 @@ test('keeps a page after kills and lost responses, and continues on a second com
   await other.getByRole('link', { name: '현장 메모 복사본' }).click();
   await expect.poll(() => other.getByLabel('페이지 제목').inputValue(), PATIENCE).toBe('현장 메모 복사본');
   await words(other).getByText('만들기!').waitFor();
+
+  // Both the editor and the window receive the click on a link.
+  await words(other).getByText('만들기!').click();
+  await other.keyboard.press('End');
+  await other.keyboard.type(' https://example.com/oak ');
+  await words(other).getByRole('link').click();
+  await other.keyboard.type('.');
+  await other.getByText('저장됨').waitFor();
+  expect(await second.opened()).toEqual([{ kind: 'address', target: 'https://example.com/oak' }]);
   expect(again.log()).not.toContain('[pages] IPC handler failed');
 });
 
