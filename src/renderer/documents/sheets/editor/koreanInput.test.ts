@@ -68,8 +68,8 @@ function startEditor(pattern?: string) {
   const target = { unitId: 'workbook', subUnitId: 'sheet', range: { rows: [4], cols: [2] } };
   return {
     type: (cell: ICellData): ICellData => intercept.mock.calls[0]?.[1].handler(cell, {}, (next: ICellData) => next),
-    paste(text: string, pasteType: string) {
-      const cells = new ObjectMatrix({ 0: { 0: { v: text } } });
+    paste(text: string, pasteType: string, p?: ICellData['p']) {
+      const cells = new ObjectMatrix({ 0: { 0: { v: text, p } } });
       const hook = addClipboardHook.mock.calls[0]?.[0];
       const changes = hook?.onPasteCells?.(null, target, cells, { pasteType } as never);
       return changes?.redos.map(({ params }) => (params as { cellValue: unknown }).cellValue);
@@ -104,4 +104,16 @@ test.each([
   ['=A1', '@@@', []],
 ])('pastes the text "%s" into a cell with format %s', (text, pattern, changes) => {
   expect(startEditor(pattern).pasteText(text)).toEqual(changes);
+});
+
+test.each([
+  [
+    'reads an amount whose sign has another font',
+    {},
+    [{ 4: { 2: { v: 80_000, t: 2, p: null, s: expect.anything() } } }],
+  ],
+  ['keeps the link of a number', { customRanges: [{ startIndex: 0, endIndex: 6 }] }, []],
+])('%s', (_name, body, changes) => {
+  const p = { id: 'd', documentStyle: {}, body: { dataStream: '₩80,000\r\n', ...body } } as ICellData['p'];
+  expect(startEditor().paste('₩80,000', 'default-paste', p)).toEqual(changes);
 });

@@ -23,11 +23,17 @@ export function readKoreanInput(injector: Injector, language: EditorLanguage): v
     },
   });
 
-  const read = (text: string): ICellData | null => {
+  const read = (text: string, _keepsFormat: boolean, hasFonts: boolean): ICellData | null => {
     const common = withCommonForms(text, language);
-    const value = common === text ? null : numfmt.parseValue(common, { locale: language });
+    // Word often writes the ₩ in another font than the digits.
+    const value = common === text && !hasFonts ? null : numfmt.parseValue(common, { locale: language });
     if (typeof value?.v !== 'number') return null;
-    return { v: value.v, t: CellValueType.NUMBER, ...(value.z && { s: { n: { pattern: value.z } } }) };
+    return {
+      v: value.v,
+      t: CellValueType.NUMBER,
+      ...(hasFonts && { p: null }),
+      ...(value.z && { s: { n: { pattern: value.z } } }),
+    };
   };
   convertPastedCells(injector, 'korean-input', read);
 }

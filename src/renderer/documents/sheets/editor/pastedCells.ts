@@ -25,12 +25,13 @@ const PASTES_WITHOUT_VALUES = ['special-paste-format', 'special-paste-col-width'
 
 /**
  * Replaces cells from other programs that the editor misreads. `convert` returns null for all others. `keepsFormat` is
- * true if the paste only replaces values, so that the cells keep their number formats.
+ * true if the paste only replaces values, so that the cells keep their number formats. `hasFonts` is true if the letters of
+ * the text have different fonts or colors. The editor doesn't read numbers in such texts.
  */
 export function convertPastedCells(
   injector: Injector,
   id: string,
-  convert: (text: string, keepsFormat: boolean) => ICellData | null,
+  convert: (text: string, keepsFormat: boolean, hasFonts: boolean) => ICellData | null,
 ): void {
   /** Returns the text unchanged for a cell with text format, otherwise null. */
   function asTextFor(target: ISheetDiscreteRangeLocation, row: number, column: number, text: string): ICellData | null {
@@ -50,8 +51,9 @@ export function convertPastedCells(
       const keepsFormat = pasteType === PREDEFINED_HOOK_NAME.SPECIAL_PASTE_VALUE;
       // Cells that were copied in the editor have their types already.
       if (!from && !PASTES_WITHOUT_VALUES.includes(pasteType))
-        cells.forValue((row, column, { v }) => {
-          const cell = typeof v === 'string' ? convert(v, keepsFormat) : null;
+        cells.forValue((row, column, { v, p }) => {
+          const hasFonts = Boolean(p && !p.body?.customRanges?.length);
+          const cell = typeof v === 'string' ? convert(v, keepsFormat, hasFonts) : null;
           if (cell) converted.setValue(row, column, asTextFor(target, row, column, String(v)) ?? cell);
         });
       return setCells(target, converted);
@@ -59,7 +61,7 @@ export function convertPastedCells(
     onPastePlainText(target, text) {
       const converted = new ObjectMatrix<ICellData>();
       // For a text without cells, the editor ignores the text format, so dates have to be restored, too.
-      const cell = (isOneValue(text) && asTextFor(target, 0, 0, text)) || convert(text, true);
+      const cell = (isOneValue(text) && asTextFor(target, 0, 0, text)) || convert(text, true, false);
       if (cell) converted.setValue(0, 0, cell);
       return setCells(target, converted);
     },
