@@ -63,6 +63,12 @@ test('copies a table with its cells, for sheets and other programs', () => {
   expect(written[0]?.['text/plain']).toBe('Oak\t12,500');
   expect(written[0]?.['text/html']).toMatch(/<td[^>]*>12,500<\/td>/);
 
+  setCopiedObjects({ ...place, objects: [{ sornTable }, { text: 'Oak\nAsh' }] });
+  expect(written.pop()?.['text/html']).toMatch(/12,500<\/td>.*<p>Oak<br>Ash<\/p>/);
+  // Boards paste the image of these objects, and would only paste the cells if there were any.
+  setCopiedObjects({ ...place, objects: [{ sornTable }, { type: 'image' }] });
+  expect(written.pop()?.['text/html']).not.toContain('<td');
+
   // The cells of a table from a newer release can't be read, but slides can still paste it.
   const newer = [{ sornTable: { schemaVersion: 2 } }];
   setCopiedObjects({ ...place, objects: newer });

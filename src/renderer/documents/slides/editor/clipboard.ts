@@ -83,16 +83,22 @@ export function setCopiedCells(cells: TableModel): void {
   write().catch((error) => console.warn('[slides] the system clipboard keeps its content:', messageOf(error)));
 }
 
-/** Returns the texts for other programs. A single table also keeps its cells, for sheets, estimates, pages and boards. */
+/** Returns the texts and tables for other programs, and for sheets, estimates, pages and boards. */
 function contentFor(objects: readonly LooseRecord[]) {
-  const tables = objects.map(({ sornTable }) => (sornTable ? readTable(sornTable) : null));
-  const text = objects
-    .map((object, index) => (tables[index] ? tableToText(tables[index]) : textOf(object.text)))
-    .filter(Boolean)
-    .join('\n');
-  if (tables.length === 1 && tables[0]) return { text, html: tableToHtml(tables[0]), tag: 'div' };
+  const parts = objects.flatMap(({ sornTable, text }) => {
+    const table = sornTable ? readTable(sornTable) : null;
+    const words = table ? tableToText(table) : textOf(text);
+    return words ? { words, table } : [];
+  });
+  const text = parts.map(({ words }) => words).join('\n');
+  const linesOf = (words: string) => escapeHtml(words).replaceAll('\n', '<br>');
+  // Boards would paste a table without the photos and shapes that were copied with it.
+  if (parts.length === objects.length && parts.some(({ table }) => table)) {
+    const html = parts.map(({ words, table }) => (table ? tableToHtml(table) : `<p>${linesOf(words)}</p>`)).join('');
+    return { text, html, tag: 'div' };
+  }
   // A text continues the line into which it is pasted.
-  return { text, html: escapeHtml(text), tag: 'span' };
+  return { text, html: linesOf(text), tag: 'span' };
 }
 
 /** `html` is the content of the system clipboard. Returns null if something else was copied after the objects. */
