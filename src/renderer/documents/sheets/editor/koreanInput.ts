@@ -28,12 +28,7 @@ export function readKoreanInput(injector: Injector, language: EditorLanguage): v
     // Word often writes the ₩ in another font than the digits.
     const value = common === text && !hasFonts ? null : numfmt.parseValue(common, { locale: language });
     if (typeof value?.v !== 'number') return null;
-    return {
-      v: value.v,
-      t: CellValueType.NUMBER,
-      ...(hasFonts && { p: null }),
-      ...(value.z && { s: { n: { pattern: value.z } } }),
-    };
+    return { v: value.v, t: CellValueType.NUMBER, ...(value.z && { s: { n: { pattern: value.z } } }) };
   };
   convertPastedCells(injector, 'korean-input', read);
 }

@@ -54,7 +54,10 @@ export function convertPastedCells(
         cells.forValue((row, column, { v, p }) => {
           const hasFonts = Boolean(p && !p.body?.customRanges?.length);
           const cell = typeof v === 'string' ? convert(v, keepsFormat, hasFonts) : null;
-          if (cell) converted.setValue(row, column, asTextFor(target, row, column, String(v)) ?? cell);
+          if (!cell) return;
+          const value = asTextFor(target, row, column, String(v)) ?? cell;
+          // The editor would keep the text with its fonts beside an amount of zero, and formulas would result in #VALUE!.
+          converted.setValue(row, column, p ? { ...value, p: null } : value);
         });
       return setCells(target, converted);
     },
