@@ -173,6 +173,8 @@ test('keeps what is typed into the first sheet after a start while its cells are
     .locator('[data-sheet-editor] canvas')
     .first()
     .waitFor({ state: 'attached', ...PATIENCE });
+  // The first cell, which a placeholder still covers.
+  await page.locator('[data-sheet-editor]').click({ position: { x: 80, y: 100 } });
   await page.keyboard.type('Sofas');
   await page.keyboard.press('Tab');
   await page.keyboard.type('12');

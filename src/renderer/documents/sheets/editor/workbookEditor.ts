@@ -22,6 +22,7 @@ import {
 import '@univerjs/preset-sheets-core/lib/index.css';
 import '@univerjs/preset-sheets-conditional-formatting/lib/index.css';
 import '@univerjs/preset-sheets-find-replace/lib/index.css';
+import { pause } from '../../../../shared/async/pause.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { untilTextComposed } from '../../../platform/pages/earlyInput.ts';
 import { readAccountingZeros } from './accountingZeros.ts';
@@ -90,6 +91,8 @@ export type WorkbookEditor = Awaited<ReturnType<typeof createWorkbookEditor>>;
 
 const UNIT = 'workbook';
 const MUTATION = 2;
+const PLACEHOLDER = '[data-u-comp^="workbench-skeleton"]';
+const PLACEHOLDER_CHECK_MS = 20;
 
 const SET_NUMBER_FORMAT = 'sheet.command.numfmt.set.numfmt';
 interface NumberFormats {
@@ -199,10 +202,14 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   }
   // After a start, the first editor needs some seconds until its cells receive the keyboard. Letters that are typed
   // before would be lost, and Tab and Enter would press a hidden button, such as the one that duplicates the sheet.
-  const { promise: ready, resolve: setReady } = Promise.withResolvers<void>();
+  const { promise: hasKeyboard, resolve: setReady } = Promise.withResolvers<void>();
   container.addEventListener('focusin', () => setReady(), { once: true });
   api.addEvent(api.Event.LifeCycleChanged, ({ stage }) => {
     if (stage === api.Enum.LifecycleStages.Steady) setReady();
+  });
+  // A placeholder covers the cells a little longer. A click on it would take the keyboard from them.
+  const ready = hasKeyboard.then(async () => {
+    while (!isDisposed && container.querySelector(PLACEHOLDER)) await pause(PLACEHOLDER_CHECK_MS);
   });
   // After renaming a tab, nothing would have the focus, and typing would be lost. Cells are edited in another element.
   container.addEventListener('focusout', ({ target }) => {
@@ -296,7 +303,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       api.getActiveWorkbook()?.setEditable(editable);
     },
 
-    /** Resolves when the cells receive the keyboard. */
+    /** Resolves when the cells receive the keyboard and clicks. */
     ready,
 
     /** Types into the selected cell again, after the user has used a text field of the page. */
