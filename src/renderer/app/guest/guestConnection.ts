@@ -96,8 +96,8 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
   let beforeDeletions: Uint8Array | null = null;
   /** Deletions of texts in which others have written while the guest was offline. */
   let editedDeletions: BoardStep | null = null;
-  /** The board with and without the guest's offline edits, until they are merged with the server's document. */
-  let offlineEdits: { stored: BoardContent; mine: BoardContent } | null = null;
+  /** The guest's offline edits, until they are merged with the server's document. */
+  let offlineEdits: RowEdits | null = null;
   const showing = createDebouncedRun(showForeign, FOREIGN_TIMES);
   const removedDocuments = new Set<string>();
 
@@ -178,7 +178,10 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
 
   function mergeEarlierEdits(created: CollaborationBinding): void {
     try {
-      if (unsentEdits) mergeRowEdits(created, unsentEdits);
+      if (unsentEdits) {
+        mergeRowEdits(created, unsentEdits);
+        restoreWrittenTexts(created, unsentEdits);
+      }
       unsentEdits = null;
     } catch (error) {
       console.error('[guest] the unsent edits could not be merged:', messageOf(error));
@@ -192,7 +195,7 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     try {
       const update = readUpdate(message);
       if (!update) return;
-      offlineEdits = { stored: base, mine: binding.snapshot };
+      offlineEdits = { base, mine: binding.snapshot };
       if (beforeDeletions)
         editedDeletions ??= findEditedDeletions(binding, base, Y.mergeUpdates([beforeDeletions, update]));
     } catch (error) {

@@ -120,15 +120,16 @@ it('keeps unsynced words that were merged with those of a colleague when sharing
   expect(shared.binding?.snapshot).toEqual(written('red sofa of oak'));
 });
 
-it.each<[string, own: (string | null)[], server: string, merged: string | null]>([
+it.each<[string, own: (string | null)[], server: string | null, merged: string | null]>([
   ['merges unsynced words with newer ones of a colleague', ['red sofa'], 'sofa of oak', 'red sofa of oak'],
   ['does not repeat words that had arrived without a confirmation', ['a sofa', 'a red sofa'], 'a sofa', 'a red sofa'],
   ['keeps a deleted text in which a colleague has written since', [null], 'sofa of oak', 'sofa of oak'],
   ['deletes a text whose last words had arrived without a confirmation', ['red sofa', null], 'red sofa', null],
+  ['keeps unsynced words in a text that a colleague has deleted', ['red sofa'], null, 'red sofa'],
 ])('%s when sharing is turned off and on', (_case, own, server, merged) => {
   const written = (textHtml: string | null) =>
     board({ nodes: textHtml === null ? [] : [node('note', { data: { textHtml } })] });
-  const createServer = (textHtml: string) => {
+  const createServer = (textHtml: string | null) => {
     const documentId = `board_collab_${crypto.randomUUID()}`;
     const document = createBoardCollaborationDocument({ boardId: 'house', documentId, content: written(textHtml) });
     return { state: Y.encodeStateAsUpdate(document), documentId };

@@ -62,8 +62,8 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
       replaceDocument(binding, update);
     } else if (binding) {
       const missed = Y.diffUpdate(update, Y.encodeStateVector(binding.doc));
-      const unsynced = storedContent && edits.isPending() ? { stored: storedContent, mine: binding.snapshot } : null;
-      const deletions = unsynced && findEditedDeletions(binding, unsynced.stored, update);
+      const unsynced = storedContent && edits.isPending() ? { base: storedContent, mine: binding.snapshot } : null;
+      const deletions = unsynced && findEditedDeletions(binding, unsynced.base, update);
       applyForeign(binding, missed, { isReconnected: true });
       if (deletions) restoreEditedTexts(binding, deletions);
       if (unsynced) restoreWrittenTexts(binding, unsynced);
@@ -120,7 +120,10 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     isBroken = false;
     disposeCollaborationBinding(old);
     const oldEdits = edits.take(documentIdOf(old));
-    if (unsaved) mergeRowEdits(next, unsaved);
+    if (unsaved) {
+      mergeRowEdits(next, unsaved);
+      restoreWrittenTexts(next, unsaved);
+    }
     void edits.push().then(() => edits.drop(oldEdits));
   }
 

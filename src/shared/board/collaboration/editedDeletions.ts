@@ -8,7 +8,7 @@ import { removeNodes } from '../editing/commands.ts';
 import { type BoardStep, describeStep, revertStep } from '../editing/steps.ts';
 import type { BoardContent } from '../model.ts';
 import type { CollaborationBinding } from './collaborationBinding.ts';
-import { mergeRowEdits } from './collaborationCommits.ts';
+import { mergeRowEdits, type RowEdits } from './collaborationCommits.ts';
 import { itemOf } from './concurrentTexts.ts';
 import { documentTypes } from './documentLayout.ts';
 import { readBoardDocument } from './documentReading.ts';
@@ -47,14 +47,11 @@ export function findEditedDeletions(
 
 /**
  * Restores texts that others have deleted while this window was writing in them without a connection. Call it after the
- * server's state was merged. `mine` is the content before that, and `stored` is the same without the unsynced edits.
+ * unsynced edits were merged with the server's state.
  */
-export function restoreWrittenTexts(
-  binding: CollaborationBinding,
-  { stored, mine }: { stored: BoardContent; mine: BoardContent },
-): void {
+export function restoreWrittenTexts(binding: CollaborationBinding, { base, mine }: RowEdits): void {
   const remainingIds = new Set(binding.snapshot.nodes.map(({ id }) => id));
-  const storedData = new Map(stored.nodes.map(({ id, data }) => [id, data]));
+  const storedData = new Map(base?.nodes.map(({ id, data }) => [id, data]));
   const deletedIds = mine.nodes.flatMap(({ id, data }) => {
     const before = storedData.get(id);
     if (!before || remainingIds.has(id)) return [];
