@@ -13,6 +13,14 @@ test.each([
   expect(correctedHtml({ html, text: '' }, false)).toContain(corrected);
 });
 
+test.each([
+  ['an empty line', '<p><br></p>', ''],
+  ['a text', '<p>Oak</p>', '<p>Oak</p>'],
+])('pastes a table into cells without %s below it only if nothing is lost', (_, below, kept) => {
+  const table = '<table><tbody><tr><td>Sofa</td><td>5</td></tr></tbody></table>';
+  expect(correctedHtml({ html: table + below, text: '' }, true)).toBe(table + kept);
+});
+
 test('keeps the alignment of cells from spreadsheets', () => {
   const styles = '<style>td { text-align: general } .xl65 { text-align: center }</style>';
   const row = '<tr><td class="xl65">a</td><td align="right">1</td><td style="text-align: right">2</td><td>b</td></tr>';

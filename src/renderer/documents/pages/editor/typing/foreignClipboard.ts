@@ -33,7 +33,7 @@ export function correctedHtml({ html, text }: { html: string; text: string }, is
     const corrected = withCellLines(
       withoutHiddenCells(withCellAlignment(withoutEmptyRest(withLimitedSpans(withBullets(html))))),
     );
-    return isInCell ? corrected : textOfOneCell(corrected);
+    return isInCell ? withoutLinesBesideTable(corrected) : textOfOneCell(corrected);
   }
   return isInCell && text.includes('\t') ? tableOf(text) : '';
 }
@@ -106,6 +106,20 @@ function textOfOneCell(html: string): string {
   if (!cell || !text || other || body.textContent.trim() !== text || cell.querySelector(`img, ${OWN_LINE}`))
     return html;
   return cell.innerHTML.replace(/^(?:\s|&nbsp;)+|(?:\s|&nbsp;)+$/g, '');
+}
+
+/**
+ * Hangul copies an empty line together with a table. The editor would then split the table of the page instead of filling
+ * its cells.
+ */
+function withoutLinesBesideTable(html: string): string {
+  if (!/<table/i.test(html)) return html;
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  for (const style of body.querySelectorAll('style')) style.remove();
+  const [table, other] = body.querySelectorAll('table');
+  if (!table || other || body.textContent.trim() !== table.textContent.trim()) return html;
+  const beside = [...body.querySelectorAll('p, br, img')].filter((element) => !table.contains(element));
+  return beside.length > 0 && !beside.some(({ localName }) => localName === 'img') ? table.outerHTML : html;
 }
 
 /**
