@@ -1,7 +1,7 @@
 /** Explains to the user why nodes were not cut or pasted. */
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { TextKey } from '../../locales/index.ts';
-import { commonFailureKeyOf } from '../../platform/errors/commonFailures.ts';
+import { commonFailureKeyOf, commonFailureOf } from '../../platform/errors/commonFailures.ts';
 import { dismissToast } from '../../ui/index.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 
@@ -46,7 +46,9 @@ export function showPasteFailure(error: unknown): void {
 
 export function showCutFailure(error: unknown): void {
   const text = explain(error, CUT_FAILURES, 'canvas:cut.onlyCopied');
-  showBoardNotice(text, { type: 'warning' });
+  // The general text doesn't say that the items are still on the board, so users would paste a second copy.
+  const isOffline = commonFailureOf(error) === 'offline';
+  showBoardNotice(isOffline ? 'canvas:cut.unreachable' : text, { type: 'warning' });
 }
 
 function explain(error: unknown, failures: Failures, otherwise: TextKey): TextKey {

@@ -270,6 +270,7 @@ const canvas: English<typeof korean> = {
     changed: 'These items were copied, but not cut, because someone has just changed them. Cut them again.',
     forbidden: 'These items were copied, but not cut, because your team doesn’t allow you to delete them.',
     notAllowed: 'These items were copied, but not cut, because you can no longer edit this board.',
+    unreachable: 'These items were copied, but not cut, because the server can’t be reached.',
   },
   paste: {
     waiting: 'Pasting. Images and documents are being copied first.',
