@@ -113,7 +113,8 @@ test.each([
     [{ 4: { 2: { v: 80_000, t: 2, p: null, s: expect.anything() } } }],
   ],
   ['keeps the link of a number', { customRanges: [{ startIndex: 0, endIndex: 6 }] }, []],
+  ['keeps two lines with numbers', { dataStream: '1\r2\r\n' }, []],
 ])('%s', (_name, body, changes) => {
-  const p = { id: 'd', documentStyle: {}, body: { dataStream: '₩80,000\r\n', ...body } } as ICellData['p'];
-  expect(startEditor().paste('₩80,000', 'default-paste', p)).toEqual(changes);
+  const p = { id: 'd', documentStyle: {}, body: { dataStream: '₩80,000\r\n', ...body } };
+  expect(startEditor().paste(p.body.dataStream.slice(0, -2), 'default-paste', p as ICellData['p'])).toEqual(changes);
 });

@@ -52,8 +52,10 @@ export function convertPastedCells(
       // Cells that were copied in the editor have their types already.
       if (!from && !PASTES_WITHOUT_VALUES.includes(pasteType))
         cells.forValue((row, column, { v, p }) => {
-          const hasFonts = Boolean(p && !p.body?.customRanges?.length);
-          const cell = typeof v === 'string' ? convert(v, keepsFormat, hasFonts) : null;
+          const text = typeof v === 'string' ? v : null;
+          // Two lines with "1" and "2" are not a date.
+          const hasFonts = Boolean(p && !p.body?.customRanges?.length && !/[\r\n]/.test(text ?? ''));
+          const cell = text === null ? null : convert(text, keepsFormat, hasFonts);
           if (!cell) return;
           const value = asTextFor(target, row, column, String(v)) ?? cell;
           // The editor would keep the text with its fonts beside an amount of zero, and formulas would result in #VALUE!.
