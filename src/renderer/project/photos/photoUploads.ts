@@ -55,8 +55,11 @@ export interface PhotoUploadOptions {
 
 /** A phone photo takes tens of megabytes once it is decoded. */
 const UPLOADS_AT_ONCE = 2;
-/** No other board of the project is open at the next start, so a video can then be sent. */
-const TEMPORARY_FAILURES: readonly string[] = ['photo_board_unreachable', 'photo_board_in_use'];
+/**
+ * After a restart, no other board of the project is open, so a video can then be sent. `bridge_closed` means that the main
+ * process has crashed during the upload.
+ */
+const TEMPORARY_FAILURES: readonly string[] = ['photo_board_unreachable', 'photo_board_in_use', 'bridge_closed'];
 
 export function createPhotoUploads({
   openLiveBoard,
