@@ -16,7 +16,7 @@ import { videoView } from '../videos/VideoNode.tsx';
 import { VIDEO_ACTIONS } from '../videos/videoActions.ts';
 import { isStoredVideo } from '../videos/videoNodes.ts';
 import { GenerateDock } from './dock/GenerateDock.tsx';
-import { toggleDock } from './generateDock.ts';
+import { openOrFocusDock } from './generateDock.ts';
 import { pictureActions } from './pictureActions.ts';
 import { StageLayer } from './StageLayer.tsx';
 import { StylePanel } from './StylePanel.tsx';
@@ -41,7 +41,7 @@ export const aiFeature: BoardFeature = {
       icon: Sparkles,
       group: 'ai',
       shortcut: 'G',
-      run: toggleDock,
+      run: openOrFocusDock,
       isAllowed: ({ board }) => canGenerateOn(board.boardId),
     },
   ],

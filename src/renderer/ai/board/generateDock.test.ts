@@ -4,8 +4,8 @@ import {
   claimDockFocus,
   closeDock,
   generateDock,
+  openOrFocusDock,
   reusePromptInDock,
-  toggleDock,
 } from './generateDock.ts';
 
 const offerReplacedText = vi.hoisted(() => vi.fn<(text: string, restore: () => void) => void>());
@@ -29,9 +29,11 @@ test('offers to restore a typed prompt that an earlier one has replaced', () => 
 
 test('takes the focus when the dock is opened, but not when the next board shows it', () => {
   closeDock();
-  toggleDock();
+  openOrFocusDock();
   const [onThisBoard, onNextBoard] = [claimDockFocus(), claimDockFocus()];
   expect([onThisBoard, onNextBoard]).toEqual([true, false]);
   reusePromptInDock({ prompt: 'A lamp' }, 'here');
   expect(claimDockFocus(), 'the dock was already open').toBe(false);
+  openOrFocusDock();
+  expect([generateDock.getState().isOpen, claimDockFocus()], 'the shortcut was pressed again').toEqual([true, true]);
 });

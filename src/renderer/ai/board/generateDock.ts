@@ -1,5 +1,6 @@
 /** The state of the dock, which is shared by all boards. The prompt also survives a restart. */
 
+import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
@@ -54,9 +55,26 @@ export function openDockWith(settings: CreateSettings): void {
     offerReplacedText(before.prompt, () => generateDock.setState({ settings: before }));
 }
 
-export const toggleDock = () => generateDock.setState(({ isOpen }) => ({ isOpen: !isOpen, wantsFocus: !isOpen }));
+/**
+ * Opens the dock. If its prompt is already open, it only gets the focus: after a click on the board, users press the
+ * shortcut and type the next prompt. If this closed the dock, the letters would act as shortcuts of the board.
+ */
+export function openOrFocusDock(): void {
+  const { isOpen, tool } = generateDock.getState();
+  if (isOpen && tool !== 'create') closeDock();
+  else generateDock.setState({ isOpen: true, wantsFocus: true });
+}
+
 export const closeDock = () => generateDock.setState({ isOpen: false });
 export const selectDockTool = (tool: string) => generateDock.setState({ tool, wantsFocus: true });
+
+/** Calls `focus` whenever the user has opened the dock, selected a tool or pressed the shortcut. */
+export function useDockFocus(focus: () => void): void {
+  const wantsFocus = useStore(generateDock, (dock) => dock.wantsFocus);
+  useEffect(() => {
+    if (wantsFocus && claimDockFocus()) focus();
+  });
+}
 
 /**
  * Returns true once after the user has opened the dock or selected a tool. A dock that is still open when another board

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act } from 'react';
+import { act, useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 
@@ -32,8 +32,9 @@ vi.mock('../CreateFields.tsx', () => ({
 }));
 vi.mock('../generateDock.ts', () => ({
   changeSettings: vi.fn(),
-  claimDockFocus: () => true,
   suggestedReference: () => ({ id: 'photo' }),
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the dock opens
+  useDockFocus: (focus: () => void) => useEffect(focus, []),
   useSettingsOn: () => ({ prompt: 'a chair', references: [] }),
 }));
 vi.mock('../places.ts', () => ({ placeInView: () => null }));

@@ -1,5 +1,5 @@
 import { ArrowUp, History, Maximize2, X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
@@ -16,7 +16,7 @@ import { storedReferences } from '../../kit/source/storedReferences.ts';
 import { startRun } from '../../run/runs.ts';
 import type { DockPanelProps } from '../../tools/registry.ts';
 import { AspectChoice, ModelChoice, References } from '../CreateFields.tsx';
-import { addReference, changeSettings, claimDockFocus, suggestedReference, useSettingsOn } from '../generateDock.ts';
+import { addReference, changeSettings, suggestedReference, useDockFocus, useSettingsOn } from '../generateDock.ts';
 import { placeInView } from '../places.ts';
 import { withShownPicture } from '../shownPicture.ts';
 import styles from './Dock.module.css';
@@ -37,11 +37,10 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   const offered = suggestedReference(selected, settings.references);
   const fields = { boardId, settings, onChange: changeSettings };
 
-  useEffect(() => {
-    if (!claimDockFocus()) return;
+  useDockFocus(() => {
     field.current?.focus({ preventScroll: true });
     field.current?.select();
-  }, []);
+  });
 
   /** Adds the picture as the board shows it, including its rotation. */
   async function addPicture({ id }: BoardNode): Promise<void> {
