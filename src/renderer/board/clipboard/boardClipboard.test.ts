@@ -11,7 +11,7 @@ import { followClipboard } from './boardClipboard.ts';
 
 vi.mock('../canvas/notices.ts', () => ({ showBoardNotice: vi.fn() }));
 
-test('copies selected words of a comment, but the selected item after a click on the board', () => {
+test('copies selected words of a comment, but the selected item after a click or another page', () => {
   // Node.js does not have this function yet.
   Object.assign(Object.getPrototypeOf(new TextEncoder().encode()), { toBase64: () => 'clip' });
   const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: { textHtml: 'Oak' } };
@@ -22,11 +22,16 @@ test('copies selected words of a comment, but the selected item after a click on
   const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature] });
   document.body.innerHTML = '<main><div tabindex="0"></div><p tabindex="0">Comment</p></main>';
   const [element, comment] = [...document.querySelectorAll<HTMLElement>('div, p')] as [HTMLElement, HTMLElement];
+  // Ctrl+A on the previous page.
+  getSelection()?.selectAllChildren(document.body);
   const stop = followClipboard(canvas, element);
   canvas.select({ nodes: ['note'] });
   const setData = vi.fn();
   const copy = () =>
     comment.dispatchEvent(Object.assign(new Event('copy', { bubbles: true }), { clipboardData: { setData } }));
+  copy();
+  expect(setData).toHaveBeenCalledWith('text/plain', 'Oak');
+  setData.mockClear();
   // The key press has already moved the focus to the board.
   element.focus();
   getSelection()?.selectAllChildren(comment);

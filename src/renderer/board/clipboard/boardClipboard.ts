@@ -133,6 +133,8 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     await receive(canvas, transfer, placeOnBoard(canvas, pointer), copied);
   }
 
+  // After Ctrl+A on the previous page, such as the schedule, the texts of this page would be selected instead.
+  deselectTextBeside();
   const ending = new AbortController();
   const { signal } = ending;
   document.addEventListener('copy', copyBoardSelection, { signal });
