@@ -107,7 +107,8 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
               boardId={boardId}
               onChange={(changes) => {
                 work.changeSurface(surface.id, changes);
-                if (changes.material) setView('result');
+                // Without an area, the preview would only show the photo.
+                if (changes.material) setView(state.masks[surface.id]?.length ? 'result' : 'area');
                 session.change({ shown: null });
               }}
             />
