@@ -140,7 +140,13 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   page = await openBuilder();
   await button('새 VR 투어').click();
   await page.getByRole('main').getByRole('button', { name: '이동: Kitchen' }).waitFor();
-  await page.getByRole('main').getByRole('button', { name: 'Curtain' }).waitFor();
+  const curtain = page.getByRole('main').getByRole('button', { name: 'Curtain' });
+  await curtain.click();
+  const xOf = async () => (await curtain.boundingBox())?.x ?? 0;
+  const clickedAt = await xOf();
+  await page.keyboard.press('ArrowRight');
+  await expect.poll(xOf, { message: 'the arrow keys move a clicked hotspot' }).toBeGreaterThan(clickedAt);
+
   await panel('메뉴').click();
   expect(await page.getByRole('textbox', { name: '링크 주소' }).inputValue()).toBe('https://a.example/');
 });

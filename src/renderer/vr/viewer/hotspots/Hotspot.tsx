@@ -53,6 +53,8 @@ export function Hotspot({
 
   const start = (event: PointerEvent<HTMLButtonElement>) => {
     if (!onMove || event.button !== 0) return;
+    // In the builder, a clicked button leaves the focus in the work area. The arrow keys would then not move the hotspot.
+    event.currentTarget.focus({ preventScroll: true });
     event.currentTarget.setPointerCapture(event.pointerId);
     drag.current = { x: event.clientX, y: event.clientY, coords: null };
   };
