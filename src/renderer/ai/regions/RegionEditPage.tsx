@@ -61,8 +61,6 @@ export default function RegionEditPage({ params }: PageProps) {
     if (!shown && isLayer) startNextEdit(session);
   }, [isLayer, key, !shown]);
   useRunningEdit(session, isLayer ? null : areas.jobId);
-  // Keeps the board up to date, so that the list also contains layers of other users.
-  useEffect(() => board?.show(), [board]);
   const changedLayer = findChangedLayer(node, settings.changedJobId);
   const isMarked = !isLayer && (areas.selections.length > 0 || areas.sketch.length > 0);
   useCurrentSource(session, {

@@ -73,6 +73,8 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
   const session = board.status === 'open' ? board.session : null;
   const viewOnly = useViewOnly(session);
   useEffect(() => () => leaveBoard(boardId ?? ''), [boardId]);
+  // Without the latest edits of others, a new document would be placed on top of their items.
+  useEffect(() => session?.show(), [session]);
   const { document: docId, node: nodeId, name, open } = params;
   const address = { boardId, canvasId, docId, nodeId, name, open, picture: pictureOfParams(params) };
   const { opening, retry } = useDocumentSession(address, session);

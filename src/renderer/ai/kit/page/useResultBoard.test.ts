@@ -1,4 +1,8 @@
+// @vitest-environment jsdom
+import { act, createElement } from 'react';
+import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
 
 const { leaveBoard, heldWork, hold } = vi.hoisted(() => {
   const heldWork: (() => Promise<unknown>)[] = [];
@@ -12,13 +16,24 @@ const bringIn = (work: () => Promise<unknown>) => {
   const task = work();
   return task.finally(hold(() => task));
 };
-vi.mock('../../../project/index.ts', () => ({ openBoards: { get: () => ({ assets: { bringIn } }) } }));
+const hide = vi.fn();
+const show = vi.fn(() => hide);
+vi.mock('../../../project/index.ts', () => ({
+  openBoards: {
+    get: () => ({ assets: { bringIn } }),
+    open: async () => ({ ok: true, session: { show } }),
+    moved: createStore(() => ({})),
+  },
+  projects: { store: createStore(() => ({ openTabs: [] })) },
+}));
 vi.mock('../../../project/tabs.ts', () => ({ leaveBoard }));
 vi.mock('../../../platform/closing/index.ts', () => ({
   windowClose: { holdWork: ({ drain }: { drain: () => Promise<unknown> }) => hold(drain) },
 }));
 
-import { boardForResult, finishBeforeClosing, keepBoardOpen } from './useResultBoard.ts';
+import { boardForResult, finishBeforeClosing, keepBoardOpen, useResultBoard } from './useResultBoard.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 test('refuses results for a board that somebody else has deleted', () => {
   const session = { viewOnly: false, saving: { getState: () => ({ status: 'deleted-elsewhere' }) } };
@@ -53,4 +68,12 @@ test.each([
   resolve('stored');
   expect(await result).toBe('stored');
   expect(heldWork).toEqual([]);
+});
+
+test('follows the edits of others while the page is open', async () => {
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(createElement(() => void useResultBoard('board'))));
+  expect([show, hide].map(({ mock }) => mock.calls.length)).toEqual([1, 0]);
+  act(() => root.unmount());
+  expect(hide).toHaveBeenCalledOnce();
 });

@@ -93,6 +93,9 @@ export function useResultBoard(boardId: ProjectId | null): ResultBoard {
     };
   }, [boardId, moved, hasTab, attempt]);
   useEffect(() => (boardId ? hold(boardId) : undefined), [boardId]);
+  // Without the latest edits of others, results would be placed on top of their items.
+  const session = opened?.boardId === boardId ? opened.session : null;
+  useEffect(() => session?.show(), [session]);
 
   if (!boardId) return { status: 'none', session: null };
   if (opened?.boardId !== boardId) return { status: 'opening', session: null };
