@@ -54,3 +54,23 @@ test.each([
   expect(document.activeElement === element('board')).toBe(goesToWorkArea);
   leave();
 });
+
+test('the browser undoes typing in a field only while that field has the focus', () => {
+  act(() =>
+    root.render(
+      <>
+        <input id="search" />
+        <div id="board" tabIndex={-1} />
+      </>,
+    ),
+  );
+  const [search, board] = [...document.querySelectorAll<HTMLElement>('#search, #board')] as [HTMLElement, HTMLElement];
+  const leave = followWorkArea(board);
+  const undo = () =>
+    search.dispatchEvent(new InputEvent('beforeinput', { inputType: 'historyUndo', bubbles: true, cancelable: true }));
+  board.focus();
+  expect(undo()).toBe(false);
+  search.focus();
+  expect(undo()).toBe(true);
+  leave();
+});

@@ -14,11 +14,26 @@ export const workArea = {
 /** Makes the element the work area until the returned function is called. The element must be focusable. */
 export function followWorkArea(area: HTMLElement): () => void {
   areas.push(area);
-  if (areas.length === 1) document.addEventListener('mousedown', keepFocus);
+  if (areas.length === 1) {
+    document.addEventListener('mousedown', keepFocus);
+    document.addEventListener('beforeinput', keepUndo);
+  }
   return () => {
     areas.splice(areas.indexOf(area), 1);
-    if (areas.length === 0) document.removeEventListener('mousedown', keepFocus);
+    if (areas.length > 0) return;
+    document.removeEventListener('mousedown', keepFocus);
+    document.removeEventListener('beforeinput', keepUndo);
   };
+}
+
+/**
+ * If a canvas has nothing left to undo, the browser undoes the typing in another field, such as the search, and focuses
+ * it. The next redo would then go there, too.
+ */
+function keepUndo(event: InputEvent): void {
+  const focused = document.activeElement;
+  const isCanvas = focused !== null && focused === workArea.current && !focused.matches('[contenteditable="true"]');
+  if (isCanvas && event.inputType.startsWith('history')) event.preventDefault();
 }
 
 function keepFocus(event: MouseEvent): void {
