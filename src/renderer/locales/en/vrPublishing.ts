@@ -34,6 +34,7 @@ const vrPublishing: English<typeof korean> = {
   },
   files: '{{completed}} of {{total}}',
   background: 'You can close this dialog. Publishing continues.',
+  otherTour: 'Another tour is being published. You can publish this one afterwards.',
   canceling: 'Canceling',
   done: 'Your tour is online',
   doneDetail: 'Everyone who has the link can view it.',

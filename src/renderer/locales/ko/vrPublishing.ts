@@ -30,6 +30,7 @@ const vrPublishing = {
   },
   files: '{{completed}} / {{total}}',
   background: '창을 닫아도 공개는 계속돼요.',
+  otherTour: '다른 투어를 공개하는 중이에요. 끝나면 이 투어를 공개할 수 있어요.',
   canceling: '취소하는 중',
   done: '투어를 공개했어요',
   doneDetail: '주소를 아는 사람은 누구나 볼 수 있어요.',

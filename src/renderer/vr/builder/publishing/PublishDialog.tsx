@@ -47,7 +47,7 @@ export function PublishDialog({
   };
 
   if (state.status === 'running') {
-    const { stage, percent, files, isCanceling, canCancel } = state;
+    const { projectId, stage, percent, files, isCanceling, canCancel } = state;
     return (
       <Dialog
         open
@@ -61,7 +61,7 @@ export function PublishDialog({
           {...(files && { detail: t('files', files) })}
           {...(canCancel && !isCanceling && { onCancel: cancelPublication })}
         />
-        <p>{t('background')}</p>
+        <p>{t(projectId === project.id ? 'background' : 'otherTour')}</p>
       </Dialog>
     );
   }
