@@ -55,11 +55,19 @@ export interface PhotoUploadOptions {
 
 /** A phone photo takes tens of megabytes once it is decoded. */
 const UPLOADS_AT_ONCE = 2;
-/**
- * After a restart, no other board of the project is open, so a video can then be sent. `bridge_closed` means that the main
- * process has crashed during the upload.
- */
-const TEMPORARY_FAILURES: readonly string[] = ['photo_board_unreachable', 'photo_board_in_use', 'bridge_closed'];
+/** The next start sends photos and videos again that failed for one of these reasons. */
+const TEMPORARY_FAILURES: readonly string[] = [
+  // The connection was lost during the upload.
+  'asset_upload_begin_uncertain',
+  'asset_upload_put_uncertain',
+  'asset_upload_finalize_uncertain',
+  'asset_upload_server_recovery_pending',
+  // The main process has crashed.
+  'bridge_closed',
+  'photo_board_unreachable',
+  // After a restart, no other board of the project is open, so a video can then be sent.
+  'photo_board_in_use',
+];
 
 export function createPhotoUploads({
   openLiveBoard,

@@ -52,7 +52,7 @@ it('keeps a shared board editable until all photos are on it', async () => {
   expect(stateWhenReleased).toEqual(['failed']);
 });
 
-it.each(['network_unavailable', 'photo_board_in_use', 'bridge_closed'])(
+it.each(['network_unavailable', 'asset_upload_put_uncertain', 'photo_board_in_use', 'bridge_closed'])(
   'finds photos again that could not be sent before the program was closed: %s',
   async (code) => {
     setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
