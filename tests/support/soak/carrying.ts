@@ -134,7 +134,7 @@ export function duplicatedBoardWork(template: Template): Work {
       const board = page.getByRole('link', { name: template.boardId, exact: true });
       await duplicate(board, {
         entry: '보드 복제',
-        notice: page.getByText('프로젝트에 보드를 복사했어요.'),
+        notice: page.getByText('보드를 복제했어요.'),
         discard: () =>
           program.cloud.sql(
             "update board_canvases set deleted_at = now() where board_id = $1 and name like '% 복사본%'",

@@ -57,7 +57,9 @@ export async function copyBoard(
     const { canvasId, isWhole, skipped } = await projectActions.copyBoard(copy);
     const openCopy = () => openPage('board', { id: target.id, ...(canvasId && { canvas: canvasId }) });
     const actions = [{ label: i18n.t('common:boardList.open'), onClick: openCopy }];
-    if (isWhole) addToast({ type: 'success', message: t('boards.copied', { project: target.name }), actions });
+    // The cards of a copy in the same project open the same documents. Users would change an estimate on both boards.
+    const copied = target.id === boardId ? t('boards.duplicated') : t('boards.copied', { project: target.name });
+    if (isWhole) addToast({ type: 'success', message: copied, actions });
     else addToast({ type: 'warning', message: t('boards.copiedWithoutEdits'), duration: 0, actions });
     reportSkippedDocuments(skipped);
   };

@@ -26,6 +26,7 @@ const project: English<typeof korean> = {
     copySuffix: ' copy',
     copying: 'Copying board',
     copied: 'Board copied to “{{project}}”.',
+    duplicated: 'Board duplicated. Its pages, sheets and slides are the same documents as on the original.',
     copiedWithoutEdits: 'Board copied, without the changes that aren’t saved online yet.',
     forward: 'Move left',
     backward: 'Move right',

@@ -22,6 +22,7 @@ const project = {
     copySuffix: ' 복사본',
     copying: '보드를 복사하는 중',
     copied: '‘{{project}}’ 프로젝트에 보드를 복사했어요.',
+    duplicated: '보드를 복제했어요. 페이지, 시트, 슬라이드는 두 보드에서 같은 문서를 열어요.',
     copiedWithoutEdits: '보드를 복사했어요. 아직 온라인에 저장되지 않은 변경은 빠져 있어요.',
     forward: '왼쪽으로 이동',
     backward: '오른쪽으로 이동',
