@@ -122,6 +122,8 @@ export function createDrawingServerSync({
       const refusal = await linkLocal(scoped, id);
       if (refusal) return { ok: false, error: refusal };
     }
+    // The user may have freed space in the storage of the team, so don't wait before sending refused images again.
+    if (state?.refusedMedia) await states.updateLinked(rootDir, id, () => ({ refusedMedia: null }));
     schedule.forgetRetry(id);
     const reply = await pushNow(scoped, id);
     // The document is linked, and its window is already opening the server's newer version.

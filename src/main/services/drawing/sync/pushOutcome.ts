@@ -1,6 +1,7 @@
 /** Updates a document after a push: its sync state, its status in the windows, and the time of the next attempt. */
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
 import type { EditLease } from './editLease.ts';
+import { canRetryRefusedMedia } from './media/mediaPlan.ts';
 import type { OutgoingChanges } from './outgoingChanges.ts';
 import type { PushSchedule } from './pushSchedule.ts';
 import {
@@ -98,7 +99,8 @@ function deletionFields(state: DrawingServerSyncState, error: string): Partial<D
  * while.
  */
 export function canRetryMediaUpload(state: DrawingServerSyncState | null): boolean {
-  return hasUnsyncedMedia(state) && state?.mediaIssue !== 'markup_media_team_unshared';
+  if (!state || !hasUnsyncedMedia(state)) return false;
+  return state.mediaIssue !== 'markup_media_team_unshared' || canRetryRefusedMedia(state);
 }
 
 /** Returns whether this computer has images that the server lacks. */

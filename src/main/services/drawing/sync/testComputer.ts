@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { makeTestFolder } from '../../../../desktop/testFolders.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import type { UserScopedDataContext } from '../../../supabase/userDataClient.ts';
@@ -20,6 +21,8 @@ export interface ComputerOptions {
   rootDir?: string;
   files?: LocalFileStorage;
   email?: string;
+  /** Opens the documents of a team's project. */
+  isTeam?: boolean;
 }
 
 export type TestComputer = ReturnType<typeof openComputer>;
@@ -30,11 +33,14 @@ export function openComputer(
     rootDir = makeTestFolder('drawing-sync'),
     files = localFileStorageService,
     email = 'designer@example.com',
+    isTeam = false,
   }: ComputerOptions = {},
 ) {
   const queue = createKeyedQueue();
   const repository = createDrawingMultiPageRepository({ localFiles: files, rootDir });
-  const space = { kind: 'personal', boardId: null, storageKey: 'personal' } as const;
+  const space = isTeam
+    ? ({ kind: 'team', boardId: BOARD, storageKey: 'team' } as const)
+    : ({ kind: 'personal', boardId: null, storageKey: 'personal' } as const);
   const account = { userId: email, generation: 1, storageKey: 'user', repositoryKey: 'user:personal' };
   const scoped: ScopedDrawingRepository = {
     repository,
@@ -55,6 +61,11 @@ export function openComputer(
     async uploadMedia({ assetId, buffer }) {
       failingUploads -= 1;
       if (failingUploads >= 0) throw new Error('no connection');
+      server.assets.set(assetId, buffer);
+    },
+    async uploadTeamMedia({ assetId, buffer }) {
+      failingUploads -= 1;
+      if (failingUploads >= 0) throw codedError('team_storage_quota_exceeded');
       server.assets.set(assetId, buffer);
     },
     async readMedia({ assetId }) {

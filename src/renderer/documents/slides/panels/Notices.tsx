@@ -115,6 +115,11 @@ export function Notices({ boardId }: { boardId: ProjectId }) {
       )}
       {server?.mediaIssue && closed !== server.mediaIssue && (
         <Notice text={t(`notice.${MEDIA_ISSUES[server.mediaIssue] ?? 'mediaIssue'}`)}>
+          {access === 'editing' && MEDIA_ISSUES[server.mediaIssue] === 'mediaRefused' && (
+            <Button size="sm" onClick={() => void link()}>
+              {t('notice.tryAgain')}
+            </Button>
+          )}
           <Button size="sm" onClick={() => setClosed(server.mediaIssue ?? null)}>
             {t('notice.close')}
           </Button>

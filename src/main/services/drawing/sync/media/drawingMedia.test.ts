@@ -51,6 +51,30 @@ test('sends the other images when one fails, and that one later', async () => {
   for (const picture of pictures) await until(() => read(other, picture).catch(() => null));
 });
 
+test.each([
+  ['when the user tries again', () => computer.push(id)],
+  [
+    'after half an hour',
+    async () => {
+      expect(await computer.sync.sendUnsent(computer.scoped, new Set([id]))).toBe(true);
+      await vi.advanceTimersByTimeAsync(10_000);
+      expect(server.documents.get(id)?.mediaIds).toEqual([]);
+      await vi.advanceTimersByTimeAsync(30 * 60_000);
+      await computer.sync.sendUnsent(computer.scoped, new Set([id]));
+      await vi.advanceTimersByTimeAsync(0);
+    },
+  ],
+])('sends an image that a full team storage has refused %s', async (_time, retry) => {
+  computer = openComputer(server, { isTeam: true });
+  id = await computer.create();
+  await addPicture('#888');
+  computer.failUploads(1);
+  await computer.push(id);
+  expect(computer.statuses.at(-1)).toMatchObject({ state: 'synced', mediaIssue: 'markup_media_team_unshared' });
+  await retry();
+  await until(() => server.documents.get(id)?.mediaIds.length === 1);
+});
+
 test('downloads a missing image again when the document is opened', async () => {
   const picture = await addPicture('#333');
   await computer.push(id);

@@ -66,9 +66,14 @@ export function mediaIssueOf({ refused, issue }: DrawingMediaPlan): string | nul
   return Object.keys(refused).length > 0 ? 'markup_media_team_unshared' : issue;
 }
 
+/** Returns whether an image that a team has refused can be sent again. */
+export function canRetryRefusedMedia({ refusedMedia }: Pick<KnownMedia, 'refusedMedia'>): boolean {
+  return Object.values(refusedMedia ?? {}).some((refusedAt) => !isHeld(refusedAt));
+}
+
 function heldRefusals(refusedMedia: KnownMedia['refusedMedia'], ids: readonly string[]): Record<string, number> {
-  const held = Object.entries(refusedMedia ?? {}).filter(
-    ([id, refusedAt]) => ids.includes(id) && Date.now() - refusedAt < TEAM_MEDIA_RETRY_MS,
-  );
+  const held = Object.entries(refusedMedia ?? {}).filter(([id, refusedAt]) => ids.includes(id) && isHeld(refusedAt));
   return Object.fromEntries(held);
 }
+
+const isHeld = (refusedAt: number) => Date.now() - refusedAt < TEAM_MEDIA_RETRY_MS;
