@@ -7,6 +7,7 @@ import {
 import {
   CellValueType,
   type ICellData,
+  type IDocumentData,
   type Injector,
   IUniverInstanceService,
   isFormulaString,
@@ -16,6 +17,8 @@ import {
   UniverInstanceType,
   type Workbook,
 } from '@univerjs/presets';
+import { readInput } from './cellInput.ts';
+import type { EditorLanguage } from './workbookEditor.ts';
 
 /** The editor's own conversion has 0, and pasted cells are converted in ascending order. */
 const AFTER_EDITOR = 1_000;
@@ -24,53 +27,50 @@ const AFTER_EDITOR = 1_000;
 const PASTES_WITHOUT_VALUES = ['special-paste-format', 'special-paste-col-width'];
 
 /**
- * Replaces cells from other programs that the editor misreads. `convert` returns null for all others. `keepsFormat` is
- * true if the paste only replaces values, so that the cells keep their number formats. `hasFonts` is true if the letters of
- * the text have different fonts or colors. The editor doesn't read numbers in such texts.
+ * Reads the cells of other programs like typed texts. The editor itself would store amounts such as △500,000 as text, and
+ * sums would leave them out.
  */
-export function convertPastedCells(
-  injector: Injector,
-  id: string,
-  convert: (text: string, keepsFormat: boolean, hasFonts: boolean) => ICellData | null,
-): void {
-  /** Returns the text unchanged for a cell with text format, otherwise null. */
-  function asTextFor(target: ISheetDiscreteRangeLocation, row: number, column: number, text: string): ICellData | null {
+export function readPastedCells(injector: Injector, language: EditorLanguage): void {
+  function read(target: ISheetDiscreteRangeLocation, row: number, column: number, text: string, keepsFormat: boolean) {
     const { unitId, subUnitId, range } = target;
     const workbook = injector.get(IUniverInstanceService).getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET);
     const sheet = workbook?.getSheetBySheetId(subUnitId);
     const format = sheet?.getComposedCellStyle(range.rows[row] ?? 0, range.cols[column] ?? 0).n;
     // The editor may have turned the text into a date already, so write both the text and its format again.
-    return isTextFormat(format?.pattern) ? { v: text, t: CellValueType.STRING, s: { n: format } } : null;
+    if (isTextFormat(format?.pattern)) return { v: text, t: CellValueType.STRING, s: { n: format } };
+    const cell = readInput(text, { language, pattern: keepsFormat ? format?.pattern : undefined });
+    // The editor has taken the item "1-1" for a date, so remove the format of that date.
+    return cell?.t === CellValueType.FORCE_STRING ? { ...cell, s: { n: (keepsFormat && format) || null } } : cell;
   }
 
   injector.get(ISheetClipboardService).addClipboardHook({
-    id,
+    id: 'read-pasted-cells',
     priority: AFTER_EDITOR,
     onPasteCells(from, target, cells, { pasteType }) {
-      const converted = new ObjectMatrix<ICellData>();
+      const values = new ObjectMatrix<ICellData>();
       const keepsFormat = pasteType === PREDEFINED_HOOK_NAME.SPECIAL_PASTE_VALUE;
       // Cells that were copied in the editor have their types already.
       if (!from && !PASTES_WITHOUT_VALUES.includes(pasteType))
         cells.forValue((row, column, { v, p }) => {
-          const text = typeof v === 'string' ? v : null;
-          // Two lines with "1" and "2" are not a date.
-          const hasFonts = Boolean(p && !p.body?.customRanges?.length && !/[\r\n]/.test(text ?? ''));
-          const cell = text === null ? null : convert(text, keepsFormat, hasFonts);
-          if (!cell) return;
-          const value = asTextFor(target, row, column, String(v)) ?? cell;
+          if (typeof v !== 'string' || (p && !isOneNumber(p, v))) return;
+          const cell = read(target, row, column, v, keepsFormat);
           // The editor would keep the text with its fonts beside an amount of zero, and formulas would result in #VALUE!.
-          converted.setValue(row, column, p ? { ...value, p: null } : value);
+          if (cell) values.setValue(row, column, p ? { ...cell, p: null } : cell);
         });
-      return setCells(target, converted);
+      return setCells(target, values);
     },
     onPastePlainText(target, text) {
-      const converted = new ObjectMatrix<ICellData>();
-      // For a text without cells, the editor ignores the text format, so dates have to be restored, too.
-      const cell = (isOneValue(text) && asTextFor(target, 0, 0, text)) || convert(text, true, false);
-      if (cell) converted.setValue(0, 0, cell);
-      return setCells(target, converted);
+      const values = new ObjectMatrix<ICellData>();
+      // The editor would also keep and show the formatted text that is replaced.
+      if (isOneValue(text)) values.setValue(0, 0, { ...(read(target, 0, 0, text, true) ?? { v: text }), p: null });
+      return setCells(target, values);
     },
   });
+}
+
+/** Keeps links, and lines such as "1" and "2", which are not a date. */
+function isOneNumber({ body }: IDocumentData, text: string): boolean {
+  return !body?.customRanges?.length && !/[\r\n]/.test(text.trim());
 }
 
 /** The editor stores all other texts in a different way: lines, links and formulas. */

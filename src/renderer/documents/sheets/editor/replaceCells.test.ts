@@ -44,6 +44,8 @@ test.each<[string, ICellData, string, string, string | number | undefined, numbe
   ['an amount, by a text', number(99_000, '#,##0'), '99,000', 'TBD', 'TBD'],
   ['an amount, by nothing', number(99_000, '#,##0'), '99,000', '', undefined],
   ['a date whose year is hidden', number(40_000, 'm"월" d"일"'), '6', '7', '7월 6일'],
+  ['a text, by an amount', { v: 'TBD', t: 1 }, 'TBD', '1,250,000', '1,250,000', 1_250_000],
+  ['a part of a text', { v: 'Oak 2', t: 1 }, 'Oak', 'Ash', 'Ash 2'],
   ['a number with a unit', number(5, '0" pcs"'), '5', '6', '6 pcs'],
 ])('replaces text in %s', async (_case, cell, searched, replacement, expected, stored) => {
   const univer = new Univer({ locale: LocaleType.KO_KR, locales: { [LocaleType.KO_KR]: {} } });

@@ -5,7 +5,7 @@
  */
 import { SheetsFindReplaceController } from '@univerjs/preset-sheets-find-replace';
 import { CellValueType, type ICellData, type Injector, numfmt, regexp, type Worksheet } from '@univerjs/presets';
-import { withCommonForms } from './koreanInput.ts';
+import { readInput, withCommonForms } from './cellInput.ts';
 import type { EditorLanguage } from './workbookEditor.ts';
 
 /** As a part of a day, which is the unit of dates in cells. */
@@ -65,8 +65,11 @@ function withShownTexts(search: CellSearch, language: EditorLanguage): CellSearc
   search._getReplacedCellData = (match, sheet, inFormulas, searched, replacement, flags) => {
     const { startRow, startColumn } = match.range.range;
     const number = formattedNumber(sheet, startRow, startColumn);
-    if (!number || !isReadable(number, language))
-      return replaceInCell(match, sheet, inFormulas, searched, replacement, flags);
+    if (!number || !isReadable(number, language)) {
+      const cell = replaceInCell(match, sheet, inFormulas, searched, replacement, flags);
+      // If "TBD" is replaced by an amount, sums have to include it.
+      return typeof cell?.v === 'string' ? typedCell(cell.v, patternAt(sheet, startRow, startColumn), language) : cell;
+    }
     const text = includes(number.shown, searched) ? number.shown : withoutSeparators(number.shown);
     const replaced = text.replace(regexp.createLiteralRegExp(searched, flags), () => replacement);
     const cell = typedCell(replaced, number.pattern, language);
@@ -94,11 +97,13 @@ interface FormattedNumber {
   shown: string;
 }
 
+const patternAt = (sheet: Worksheet, row: number, column: number) => sheet.getComposedCellStyle(row, column).n?.pattern;
+
 /** Returns null for formulas, texts, and numbers that are displayed as they are stored. */
 function formattedNumber(sheet: Worksheet, row: number, column: number): FormattedNumber | null {
   const { v: value, f, si } = sheet.getCellRaw(row, column) ?? {};
   const shown = sheet.getCell(row, column)?.v;
-  const pattern = sheet.getComposedCellStyle(row, column).n?.pattern;
+  const pattern = patternAt(sheet, row, column);
   if (typeof value !== 'number' || typeof shown !== 'string' || !pattern || f || si) return null;
   return { value, pattern, shown };
 }
@@ -126,15 +131,9 @@ function isStored({ value, pattern }: FormattedNumber, searched: string): boolea
   return !numfmt.isDateFormat(pattern) && String(value).includes(searched);
 }
 
-function typedCell(text: string, pattern: string, language: EditorLanguage): ICellData {
-  const number = readNumber(text, language);
-  if (typeof number?.v !== 'number') return text ? { v: text, t: CellValueType.STRING } : { v: null, t: null };
-  const isOtherKind = [numfmt.isDateFormat, numfmt.isPercentFormat].some((is) => is(number.z ?? '') !== is(pattern));
-  return {
-    v: number.v,
-    t: CellValueType.NUMBER,
-    ...(number.z && isOtherKind && { s: { n: { pattern: number.z } } }),
-  };
+function typedCell(text: string, pattern: string | undefined, language: EditorLanguage): ICellData {
+  if (!text) return { v: null, t: null };
+  return readInput(text, { language, pattern }) ?? { v: text, t: CellValueType.STRING };
 }
 
 /** Keeps what the format has rounded off if only a part of the number was replaced. */

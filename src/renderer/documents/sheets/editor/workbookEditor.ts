@@ -25,7 +25,6 @@ import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import { pause } from '../../../../shared/async/pause.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { untilTextComposed } from '../../../platform/pages/earlyInput.ts';
-import { readAccountingZeros } from './accountingZeros.ts';
 import {
   dropResultsOfMovedFormulas,
   hasNewResults,
@@ -35,7 +34,6 @@ import {
 import { widenForNumbers } from './columnWidths.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 import { emptyCoveredCells } from './coveredCells.ts';
-import { keepDecimalZeros } from './decimalZeros.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { clearEmptyTexts, keepPastedCellsEmpty } from './emptyCells.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
@@ -46,14 +44,12 @@ import { showGeneralNumbers } from './generalNumbers.ts';
 import { addNewRowsToTotals } from './growingTotals.ts';
 import { HIDDEN_ENTRIES } from './hiddenEntries.ts';
 import { addJumpKeys } from './jumpKeys.ts';
-import { readKoreanInput } from './koreanInput.ts';
 import { copyLateResults } from './lateResults.ts';
-import { keepLeadingZeros } from './leadingZeros.ts';
 import { selectMergedCells } from './mergedSelections.ts';
 import { keepMergedTexts } from './mergedTexts.ts';
+import { readPastedCells } from './pastedCells.ts';
 import { keepPastedLines } from './pastedLines.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
-import { readPercentInput } from './percentInput.ts';
 import { keepPlainTexts } from './plainTexts.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
@@ -64,6 +60,7 @@ import { withinSheetLimits } from './sheetLimits.ts';
 import { addSortMenu, type SortProblem, type SortTexts } from './sortRows.ts';
 import { withStoredResources } from './storedResources.ts';
 import { forgetOldTabStarts } from './tabStart.ts';
+import { readTypedCells } from './typedCells.ts';
 import { keepTypedLists } from './typedLists.ts';
 
 export type EditorLanguage = 'ko' | 'en';
@@ -257,12 +254,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       // The editor creates its services with the first workbook.
       if (!hasWorkbook) {
         keepPlainTexts(univer.__getInjector());
-        readKoreanInput(univer.__getInjector(), options.language);
-        keepLeadingZeros(univer.__getInjector());
-        readPercentInput(univer.__getInjector());
+        readTypedCells(univer.__getInjector(), options.language);
+        readPastedCells(univer.__getInjector(), options.language);
         keepTypedLists(univer.__getInjector());
-        keepDecimalZeros(univer.__getInjector());
-        readAccountingZeros(univer.__getInjector());
         formatNewFormulas(univer.__getInjector());
         refuseOutdatedSuggestions(univer.__getInjector());
         addJumpKeys(api, univer.__getInjector());

@@ -1,0 +1,64 @@
+// @vitest-environment jsdom
+import { type ISheetClipboardHook, ISheetClipboardService } from '@univerjs/preset-sheets-core';
+import { CellValueType, type ICellData, Injector, IUniverInstanceService, ObjectMatrix } from '@univerjs/presets';
+import { expect, test, vi } from 'vitest';
+import { readPastedCells } from './pastedCells.ts';
+
+const NUMBER = CellValueType.NUMBER;
+const TEXT_FORMAT = { n: { pattern: '@@@' } };
+
+/** Pastes into C5, whose cell has the format. Returns what is written over the editor's own result. */
+function startEditor(pattern?: string) {
+  const addClipboardHook = vi.fn<(hook: ISheetClipboardHook) => void>();
+  const sheet = { getComposedCellStyle: () => ({ n: pattern && { pattern } }) };
+  const injector = new Injector([
+    [ISheetClipboardService, { useValue: { addClipboardHook } as never }],
+    [IUniverInstanceService, { useValue: { getUnit: () => ({ getSheetBySheetId: () => sheet }) } as never }],
+  ]);
+  readPastedCells(injector, 'ko');
+  const hook = addClipboardHook.mock.calls[0]?.[0];
+  const target = { unitId: 'workbook', subUnitId: 'sheet', range: { rows: [4], cols: [2] } };
+  const written = (changes: ReturnType<NonNullable<ISheetClipboardHook['onPasteCells']>> | undefined) =>
+    changes?.redos.map(
+      ({ params }) => (params as { cellValue: Record<number, Record<number, ICellData>> }).cellValue[4]?.[2],
+    );
+  return {
+    paste(cell: ICellData, pasteType = 'default-paste') {
+      return written(hook?.onPasteCells?.(null, target, new ObjectMatrix({ 0: { 0: cell } }), { pasteType } as never));
+    },
+    pasteText: (text: string) => written(hook?.onPastePlainText?.(target, text, {} as never)),
+  };
+}
+
+test.each([
+  ['default-paste', undefined, [{ v: -5, t: NUMBER }]],
+  ['default-paste', '@@@', [{ v: '△5', t: CellValueType.STRING, s: TEXT_FORMAT }]],
+  ['special-paste-format', undefined, []],
+  ['special-paste-col-width', undefined, []],
+])('pastes "△5" with %s into a cell with format %s', (pasteType, pattern, cells) => {
+  expect(startEditor(pattern).paste({ v: '△5' }, pasteType)).toEqual(cells);
+});
+
+test('removes the format of the date that the editor has read in the item "1-1"', () => {
+  expect(startEditor().paste({ v: '1-1' })).toEqual([{ v: '1-1', t: CellValueType.FORCE_STRING, s: { n: null } }]);
+});
+
+test.each([
+  ['2027-01-05', '@@@', [{ v: '2027-01-05', t: CellValueType.STRING, s: TEXT_FORMAT, p: null }]],
+  ['△5', '#,##0', [{ v: -5, t: NUMBER, p: null }]],
+  ['10', '0%', [{ v: 0.1, t: NUMBER, p: null }]],
+  ['Oak', undefined, [{ v: 'Oak', p: null }]],
+  ['=A1', '@@@', []],
+])('pastes the text "%s" into a cell with format %s', (text, pattern, cells) => {
+  expect(startEditor(pattern).pasteText(text)).toEqual(cells);
+});
+
+test.each([
+  ['reads an amount whose sign has another font', '₩80,000', {}, [expect.objectContaining({ v: 80_000, p: null })]],
+  ['reads an amount above an empty line', '80,000\r', {}, [expect.objectContaining({ v: 80_000, p: null })]],
+  ['keeps the link of a number', '80000', { customRanges: [{ startIndex: 0, endIndex: 4 }] }, []],
+  ['keeps two lines with numbers', '1\r2', {}, []],
+])('%s', (_name, text, body, cells) => {
+  const p = { id: 'd', documentStyle: {}, body: { dataStream: `${text}\r\n`, ...body } };
+  expect(startEditor().paste({ v: text, p: p as ICellData['p'] })).toEqual(cells);
+});

@@ -1,0 +1,43 @@
+/** Corrects how the editor stores typed texts. It converts them to numbers and dates itself, with the priority 0. */
+import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core';
+import type { ICellData, Injector } from '@univerjs/presets';
+import { asEditorInput } from './cellInput.ts';
+import type { EditorLanguage } from './workbookEditor.ts';
+
+/** Formatted texts become plain texts with the priority 2. */
+const BEFORE_PLAIN_TEXTS = 3;
+const BEFORE_EDITOR = 1;
+/** The editor runs nothing after -1. */
+const AFTER_EDITOR = -0.5;
+
+export function readTypedCells(injector: Injector, language: EditorLanguage): void {
+  const { writeCellInterceptor } = injector.get(SheetInterceptorService);
+  writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
+    priority: BEFORE_PLAIN_TEXTS,
+    handler(cell, { worksheet, row, col }, next) {
+      const isPercent = worksheet.getComposedCellStyle(row, col).n?.pattern.includes('%');
+      return next(cell && isPercent ? withoutAddedPercent(cell) : cell);
+    },
+  });
+  writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
+    priority: BEFORE_EDITOR,
+    handler(cell, { worksheet, row, col }, next) {
+      // The type is set already if the cell has text format or the input begins with an apostrophe.
+      if (typeof cell?.v !== 'string' || cell.t !== undefined) return next(cell);
+      const pattern = worksheet.getComposedCellStyle(row, col).n?.pattern;
+      return next({ ...cell, ...asEditorInput(cell.v, { language, pattern }) });
+    },
+  });
+  writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
+    priority: AFTER_EDITOR,
+    // If a text with several fonts is replaced by 0, the editor would keep and show the old text.
+    handler: (cell, _context, next) => next(cell && { ...cell, p: cell.p ?? null }),
+  });
+}
+
+/** If a percentage is replaced, the editor adds "%" to everything that begins with a digit, also to "3 EA". */
+function withoutAddedPercent(cell: ICellData): ICellData {
+  const text = cell.p?.body?.dataStream.replace(/\r\n$/, '') ?? String(cell.v ?? '');
+  const isAdded = /^\d.*%$/.test(text) && !/^(?:0|[1-9]\d*)(?:\.\d*)?%$/.test(text);
+  return isAdded ? { ...cell, v: text.slice(0, -1), p: null } : cell;
+}
