@@ -44,3 +44,9 @@ test.each([
   const hidden = `<![if ${condition}]>\n <tr height=0><td></td><td></td></tr>\n <![endif]>`;
   expect(separateLines(copied(hidden))).toBe(copied(''));
 });
+
+test('lets the texts of Excel be read like typed ones', () => {
+  const copied = (format: string) =>
+    `<meta name=ProgId content=Excel.Sheet><style>.xl65 {mso-number-format:${format};}</style>`;
+  expect(separateLines(copied(String.raw`"\@"`))).toBe(copied('General'));
+});

@@ -16,6 +16,9 @@ const EXCEL = /content=["']?Excel\.Sheet/i;
 /** Excel and Word add an empty hidden row below merged cells. It would empty the row below the pasted cells. */
 const HIDDEN_LAST_ROWS = /<!\[if !?supportMisalignedColumns\]>.*?<!\[endif\]>/gs;
 
+/** The editor would turn the text "1-1" into a date, because it doesn't know this format. */
+const TEXT_FORMAT = /mso-number-format:"?\\@"?/g;
+
 export function keepPastedLines(injector: Injector): void {
   const clipboard = injector.get(ISheetClipboardService);
   const paste = clipboard.paste.bind(clipboard);
@@ -36,7 +39,7 @@ export function keepPastedLines(injector: Injector): void {
  * below a table become its last rows, because the editor would put them above it.
  */
 export function separateLines(copied: string): string {
-  const html = withBullets(copied.replace(HIDDEN_LAST_ROWS, ''));
+  const html = withBullets(copied.replace(HIDDEN_LAST_ROWS, '').replace(TEXT_FORMAT, 'mso-number-format:General'));
   if (EXCEL.test(html)) return html;
   const isSeparated = KNOWN_SOURCES.test(html);
   const page = new DOMParser().parseFromString(html, 'text/html');
