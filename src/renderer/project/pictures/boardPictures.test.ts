@@ -344,6 +344,21 @@ it.each([
   await vi.waitFor(() => expect(computer.records.size).toBe(0));
 });
 
+it('retries all images that a full team storage has refused when the user retries one', async () => {
+  const refused = { operationId: 'o', state: 'failed', errorCode: 'team_storage_quota_exceeded' };
+  const records = ['oak', 'tile'].map((assetId) => ({ ...refused, transferId: assetId, nodeId: assetId, assetId }));
+  const retry = vi.fn(async () => ({}));
+  const client = { list: async () => ({ records, elsewhere: [] }), retry, onResult: () => () => {} };
+  const nodes = records.map(({ assetId: id }) => ({ ...pictureNode, id, data: { ...pictureNode.data, assetId: id } }));
+  const { uploads } = await createComputer().open(nodes, client as unknown as PictureUploadClient);
+  expect([...(uploads?.store.getState() ?? [])]).toEqual([
+    ['oak', 'teamFull'],
+    ['tile', 'teamFull'],
+  ]);
+  uploads?.retry('oak');
+  await vi.waitFor(() => expect(retry).toHaveBeenCalledTimes(2));
+});
+
 it('waits while the upload queue is full, unless no upload makes progress', async () => {
   const computer = createComputer();
   const { assets } = await computer.open();

@@ -167,10 +167,12 @@ export function createPictureUploads({ calls, onChange, onStored }: PictureUploa
     },
     /** Returns the failed uploads of other boards, which only the caller can retry. */
     retry(assetId: string): readonly UploadName[] {
-      for (const upload of uploads.values()) {
-        if (upload.assetId === assetId && !upload.isCancelled && (upload.state === 'waiting' || isRefused(upload))) {
-          void continueUpload(upload, calls.retry);
-        }
+      const known = [...uploads.values()].filter(({ isCancelled }) => !isCancelled);
+      const wanted = known.filter((upload) => upload.assetId === assetId);
+      // After the user has freed space in the team's storage, there is room for the other images, too.
+      const others = wanted.some(isTeamFull) ? known.filter(isTeamFull) : [];
+      for (const upload of new Set([...wanted, ...others])) {
+        if (upload.state === 'waiting' || isRefused(upload)) void continueUpload(upload, calls.retry);
       }
       return elsewhere.filter((record) => record.assetId === assetId && stateOf(record) !== 'uploading');
     },
@@ -189,9 +191,11 @@ function stateOf({ state, errorCode }: Pick<UploadRecord, 'state' | 'errorCode'>
   return state === 'failed' ? failureState(errorCode) : 'uploading';
 }
 
-function isRefused({ state }: Pick<Upload, 'state'>): boolean {
-  return state === 'failed' || state === 'teamFull';
+function isRefused(upload: Pick<Upload, 'state'>): boolean {
+  return upload.state === 'failed' || isTeamFull(upload);
 }
+
+const isTeamFull = ({ state }: Pick<Upload, 'state'>) => state === 'teamFull';
 
 /**
  * These uploads are retried without asking the user: there was no connection, or the user signed out during the upload
