@@ -74,6 +74,11 @@ test.each([
     'Item,Price\nDiscount," (500,000)"\nRefund," $(1,250.50)"\nOak," ₩ 45,000 "\nElm,"△3,000"\nStep,(1)\nAsh,△ A',
     [-500000, -1250.5, 45000, -3000, '(1)', '△ A'],
   ],
+  [
+    'amounts in other forms',
+    'Item,Price\nOak,"１,２５０,０００"\nElm,"1,250,000\u00a0원"\nAsh,"\\3,000"\nFir,"₩3,000.-"\nBirch, -   \nSize,5A',
+    [1250000, 1250000, 3000, 3000, 0, '5A'],
+  ],
   ['semicolons', 'Estimate\n\nItem;Price\n"Oak; oiled";12,500\nElm, raw;500', [12500, 500]],
   ['decimal commas', 'Item;Price\nOak;12,5\nElm;1.250,50\nAsh;1.250', [12.5, 1250.5, 1250]],
   [

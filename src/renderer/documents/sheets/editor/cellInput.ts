@@ -10,6 +10,7 @@ import {
   isTextFormat,
   numfmt,
 } from '@univerjs/presets';
+import { accountingZeroFormat, commonAmount, isCode, withPlainCharacters } from '../../../../shared/office/amounts.ts';
 import type { EditorLanguage } from './workbookEditor.ts';
 
 export interface InputOptions {
@@ -24,42 +25,19 @@ const NEAR_YEARS = 5;
 /** The numbers of items in an estimate, such as "1-1". The editor would read them as 1 January. */
 const ITEM_NUMBER = /^\d{1,3}-\d{1,3}$/;
 
-/**
- * Article, telephone and card numbers, items such as "(2)", and sizes such as "5A". The editor would drop zeros and signs, or
- * read them as -2 and 5:00.
- */
-const CODE = /^(?:0\d+|\+\d{9,}|\d{16,}|\(\d{1,2}\)|\d+ ?[AP])$/i;
-
-/**
- * The parts are a sign, a currency, another sign, the digits, and a unit. Formal amounts end with a dash, so that nobody can
- * add a digit: "₩1,250,000.-".
- */
-const AMOUNT =
-  /^([-+−–△▲(]?) *(₩|\\|KRW|[$€£¥])? *([-−–(]?) *((?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?|\.\d+) *(원정?|₩|KRW|won|%|\.-)?(\)?)$/i;
-
-/** Excel shows the zeros of accounting formats as a dash between spaces. A dash without spaces is a text. */
-const ACCOUNTING_ZERO = /^\s+([₩\\￦$€£¥]?)\s*-\s+$/;
-
 /** Returns the value, its type and a new format, or null for a text that stays as it is. */
 export function readInput(text: string, { language, pattern = '' }: InputOptions): ICellData | null {
   const input = asEditorInput(text, { language, pattern });
   if (input.t !== undefined) return input;
   const parsed = getNumfmtParseValueFilter(input.v, { locale: language });
-  const [isZero, currency = ''] = ACCOUNTING_ZERO.exec(text) ?? [];
-  const v = isZero ? 0 : parsed?.v;
+  const zeroFormat = accountingZeroFormat(text);
+  const v = zeroFormat ? 0 : parsed?.v;
   if (typeof v !== 'number') return null;
-  const format = isZero ? accountingFormat(currency) : (parsed?.z ?? decimalFormat(input.v));
+  const format = zeroFormat ?? parsed?.z ?? decimalFormat(input.v);
   // An amount keeps the format of its cell, but a date would be shown as 46,385.
   const isOtherKind = [numfmt.isDateFormat, numfmt.isPercentFormat].some((is) => is(format) !== is(pattern));
   const isNew = format && (!pattern || isDefaultFormat(pattern) || isOtherKind);
   return { v, t: CellValueType.NUMBER, ...(isNew && { s: { n: { pattern: format } } }) };
-}
-
-function accountingFormat(currency: string): string {
-  // Korean computers often write the won sign as a backslash.
-  const sign = currency.replace(/[\\￦]/, '₩');
-  const number = `${sign && `"${sign}"`}#,##0`;
-  return `${number};-${number};"-"`;
 }
 
 /** Without a format, the item "1.10" would be shown as 1.1. */
@@ -76,7 +54,7 @@ export function asEditorInput(
   if (isTextFormat(pattern)) return { v: text, t: CellValueType.STRING };
   const word = text.trim();
   const isItemNumber = ITEM_NUMBER.test(word) && !numfmt.isDateFormat(pattern);
-  if (CODE.test(word) || isItemNumber) return { v: word, t: CellValueType.FORCE_STRING };
+  if (isCode(word) || isItemNumber) return { v: word, t: CellValueType.FORCE_STRING };
   const input = withCommonForms(text, language);
   return { v: pattern.includes('%') && isPercentage(input) ? `${input}%` : input };
 }
@@ -87,9 +65,9 @@ function isPercentage(text: string): boolean {
 }
 
 export function withCommonForms(text: string, language: EditorLanguage): string {
-  const plain = withPlainCharacters(text);
-  const amount = commonAmount(plain);
+  const amount = commonAmount(text);
   if (amount) return amount;
+  const plain = withPlainCharacters(text);
   const [, year = '', separator, month, day] = /^(\d\d)([-/.]) ?(\d{1,2})\2 ?(\d{1,2})\.?$/.exec(plain) ?? [];
   // "10/11/26" begins with the year in Korean, and with the month in English.
   const isYearFirst = language === 'ko' || Number(year) > 12;
@@ -99,26 +77,6 @@ export function withCommonForms(text: string, language: EditorLanguage): string 
   if (!separator || !isYearFirst || isItemNumber || !isDay(fullYear(year), Number(month), Number(day)))
     return withNumbersOnly(plain) ?? text;
   return [fullYear(year), month, day].join(separator);
-}
-
-/** Websites add invisible characters and fixed spaces, and Korean keyboards can type digits in full width. */
-function withPlainCharacters(text: string): string {
-  return text
-    .replace(/[\u200b-\u200f\u2060]/g, '')
-    .replace(/[\uff01-\uff5e]/g, (letter) => String.fromCharCode(letter.charCodeAt(0) - 0xfee0))
-    .replaceAll('￦', '₩')
-    .replace(/\s/g, ' ')
-    .trim();
-}
-
-/** Returns "₩-500,000" for "△ 500,000원", and null if the text is not an amount. */
-function commonAmount(text: string): string | null {
-  const [, sign = '', currency = '', innerSign = '', digits, unit = '', end = ''] = AMOUNT.exec(text) ?? [];
-  const signs = sign.replace('+', '') + innerSign;
-  if (!digits || signs.length > 1 || signs.includes('(') !== (end === ')')) return null;
-  // Korean keyboards have the won sign in the place of the backslash, and many type exactly that character.
-  const isWon = /^(?:\\|KRW)$/i.test(currency) || /^(?:원|₩|KRW|won)/i.test(unit);
-  return `${isWon ? '₩' : currency}${signs && '-'}${digits}${unit === '%' ? '%' : ''}`;
 }
 
 /** Converts dates such as "2026년 12월 29일" and "12월 29일", and returns null for all other texts. */

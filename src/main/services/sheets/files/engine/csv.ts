@@ -1,6 +1,7 @@
 /** Converts CSV files in any common encoding to a workbook with one sheet. */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { MAX_CSV_BYTES } from '../../../../../shared/limits.ts';
+import { accountingZeroFormat, commonAmount, isCode } from '../../../../../shared/office/amounts.ts';
 import type { CellSnapshot, WorkbookSnapshot } from '../../../../../shared/office/workbookSnapshot.ts';
 import { decodeKoreanText } from './koreanEncoding.ts';
 
@@ -149,11 +150,14 @@ function decimalMarkOf(records: readonly string[][], separator: string): Decimal
 }
 
 function csvCell(field: string, decimalMark: DecimalMark): CellSnapshot {
+  const zeroFormat = accountingZeroFormat(field);
+  if (zeroFormat) return { v: 0, s: { n: { pattern: zeroFormat } } };
   const given = field.trim();
   const amount = decimalMark === ',' ? given.replace(/[.,]/g, (mark) => (mark === ',' ? '.' : ',')) : given;
   // Korean estimates mark discounts with a triangle.
   const signed = amount.replace(IN_PARENTHESES, '-$1$2').replace(/^[△▲−] ?/, '-');
-  const [, sign, currency = '', innerSign, digits = '', unit = ''] = NUMBER.exec(signed) ?? [];
+  const number = NUMBER.exec(signed) ?? (isCode(amount) ? null : NUMBER.exec(commonAmount(amount) ?? ''));
+  const [, sign, currency = '', innerSign, digits = '', unit = ''] = number ?? [];
   if (!digits || (sign && innerSign)) return { v: field, t: 1 };
   const v = Number(`${sign || innerSign}${digits.replaceAll(',', '')}`);
   const isAmount = currency !== '' || unit !== '' || digits.includes(',');

@@ -1,0 +1,53 @@
+/** Recognizes amounts as people and other programs write them, in sheets and CSV files. */
+
+/**
+ * The parts are a sign, a currency, another sign, the digits, and a unit. Formal amounts end with a dash, so that nobody can
+ * add a digit: "₩1,250,000.-".
+ */
+const AMOUNT =
+  /^([-+−–△▲(]?) *(₩|\\|KRW|[$€£¥])? *([-−–(]?) *((?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?|\.\d+) *(원정?|₩|KRW|won|%|\.-)?(\)?)$/i;
+
+/**
+ * Article, telephone and card numbers, items such as "(2)", and sizes such as "5A". The editor would drop zeros and signs, or
+ * read them as -2 and 5:00.
+ */
+const CODE = /^(?:0\d+|\+\d{9,}|\d{16,}|\(\d{1,2}\)|\d+ ?[AP])$/i;
+
+/** Returns whether a text with digits must stay as it is written. */
+export const isCode = (text: string): boolean => CODE.test(withPlainCharacters(text));
+
+/** Returns "₩-500,000" for "△ 500,000원", and null if the text is not an amount. */
+export function commonAmount(text: string): string | null {
+  const [, sign = '', currency = '', innerSign = '', digits, unit = '', end = ''] =
+    AMOUNT.exec(withPlainCharacters(text)) ?? [];
+  const signs = sign.replace('+', '') + innerSign;
+  if (!digits || signs.length > 1 || signs.includes('(') !== (end === ')')) return null;
+  // "+5" and "+82" are not only used for amounts.
+  if (sign === '+' && !digits.includes(',')) return null;
+  // Korean keyboards have the won sign in the place of the backslash, and many type exactly that character.
+  const isWon = /^(?:\\|KRW)$/i.test(currency) || /^(?:원|₩|KRW|won)/i.test(unit);
+  return `${isWon ? '₩' : currency}${signs && '-'}${digits}${unit === '%' ? '%' : ''}`;
+}
+
+/** Websites add invisible characters and fixed spaces, and Korean keyboards can type digits in full width. */
+export function withPlainCharacters(text: string): string {
+  return text
+    .replace(/[\u200b-\u200f\u2060]/g, '')
+    .replace(/[\uff01-\uff5e]/g, (letter) => String.fromCharCode(letter.charCodeAt(0) - 0xfee0))
+    .replaceAll('￦', '₩')
+    .replace(/\s/g, ' ')
+    .trim();
+}
+
+/** Excel shows the zeros of accounting formats as a dash between spaces. A dash without spaces is a text. */
+const ACCOUNTING_ZERO = /^\s+([₩\\￦$€£¥]?)\s*-\s+$/;
+
+/** Returns a number format that shows 0 like the text, or null if the text is not a zero. */
+export function accountingZeroFormat(text: string): string | null {
+  const [isZero, currency = ''] = ACCOUNTING_ZERO.exec(text) ?? [];
+  if (!isZero) return null;
+  // Korean computers often write the won sign as a backslash.
+  const sign = currency.replace(/[\\￦]/, '₩');
+  const number = `${sign && `"${sign}"`}#,##0`;
+  return `${number};-${number};"-"`;
+}
