@@ -344,17 +344,17 @@ it.each([
   await vi.waitFor(() => expect(computer.records.size).toBe(0));
 });
 
-it('retries all images that a full team storage has refused when the user retries one', async () => {
-  const refused = { operationId: 'o', state: 'failed', errorCode: 'team_storage_quota_exceeded' };
+it.each([
+  ['team_storage_quota_exceeded', 'teamFull'],
+  ['personal_storage_quota_exceeded', 'failed'],
+])('retries all images that were refused with %s when the user retries one', async (errorCode, state) => {
+  const refused = { operationId: 'o', state: 'failed', errorCode };
   const records = ['oak', 'tile'].map((assetId) => ({ ...refused, transferId: assetId, nodeId: assetId, assetId }));
   const retry = vi.fn(async () => ({}));
   const client = { list: async () => ({ records, elsewhere: [] }), retry, onResult: () => () => {} };
   const nodes = records.map(({ assetId: id }) => ({ ...pictureNode, id, data: { ...pictureNode.data, assetId: id } }));
   const { uploads } = await createComputer().open(nodes, client as unknown as PictureUploadClient);
-  expect([...(uploads?.store.getState() ?? [])]).toEqual([
-    ['oak', 'teamFull'],
-    ['tile', 'teamFull'],
-  ]);
+  expect(Object.fromEntries(uploads?.store.getState() ?? [])).toEqual({ oak: state, tile: state });
   uploads?.retry('oak');
   await vi.waitFor(() => expect(retry).toHaveBeenCalledTimes(2));
 });

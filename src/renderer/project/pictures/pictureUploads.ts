@@ -167,12 +167,10 @@ export function createPictureUploads({ calls, onChange, onStored }: PictureUploa
     },
     /** Returns the failed uploads of other boards, which only the caller can retry. */
     retry(assetId: string): readonly UploadName[] {
-      const known = [...uploads.values()].filter(({ isCancelled }) => !isCancelled);
-      const wanted = known.filter((upload) => upload.assetId === assetId);
-      // After the user has freed space in the team's storage, there is room for the other images, too.
-      const others = wanted.some(isTeamFull) ? known.filter(isTeamFull) : [];
-      for (const upload of new Set([...wanted, ...others])) {
-        if (upload.state === 'waiting' || isRefused(upload)) void continueUpload(upload, calls.retry);
+      for (const upload of uploads.values()) {
+        // Also retry the other refused images: after the user has freed storage, there is room for all of them.
+        const isWanted = isRefused(upload) || (upload.state === 'waiting' && upload.assetId === assetId);
+        if (isWanted && !upload.isCancelled) void continueUpload(upload, calls.retry);
       }
       return elsewhere.filter((record) => record.assetId === assetId && stateOf(record) !== 'uploading');
     },
@@ -191,11 +189,9 @@ function stateOf({ state, errorCode }: Pick<UploadRecord, 'state' | 'errorCode'>
   return state === 'failed' ? failureState(errorCode) : 'uploading';
 }
 
-function isRefused(upload: Pick<Upload, 'state'>): boolean {
-  return upload.state === 'failed' || isTeamFull(upload);
+function isRefused({ state }: Pick<Upload, 'state'>): boolean {
+  return state === 'failed' || state === 'teamFull';
 }
-
-const isTeamFull = ({ state }: Pick<Upload, 'state'>) => state === 'teamFull';
 
 /**
  * These uploads are retried without asking the user: there was no connection, or the user signed out during the upload
