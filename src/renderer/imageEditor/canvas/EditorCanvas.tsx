@@ -7,6 +7,7 @@ import { followWorkArea } from '../../ui/workArea.ts';
 import { createDocumentView } from '../document/view.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import type { Gesture, ToolPoint } from '../tools/gesture.ts';
+import { openTextAt } from '../tools/layerTools.ts';
 import { toolOf } from '../tools/toolList.ts';
 import { useBrushRing } from './BrushRing.tsx';
 import styles from './EditorCanvas.module.css';
@@ -155,6 +156,8 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
         pressed.current = null;
       }}
       onPointerLeave={ring.hide}
+      // As in other design tools. Otherwise, the letters that the user types next would choose tools.
+      onDoubleClick={(event) => tool.id === 'move' && openTextAt(editor, placeOf(event))}
       onContextMenu={(event) => {
         event.preventDefault();
         onMenu({ x: event.clientX, y: event.clientY }, placeOf(event));
