@@ -32,8 +32,9 @@ test('takes the focus when the dock is opened, but not when the next board shows
   openOrFocusDock();
   const [onThisBoard, onNextBoard] = [claimDockFocus(), claimDockFocus()];
   expect([onThisBoard, onNextBoard]).toEqual([true, false]);
-  reusePromptInDock({ prompt: 'A lamp' }, 'here');
-  expect(claimDockFocus(), 'the dock was already open').toBe(false);
-  openOrFocusDock();
-  expect([generateDock.getState().isOpen, claimDockFocus()], 'the shortcut was pressed again').toEqual([true, true]);
+  // The dock is still open.
+  for (const use of [openOrFocusDock, () => reusePromptInDock({ prompt: 'A lamp' }, 'here')]) {
+    use();
+    expect([generateDock.getState().isOpen, claimDockFocus()]).toEqual([true, true]);
+  }
 });

@@ -48,9 +48,8 @@ export function reusePromptInDock(made: PlainRecord, boardId: ProjectId): void {
 
 /** Opens the dock with other settings. If the user has typed a prompt, they can restore it. */
 export function openDockWith(settings: CreateSettings): void {
-  const { settings: before, isOpen, tool } = generateDock.getState();
-  const wantsFocus = !isOpen || tool !== 'create';
-  generateDock.setState({ isOpen: true, wantsFocus, tool: 'create', settings });
+  const { settings: before } = generateDock.getState();
+  generateDock.setState({ isOpen: true, wantsFocus: true, tool: 'create', settings });
   if (before.prompt !== settings.prompt)
     offerReplacedText(before.prompt, () => generateDock.setState({ settings: before }));
 }
@@ -72,7 +71,8 @@ export const selectDockTool = (tool: string) => generateDock.setState({ tool, wa
 export function useDockFocus(focus: () => void): void {
   const wantsFocus = useStore(generateDock, (dock) => dock.wantsFocus);
   useEffect(() => {
-    if (wantsFocus && claimDockFocus()) focus();
+    // A menu that closes in the same render would otherwise move the focus back to the board.
+    if (wantsFocus && claimDockFocus()) queueMicrotask(focus);
   });
 }
 
