@@ -84,7 +84,7 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
       if (!candidate && shownQuery.current !== address) {
         const isFailed = found.status === 'failed';
         const title = isFailed ? t(failureKeyOf(found)) : t('nobody', { query: address });
-        addToast({ type: 'error', title, message: isFailed ? address : t('nobodyDetail') });
+        addToast({ type: 'error', title, message: isFailed ? address : t(nobodyKeyOf(address)) });
       }
       return candidate?.availability === 'available' ? candidate : null;
     });
@@ -166,7 +166,7 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
           {search?.status === 'found' && !candidates.length && (
             <div className={styles.nothing} role="status">
               <p>{t('nobody', { query: search.query })}</p>
-              <p className={styles.hint}>{t('nobodyDetail')}</p>
+              <p className={styles.hint}>{t(nobodyKeyOf(search.query))}</p>
             </div>
           )}
           <div role="listbox" id={listId} aria-label={t('results')} hidden={!candidates.length}>
@@ -240,6 +240,9 @@ function runSearch(target: Pick<ShareTarget, 'search'>, query: string): Promise<
 /** The codes differ between projects and folders. */
 const failureKeyOf = ({ code }: { code: string | null }) =>
   code?.endsWith('_member_search_rate_limited') ? 'searchTooOften' : 'searchFailed';
+
+/** People also paste several addresses from their mail program. */
+const nobodyKeyOf = (query: string) => (query.split('@').length > 2 ? 'oneAddress' : 'nobodyDetail');
 
 /**
  * Returns null without a query. Keeps the previous results until the next ones arrive, so that the list doesn't

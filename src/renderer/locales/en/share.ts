@@ -11,6 +11,7 @@ const share: English<typeof korean> = {
   availability: { available: 'Invite', member: 'Has access', pending: 'Invited' },
   nobody: 'No results for “{{query}}”',
   nobodyDetail: 'Try the full email address they signed up with.',
+  oneAddress: 'Enter one email address at a time.',
   searchFailed: 'Couldn’t search.',
   searchTooOften: 'Too many searches. Try again in a moment.',
   people: 'People with access',

@@ -8,6 +8,7 @@ const share = {
   availability: { available: '초대', member: '참여 중', pending: '초대됨' },
   nobody: '‘{{query}}’ 검색 결과가 없어요',
   nobodyDetail: '가입한 이메일 주소 전체를 입력해 보세요.',
+  oneAddress: '이메일 주소를 한 번에 하나씩 입력해 주세요.',
   searchFailed: '검색하지 못했어요.',
   searchTooOften: '검색을 너무 자주 했어요. 잠시 뒤 다시 시도해 주세요.',
   people: '참여 중인 사람',
