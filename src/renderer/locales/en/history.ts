@@ -15,7 +15,8 @@ const history: English<typeof korean> = {
   offline: 'You’re offline. Only results saved on this computer are shown.',
   favoritesOffline: 'Your favorites will appear when you’re back online.',
   empty: 'No results yet',
-  emptyDetail: 'Images, videos and 3D models that you make with AI tools are collected here.',
+  emptyDetail:
+    'Images, videos and 3D models that you make with AI tools are collected here. Results for team projects are in the history of each AI tool.',
   nothingFound: 'No results match these filters',
   clearFilters: 'Clear filters',
   noFavorites: 'No favorites yet',

@@ -12,7 +12,7 @@ const history = {
   offline: '오프라인이라 이 컴퓨터에 저장된 기록만 보여요.',
   favoritesOffline: '즐겨찾기는 인터넷에 연결되면 볼 수 있어요.',
   empty: '아직 만든 결과가 없어요',
-  emptyDetail: 'AI 도구로 만든 이미지, 영상, 3D 모델이 여기에 모여요.',
+  emptyDetail: 'AI 도구로 만든 이미지, 영상, 3D 모델이 여기에 모여요. 팀 프로젝트의 결과는 각 AI 도구의 기록에 있어요.',
   nothingFound: '조건에 맞는 결과가 없어요',
   clearFilters: '필터 지우기',
   noFavorites: '아직 즐겨찾기가 없어요',
