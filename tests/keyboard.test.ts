@@ -64,4 +64,11 @@ test('keeps the keyboard on the board after menus, dialogs and renaming', async 
   await page.keyboard.press('Delete');
   await expect.poll(() => node.count()).toBe(0);
   expect(await tab(page).count()).toBe(1);
+
+  // Enter opens a new page that has no title yet. Otherwise, its first words would choose tools of the board.
+  await page.keyboard.press('n');
+  await page.mouse.click(700, 450);
+  await page.getByLabel('페이지 제목').and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Enter');
+  await page.locator('.bn-editor').waitFor();
 });

@@ -92,8 +92,11 @@ function TitleField({ node: card }: { node: BoardNode }) {
       onKeyDown={(event) => {
         event.stopPropagation();
         if (event.nativeEvent.isComposing) return;
-        isCanceled.current = event.key === 'Escape' && !event.currentTarget.value.trim();
-        if (event.key === 'Escape' || event.key === 'Enter') canvas.editText(null);
+        const isUntitled = !event.currentTarget.value.trim();
+        isCanceled.current = event.key === 'Escape' && isUntitled;
+        // Enter opens other new cards. The letters typed next would be shortcuts of the board.
+        if (event.key === 'Enter' && isUntitled) void openNote(canvas, card);
+        else if (event.key === 'Escape' || event.key === 'Enter') canvas.editText(null);
       }}
     />
   );
