@@ -8,10 +8,9 @@ import {
   useState,
 } from 'react';
 import { useTranslation } from 'react-i18next';
-import { tableToText, textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
-import { readWholeTable } from '../../../../board/nodes/table/readCells.ts';
-import { visibleText } from '../../../../board/nodes/table/spreadsheetTables.ts';
+import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
 import { addToast } from '../../../../ui/index.ts';
+import { readCopiedCells } from './copiedCells.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
 import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
@@ -92,7 +91,7 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
     },
     onPaste(event: ClipboardEvent<TextInput>) {
       const copied = event.clipboardData.getData('text/plain');
-      const visible = visibleCells(copied, event.clipboardData);
+      const visible = readCopiedCells(event.clipboardData, name);
       const isTable = model.pasteCells(name, visible);
       const hasHidden = visible !== copied;
       const text = hasHidden
@@ -126,15 +125,6 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
   if (multiline) return <textarea {...shared} rows={Math.max(2, value.split('\n').length)} />;
   if (wraps) return <textarea {...shared} rows={1} data-wraps />;
   return <input {...shared} data-numeric={kind === 'price' || kind === 'quantity' || undefined} />;
-}
-
-/**
- * Hidden rows and columns often contain the studio's own costs. Hangul and many websites write each cell on a line of its
- * own, so that an amount would become an item.
- */
-function visibleCells(copied: string, transfer: DataTransfer): string {
-  const table = copied.includes('\t') ? null : readWholeTable(transfer)?.table;
-  return table && table.columns > 1 ? tableToText(table) : visibleText(copied, transfer.getData('text/html'));
 }
 
 /** Returns null if the arrow key moves the cursor between the lines of a long text, as in every text field. */

@@ -1,0 +1,31 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import { readCopiedCells } from './copiedCells.ts';
+
+const cells = (...texts: string[]) => `<tr>${texts.map((text) => `<td><p>${text}</p></td>`).join('')}</tr>`;
+
+test.each<[string, string, string, string]>([
+  [
+    'tables between other texts',
+    'Walls\n\nPaint\n\n5,000\n\nFloors\n\nOak\n\n9,000',
+    `<p>Walls</p><table>${cells('Paint', '5,000')}</table><p>Floors</p><table>${cells('Oak', '9,000')}</table>`,
+    'Walls\nPaint\t5,000\nFloors\nOak\t9,000',
+  ],
+  ['a column with paragraphs', '100\n\n200', `<table>${cells('100')}${cells('200')}</table>`, '100\n200'],
+  [
+    'cells with several lines',
+    'Door\noak\t2\nLamp\t3',
+    '<table><tr><td>Door<br>oak</td><td>2</td></tr><tr><td>Lamp</td><td>3</td></tr></table>',
+    '"Door\noak"\t2\nLamp\t3',
+  ],
+  [
+    'a message with amounts',
+    '도배 1,500,000원\n장판: 1억 80만원\n할인 -50,000원\nDoor - ₩20,000\n석고보드 9.5T\n2024',
+    '',
+    '도배\t1,500,000원\n장판\t1억 80만원\n할인\t-50,000원\nDoor\t₩20,000\n석고보드 9.5T\n2024',
+  ],
+  ['a single line', 'Door ₩20,000\r\n', '', 'Door ₩20,000\r\n'],
+])('reads %s', (_name, plain, html, expected) => {
+  const getData = (type: string) => (type === 'text/html' ? html : plain);
+  expect(readCopiedCells({ getData }, 'items.0.d')).toBe(expected);
+});

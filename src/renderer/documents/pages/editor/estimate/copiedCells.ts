@@ -1,0 +1,48 @@
+/** Reads copied tables for the items of an estimate. */
+import { tableToText } from '../../../../../shared/board/table/tableTransfer.ts';
+import { readCells, readWholeTable } from '../../../../board/nodes/table/readCells.ts';
+import { visibleText } from '../../../../board/nodes/table/spreadsheetTables.ts';
+
+/** An amount at the end of a line, such as "Wallpaper: ₩1,500,000" or "도배 150만원". */
+const LINE_WITH_AMOUNT =
+  /^(.*?\p{L}.*?)(?:\s*[:：=]\s*|\s+[-–]\s+|\s+)([-−△]?[₩￦]?-?(?:\d{1,3}(?:,\d{3})+\s*원?|\d[\d,.]*(?:[천백만억]+\s?[\d,.]*)*\s*원))[^\S\n]*$/gmu;
+
+/**
+ * Returns the visible cells as tab-separated text. In their plain text, Hangul, Word and websites can write each paragraph
+ * of a cell on a line of its own, so that an amount would become an item. `key` is the field for the first cell.
+ */
+export function readCopiedCells(transfer: Pick<DataTransfer, 'getData'>, key: string): string {
+  const table = readWholeTable(transfer);
+  if (table?.isWhole) return tableToText(table.table);
+  const html = transfer.getData('text/html');
+  const text = visibleText(transfer.getData('text/plain'), html);
+  if (table || !key.startsWith('items.')) return text;
+  return textWithTables(html) ?? (key.endsWith('.d') ? withAmountColumn(text) : text);
+}
+
+/** Reads tables between other texts. Returns null if that is not the whole content. */
+function textWithTables(html: string): string | null {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  for (const hidden of body.querySelectorAll('style, script, meta')) hidden.remove();
+  if (!body.querySelector('table') || body.querySelector('table table')) return null;
+  const parts = [...body.querySelectorAll('table, p, li, h1, h2, h3, h4, h5, h6')].filter(
+    (part) => !part.parentElement?.closest('table, p, li'),
+  );
+  const lettersOf = (text: string | null) => (text ?? '').replace(/\s/g, '');
+  if (lettersOf(parts.map(({ textContent }) => textContent).join('')) !== lettersOf(body.textContent)) return null;
+  if (parts.length < 2) return null;
+  const textOf = (part: Element) => {
+    const transfer = { getData: (type: string) => (type === 'text/html' ? part.outerHTML : '') };
+    const table = readWholeTable(transfer)?.table;
+    if (table) return tableToText(table);
+    const cells = readCells(transfer)?.cells.flat() ?? [{ text: part.textContent ?? '' }];
+    return cells.map(({ text = '' }) => text.replace(/\s+/g, ' ').trim()).join(' ');
+  };
+  return parts.map(textOf).filter(Boolean).join('\n');
+}
+
+/** Notes and messages have the price behind the name, without a tab. */
+function withAmountColumn(text: string): string {
+  const isList = !text.includes('\t') && text.trim().includes('\n');
+  return isList ? text.replace(LINE_WITH_AMOUNT, '$1\t$2') : text;
+}
