@@ -117,6 +117,7 @@ test('names the copied rows and columns that are not in the sum', () => {
     unusedColumns: ['M/D', '부가세'],
     isPlain: false,
   });
+  expect(report('Lamp|2|ea|$1,200|$2,400')).toMatchObject({ sum: 0, leftOut: ['Lamp'] });
   expect(report('Door|2', 'Handle|4')).toMatchObject({ leftOut: [], isPlain: true });
   expect(report('Door|2|ea|350000|700000', 'Fee|||500000')).toMatchObject({ leftOut: [], isPlain: true });
 });

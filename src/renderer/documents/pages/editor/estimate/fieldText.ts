@@ -33,6 +33,9 @@ const PERCENTAGE = /^(\d{1,6}(?:\.\d*)?)\s*[%％]$/;
 /** For texts without commas, spaces and currency signs. Large units such as "120만" are not supported. */
 const PRICE = /^[-−－△▲(]*(?:(?=\.?\d)\d{0,12}(?:\.\d*)?[^\d%％만억천백]*|\.?)$/;
 
+/** Such prices would be read as won. */
+const FOREIGN_CURRENCY = /(?![₩￦])\p{Sc}|\b(?:USD|EUR|JPY|CNY|GBP)\b|달러|유로|엔|위안/iu;
+
 /** "1.200" is 1,200 in many countries. Without its decimals, it would become 1. */
 const THOUSANDS_POINT = /^\D*\d{1,3}\.\d{3}\D*$/;
 
@@ -61,7 +64,10 @@ export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
     edit: groupEstimateKrwDigits,
     read(text) {
       const isClear =
-        !hasDecimalComma(text) && !THOUSANDS_POINT.test(text) && PRICE.test(text.replace(/[\s,₩￦]/g, ''));
+        !hasDecimalComma(text) &&
+        !THOUSANDS_POINT.test(text) &&
+        !FOREIGN_CURRENCY.test(text) &&
+        PRICE.test(text.replace(/[\s,₩￦]/g, ''));
       return isClear ? cleanEstimatePriceText(text) : null;
     },
   },

@@ -1,5 +1,4 @@
 /** Tells lump sums and totals apart in copied tables. Both often have an amount without a unit price. */
-import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import { ESTIMATE_ITEM_FIELDS } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { type EstimateCells, isClearTotal, isPayment, isPlainNumber, TOTAL } from './estimateColumns.ts';
 import type { EstimateItemField } from './estimateFields.ts';
@@ -45,8 +44,11 @@ export function withLumpSumsAsPrices(
     // Quantities such as "1식" contain their unit.
     return Number.isNaN(quantity) ? Number(FIELD_FORMATS.quantity.read(text)) : quantity;
   };
-  const amountOf = (line: EstimateCells) =>
-    isPlainNumber(line[fields.length]) ? Number(cleanEstimatePriceText(line[fields.length])) : 0;
+  // Amounts such as "$1,200" and "€80,50" are not in won.
+  const amountOf = (line: EstimateCells) => {
+    const text = line[fields.length] ?? '';
+    return isPlainNumber(text) ? Number(FIELD_FORMATS.price.read(text)) || 0 : 0;
+  };
   const quantities = copied.map((line) => (line[quantityPlace]?.trim() ? quantityOf(line) : null));
   const copiedValues = copied.map((line) => amountOf(line) || priceOf(line) * quantityOf(line));
   const sums = findSums(
