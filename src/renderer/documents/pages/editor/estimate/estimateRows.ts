@@ -14,6 +14,7 @@ import {
   isPlainNumber,
   TOTAL,
   withoutLetterGaps,
+  withPricesInWon,
 } from './estimateColumns.ts';
 import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
 import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
@@ -56,7 +57,7 @@ export function pasteEstimateCells(
   differentTotal: { sum: number; total: number } | null;
   report: PasteReport;
 } {
-  const lines = copiedLines.map((line) => line.map(withoutLetterGaps));
+  const lines = withPricesInWon(copiedLines.map((line) => line.map(withoutLetterGaps)));
   const arranged = arrangeEstimateColumns(lines, start.field);
   const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start.field));
   const copiedRows = arranged?.rows ?? lines;

@@ -215,6 +215,20 @@ test.each<[string, number, string]>([
     Gesamt|17||1,450,000`,
   ],
   [
+    'amounts in words',
+    26_205_000,
+    `철거|2천5백만원
+    도배|120만5천원
+    장판|50만
+    할인|-50만원`,
+  ],
+  [
+    'points between thousands',
+    2_125_000,
+    `Tür|1.400.000|1
+    Fliesen|58.000|12,5`,
+  ],
+  [
     'the phases of a design',
     12_000_000,
     `단계|기간|비율|금액
