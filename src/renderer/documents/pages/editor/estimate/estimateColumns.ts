@@ -96,7 +96,8 @@ const COLUMNS_MAX = 20;
  * Returns null for tables whose columns can't be recognized. They are pasted in the order of the estimate, beginning at the
  * field `start`.
  */
-export function arrangeEstimateColumns(lines: Lines, start: EstimateItemField): ArrangedTable | null {
+export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField): ArrangedTable | null {
+  const lines = start === 'd' ? withQuantityBeforePrice(copied) : copied;
   // The title of the table can be above the header.
   const header = lines.length > 1 ? lines.slice(0, HEADER_LINES).find(columnsOfHeader) : undefined;
   const named = header ? columnsOfHeader(header) : null;
@@ -242,6 +243,36 @@ function inDigits(text: string): string {
     thousands = 0;
   }
   return sign + String(Math.round(sum + thousands));
+}
+
+/** Moves the price behind the quantity and its unit in tables without a header, such as "Sofa | 500,000 | 2 | 1,000,000". */
+function withQuantityBeforePrice(lines: Lines): Lines {
+  if (lines.some(isHeading)) return lines;
+  const rowNumbers = columnOfRowNumbers(lines);
+  const numbers = lines.map((line) =>
+    line.flatMap((text, column) => {
+      const value = column === rowNumbers ? undefined : numberIn(text);
+      return value === undefined ? [] : { column, value };
+    }),
+  );
+  const items = numbers.filter(({ length }) => length > 1);
+  const [price, quantity] = items[0] ?? [];
+  if (!price || !quantity || price.column === 0) return lines;
+  const isReversed = items.every(([first, second, amount, ...others]) => {
+    const isSameColumn = first?.column === price.column && second?.column === quantity.column;
+    const isInOrder = (first?.value ?? 0) >= LEAST_PRICE && (second?.value ?? 0) < LEAST_PRICE;
+    const isAmount = !amount || isProduct(second?.value, first?.value, amount.value);
+    return isSameColumn && isInOrder && isAmount && others.length === 0;
+  });
+  if (!isReversed) return lines;
+  const hasUnit = lines.some((line) => UNIT.test(line[quantity.column + 1]?.trim() ?? ''));
+  const end = quantity.column + (hasUnit ? 1 : 0);
+  return lines.map((line) => {
+    // "2개" would look like a part of the name.
+    const count = numberIn(line[quantity.column]);
+    const plain = count === undefined ? line : line.with(quantity.column, String(count));
+    return plain.toSpliced(price.column, 1).toSpliced(end, 0, line[price.column] ?? '');
+  });
 }
 
 /** Labor is often listed as people × days × price, but an estimate has one quantity. */

@@ -295,6 +295,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
   ],
   ['the price before the quantity', ['Item|Price|Qty|Total', 'Door|350000|2|700000'], [row('Door', '2', '', '350000')]],
   [
+    'the price before the quantity and its unit, but no header',
+    ['합판 12T|45,000|10|장|450,000', 'Door|350,000|2|ea|700,000', '합계||||1,150,000'],
+    [BOARDS, DOOR],
+  ],
+  [
     'people and days below unknown names',
     ['Task|Staff|Days|Day rate|Cost', 'Demolition|3|2|230000|1380000', 'Carpentry|2|5|300000|3000000'],
     [row('Demolition', '6', '', '230000'), row('Carpentry', '10', '', '300000')],
