@@ -104,7 +104,7 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
   const sample = lines.slice(0, ESTIMATE_ITEM_MAX);
   // Each of these columns can have any name, for example that of its unit.
   const isIncomplete = named !== null && Math.min(named.quantity, named.price, named.amount) < 0;
-  const columns =
+  const found =
     (isIncomplete ? columnsOfAmounts(sample, 1) : null) ??
     (named && withUnknownQuantity(named, sample)) ??
     columnsOfAmounts(sample, start === 'd' ? 1 : 0) ??
@@ -113,7 +113,8 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     columnsBeforeAmount(lines.slice(0, HEADER_LINES)) ??
     columnsOfPrices(sample, start) ??
     priceListColumns(sample, start);
-  if (!columns) return null;
+  if (!found) return null;
+  const columns = withAmountToPay(found, lines);
   const { quantity, unit, price } = columns;
   // Clients see the description, so the studio's own costs must never be part of it.
   const titles = lines.slice(0, HEADER_LINES).filter((line) => !line.some(isPlainNumber));
@@ -273,6 +274,22 @@ function withQuantityBeforePrice(lines: Lines): Lines {
     const plain = count === undefined ? line : line.with(quantity.column, String(count));
     return plain.toSpliced(price.column, 1).toSpliced(end, 0, line[price.column] ?? '');
   });
+}
+
+/** Finds the last column of "amount, discount, amount to pay". */
+function withAmountToPay(columns: Columns, lines: Lines): Columns {
+  const field = columns.quantity < 0 ? 'price' : 'amount';
+  const full = columns[field];
+  const isReduced = (line: readonly string[], amount: number) =>
+    discountedPrice(line, { quantity: -1, price: full, amount }) !== line[full];
+  const width = full < 0 ? 0 : Math.min(COLUMNS_MAX, Math.max(...lines.map(({ length }) => length)));
+  for (let amount = width - 1; amount > full + 1; amount -= 1) {
+    const rows = lines.filter((line) => numberIn(line[full]) && numberIn(line[amount]));
+    const isSame = (line: readonly string[]) => numberIn(line[full]) === numberIn(line[amount]);
+    if (!rows.every(isSame) && rows.every((line) => isSame(line) || isReduced(line, amount)))
+      return { ...columns, [field]: amount };
+  }
+  return columns;
 }
 
 /** Labor is often listed as people × days × price, but an estimate has one quantity. */
