@@ -14,7 +14,7 @@ import { readCopiedCells } from './copiedCells.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
 import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
-import { editPriceText, FIELD_FORMATS, hasDecimalComma, kindOfField } from './fieldText.ts';
+import { editPriceText, FIELD_FORMATS, hasDecimalComma, kindOfField, losesDecimals } from './fieldText.ts';
 
 export interface FieldProps {
   model: EstimateSheetModel;
@@ -77,6 +77,8 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
     },
     onBlur() {
       if (isRefused) refuse(shown);
+      else if (isEdited && losesDecimals(kind, shown))
+        addToast({ type: 'warning', message: t('pasteCut', { count: 1 }), replaceKey: 'estimate-field' });
       model.endEdit();
     },
     onChange({ target, nativeEvent }: ChangeEvent<TextInput>) {

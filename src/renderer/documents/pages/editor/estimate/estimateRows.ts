@@ -17,7 +17,7 @@ import {
   withPricesInWon,
 } from './estimateColumns.ts';
 import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
-import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
+import { FIELD_FORMATS, kindOfField, losesDecimals } from './fieldText.ts';
 import { isMarkedSum, isSumOfRows, withLumpSumsAsPrices } from './lumpSums.ts';
 import { type PasteReport, reportPaste } from './pasteReport.ts';
 
@@ -32,9 +32,6 @@ export function moveEstimateRow(data: EstimateDocument, row: number, step: -1 | 
 
 /** More than an estimate can have, because totals are left out. */
 const PASTED_MAX = 2 * ESTIMATE_ITEM_MAX;
-
-/** Prices are in whole won, and quantities have three decimals. */
-const LOST_DECIMALS: Partial<Record<EstimateItemField, RegExp>> = { p: /\.\d*[1-9]/, q: /\.\d{3}\d*[1-9]/ };
 
 /**
  * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. If the user pastes
@@ -80,7 +77,7 @@ export function pasteEstimateCells(
       const value = FIELD_FORMATS[kindOfField(key)].read(text);
       if (value !== null) next = writeEstimateField(next, key, value);
       else if (text.trim()) skippedCells += 1;
-      if (value && LOST_DECIMALS[field]?.test(copied[place] ?? '')) shortenedNumbers += 1;
+      if (value && losesDecimals(kindOfField(key), copied[place] ?? '')) shortenedNumbers += 1;
     }
     const quantity = line[fields.indexOf('q')] ?? '';
     const { q: keptQuantity, p: price } = next.items[row] ?? {};

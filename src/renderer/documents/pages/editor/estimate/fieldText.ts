@@ -36,6 +36,13 @@ const PRICE = /^[-−－△▲(]*(?:(?=\.?\d)\d{0,12}(?:\.\d*)?[^\d%％만억천
 /** Such prices would be read as won. */
 const FOREIGN_CURRENCY = /(?![₩￦])\p{Sc}|\b(?:USD|EUR|JPY|CNY|GBP)\b|달러|유로|엔|위안/iu;
 
+/** Prices are in whole won, and quantities have three decimals. */
+const LOST_DECIMALS: Partial<Record<FieldKind, RegExp>> = { price: /\.\d*[1-9]/, quantity: /\.\d{3}\d*[1-9]/ };
+
+export function losesDecimals(kind: FieldKind, text: string): boolean {
+  return LOST_DECIMALS[kind]?.test(text) ?? false;
+}
+
 /** "1.200" is 1,200 in many countries. Without its decimals, it would become 1. */
 const THOUSANDS_POINT = /^\D*\d{1,3}\.\d{3}\D*$/;
 
