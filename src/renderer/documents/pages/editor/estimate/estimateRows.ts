@@ -39,7 +39,7 @@ const PASTED_MAX = 2 * ESTIMATE_ITEM_MAX;
  * the texts that are not numbers, and `shortenedNumbers` the prices and quantities that lost decimals. The cell behind the
  * price is the amount, which is always calculated. `changedAmounts` counts the rows where the result is different. Leaves out
  * the rows with correct totals. `differentTotal` is set if the sum differs from the copied total, for
- * example because the table contains a summary and its details.
+ * example because the table contains a summary and its details. `replaced` are the names of the rows that were overwritten.
  */
 export function pasteEstimateCells(
   data: EstimateDocument,
@@ -52,6 +52,7 @@ export function pasteEstimateCells(
   changedAmounts: number;
   skippedRows: number;
   differentTotal: { sum: number; total: number } | null;
+  replaced: string[];
   report: PasteReport;
 } {
   const lines = withPricesInWon(copiedLines.map((line) => line.map(withoutLetterGaps)));
@@ -64,12 +65,14 @@ export function pasteEstimateCells(
   let next = data;
   let skippedCells = 0;
   let shortenedNumbers = 0;
+  const replaced: string[] = [];
   for (const [index, copied] of rows.entries()) {
     const [quantityPlace, pricePlace] = [fields.indexOf('q'), fields.indexOf('p')];
     const line = moveSignToPrice(copied, quantityPlace, pricePlace);
     const row = start.row + index;
     if (row >= next.items.length || (keepsRows && !isEstimateEmptyRow(next.items[row])))
       next = insertEstimateRow(next, row);
+    const earlier = next.items[row];
     for (const [place, field] of fields.entries()) {
       const text = line[place];
       if (text === undefined) continue;
@@ -86,6 +89,10 @@ export function pasteEstimateCells(
     const isNewPrice = Boolean(line[fields.indexOf('p')]?.trim());
     if (FIELD_FORMATS.quantity.read(quantity) === null && price && (isNewPrice || !keptQuantity))
       next = writeEstimateField(next, `items.${row}.q`, '0');
+    const filled = ESTIMATE_ITEM_FIELDS.filter((field) => earlier?.[field].trim());
+    const [first] = filled;
+    if (first && filled.some((field) => earlier?.[field] !== next.items[row]?.[field]))
+      replaced.push(earlier?.[first] ?? '');
   }
   const amounts = next.items.slice(start.row, start.row + rows.length).map(estimateLineAmount);
   const copiedTotals = new Set<number>();
@@ -126,6 +133,7 @@ export function pasteEstimateCells(
     skippedCells,
     shortenedNumbers,
     changedAmounts,
+    replaced,
     skippedRows: Math.max(0, copiedRows.length - PASTED_MAX) + excess,
     differentTotal: total && changedAmounts === 0 && !isCorrect ? { sum, total } : null,
     report: reportPaste(
