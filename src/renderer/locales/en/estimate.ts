@@ -46,6 +46,7 @@ const estimate: English<typeof korean> = {
   refused: '“{{text}}” isn’t valid for “{{label}}”, so the previous value was restored.',
   pasted_one: '{{count}} item pasted, {{sum}} in total',
   pasted_other: '{{count}} items pasted, {{sum}} in total',
+  pasteReplaced: 'Overwritten: {{names}}',
   pasteLeftOut: 'Not included: {{names}}',
   pasteTwice: 'Possibly counted twice: {{names}}',
   pasteUnused: 'Columns not used for the sum: {{names}}',

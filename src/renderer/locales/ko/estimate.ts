@@ -43,6 +43,7 @@ const estimate = {
   },
   refused: '‘{{label}}’에 ‘{{text}}’ 값을 쓸 수 없어서 이전 값으로 되돌렸어요.',
   pasted_other: '항목 {{count}}개를 붙여넣었어요. 합계 {{sum}}',
+  pasteReplaced: '덮어쓴 행: {{names}}',
   pasteLeftOut: '합계에서 제외한 행: {{names}}',
   pasteTwice: '두 번 더했을 수 있는 행: {{names}}',
   pasteUnused: '계산에 쓰지 않은 열: {{names}}',

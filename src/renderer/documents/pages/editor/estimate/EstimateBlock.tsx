@@ -113,7 +113,7 @@ function LiveEstimate({
 }) {
   const [editingKey, setEditingKey] = useState<string | null>(null);
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
-  const [pasted, setPasted] = useState<{ data: string; toast: Toast } | null>(null);
+  const [pasted, setPasted] = useState<{ before: string; after: string; toast: Toast } | null>(null);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
   const { frame, focusField, focusNext, focusRow } = useEstimateFocus(history);
@@ -133,12 +133,13 @@ function LiveEstimate({
     };
   }, [isNew]);
 
-  // The toast is about the pasted rows, so the next edit closes it, and an undo, too.
+  // The toast stays while the user goes on typing, who may not have read it yet. An undo of the paste closes it.
+  const isUndone = pasted?.before === text && pasted.after !== text;
   useEffect(() => {
-    if (pasted?.data !== text) return;
+    if (!pasted || isUndone) return;
     const id = addToast(pasted.toast);
     return () => dismissToast(id);
-  }, [pasted, text]);
+  }, [pasted, isUndone]);
 
   const data = normalizeEstimateData(text);
   const latest = useRef(data);
@@ -187,8 +188,8 @@ function LiveEstimate({
       const isTable = lines.flat().length > 1 || first.includes('\n');
       if (place?.section !== 'items' || !isTable) return false;
       const result = pasteEstimateCells(data, place, lines);
-      const toast = toastAfterPaste(result, lines);
-      setPasted(toast && { data: serializeEstimateData(result.data), toast });
+      const toast = toastAfterPaste(result);
+      setPasted(toast && { before: text, after: serializeEstimateData(result.data), toast });
       change(result.data);
       return true;
     },

@@ -1,6 +1,10 @@
 /** Writes one message about everything that the user should check after pasting a table into an estimate. */
 import { formatEstimateWon } from '../../../../../shared/pages/estimateTexts.ts';
-import { ESTIMATE_DESCRIPTION_MAX, ESTIMATE_ITEM_MAX } from '../../../../../shared/pages/pageEstimateContract.ts';
+import {
+  ESTIMATE_DESCRIPTION_MAX,
+  ESTIMATE_ITEM_MAX,
+  ESTIMATE_UNIT_MAX,
+} from '../../../../../shared/pages/pageEstimateContract.ts';
 import { i18n } from '../../../../locales/index.ts';
 import type { Toast } from '../../../../ui/index.ts';
 import type { pasteEstimateCells } from './estimateRows.ts';
@@ -9,13 +13,13 @@ const NAMES_MAX = 12;
 const NAME_LENGTH = 24;
 
 /** Returns null if the cells were pasted as they are. */
-export function toastAfterPaste(
-  result: ReturnType<typeof pasteEstimateCells>,
-  lines: readonly (readonly string[])[],
-): Toast | null {
-  const { report, skippedCells, shortenedNumbers, changedAmounts, skippedRows, differentTotal } = result;
+export function toastAfterPaste(result: ReturnType<typeof pasteEstimateCells>): Toast | null {
+  const { data, report, skippedCells, shortenedNumbers, changedAmounts, skippedRows, differentTotal, replaced } =
+    result;
   const { count, leftOut, possibleSums, unusedColumns } = report;
-  const isTextCut = lines.flat().some(({ length }) => length > ESTIMATE_DESCRIPTION_MAX);
+  const max = Object.entries({ d: ESTIMATE_DESCRIPTION_MAX, u: ESTIMATE_UNIT_MAX }).find(([field, length]) =>
+    data.items.some((item) => item[field as 'd' | 'u'].length > length),
+  )?.[1];
   const warnings = [
     differentTotal &&
       i18n.t('estimate:pasteTotal', {
@@ -25,10 +29,11 @@ export function toastAfterPaste(
     changedAmounts && i18n.t('estimate:pasteChanged', { count: changedAmounts }),
     skippedCells && i18n.t('estimate:pasteSkipped', { count: skippedCells }),
     shortenedNumbers && i18n.t('estimate:pasteCut', { count: shortenedNumbers }),
-    isTextCut && i18n.t('estimate:textCut', { max: ESTIMATE_DESCRIPTION_MAX }),
+    max !== undefined && i18n.t('estimate:textCut', { max }),
     skippedRows && i18n.t('estimate:pasteFull', { count: skippedRows, max: ESTIMATE_ITEM_MAX }),
   ].filter((warning) => typeof warning === 'string');
   const notes = [
+    replaced.length > 0 && i18n.t('estimate:pasteReplaced', { names: listOf(replaced) }),
     leftOut.length > 0 && i18n.t('estimate:pasteLeftOut', { names: listOf(leftOut) }),
     possibleSums.length > 0 && i18n.t('estimate:pasteTwice', { names: listOf(possibleSums) }),
     unusedColumns.length > 0 && i18n.t('estimate:pasteUnused', { names: listOf(unusedColumns) }),

@@ -1,7 +1,11 @@
-/** Random price tables with names that the program doesn't know. A wrong sum must never be silent. */
+/**
+ * Random price tables with names that the program doesn't know, in empty and in filled estimates. A wrong sum or an
+ * overwritten row must never be silent.
+ */
 import { expect, test } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../../tests/support/seededRandom.ts';
-import { createEstimateData } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { computeEstimateTotals } from '../../../../../shared/pages/estimateAmounts.ts';
+import { createEstimateData, type EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { pasteEstimateCells } from './estimateRows.ts';
 
 const TABLES = 500;
@@ -30,6 +34,8 @@ const SUBTOTALS: Names = ['소계', 'Subtotal', 'Zwischensumme', '공종별 집�
 const TAXES: Names = ['부가세', 'VAT 10%', 'MwSt.', '제세', '매출세액'];
 const TOTALS: Names = ['합계', 'Grand total', 'Gesamt', '도급금액', '청구액'];
 
+const inGerman = (amount: number) => amount.toLocaleString('de-DE');
+
 /** A table as a studio could have it. Its sums are calculated here, so they are always right. */
 function randomTable(seed: number): Table {
   const random = seededRandom(`table ${seed}`);
@@ -51,13 +57,22 @@ function randomTable(seed: number): Table {
     ['비고', chance(0.3)],
   ];
   const table: Table = { lines: [], sum: 0, items: [] };
-  const add = (...cells: (string | number)[]) =>
-    table.lines.push(
-      columns.flatMap(([, isThere], column) => {
-        const cell = cells[column] ?? '';
-        return isThere ? (typeof cell === 'number' ? cell.toLocaleString('en-US') : cell) : [];
-      }),
-    );
+  const textOf = pick<(amount: number) => string>(
+    (amount) => amount.toLocaleString('en-US'),
+    (amount) => amount.toLocaleString('en-US'),
+    (amount) => `${amount.toLocaleString('en-US')}원`,
+    inGerman,
+    (amount) => (amount % 10_000 ? String(amount) : `${(amount / 10_000).toLocaleString('en-US')}만원`),
+  );
+  const isPriceFirst = hasQuantities && !hasHeader && chance(0.3);
+  const add = (...cells: (string | number)[]) => {
+    const line = columns.flatMap(([, isThere], column) => {
+      const cell = cells[column] ?? '';
+      return isThere ? (typeof cell === 'number' ? textOf(cell) : cell) : [];
+    });
+    const price = columns.slice(0, 5).filter(([, isThere]) => isThere).length;
+    table.lines.push(isPriceFirst ? line.toSpliced(price, 1).toSpliced(price - 1, 0, line[price] ?? '') : line);
+  };
   /** Sums are in the last column with prices. */
   const addSum = (name: string, sum: number) =>
     hasAmounts ? add('', name, '', '', '', '', sum) : add('', name, '', '', '', sum);
@@ -84,7 +99,16 @@ function randomTable(seed: number): Table {
       const name = `${pick(...NAMES)} ${String.fromCharCode(65 + table.items.length)}`;
       const [size, unit] = [pick('', '12T', '바닥/벽'), pick('㎡', 'ea', '식')];
       table.items.push(name);
-      add(table.items.length, name, size, unit, String(quantity), price, amount, amount / 10);
+      add(
+        table.items.length,
+        name,
+        size,
+        unit,
+        textOf === inGerman ? inGerman(quantity) : String(quantity),
+        price,
+        amount,
+        amount / 10,
+      );
     }
     table.sum += sum;
     if (sumsOfSections === 'below') addSum(subtotal, sum);
@@ -99,13 +123,23 @@ function randomTable(seed: number): Table {
   return table;
 }
 
-test('a wrong sum of a random table is never silent', () => {
+const row = (d: string, p: string): EstimateItem => ({ d, q: '', u: '', p });
+const EARLIER = [row('first', '1000'), row('second', '2000'), row('', ''), row('third', '4000'), row('', '')];
+
+test('a wrong sum or a lost row is never silent', () => {
   const silent: string[] = [];
   let wrong = 0;
   for (let seed = 1; seed <= TABLES; seed += 1) {
     const { lines, sum, items } = randomTable(seed);
-    const { report, ...result } = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);
-    if (report.sum === sum) continue;
+    const earlier = seed % 2 ? EARLIER : [row('', '')];
+    const place = seed % earlier.length;
+    const data = { ...createEstimateData(), items: earlier };
+    const { report, ...result } = pasteEstimateCells(data, { row: place, field: 'd' }, lines);
+    const kept = earlier.filter((item) => item.p && result.data.items.includes(item));
+    const replaced = earlier.filter((item) => item.p && !kept.includes(item)).map(({ d }) => d);
+    expect(result.replaced, `table ${seed} in row ${place}`).toEqual(replaced);
+    const keptSum = kept.reduce((before, { p }) => before + Number(p), 0);
+    if (computeEstimateTotals(result.data.items).subtotal === keptSum + sum) continue;
     wrong += 1;
     const hasHint =
       result.differentTotal !== null ||
@@ -117,5 +151,5 @@ test('a wrong sum of a random table is never silent', () => {
     if (!hasHint) silent.push(`Table ${seed} has ${report.sum} instead of ${sum}:\n${table}`);
   }
   expect(silent).toEqual([]);
-  expect(wrong).toBeLessThan(TABLES / 50);
+  expect(wrong).toBeLessThan(TABLES / 40);
 });
