@@ -62,6 +62,7 @@ const TEMPORARY_FAILURES: readonly string[] = [
   'asset_upload_put_uncertain',
   'asset_upload_finalize_uncertain',
   'asset_upload_server_recovery_pending',
+  'team_asset_desktop_put_uncertain',
   // The main process has crashed.
   'bridge_closed',
   'photo_board_unreachable',
