@@ -92,7 +92,12 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
   await page.keyboard.press('Escape');
   await page.keyboard.press('t');
   await click(page, 0.1, 0.4);
-  await page.keyboard.type('마루 교체');
+  await page.keyboard.type('마루');
+  await page.keyboard.press('Shift+Home');
+  await button(page, '#E5484D').click();
+  // After the click on a color, End and the next letters must still reach the text.
+  await page.keyboard.press('End');
+  await page.keyboard.type(' 교체');
   await page.keyboard.press('Escape');
   await page.keyboard.press('Shift+C');
   await click(page, 0.3, 0.3);

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { FigureLookFields } from '../../../board/figures/FigureLookFields.tsx';
+import { isEditableTarget } from '../../../board/keyboard/isEditableTarget.ts';
 import { Select } from '../../../ui/index.ts';
 import { STAMP_KINDS, type StampKind } from '../objects/reviewMarks.ts';
 import type { MarkupStyle } from '../objects/style.ts';
@@ -51,7 +52,13 @@ export function PropertyPanel() {
   const selection = canEdit ? selected : null;
   const isPage = !selection && tool !== 'stamp' && tool !== 'figure' && !TOOL_PARTS[tool];
   return (
-    <aside className={styles.panel} aria-label={t('page.title')}>
+    <aside
+      className={styles.panel}
+      aria-label={t('page.title')}
+      // An open text keeps the focus. Otherwise, after a click on a color, the arrow keys would move the text box, and the
+      // next letters would replace the selected words.
+      onMouseDown={(event) => isTextFocused() && !isEditableTarget(event.target) && event.preventDefault()}
+    >
       {selection && <SelectionPanel selection={selection} />}
       {!selection && canEdit && <ToolOptions tool={tool} />}
       {isPage && <PageSetupPanel />}
@@ -59,6 +66,8 @@ export function PropertyPanel() {
     </aside>
   );
 }
+
+const isTextFocused = () => document.activeElement?.matches('[data-fabric="textarea"]') === true;
 
 function ToolOptions({ tool }: { tool: ToolId }) {
   const { t } = useTranslation('markup');
