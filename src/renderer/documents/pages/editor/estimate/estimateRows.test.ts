@@ -47,6 +47,12 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
   const names = pasteEstimateCells(data, { row: 0, field: 'p' }, [['Door', '350000']]);
   expect(names).toMatchObject({ data, skippedCells: 1 });
 
+  const section = pasteEstimateCells(data, { row: 0, field: 'd' }, [['Walls'], ['Paint', '2', 'L', '5000']]).data.items;
+  expect(section.slice(0, 2), 'title without the old price').toEqual([
+    row('Walls', '', '', ''),
+    row('Paint', '2', 'L', '5000'),
+  ]);
+
   const lumpSum = pasteEstimateCells(data, { row: 0, field: 'q' }, [['1', 'set', 'LS', '500000']]).data.items;
   expect(lumpSum[0]).toEqual(row('Skirting', '1', 'set', '500000'));
 

@@ -55,7 +55,10 @@ export function pasteEstimateCells(
   replaced: string[];
   report: PasteReport;
 } {
-  const lines = withPricesInWon(copiedLines.map((line) => line.map(withoutLetterGaps)));
+  const width = Math.max(...copiedLines.map(({ length }) => length));
+  // A title can have a single cell. The price of the row that it overwrites must not remain.
+  const wholeLines = copiedLines.map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
+  const lines = withPricesInWon(wholeLines.map((line) => line.map(withoutLetterGaps)));
   const arranged = arrangeEstimateColumns(lines, start.field);
   const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start.field));
   const copiedRows = arranged?.rows ?? lines;
