@@ -43,7 +43,8 @@ export function toastAfterPaste(result: ReturnType<typeof pasteEstimateCells>): 
     type: warnings.length > 0 ? 'warning' : 'info',
     title: i18n.t('estimate:pasted', { count, sum: formatEstimateWon(report.sum) }),
     message: [...notes, ...warnings].join('\n'),
-    duration: 0,
+    // Without anything to check, the toast would only cover the total.
+    ...(notes.length + warnings.length > 0 && { duration: 0 }),
   };
 }
 
