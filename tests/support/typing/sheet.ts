@@ -122,7 +122,8 @@ function resultOf(state: State, action: Action): State | null {
       return press(write(state, { [nameOf(active)]: formula }), action.key);
     }
     case 'range':
-      return changeRange(closeCell(state), action);
+      // A click into the open cell places the caret.
+      return draft && nameOf(action.corners[0]) === nameOf(active) ? null : changeRange(closeCell(state), action);
     case 'undo': {
       const sheet = draft ? null : undoAndRedo(sheets[open] as History<Cells>, action);
       return sheet && select({ ...state, sheets: sheets.with(open, sheet) }, action.at);
