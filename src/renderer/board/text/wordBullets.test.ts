@@ -11,3 +11,10 @@ test.each([
 ])('corrects the bullets of the text that Word copies: %s', (font, letter, text, corrected) => {
   expect(textWithBullets(text, mark(font, letter))).toBe(corrected);
 });
+
+test('does not block the window while a column with many empty cells is pasted', () => {
+  const text = `Oak${'\r\n'.repeat(80_000)}Ash`;
+  const start = performance.now();
+  expect(textWithBullets(text, '')).toBe(text);
+  expect(performance.now() - start).toBeLessThan(2_000);
+});

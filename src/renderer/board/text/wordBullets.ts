@@ -14,7 +14,10 @@ export function withBullets(html: string): string {
 /** Corrects the bullets of the plain text that was copied together with the HTML. */
 export function textWithBullets(text: string, html: string): string {
   const letters = new Set(findBullets(html).map((mark) => mark.textContent.trim()));
-  return text.replace(/^(\s*)(\S)(?=\s)/gm, (start, indent, letter) => (letters.has(letter) ? `${indent}•` : start));
+  // The indent must not match line breaks. Otherwise, thousands of empty lines would take seconds.
+  return text.replace(/^([^\S\r\n]*)(\S)(?=\s)/gm, (start, indent, letter) =>
+    letters.has(letter) ? `${indent}•` : start,
+  );
 }
 
 function findBullets(html: string): HTMLElement[] {
