@@ -90,6 +90,16 @@ export function embeddedImages(html: string): File[] {
   });
 }
 
+/**
+ * Returns the alternative texts of the images that are part of the HTML. The plain text of copied pages has a line with this
+ * text for each image.
+ */
+export function alternativeTextsOf(html: string): ReadonlySet<string> {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const images = [...body.querySelectorAll<HTMLImageElement>('img[src^="data:image/"]')];
+  return new Set(images.map(({ alt }) => alt).filter(Boolean));
+}
+
 /** Returns true if the content has images of which the clipboard only contains the address, as from Word and websites. */
 export function hasLinkedImages(html: string): boolean {
   const { body } = new DOMParser().parseFromString(html, 'text/html');

@@ -67,9 +67,9 @@ test('pastes the content that was copied last', async () => {
 
   // Node.js does not have this function yet.
   Object.assign(Uint8Array, { fromBase64: (base64: string) => Uint8Array.from(Buffer.from(base64, 'base64')) });
-  const photo = `<img alt="room.png" src="data:image/png;base64,${'AAAA'.repeat(600)}">`;
-  paste({ html: `<p>Oak</p>${photo}<img src="data:image/png;base64,AAAA">`, text: 'room.png\r\nOak' });
-  const photos = [expect.objectContaining({ name: 'room.png', size: 1_800 })];
+  const photo = `<img alt="room.jpg" src="data:image/jpeg;base64,${'AAAA'.repeat(600)}">`;
+  paste({ html: `<p>Oak</p>${photo}<img src="data:image/png;base64,AAAA">`, text: 'room.jpg\r\nOak' });
+  const photos = [expect.objectContaining({ name: 'room.jpeg', size: 1_800 })];
   expect(workspace.insertPictures).toHaveBeenLastCalledWith(photos, undefined, 'Oak');
   await vi.waitFor(() => expect(workspace.insertText).toHaveBeenLastCalledWith('Oak', { isBelowSelection: true }));
 

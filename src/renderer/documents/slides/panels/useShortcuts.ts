@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
-import { embeddedImages, hasLinkedImages } from '../../../board/clipboard/readTransfer.ts';
+import { alternativeTextsOf, embeddedImages, hasLinkedImages } from '../../../board/clipboard/readTransfer.ts';
 import { isLetter, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { hasOnlyCells, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import { textWithBullets } from '../../../board/text/wordBullets.ts';
@@ -125,7 +125,7 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   const pictures = isOfCells ? [] : [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
   const embedded = other && pictures.length === 0 ? embeddedImages(other.getData('text/html')) : [];
   // The copied text also contains the names of the images.
-  const names = new Set(embedded.map(({ name }) => name));
+  const names = embedded.length ? alternativeTextsOf(html) : new Set();
   const words = plain
     .split(/\r?\n/)
     .filter((line) => !names.has(line))
