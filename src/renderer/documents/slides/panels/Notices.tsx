@@ -19,7 +19,7 @@ const MEDIA_ISSUES: Readonly<Record<string, 'mediaRefused' | 'mediaLost'>> = {
 
 /** Shows why the slides can't be edited, saved or sent, with a button that helps. */
 export function Notices({ boardId }: { boardId: ProjectId }) {
-  const { t } = useTranslation('markup');
+  const { t } = useTranslation(['markup', 'common']);
   const { session, media, waitingImages } = useWorkspace();
   const { access, server, saveState, error, isMasterOpen } = useSlides((state) => state);
   const [closed, setClosed] = useState<string | null>(null);
@@ -85,7 +85,7 @@ export function Notices({ boardId }: { boardId: ProjectId }) {
       {saveState === 'failed' && (
         <Notice text={`${t('notice.saveFailed')} ${describeSlideError(error ?? '')}`} isUrgent>
           <Button size="sm" onClick={() => void session.flush({ isLeaving: false })}>
-            {t('notice.tryAgain')}
+            {t('common:actions.retry')}
           </Button>
         </Notice>
       )}
@@ -109,7 +109,7 @@ export function Notices({ boardId }: { boardId: ProjectId }) {
       {access === 'editing' && (isInTrash(server) || server?.state === 'error') && (
         <Notice text={isInTrash(server) ? describeSlideError(PROJECT_IN_TRASH) : t('notice.unsynced')}>
           <Button size="sm" onClick={() => void link()}>
-            {t('notice.tryAgain')}
+            {t('common:actions.retry')}
           </Button>
         </Notice>
       )}
@@ -117,7 +117,7 @@ export function Notices({ boardId }: { boardId: ProjectId }) {
         <Notice text={t(`notice.${MEDIA_ISSUES[server.mediaIssue] ?? 'mediaIssue'}`)}>
           {access === 'editing' && MEDIA_ISSUES[server.mediaIssue] === 'mediaRefused' && (
             <Button size="sm" onClick={() => void link()}>
-              {t('notice.tryAgain')}
+              {t('common:actions.retry')}
             </Button>
           )}
           <Button size="sm" onClick={() => setClosed(server.mediaIssue ?? null)}>
@@ -130,7 +130,7 @@ export function Notices({ boardId }: { boardId: ProjectId }) {
       {missing > 0 && !isDownloading && (
         <Notice text={t('notice.mediaMissing', { count: missing })}>
           <Button size="sm" onClick={() => void session.reload()}>
-            {t('notice.tryAgain')}
+            {t('common:actions.retry')}
           </Button>
         </Notice>
       )}
