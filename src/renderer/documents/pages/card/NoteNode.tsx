@@ -94,7 +94,7 @@ function TitleField({ node: card }: { node: BoardNode }) {
         if (event.nativeEvent.isComposing) return;
         const isUntitled = !event.currentTarget.value.trim();
         isCanceled.current = event.key === 'Escape' && isUntitled;
-        // Enter opens other new cards. The letters typed next would be shortcuts of the board.
+        // As for new sheets and slides, Enter opens the page. On the board, the letters typed next would be shortcuts.
         if (event.key === 'Enter' && isUntitled) void openNote(canvas, card);
         else if (event.key === 'Escape' || event.key === 'Enter') canvas.editText(null);
       }}
