@@ -16,6 +16,9 @@ const TABLE_MARGIN = 12;
 /** A little less than the height between the margins, in millimeters. */
 const MAX_IMAGE_HEIGHT = 250;
 
+/** The title, the companies and the total of an estimate, which stay on one sheet with its first items. */
+const ESTIMATE_HEAD = '.page-estimate article > :is(header, header + div, header + div + p)';
+
 /** Paper is white in every theme, and the content flows over as many sheets as needed. */
 const PAPER = `
   @page { size: A4; margin: 18mm 16mm; }
@@ -30,8 +33,7 @@ const PAPER = `
   tr, img, .bn-block-content[data-content-type="callout"] { break-inside: avoid; }
   [data-content-type="heading"] { break-after: avoid; }
   .page-estimate article { border-color: transparent !important; }
-  .page-estimate article > :is(header, header + div, header + div + p) { break-inside: avoid; break-after: avoid; }
-  .page-estimate article > dl { break-inside: avoid; }
+  ${ESTIMATE_HEAD} { break-inside: avoid; break-after: avoid; }
 `;
 
 export async function pageDocumentOf(surface: HTMLElement, title: string): Promise<PageDocument> {
