@@ -5,6 +5,7 @@ import { correctCopied } from './copiedContent.ts';
 const CELLS = '<table><tr><td><p>Oak</p></td><td><p>12,500</p></td></tr></table>';
 const LIST =
   '<ul><li><p>Floor</p><ul><li data-nesting-level="1"><p>Oak</p></li></ul></li></ul><ol start="3"><li><p>Wall</p></li></ol>';
+const SEAL = '<span data-inline-content-type="inlineImage"><span><img alt="seal.png"></span></span>';
 
 test.each([
   ['cells', CELLS, CELLS, 'Oak\t12,500'],
@@ -22,6 +23,14 @@ test.each([
   ['lists', LIST, LIST, '• Floor\n  • Oak\n3. Wall'],
   ['labels and values', '<dl><div><dt>Date</dt><dd>2026</dd></div></dl>', null, 'Date\t2026'],
   ['a part of a line', '600 <em>mm</em>', null, '600 mm'],
+  ['a line with a seal', `<p>Mina Kim${SEAL}, Oak Ltd.</p>`, null, 'Mina Kim, Oak Ltd.'],
+  [
+    'cells with photos',
+    `<table><tbody><tr><td><p>${SEAL}</p></td><td><p>Oak</p></td></tr></tbody></table>`,
+    null,
+    '\tOak',
+  ],
+  ['a photo and text', '<img alt="oak.jpg"><p>Oak</p>', null, 'oak.jpg\nOak'],
 ])('copies %s for other programs', (_case, copied, html, text) => {
   expect(correctCopied(copied)).toEqual({ html: html ?? copied, text });
 });
