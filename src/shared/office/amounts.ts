@@ -1,4 +1,5 @@
 /** Recognizes amounts as people and other programs write them, in sheets and CSV files. */
+import type { CellSnapshot } from './workbookSnapshot.ts';
 
 /**
  * The parts are a sign, a currency, another sign, the digits, and a unit. Formal amounts end with a dash, so that nobody can
@@ -50,4 +51,30 @@ export function accountingZeroFormat(text: string): string | null {
   const sign = currency.replace(/[\\￦]/, '₩');
   const number = `${sign && `"${sign}"`}#,##0`;
   return `${number};-${number};"-"`;
+}
+
+/**
+ * Numbers with or without separators for thousands, as spreadsheet programs write them. Everything else, for example 007,
+ * 02-123-4567 or 1e3, is kept as text.
+ */
+const NUMBER = /^(-?)(?:([₩￦$€]) *)?(-?)((?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?:,\d{3}){1,4})(?:\.\d{1,15})?)((?: ?원)?)$/;
+/** Accounting formats show negative amounts in this way, for example $(1,500.00). But (1) is the number of an item. */
+const IN_PARENTHESES = /^(?=.*(?:[₩￦$€,]|\.\d\d\)))([₩￦$€]?) *\(([^()]+)\)$/;
+/** Spreadsheets show longer numbers in exponential notation, unless they have a format. */
+const GENERAL_DIGITS = 11;
+
+/** Returns a cell that looks like the text, for sheets that are created without the editor, or null for other texts. */
+export function amountCell(text: string): CellSnapshot | null {
+  // Korean estimates mark discounts with a triangle.
+  const signed = text.replace(IN_PARENTHESES, '-$1$2').replace(/^[△▲−] ?/, '-');
+  const number = NUMBER.exec(signed) ?? (isCode(text) ? null : NUMBER.exec(commonAmount(text) ?? ''));
+  const [, sign, currency = '', innerSign, digits = '', unit = ''] = number ?? [];
+  if (!digits || (sign && innerSign)) return null;
+  const v = Number(`${sign || innerSign}${digits.replaceAll(',', '')}`);
+  const isAmount = currency !== '' || unit !== '' || digits.includes(',');
+  const [whole = '', decimals = ''] = digits.split('.');
+  // Without a format, spreadsheets show the item "1.10" as 1.1, and a barcode as 8.80123E+12.
+  if (!isAmount && !decimals.endsWith('0') && whole.length <= GENERAL_DIGITS) return { v };
+  const pattern = `${currency && `"${currency}"`}${isAmount ? '#,##0' : '0'}${decimals && `.${'0'.repeat(decimals.length)}`}${unit && `"${unit}"`}`;
+  return { v, s: { n: { pattern } } };
 }

@@ -1,4 +1,5 @@
 /** Creates workbooks without the sheet editor, either empty or from a table. */
+import { amountCell } from './amounts.ts';
 import type { CellSnapshot, SheetSnapshot, WorkbookSnapshot } from './workbookSnapshot.ts';
 
 export type CellValue = string | number | boolean | null;
@@ -23,6 +24,9 @@ function cellsOf(row: readonly CellValue[]): Record<string, CellSnapshot> {
   const cells = row.flatMap((value, column): [number, CellSnapshot][] => {
     if (value === null || value === '') return [];
     if (typeof value === 'string' && /^=./.test(value)) return [[column, { f: value }]];
+    // AI programs often write amounts such as "₩1,250,000". A text with only digits can be the number of an article.
+    const amount = typeof value === 'string' && /[^\d.]/.test(value) ? amountCell(value) : null;
+    if (amount) return [[column, { ...amount, t: CELL_TYPES.number }]];
     const type = CELL_TYPES[typeof value as keyof typeof CELL_TYPES];
     return [[column, { v: typeof value === 'boolean' ? Number(value) : value, t: type }]];
   });

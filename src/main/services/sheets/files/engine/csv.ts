@@ -1,7 +1,7 @@
 /** Converts CSV files in any common encoding to a workbook with one sheet. */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { MAX_CSV_BYTES } from '../../../../../shared/limits.ts';
-import { accountingZeroFormat, commonAmount, isCode } from '../../../../../shared/office/amounts.ts';
+import { accountingZeroFormat, amountCell } from '../../../../../shared/office/amounts.ts';
 import type { CellSnapshot, WorkbookSnapshot } from '../../../../../shared/office/workbookSnapshot.ts';
 import { decodeKoreanText } from './koreanEncoding.ts';
 
@@ -14,18 +14,8 @@ const BYTE_ORDER_MARKS = [
   ['utf-16le', [0xff, 0xfe]],
   ['utf-16be', [0xfe, 0xff]],
 ] as const;
-/**
- * Numbers with or without separators for thousands, as spreadsheet programs write them. Everything else, for example 007,
- * 02-123-4567 or 1e3, is kept as text.
- */
-const NUMBER = /^(-?)(?:([₩￦$€]) *)?(-?)((?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?:,\d{3}){1,4})(?:\.\d{1,15})?)((?: ?원)?)$/;
-/** Accounting formats show negative amounts in this way, for example $(1,500.00). But (1) is the number of an item. */
-const IN_PARENTHESES = /^(?=.*(?:[₩￦$€,]|\.\d\d\)))([₩￦$€]?) *\(([^()]+)\)$/;
 const DECIMALS = /^[-−△▲₩￦$€( ]*(?:0([.,])\d+|[\d.,]*\d([.,])(?:\d{1,2}|\d{4,}))\)?$/;
 const THOUSANDS = /^[-−△▲₩￦$€( ]*[1-9]\d{0,2}([.,])\d{3}((?:\1\d{3})*)\)?$/;
-
-/** Spreadsheets show longer numbers in exponential notation, unless they have a format. */
-const GENERAL_DIGITS = 11;
 
 /** Ordered by preference, because commas are also used in amounts and texts. */
 const SEPARATORS = ['\t', ';', ','] as const;
@@ -154,18 +144,7 @@ function csvCell(field: string, decimalMark: DecimalMark): CellSnapshot {
   if (zeroFormat) return { v: 0, s: { n: { pattern: zeroFormat } } };
   const given = field.trim();
   const amount = decimalMark === ',' ? given.replace(/[.,]/g, (mark) => (mark === ',' ? '.' : ',')) : given;
-  // Korean estimates mark discounts with a triangle.
-  const signed = amount.replace(IN_PARENTHESES, '-$1$2').replace(/^[△▲−] ?/, '-');
-  const number = NUMBER.exec(signed) ?? (isCode(amount) ? null : NUMBER.exec(commonAmount(amount) ?? ''));
-  const [, sign, currency = '', innerSign, digits = '', unit = ''] = number ?? [];
-  if (!digits || (sign && innerSign)) return { v: field, t: 1 };
-  const v = Number(`${sign || innerSign}${digits.replaceAll(',', '')}`);
-  const isAmount = currency !== '' || unit !== '' || digits.includes(',');
-  const [whole = '', decimals = ''] = digits.split('.');
-  // Without a format, spreadsheets show the item "1.10" as 1.1, and a barcode as 8.80123E+12.
-  if (!isAmount && !decimals.endsWith('0') && whole.length <= GENERAL_DIGITS) return { v };
-  const pattern = `${currency && `"${currency}"`}${isAmount ? '#,##0' : '0'}${decimals && `.${'0'.repeat(decimals.length)}`}${unit && `"${unit}"`}`;
-  return { v, s: { n: { pattern } } };
+  return amountCell(amount) ?? { v: field, t: 1 };
 }
 
 /** Excel reserves the name "History", and repairs files that use it. */
