@@ -11,6 +11,12 @@ test.each<[string, string, string, string]>([
     `<p>Walls</p><table>${cells('Paint', '5,000')}</table><p>Floors</p><table>${cells('Oak', '9,000')}</table>`,
     'Walls\nPaint\t5,000\nFloors\nOak\t9,000',
   ],
+  [
+    'the items of another estimate',
+    'Estimate\nPaint\t5,000\nTotal\t5,500',
+    `<article data-design="green"><h2>Estimate</h2><table>${cells('Paint', '5,000')}</table><p>5,500</p></article>`,
+    'Paint\t5,000',
+  ],
   ['a column with paragraphs', '100\n\n200', `<table>${cells('100')}${cells('200')}</table>`, '100\n200'],
   [
     'cells with several lines',

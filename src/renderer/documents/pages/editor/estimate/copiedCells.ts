@@ -20,17 +20,19 @@ export function readCopiedCells(transfer: Pick<DataTransfer, 'getData'>, key: st
   return textWithTables(html) ?? (key.endsWith('.d') ? withAmountColumn(text) : text);
 }
 
-/** Reads tables between other texts. Returns null if that is not the whole content. */
+/** Reads tables between other texts, and the items of other estimates. Returns null if that is not the whole content. */
 function textWithTables(html: string): string | null {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   for (const hidden of body.querySelectorAll('style, script, meta')) hidden.remove();
   if (!body.querySelector('table') || body.querySelector('table table')) return null;
-  const parts = [...body.querySelectorAll('table, p, li, h1, h2, h3, h4, h5, h6')].filter(
+  const items = [...body.querySelectorAll('[data-design] table')];
+  const texts = [...body.querySelectorAll('table, p, li, h1, h2, h3, h4, h5, h6')].filter(
     (part) => !part.parentElement?.closest('table, p, li'),
   );
   const lettersOf = (text: string | null) => (text ?? '').replace(/\s/g, '');
-  if (lettersOf(parts.map(({ textContent }) => textContent).join('')) !== lettersOf(body.textContent)) return null;
-  if (parts.length < 2) return null;
+  const isWhole = lettersOf(texts.map(({ textContent }) => textContent).join('')) === lettersOf(body.textContent);
+  const parts = items.length > 0 ? items : texts;
+  if (items.length === 0 && (texts.length < 2 || !isWhole)) return null;
   const textOf = (part: Element) => {
     const transfer = { getData: (type: string) => (type === 'text/html' ? part.outerHTML : '') };
     const table = readWholeTable(transfer)?.table;
