@@ -31,6 +31,8 @@ export interface ArrangedTable {
   knownColumns: ReadonlySet<number>;
   /** The names of the columns, or an empty list if the table has no header. */
   header: readonly string[];
+  /** The copied lines above the header, such as the name of the client. They are not in the rows. */
+  above: Lines;
 }
 
 const HEADERS: Record<keyof Columns, RegExp> = {
@@ -130,6 +132,12 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
   };
   // Each section can repeat the header.
   const items = lines.filter((line) => line !== header && !isHeading(line) && !isUnknownHeader(line));
+  const unknownHeaders = lines
+    .slice(0, Math.max(0, firstItem))
+    .filter((line) => !isHeading(line) && isUnknownHeader(line));
+  const above = header
+    ? unknownHeaders.filter((line) => lines.indexOf(line) < lines.indexOf(header))
+    : unknownHeaders.slice(0, -1);
   const rows = items.map((copiedLine, row): EstimateCells => {
     const texts = description.map((column) => copiedLine[column]?.trim()).filter(Boolean);
     const isNumbered = texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
@@ -193,7 +201,13 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     items.some((line) => line[column]?.trim() && !isPlainNumber(line[column])),
   );
   const knownColumns = new Set([...texts, quantity, price, amount, ...(separate?.prices ?? [])]);
-  return { rows, lines: items, knownColumns, header: header ?? lines.find(isUnknownHeader) ?? [] };
+  return {
+    rows,
+    lines: items,
+    knownColumns,
+    header: header ?? unknownHeaders.at(-1) ?? lines.find(isUnknownHeader) ?? [],
+    above,
+  };
 }
 
 /** Estimates can have all prices in units of 1,000 or 10,000 won, or single prices such as "500만원" and "1.200.000". */
@@ -256,9 +270,10 @@ function withQuantityBeforePrice(lines: Lines): Lines {
       return value === undefined ? [] : { column, value };
     }),
   );
-  const items = numbers.filter(({ length }) => length > 1);
-  const [price, quantity] = items[0] ?? [];
+  // Lump sums have no quantity.
+  const [price, quantity] = numbers.toSorted((first, second) => second.length - first.length)[0] ?? [];
   if (!price || !quantity || price.column === 0) return lines;
+  const items = numbers.filter((row) => row.some(({ column }) => column === quantity.column));
   const isReversed = items.every(([first, second, amount, ...others]) => {
     const isSameColumn = first?.column === price.column && second?.column === quantity.column;
     const isInOrder = (first?.value ?? 0) >= LEAST_PRICE && (second?.value ?? 0) < LEAST_PRICE;

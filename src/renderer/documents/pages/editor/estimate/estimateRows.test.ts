@@ -123,6 +123,7 @@ test('names the copied rows and columns that are not in the sum', () => {
     unusedColumns: ['M/D', '부가세'],
     isPlain: false,
   });
+  expect(report('Client|Kim|||', 'Item|Qty|Unit|Price|Amount', 'Door|2|ea|350000|700000').leftOut).toEqual(['Client']);
   expect(report('Lamp|2|ea|$1,200|$2,400')).toMatchObject({ sum: 0, leftOut: ['Lamp'] });
   expect(report('Door|2', 'Handle|4')).toMatchObject({ leftOut: [], isPlain: true });
   expect(report('Door|2|ea|350000|700000', 'Fee|||500000')).toMatchObject({ leftOut: [], isPlain: true });
@@ -302,8 +303,8 @@ test.each<[string, string[], EstimateItem[], number?]>([
   ['the price before the quantity', ['Item|Price|Qty|Total', 'Door|350000|2|700000'], [row('Door', '2', '', '350000')]],
   [
     'the price before the quantity and its unit, but no header',
-    ['합판 12T|45,000|10|장|450,000', 'Door|350,000|2|ea|700,000', '합계||||1,150,000'],
-    [BOARDS, DOOR],
+    ['합판 12T|45,000|10|장|450,000', 'Door|350,000|2|ea|700,000', 'Fee|50,000|||50,000', '합계||||1,200,000'],
+    [BOARDS, DOOR, row('Fee', '', '', '50000')],
   ],
   [
     'people and days below unknown names',

@@ -144,6 +144,7 @@ export function pasteEstimateCells(
       arranged ?? {
         lines,
         header: [],
+        above: [],
         knownColumns: new Set([fields.indexOf('q'), fields.indexOf('p'), fields.length]),
       },
     ),

@@ -31,9 +31,9 @@ interface PastedRow {
 /** `rows` belong to the lines of the table. Null stands for a line that was left out. */
 export function reportPaste(
   rows: readonly (PastedRow | null)[],
-  { lines, knownColumns, header }: Omit<ArrangedTable, 'rows'>,
+  { lines, knownColumns, header, above }: Omit<ArrangedTable, 'rows'>,
 ): PasteReport {
-  const leftOut: string[] = [];
+  const leftOut = above.map(nameOf);
   const unused = new Set<number>();
   const rowNumbers = columnOfRowNumbers(lines);
   const amounts = rows.map((row) => estimateLineAmount(row?.item));
