@@ -283,6 +283,7 @@ test.each([
 test.each([
   ['text', 200, true],
   ['text', 201, false],
+  ['text', 200_000, false],
   ['html', 200, true],
   ['html', 201, false],
 ])('reads a table as %s with %d rows, and reports missing ones', (format, rows, isWhole) => {

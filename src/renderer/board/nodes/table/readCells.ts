@@ -23,7 +23,9 @@ export function readCells(transfer: Transfer): TableBlock | null {
   const block = table && blockOf(table);
   if (block?.cells.length) return block;
   const text = transfer.getData('text/plain');
-  return text ? { cells: textToLines(text).map((line) => line.map((cell) => ({ text: cell }))) } : null;
+  if (!text) return null;
+  const lines = textToLines(text).slice(0, MAX_READ_ROWS);
+  return { cells: lines.map((line) => line.slice(0, MAX_READ_COLUMNS).map((cell) => ({ text: cell }))) };
 }
 
 /** Reads cells for a paste into an open cell. Returns null for a text, which belongs at the caret. */
