@@ -274,11 +274,11 @@ function withQuantityBeforePrice(lines: Lines): Lines {
   const [price, quantity] = numbers.toSorted((first, second) => second.length - first.length)[0] ?? [];
   if (!price || !quantity || price.column === 0) return lines;
   const items = numbers.filter((row) => row.some(({ column }) => column === quantity.column));
-  const isReversed = items.every(([first, second, amount, ...others]) => {
+  const isReversed = items.every(([first, second, amount]) => {
     const isSameColumn = first?.column === price.column && second?.column === quantity.column;
     const isInOrder = (first?.value ?? 0) >= LEAST_PRICE && (second?.value ?? 0) < LEAST_PRICE;
     const isAmount = !amount || isProduct(second?.value, first?.value, amount.value);
-    return isSameColumn && isInOrder && isAmount && others.length === 0;
+    return isSameColumn && isInOrder && isAmount;
   });
   if (!isReversed) return lines;
   const hasUnit = lines.some((line) => UNIT.test(line[quantity.column + 1]?.trim() ?? ''));

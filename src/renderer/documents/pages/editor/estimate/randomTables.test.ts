@@ -4,7 +4,7 @@
  */
 import { expect, test } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../../tests/support/seededRandom.ts';
-import { computeEstimateTotals } from '../../../../../shared/pages/estimateAmounts.ts';
+import { computeEstimateTotals, estimateLineAmount } from '../../../../../shared/pages/estimateAmounts.ts';
 import { createEstimateData, type EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { pasteEstimateCells } from './estimateRows.ts';
 
@@ -14,7 +14,7 @@ interface Table {
   lines: string[][];
   /** The sum of the items before VAT. */
   sum: number;
-  items: string[];
+  items: { name: string; quantity: number; amount: number }[];
 }
 
 type Names = [string, ...string[]];
@@ -78,7 +78,7 @@ function randomTable(seed: number): Table {
     hasAmounts ? add('', name, '', '', '', '', sum) : add('', name, '', '', '', sum);
   const addLumpSum = (name: string, amount: number) => {
     addSum(name, amount);
-    table.items.push(name);
+    table.items.push({ name, quantity: 1, amount });
     table.sum += amount;
   };
 
@@ -98,9 +98,9 @@ function randomTable(seed: number): Table {
     for (const { quantity, price, amount } of items) {
       const name = `${pick(...NAMES)} ${String.fromCharCode(65 + table.items.length)}`;
       const [size, unit] = [pick('', '12T', '바닥/벽'), pick('㎡', 'ea', '식')];
-      table.items.push(name);
+      table.items.push({ name, quantity, amount });
       add(
-        table.items.length,
+        String(table.items.length),
         name,
         size,
         unit,
@@ -126,7 +126,7 @@ function randomTable(seed: number): Table {
 const row = (d: string, p: string): EstimateItem => ({ d, q: '', u: '', p });
 const EARLIER = [row('first', '1000'), row('second', '2000'), row('', ''), row('third', '4000'), row('', '')];
 
-test('a wrong sum or a lost row is never silent', () => {
+test('a wrong sum or item and a lost row are never silent', () => {
   const silent: string[] = [];
   let wrong = 0;
   for (let seed = 1; seed <= TABLES; seed += 1) {
@@ -139,14 +139,22 @@ test('a wrong sum or a lost row is never silent', () => {
     const replaced = earlier.filter((item) => item.p && !kept.includes(item)).map(({ d }) => d);
     expect(result.replaced, `table ${seed} in row ${place}`).toEqual(replaced);
     const keptSum = kept.reduce((before, { p }) => before + Number(p), 0);
-    if (computeEstimateTotals(result.data.items).subtotal === keptSum + sum) continue;
+    const isComplete = items.every(({ name, quantity, amount }) =>
+      result.data.items.some(
+        (item) =>
+          item.d.startsWith(name) &&
+          Number(item.q || 1) === quantity &&
+          Math.abs((estimateLineAmount(item) ?? 0) - amount) < 1,
+      ),
+    );
+    if (isComplete && computeEstimateTotals(result.data.items).subtotal === keptSum + sum) continue;
     wrong += 1;
     const hasHint =
       result.differentTotal !== null ||
       result.changedAmounts > 0 ||
       report.possibleSums.length > 0 ||
       report.unusedColumns.length > 0 ||
-      report.leftOut.some((name) => items.includes(name));
+      report.leftOut.some((name) => items.some((item) => item.name === name));
     const table = lines.map((line) => line.join('|')).join('\n');
     if (!hasHint) silent.push(`Table ${seed} has ${report.sum} instead of ${sum}:\n${table}`);
   }
