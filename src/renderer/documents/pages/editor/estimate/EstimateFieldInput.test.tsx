@@ -11,11 +11,13 @@ import { readEstimateField, writeEstimateField } from './estimateFields.ts';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 let stored = '';
+let replaceValue: (value: string) => void;
 function Estimate() {
   const [data, setData] = useState(() => writeEstimateField(createEstimateData(), 'items.0.q', '18'));
   const [editingKey, startEdit] = useState<string | null>(null);
   stored = readEstimateField(data, 'items.0.q');
   const writeField = (key: string, value: string) => setData(writeEstimateField(data, key, value));
+  replaceValue = (value) => writeField('items.0.q', value);
   const model = { live: true, data, editingKey, startEdit, endEdit: () => startEdit(null), writeField };
   return <Field model={model as unknown as EstimateSheetModel} name="items.0.q" label="Qty" />;
 }
@@ -37,6 +39,11 @@ test('restores the previous quantity if the new text is not a number', () => {
   expect([stored, field.value]).toEqual(['18', '1/2']);
   act(() => field.blur());
   expect([stored, field.value]).toEqual(['18', '18']);
+  act(() => field.focus());
+  type('2');
+  act(() => replaceValue('40'));
+  type('x');
+  expect(stored, 'the value that was pasted in the meantime').toBe('40');
   act(() => root.unmount());
 });
 

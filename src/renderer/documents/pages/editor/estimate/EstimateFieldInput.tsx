@@ -86,6 +86,8 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       const after = { text: target.value, caret: target.selectionStart ?? target.value.length };
       // Changing the text during a composition would end it.
       const { text, caret } = kind === 'price' && !isComposing ? editPriceText(shown, after, inputType) : after;
+      // Pasted tables and undo change the value without leaving the field.
+      if (typed?.value !== value) first.current = value;
       const read = format.read(text);
       const next = read ?? first.current;
       setTyped({ text, value: next, isRefused: read === null, caret: isComposing ? null : caret });
