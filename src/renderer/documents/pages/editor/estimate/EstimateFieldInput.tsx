@@ -13,6 +13,7 @@ import { addToast } from '../../../../ui/index.ts';
 import { readCopiedCells } from './copiedCells.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
+import { withPricesInWon } from './estimateColumns.ts';
 import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
 import { editPriceText, FIELD_FORMATS, hasDecimalComma, kindOfField, losesDecimals } from './fieldText.ts';
 
@@ -97,12 +98,11 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       const copied = event.clipboardData.getData('text/plain');
       const visible = readCopiedCells(event.clipboardData, name);
       const isTable = model.pasteCells(name, visible);
-      const hasHidden = visible !== copied;
-      const text = hasHidden
-        ? textToLines(visible)
-            .map((line) => line.join('\t'))
-            .join('\n')
-        : copied;
+      // "500만원" has to arrive in digits.
+      const lines = textToLines(visible);
+      const cells = kind === 'price' ? withPricesInWon(lines) : lines;
+      const isChanged = visible !== copied || cells.join() !== lines.join();
+      const text = isChanged ? cells.map((line) => line.join('\t')).join('\n') : copied;
       const isUnclear = !isTable && kind === 'price' && hasDecimalComma(text);
       if (isUnclear) refuse(text.trim());
       // The browser leaves out the rest without a message, for example the last terms of payment.
@@ -111,9 +111,9 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       // A cell that is copied from a spreadsheet ends with a line break.
       if (!isTable && max > 0 && text.replaceAll('\r', '').trimEnd().length > room)
         addToast({ type: 'warning', message: t('textCut', { max }), replaceKey: 'estimate-field' });
-      if (isTable || isUnclear || hasHidden) event.preventDefault();
+      if (isTable || isUnclear || isChanged) event.preventDefault();
       // The browser would also paste the hidden cells.
-      if (hasHidden && !isTable && !isUnclear) document.execCommand('insertText', false, text);
+      if (isChanged && !isTable && !isUnclear) document.execCommand('insertText', false, text);
     },
     onKeyDown(event: KeyboardEvent<TextInput>) {
       const direction = rowDirectionOf(event);
