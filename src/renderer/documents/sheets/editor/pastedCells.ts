@@ -52,7 +52,10 @@ export function readPastedCells(injector: Injector, language: EditorLanguage): v
       // Cells that were copied in the editor have their types already.
       if (!from && !PASTES_WITHOUT_VALUES.includes(pasteType))
         cells.forValue((row, column, { v, p }) => {
-          if (typeof v !== 'string' || (p && !isOneNumber(p, v))) return;
+          if (typeof v !== 'string') return;
+          // Office programs fill empty cells with a space or a line break. With that text, =C2*D2 would result in #VALUE!.
+          if (!v.trim()) return values.setValue(row, column, { v: null, t: null, p: null });
+          if (p && !isOneNumber(p, v)) return;
           const cell = read(target, row, column, v, keepsFormat);
           // The editor would keep the text with its fonts beside an amount of zero, and formulas would result in #VALUE!.
           if (cell) values.setValue(row, column, p ? { ...cell, p: null } : cell);
