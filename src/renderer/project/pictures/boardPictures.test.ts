@@ -347,16 +347,22 @@ it.each([
 it.each([
   ['team_storage_quota_exceeded', 'teamFull'],
   ['personal_storage_quota_exceeded', 'failed'],
-])('retries all images that were refused with %s when the user retries one', async (errorCode, state) => {
+])('retries all images on the board that were refused with %s when the user retries one', async (errorCode, state) => {
   const refused = { operationId: 'o', state: 'failed', errorCode };
-  const records = ['oak', 'tile'].map((assetId) => ({ ...refused, transferId: assetId, nodeId: assetId, assetId }));
-  const retry = vi.fn(async () => ({}));
+  const records = ['deleted', 'oak', 'tile'].map((assetId) => ({
+    ...refused,
+    transferId: assetId,
+    nodeId: assetId,
+    assetId,
+  }));
+  const retry = vi.fn(async (_upload: { assetId: string }) => ({}));
   const client = { list: async () => ({ records, elsewhere: [] }), retry, onResult: () => () => {} };
   const nodes = records.map(({ assetId: id }) => ({ ...pictureNode, id, data: { ...pictureNode.data, assetId: id } }));
-  const { uploads } = await createComputer().open(nodes, client as unknown as PictureUploadClient);
-  expect(Object.fromEntries(uploads?.store.getState() ?? [])).toEqual({ oak: state, tile: state });
+  const { board, uploads } = await createComputer().open(nodes, client as unknown as PictureUploadClient);
+  expect(Object.fromEntries(uploads?.store.getState() ?? [])).toEqual({ deleted: state, oak: state, tile: state });
+  board.edit([{ type: 'nodes.remove', ids: ['deleted'] }]);
   uploads?.retry('oak');
-  await vi.waitFor(() => expect(retry).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(retry.mock.calls.map(([{ assetId }]) => assetId)).toEqual(['oak', 'tile']));
 });
 
 it('waits while the upload queue is full, unless no upload makes progress', async () => {

@@ -213,7 +213,8 @@ export function createBoardPictures(options: BoardPicturesOptions) {
     uploads: {
       store: uploads.store,
       retry(assetId) {
-        void Promise.allSettled(uploads.retry(assetId).map((upload) => calls.retry(upload))).then(earlier.poll);
+        const failedElsewhere = uploads.retry(assetId, nodes.isNeeded);
+        void Promise.allSettled(failedElsewhere.map((upload) => calls.retry(upload))).then(earlier.poll);
       },
     },
     bringIn: arrivals.bringIn,

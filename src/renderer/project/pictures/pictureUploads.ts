@@ -165,11 +165,15 @@ export function createPictureUploads({ calls, onChange, onStored }: PictureUploa
       elsewhere = others;
       show();
     },
-    /** Returns the failed uploads of other boards, which only the caller can retry. */
-    retry(assetId: string): readonly UploadName[] {
+    /**
+     * Also retries the other refused images: after the user has freed storage, there is room for all of them. Deleted images
+     * must not take that room, so `isNeeded` returns false for them. Returns the failed uploads of other boards, which only
+     * the caller can retry.
+     */
+    retry(assetId: string, isNeeded: (upload: Upload) => boolean): readonly UploadName[] {
       for (const upload of uploads.values()) {
-        // Also retry the other refused images: after the user has freed storage, there is room for all of them.
-        const isWanted = isRefused(upload) || (upload.state === 'waiting' && upload.assetId === assetId);
+        const isChosen = upload.assetId === assetId;
+        const isWanted = isRefused(upload) ? isChosen || isNeeded(upload) : isChosen && upload.state === 'waiting';
         if (isWanted && !upload.isCancelled) void continueUpload(upload, calls.retry);
       }
       return elsewhere.filter((record) => record.assetId === assetId && stateOf(record) !== 'uploading');
