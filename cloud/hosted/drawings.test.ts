@@ -283,6 +283,9 @@ test("gives a waiting draft to one program, and releases it if that program does
     };
   };
   const [first, second, outside] = [sessionOf(owner), sessionOf(guest), sessionOf(stranger)];
+  await sql('update boards set deleted_at = now() where id = $1', [BOARD]);
+  expect(await second.claim(), 'the project is in the trash').toMatchObject({ error: 'markup_ai_draft_not_found' });
+  await sql('update boards set deleted_at = null where id = $1', [BOARD]);
   expect(await first.claim()).toMatchObject({ success: true, boardId: BOARD, draft: { pages: [] }, documentId: null });
   expect(await first.list()).toMatchObject([{ id: draftId, clientName: 'Sketcher', pageCount: 2, busy: false }]);
   expect(await second.list()).toMatchObject([{ busy: true }]);
