@@ -43,6 +43,7 @@ test.each([
     '<table><tr><td>\n<p>Oak</p>\n</td><td>\n<p>12</p>\n</td></tr><tr><td><p>Linen</p></td><td><p>3</p></td></tr></table>',
     'Oak 12<br>Linen 3',
   ],
+  ['a table cell with words before its paragraph', '<table><tr><td>Oak<p>12</p></td></tr></table>', 'Oak 12'],
   [
     'the bullets of Word',
     '<p>Floor</p><p><span style="font-family:Wingdings"><span style="mso-list:Ignore">l<span>&nbsp;</span></span></span>Oak</p>',

@@ -59,8 +59,11 @@ const KEEPS_SPACES = 'pre, [style*="white-space:pre"], [style*="white-space: pre
  * line.
  */
 function convertLayoutToTags(body: HTMLElement): void {
-  // The cells of Word and of pages contain a paragraph. Otherwise, an amount would no longer stand beside its name.
-  for (const line of body.querySelectorAll(':is(td, th) > p:only-child')) line.replaceWith(...line.childNodes);
+  // Table cells that are copied from Word and pages contain a paragraph. It would put each cell on a line of its own, for
+  // example an amount below its name.
+  for (const paragraph of body.querySelectorAll(':is(td, th) > p:only-child')) {
+    paragraph.replaceWith(' ', ...paragraph.childNodes);
+  }
   for (const cell of body.querySelectorAll('td, th')) cell.append(' ');
   const texts = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
   for (let text = texts.nextNode(); text; text = texts.nextNode()) {
