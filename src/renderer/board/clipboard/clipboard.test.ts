@@ -255,6 +255,7 @@ test.each([
 test.each([
   ['Offer.pdf', 'Offer.png'],
   ['living room', 'living room.png'],
+  ['Plan 2.1', 'Plan 2.1.png'],
   ['', 'image.png'],
 ])('a copied image described as "%s" becomes the file %s', (alt, name) => {
   // Node.js does not have this function yet.

@@ -85,7 +85,7 @@ export function embeddedImages(html: string): File[] {
     const [, type, base64] = /^data:(image\/(?:png|jpeg|webp|gif|avif));base64,([a-z\d+/]+=*)$/i.exec(src) ?? [];
     if (!type || !base64 || src.length < SHORTEST_PHOTO) return [];
     // The board recognizes files by their extension, and the alternative text can be any name, even "Offer.pdf".
-    const name = `${alt.replace(/\.\w+$/, '') || 'image'}.${type.replace('image/', '')}`;
+    const name = `${alt.replace(/\.[a-z]\w*$/i, '') || 'image'}.${type.replace('image/', '')}`;
     return new File([Uint8Array.fromBase64(base64)], name, { type });
   });
 }
