@@ -133,7 +133,8 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     await receive(canvas, transfer, placeOnBoard(canvas, pointer), copied);
   }
 
-  // After Ctrl+A on the previous page, such as the schedule, the texts of this page would be selected instead.
+  // Ctrl+A on the previous page, such as the schedule, can leave texts of this page selected. Ctrl+C would then copy them
+  // instead of the selected items.
   deselectTextBeside();
   const ending = new AbortController();
   const { signal } = ending;
