@@ -1,6 +1,7 @@
 /** Translates the connection state of a shared board into the saving state that all open boards have. */
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { restoreWrittenTexts } from '../../../shared/board/collaboration/editedDeletions.ts';
 import type { SavingState } from '../saving/privateBody.ts';
 import type { BoardCollaborationController } from './boardCollaborationController.ts';
 import { type BoardCollaborationState, isDeleted, isFinal, isFull } from './liveState.ts';
@@ -27,7 +28,10 @@ export function createLiveBody(controller: BoardCollaborationController, isOwn: 
     },
     async loadLatest() {},
     unsavedEdits: controller.unsavedEdits,
-    takeEdits: (edits: RowEdits) => mergeRowEdits(controller.binding, edits),
+    takeEdits(edits: RowEdits) {
+      mergeRowEdits(controller.binding, edits);
+      restoreWrittenTexts(controller.binding, edits);
+    },
     forgetEdits: controller.forgetEdits,
     close() {
       unsubscribe();

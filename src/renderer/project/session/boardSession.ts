@@ -3,6 +3,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { pause } from '../../../shared/async/pause.ts';
 import { type RowEdits, withRowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { withWrittenTexts } from '../../../shared/board/collaboration/editedDeletions.ts';
 import type { BoardBackEnd, BoardContent } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
@@ -123,7 +124,7 @@ export function createRowStorage(options: Omit<PrivateBodyOptions, 'onForeignCon
     body: {
       ...body,
       takeEdits(edits) {
-        backEnd.adopt(withRowEdits(backEnd.content, edits));
+        backEnd.adopt(withWrittenTexts(withRowEdits(backEnd.content, edits), edits));
         body.change(backEnd.content);
       },
       async forgetEdits() {

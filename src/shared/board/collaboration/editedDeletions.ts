@@ -49,15 +49,22 @@ export function findEditedDeletions(
  * Restores texts that others have deleted while this window was writing in them without a connection. Call it after the
  * unsynced edits were merged with the server's state.
  */
-export function restoreWrittenTexts(binding: CollaborationBinding, { base, mine }: RowEdits): void {
-  const remainingIds = new Set(binding.snapshot.nodes.map(({ id }) => id));
+export function restoreWrittenTexts(binding: CollaborationBinding, edits: RowEdits): void {
+  const { snapshot: base } = binding;
+  const mine = withWrittenTexts(base, edits);
+  if (mine !== base) mergeRowEdits(binding, { base, mine });
+}
+
+/** Does the same for the content of a board that is no longer shared. Returns `merged` if there is nothing to restore. */
+export function withWrittenTexts(merged: BoardContent, { base, mine }: RowEdits): BoardContent {
+  const remainingIds = new Set(merged.nodes.map(({ id }) => id));
   const storedData = new Map(base?.nodes.map(({ id, data }) => [id, data]));
   const deletedIds = mine.nodes.flatMap(({ id, data }) => {
     const before = storedData.get(id);
     if (!before || remainingIds.has(id)) return [];
     return TEXT_FIELDS.some((field) => !isSameValue(before[field], data[field])) ? id : [];
   });
-  if (deletedIds.length) restoreEditedTexts(binding, describeStep(mine, removeNodes(mine, deletedIds)));
+  return deletedIds.length ? revertStep(merged, describeStep(mine, removeNodes(mine, deletedIds))).content : merged;
 }
 
 /** Call it after the server's state was merged. */
