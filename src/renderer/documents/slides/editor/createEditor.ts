@@ -240,6 +240,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     chooseTool,
     editText: texts.edit,
     changeTable: texts.changeSelectedTable,
+    continueCell: texts.continueCell,
     setStyle(style: Partial<MarkupStyle>): void {
       store.setState({ style: { ...get().style, ...style } });
       if (style.color || style.textColor) rememberColors(get().style);
@@ -272,7 +273,10 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     /** Call it for the first letter in a text field that was waiting for it. */
     startText(): void {
       const { openText } = get();
-      if (openText) store.setState({ openText: { ...openText, isWaiting: false } });
+      if (!openText) return;
+      // Select the cell now, and not when it closes: the panel would move, and the click on one of its buttons would miss.
+      const { cell } = openText;
+      store.setState({ openText: { ...openText, isWaiting: false }, ...(cell && { cells: cell.selection }) });
     },
     closeText: () => store.setState({ openText: null }),
     /** Updates the state from the canvas. */

@@ -112,3 +112,17 @@ test('opens the cell again after a paste and after an undo, so that the next let
   store.getState().openText?.done('Pine');
   expect(surface.ownObjects()[0]?.sornTable).toMatchObject({ columns: 1, cells: [{ text: 'Pine' }] });
 });
+
+test('opens the cell again after a click on a style, and keeps its text', () => {
+  const { surface, store, edit, changeSelectedTable, continueCell } = openEditing();
+  const table = createTableObject(createTable(1, 1));
+  surface.add(table);
+  surface.select([table]);
+  edit(table);
+  store.getState().openText?.done('Oak');
+  changeSelectedTable({ action: 'change-cells', payload: { fontWeight: 700 } });
+  continueCell();
+  expect(store.getState().openText).toMatchObject({ text: 'Oak', isContinued: true });
+  store.getState().openText?.done('Oak floor');
+  expect(surface.ownObjects()[0]?.sornTable?.cells).toMatchObject([{ text: 'Oak floor', fontWeight: 700 }]);
+});

@@ -44,11 +44,14 @@ export interface OpenText {
   done: (text: string) => void;
   /** True for a new shape or table, until the first letter is typed. All other keys then go to the canvas. */
   isWaiting?: boolean;
+  /** True if the user goes on typing. Otherwise, the text is selected, and the next letters replace it. */
+  isContinued?: boolean;
   /** Only for tables. Call `done` first if the text was changed. */
   cell?: OpenCell;
 }
 
 export interface OpenCell {
+  selection: TableSelection;
   /** Opens another cell. `isNewText` is true if the whole text was replaced. */
   move(direction: CellDirection, isNewText: boolean): void;
   /** Fills the cells from this one on. */
@@ -179,6 +182,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
         current = changeTable(object, { action: 'change-cells', payload: { text } }, opened) ?? object;
       },
       cell: {
+        selection: opened,
         move(direction, isNewText) {
           const { rows, cells } = current.sornTable ?? table;
           // As on boards, Enter adds a row if the user has written a new text into the last one.
@@ -302,6 +306,15 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     changeSelectedTable(command: TableCommand): void {
       const [object] = surface.selected();
       if (object && isTable(object) && !isLocked(object)) changeTable(object, command);
+    },
+    /** Call it after a click on a style, which has closed the cell. Otherwise, the next letters would choose tools. */
+    continueCell(): void {
+      const { cells } = store.getState();
+      const [object] = surface.selected();
+      if (!cells || !object || !isTable(object) || isLocked(object)) return;
+      openCell(object, cells.row, cells.column);
+      const { openText } = store.getState();
+      if (openText) store.setState({ openText: { ...openText, isContinued: true } });
     },
   };
 }

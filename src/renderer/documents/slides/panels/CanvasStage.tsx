@@ -42,11 +42,16 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
   /** The whole text was replaced, and not only corrected. */
   const isNewText = useRef(false);
   const area = useRef<HTMLTextAreaElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the field opens
   useEffect(() => {
+    const takeFocus = () => {
+      area.current?.select();
+      if (field.isContinued) area.current?.setSelectionRange(text.length, text.length);
+    };
     // Without the focus, the next letter would choose a tool.
-    area.current?.select();
+    takeFocus();
     // The canvas takes the focus while it handles a click.
-    const timer = setTimeout(() => document.activeElement !== area.current && area.current?.select());
+    const timer = setTimeout(() => document.activeElement !== area.current && takeFocus());
     return () => clearTimeout(timer);
   }, []);
 

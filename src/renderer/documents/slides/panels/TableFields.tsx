@@ -6,6 +6,7 @@ import {
   TableCellsMerge,
   TableCellsSplit,
 } from 'lucide-react';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cellIndex, EMPTY_CELL, type TableCell } from '../../../../shared/board/table/tableModel.ts';
 import { IconButton } from '../../../ui/index.ts';
@@ -23,7 +24,8 @@ import styles from './PropertyPanel.module.css';
 export function TableFields() {
   const { t } = useTranslation('markup');
   const { editor, surface } = useWorkspace();
-  const { cells } = useEditor((state) => state);
+  const { cells, openText } = useEditor((state) => state);
+  const wasTyping = useRef(false);
   const change = editor.changeTable;
   const changeCells = (payload: Partial<TableCell>) => change({ action: 'change-cells', payload });
   const [object] = surface.selected();
@@ -32,7 +34,17 @@ export function TableFields() {
   const cell = table && (table.cells[cellIndex(table, cells?.row ?? 0, cells?.column ?? 0)] ?? EMPTY_CELL);
   const insert = { position: 'after', trackSizing: 'copy' } as const;
   return (
-    <>
+    // biome-ignore lint/a11y: the element only observes clicks on the buttons in it
+    <div
+      className={styles.tableFields}
+      // The cell closes when it loses the focus. After a click on a button, the user goes on typing in it.
+      onMouseDown={() => {
+        wasTyping.current = openText?.cell !== undefined;
+      }}
+      onClick={({ target }) => {
+        if (wasTyping.current && target instanceof Element && target.closest('button')) editor.continueCell();
+      }}
+    >
       <div className={styles.actions}>
         <IconButton
           icon={BetweenHorizontalEnd}
@@ -91,7 +103,7 @@ export function TableFields() {
           <TextFields text={textLookOfCell(cell, scale)} onChange={(look) => changeCells(cellFieldsOf(look, scale))} />
         </>
       )}
-    </>
+    </div>
   );
 }
 
