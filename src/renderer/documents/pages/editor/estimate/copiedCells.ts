@@ -46,5 +46,6 @@ function textWithTables(html: string): string | null {
 /** Notes and messages have the price behind the name, without a tab. */
 function withAmountColumn(text: string): string {
   const isList = !text.includes('\t') && text.trim().includes('\n');
-  return isList ? text.replace(LINE_WITH_AMOUNT, '$1\t$2') : text;
+  const table = isList ? text.replace(LINE_WITH_AMOUNT, '$1\t$2') : text;
+  return table === text ? text : table.replace(/\n\s*\n/g, '\n');
 }
