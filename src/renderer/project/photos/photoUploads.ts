@@ -57,18 +57,24 @@ export interface PhotoUploadOptions {
 const UPLOADS_AT_ONCE = 2;
 /** The next start sends photos and videos again that failed for one of these reasons. */
 const TEMPORARY_FAILURES: readonly string[] = [
-  // The connection was lost during the upload.
-  'asset_upload_begin_uncertain',
-  'asset_upload_put_uncertain',
-  'asset_upload_finalize_uncertain',
+  // An earlier upload was interrupted and still has to expire on the server.
   'asset_upload_server_recovery_pending',
-  'team_asset_desktop_put_uncertain',
   // The main process has crashed.
   'bridge_closed',
   'photo_board_unreachable',
   // After a restart, no other board of the project is open, so a video can then be sent.
   'photo_board_in_use',
 ];
+
+/**
+ * The connection was lost during the upload, or the user signed out and continues later. Each step of an upload has its own
+ * codes for that.
+ */
+const INTERRUPTION = /_(uncertain|account_changed)$/;
+
+function isTemporary(code: string): boolean {
+  return TEMPORARY_FAILURES.includes(code) || INTERRUPTION.test(code) || commonFailureOf(code) !== null;
+}
 
 export function createPhotoUploads({
   openLiveBoard,
@@ -155,7 +161,7 @@ export function createPhotoUploads({
         const errorCode = codeOf(error) ?? messageOf(error);
         console.warn('[photos] a photo could not be sent:', errorCode);
         // Other failures would be the same at the next start.
-        if (!TEMPORARY_FAILURES.includes(errorCode) && !commonFailureOf(errorCode)) stored.get(id)?.();
+        if (!isTemporary(errorCode)) stored.get(id)?.();
         update(id, { state: 'failed', errorCode });
       }
     };

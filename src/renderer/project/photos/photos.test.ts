@@ -52,28 +52,32 @@ it('keeps a shared board editable until all photos are on it', async () => {
   expect(stateWhenReleased).toEqual(['failed']);
 });
 
-it.each(['network_unavailable', 'asset_upload_put_uncertain', 'photo_board_in_use', 'bridge_closed'])(
-  'finds photos again that could not be sent before the program was closed: %s',
-  async (code) => {
-    setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
-    const kept = new Map<string, UnsentPhoto>();
-    const unsent: UnsentPhotos = {
-      list: async () => [...kept.values()],
-      write: async (_userId, photo) => void kept.set(photo.id, photo),
-      remove: async (_userId, id) => void kept.delete(id),
-    };
-    const start = (failure: string) =>
-      createPhotoUploads({ unsent, openLiveBoard: () => Promise.reject(new Error(failure)) });
-    const target = { boardId: 'board_1', canvasId: 'canvas_1' };
-    await start(code).send(target, [new File(['?'], 'hall.jpg')]);
-    const next = start('board_read_only');
-    const found = await next.findUnsent(() => true);
-    expect(found).toMatchObject([{ ...target, fileName: 'hall.jpg' }]);
-    expect(await next.findUnsent(() => true)).toEqual([]);
-    await next.retry(found.map(({ id }) => id));
-    await expect.poll(() => kept.size).toBe(0);
-  },
-);
+it.each([
+  'network_unavailable',
+  'asset_upload_put_uncertain',
+  'asset_upload_finalize_response_uncertain',
+  'asset_upload_server_account_changed',
+  'photo_board_in_use',
+  'bridge_closed',
+])('finds photos again that could not be sent before the program was closed: %s', async (code) => {
+  setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
+  const kept = new Map<string, UnsentPhoto>();
+  const unsent: UnsentPhotos = {
+    list: async () => [...kept.values()],
+    write: async (_userId, photo) => void kept.set(photo.id, photo),
+    remove: async (_userId, id) => void kept.delete(id),
+  };
+  const start = (failure: string) =>
+    createPhotoUploads({ unsent, openLiveBoard: () => Promise.reject(new Error(failure)) });
+  const target = { boardId: 'board_1', canvasId: 'canvas_1' };
+  await start(code).send(target, [new File(['?'], 'hall.jpg')]);
+  const next = start('board_read_only');
+  const found = await next.findUnsent(() => true);
+  expect(found).toMatchObject([{ ...target, fileName: 'hall.jpg' }]);
+  expect(await next.findUnsent(() => true)).toEqual([]);
+  await next.retry(found.map(({ id }) => id));
+  await expect.poll(() => kept.size).toBe(0);
+});
 
 it('stores photos before it knows the first board of the project', async () => {
   setCurrentAccount({ userId: 'user', sessionIncarnation: 1 });
