@@ -111,6 +111,18 @@ test('repeats keys, clicks and drops in the order in which they happened', async
   expect(document.querySelector('textarea')).toBeNull();
 });
 
+test('keeps the digits before a Korean unit that the user types while the cells become ready', async () => {
+  await open('#/sheets?id=a&sheet=b');
+  const cell = section().appendChild(document.createElement('textarea'));
+  press('1', '2');
+  setTimeout(() => {
+    press('Process');
+    compose('개', 'KeyR');
+  }, 50);
+  await repeatEarlyInput(section(), { focus: () => cell.focus() });
+  expect(repeated).toEqual(['TEXTAREA 1', 'TEXTAREA 2', 'TEXTAREA 개']);
+});
+
 test('keeps a click on the title and the new title until the editor has received the cells', async () => {
   await open('#/sheets?id=a&sheet=b');
   document.body.insertAdjacentHTML('beforeend', '<input>');

@@ -231,6 +231,12 @@ async function repeatInputs(
       }
       continue;
     }
+    // While the browser repeats the digits of "12개", the user would compose the syllable in front of them.
+    const isStillTyping = performance.now() - kept.lastInputAt < TYPING_PAUSE_MS;
+    if (isTyping && !isPlainText && isStillTyping && lettersOf(inputs).length > 0) {
+      await untilPause(kept);
+      continue;
+    }
     inputs.shift();
     if (input.type === 'drop') editor.dispatchEvent(input.event);
     else if (isText(input) && !isTyping && input.keys.length > 0) for (const key of input.keys) await repeat(kept, key);
