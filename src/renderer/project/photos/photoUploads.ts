@@ -70,7 +70,7 @@ const TEMPORARY_FAILURES: readonly string[] = [
  * The connection was lost during the upload, or the user signed out and continues later. Each step of an upload has its own
  * codes for that.
  */
-const INTERRUPTION = /_(uncertain|account_changed)$/;
+const INTERRUPTION = /(_uncertain|account_changed)$/;
 
 function isTemporary(code: string): boolean {
   return TEMPORARY_FAILURES.includes(code) || INTERRUPTION.test(code) || commonFailureOf(code) !== null;
