@@ -542,7 +542,8 @@ function columnsBeforeAmount(head: Lines): Columns | null {
 /** Finds the quantity and price in tables without amounts, if one of them isn't where the estimate has it. */
 function columnsOfPrices(lines: Lines, start: EstimateItemField): Columns | null {
   const unitPlace = UNIT_PLACES[start];
-  const rowNumbers = columnOfRowNumbers(lines);
+  // If the user pastes from the quantity on, 1, 2, 3 … are quantities.
+  const rowNumbers = start === 'd' ? columnOfRowNumbers(lines) : -1;
   for (const line of lines) {
     const numbers = line.flatMap((text, column) => (isPlainNumber(text) && column !== rowNumbers ? column : []));
     const [quantity = 0, price = 0] = numbers;

@@ -53,6 +53,17 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
     row('Paint', '2', 'L', '5000'),
   ]);
 
+  const numbers = (field: 'q' | 'u', ...lines: string[][]) =>
+    pasteEstimateCells(data, { row: 0, field }, lines).data.items.slice(0, 2);
+  const priced = [row('Skirting', '1', 'm', '9000'), row('Discount', '2', '', '7000')];
+  expect(numbers('q', ['1', '9000'], ['2', '7000']), 'quantities like row numbers').toMatchObject(
+    priced.map(({ q, p }) => ({ q, p })),
+  );
+  expect(numbers('u', ['9000'], ['7000']), 'prices in the unit').toEqual([
+    row('Skirting', '18.00', 'm', '9000'),
+    row('Discount', '', '', '7000'),
+  ]);
+
   const lumpSum = pasteEstimateCells(data, { row: 0, field: 'q' }, [['1', 'set', 'LS', '500000']]).data.items;
   expect(lumpSum[0]).toEqual(row('Skirting', '1', 'set', '500000'));
 

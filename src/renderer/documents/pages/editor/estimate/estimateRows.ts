@@ -59,8 +59,12 @@ export function pasteEstimateCells(
   // A title can have a single cell. The price of the row that it overwrites must not remain.
   const wholeLines = copiedLines.map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
   const lines = withPricesInWon(wholeLines.map((line) => line.map(withoutLetterGaps)));
-  const arranged = arrangeEstimateColumns(lines, start.field);
-  const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start.field));
+  const firstCells = lines.map(([text = '']) => text.trim()).filter(Boolean);
+  // Prices without a unit also arrive in their column if the user pastes them into the unit.
+  const isPrice = start.field === 'u' && firstCells.length > 0 && firstCells.every(isPlainNumber);
+  const startField = isPrice ? 'p' : start.field;
+  const arranged = arrangeEstimateColumns(lines, startField);
+  const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(startField));
   const copiedRows = arranged?.rows ?? lines;
   const rowsWithSummary = withLumpSumsAsPrices(copiedRows.slice(0, PASTED_MAX), fields);
   const rows = rowsWithSummary.filter((line) => line !== null);
