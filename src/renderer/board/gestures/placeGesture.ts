@@ -86,13 +86,15 @@ export function placeInView(canvas: BoardCanvasCore, create: CreateNode): void {
 interface AddOptions extends Pick<NewNode, 'editsText' | 'awaitsText' | 'merge'> {
   /** The program has chosen a free place, not the user. */
   hasFreePlace?: boolean;
+  /** For nodes that are added after a wait: `selectAdded` doesn't interrupt what the user does meanwhile. */
+  select?: BoardCanvasCore['select'];
 }
 
 /** Adds and selects a node. It joins the frame under it; a new frame takes in the nodes inside its area. */
 export function addNode(
   canvas: BoardCanvasCore,
   node: BoardNode,
-  { editsText = false, awaitsText = false, merge, hasFreePlace = false }: AddOptions = {},
+  { editsText = false, awaitsText = false, merge, hasFreePlace = false, select = canvas.select }: AddOptions = {},
 ): void {
   const place = { ...node.position, ...sizeOf(node) };
   const colored = withCaptionColor(canvas, node);
@@ -108,7 +110,7 @@ export function addNode(
   const result = canvas.edit(edits, step ? { merge: step } : undefined);
   const { ok } = result;
   if (hasFreePlace) moveIfHidden(canvas, node.id, result);
-  if (ok) canvas.select({ nodes: [node.id] });
+  if (ok) select({ nodes: [node.id] });
   if (ok && node.type === 'tableNode') canvas.selectCells(node.id, { row: 0, column: 0 });
   if (ok && editsText) canvas.editText(node.id);
   if (ok && awaitsText) canvas.awaitText(node.id);

@@ -17,7 +17,7 @@ export function DroppedFiles() {
       const at = canvas.viewport.toBoard({ x, y });
       const merge = `files ${crypto.randomUUID()}`;
       for (const file of readDraggedFiles(dataTransfer)) {
-        fileCards.place(canvas, { ...file, title: file.name }, at, merge);
+        fileCards.place(canvas, { ...file, title: file.name }, at, { merge });
       }
     }
     // Runs before the board's own listener, which would treat the drop as pasted content.

@@ -62,13 +62,22 @@ export function createCards<Document extends CardDocument>(
   const cardsToPlace = new Map<string, Document[]>();
   let lastOpened: BoardCanvasCore | null = null;
 
-  /** Returns the area of the card. Cards with the same `merge` are one undo step. */
-  function place(canvas: BoardCanvasCore, document: Document, about?: Point, merge?: string): Rect {
+  /**
+   * Returns the area of the card. Cards with the same `merge` are one undo step. `selectedBefore` is the selection when
+   * the user has added the document, see `selectAdded`.
+   */
+  function place(
+    canvas: BoardCanvasCore,
+    document: Document,
+    about?: Point,
+    { merge, selectedBefore }: { merge?: string; selectedBefore?: string } = {},
+  ): Rect {
     const { size } = BOARD_NODE_KINDS[type];
     const position = findFreePlace(canvas, size, about);
     const shown = { ...document, title: splitAssetIds(document.title) };
     const node = create(shown, { position, boardId: document.boardId ?? canvas.board.boardId });
-    if (node) addNode(canvas, node, { hasFreePlace: true, ...(merge && { merge }) });
+    const select: BoardCanvasCore['select'] = (selection) => canvas.selectAdded(selection, selectedBefore);
+    if (node) addNode(canvas, node, { hasFreePlace: true, select, ...(merge && { merge }) });
     return { ...position, ...size };
   }
 

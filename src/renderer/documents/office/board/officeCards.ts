@@ -37,11 +37,12 @@ export function addOfficeFiles(canvas: BoardCanvasCore, files: readonly File[], 
   const { viewport } = canvas;
   const { width, height } = BOARD_NODE_KINDS.officeFileNode.size;
   const placed: Rect[] = [];
+  const selectedBefore = canvas.selectedIds();
   return importOfficeFiles(canvas.board.boardId, files, (file, index) => {
     const [column, row] = [index % MAX_IN_ROW, Math.floor(index / MAX_IN_ROW)];
     const about = { x: at.x + column * (width + GAP), y: at.y + row * (height + GAP) };
     const hasMovedOn = !containsPoint(viewport.visible(), placed.at(-1) ?? at);
-    placeUploaded(canvas, file, () => placed.push(officeCards.place(canvas, file, about)));
+    placeUploaded(canvas, file, () => placed.push(officeCards.place(canvas, file, about, { selectedBefore })));
     const all = unionOf(placed);
     if (all && !hasMovedOn) canvas.showAdded(all);
   });
