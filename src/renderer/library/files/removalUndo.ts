@@ -26,6 +26,8 @@ export function createRemovalUndo(): RemovalUndo {
   let removals: Removal[] = [];
 
   function undo(removal: Removal): void {
+    // The notice can still be clicked while it fades out, so a double click would restore the files twice.
+    if (!removals.includes(removal)) return;
     removals = removals.filter((other) => other !== removal);
     showNotice();
     void removal.done.then((isRemoved) => isRemoved && removal.restore());
