@@ -136,7 +136,14 @@ test('keeps unsent words of a guest that were merged with those of a colleague',
   connection.dispose();
 });
 
-test('keeps a text that a guest has deleted offline while a colleague wrote in it', () => {
+const removeBoth: BoardCommand = { type: 'nodes.remove', commandId: 'c', ids: ['a', 'b'] };
+const writeInA = (textHtml: string) =>
+  ({ type: 'nodes.patch', commandId: 'c', patches: [{ id: 'a', set: { data: { textHtml } } }] }) as BoardCommand;
+
+test.each([
+  ['a guest has deleted offline while a colleague wrote in it', removeBoth, writeInA('sofa of oak'), 'sofa of oak'],
+  ['a colleague has deleted while a guest wrote in it offline', writeInA('red sofa'), removeBoth, 'red sofa'],
+])('keeps a text that %s', (_, ownCommand, commandOfColleague, textHtml) => {
   vi.stubGlobal('location', { origin: 'http://cloud' });
   const note = { id: 'a', type: 'textNode', position: { x: 0, y: 0 }, data: { textHtml: 'sofa' } };
   const documentId = 'board_collab_1b9c6d9e-6f1c-4c58-9c1c-0b9c6d9e6f1c';
@@ -151,15 +158,9 @@ test('keeps a text that a guest has deleted offline while a colleague wrote in i
   server.onSynced({ state: true });
 
   server.onClose({ event: { code: 1006 } });
-  const remove = { type: 'nodes.remove', commandId: 'c', ids: ['a', 'b'] } as BoardCommand;
-  commitCollaborationEnvelope(connection.binding, { boardId, commands: [remove] });
+  commitCollaborationEnvelope(connection.binding, { boardId, commands: [ownCommand] });
   const colleague = createCollaborationBinding({ boardId, state });
-  const patch = {
-    type: 'nodes.patch',
-    commandId: 'c',
-    patches: [{ id: 'a', set: { data: { textHtml: 'sofa of oak' } } }],
-  };
-  commitCollaborationEnvelope(colleague, { boardId, commands: [patch as BoardCommand] });
+  commitCollaborationEnvelope(colleague, { boardId, commands: [commandOfColleague] });
   const missed = Y.encodeStateAsUpdate(colleague.doc, Y.encodeStateVector(document));
   const numbers = [0, 1];
   const message = { readVarString: () => '', readVarUint: () => numbers.shift(), readVarUint8Array: () => missed };
@@ -168,7 +169,7 @@ test('keeps a text that a guest has deleted offline while a colleague wrote in i
 
   applyRemoteUpdate(colleague, Y.encodeStateAsUpdate(document));
   for (const { snapshot } of [connection.binding, colleague]) {
-    expect(snapshot.nodes).toMatchObject([{ id: 'a', data: { textHtml: 'sofa of oak' } }]);
+    expect(snapshot.nodes).toMatchObject([{ id: 'a', data: { textHtml } }]);
   }
   connection.dispose();
 });
