@@ -135,6 +135,17 @@ test('names the copied rows and columns that are not in the sum', () => {
     isPlain: false,
   });
   expect(report('Client|Kim|||', 'Item|Qty|Unit|Price|Amount', 'Door|2|ea|350000|700000').leftOut).toEqual(['Client']);
+  const withEqualTax = [
+    'A|4000',
+    'B|5000',
+    'Sum|9000',
+    'C|1000',
+    'Sum A|1000',
+    'Subtotal|10000',
+    'VAT|1000',
+    'Total|11000',
+  ];
+  expect(report('Item|Price', ...withEqualTax)).toMatchObject({ sum: 11000, possibleSums: ['C', 'Sum A'] });
   expect(report('Lamp|2|ea|$1,200|$2,400')).toMatchObject({ sum: 0, leftOut: ['Lamp'] });
   expect(report('Door|2', 'Handle|4')).toMatchObject({ leftOut: [], isPlain: true });
   expect(report('Door|2|ea|350000|700000', 'Fee|||500000')).toMatchObject({ leftOut: [], isPlain: true });

@@ -7,7 +7,7 @@ import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFiel
 import { formatEstimateKrw } from '../../../../../shared/pages/estimateTexts.ts';
 import type { EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { type ArrangedTable, columnOfRowNumbers, type EstimateCells, isPlainNumber } from './estimateColumns.ts';
-import { findPossibleSums } from './unnamedSums.ts';
+import { findPossibleSums, isTaxName } from './unnamedSums.ts';
 
 export interface PasteReport {
   /** The number of rows with an amount. */
@@ -66,7 +66,11 @@ export function reportPaste(
     return header[column]?.trim() || `${example}…`;
   };
   const sum = amounts.reduce<number>((before, amount) => before + (amount ?? 0), 0);
-  const isConfirmed = lines.some((line, row) => !amounts[row] && line.some((text) => exactNumber(text) === sum));
+  // A total below the tax includes it, but the sum must not.
+  const taxRow = lines.findIndex((line, row) => !amounts[row] && isTaxName(nameOf(line)));
+  const isConfirmed = lines
+    .slice(0, taxRow < 0 ? undefined : taxRow)
+    .some((line, row) => !amounts[row] && line.some((text) => exactNumber(text) === sum));
   const items = rows.map((row, index) => ({
     text: row?.item?.d ?? '',
     amount: amounts[index] ?? 0,

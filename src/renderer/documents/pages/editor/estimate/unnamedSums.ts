@@ -5,7 +5,7 @@ export const VAT = 0.1;
 export const WITH_VAT = 1.1;
 export const TAX = /세|vat|tax|gst/i;
 /** Unlike names such as 세면대. */
-const isTaxName = (text: string) => TAX.test(text) && TOTAL.test(text);
+export const isTaxName = (text: string) => TAX.test(text) && TOTAL.test(text);
 /** These are often 10% of the other items, like a tax. */
 export const OVERHEAD =
   /이윤|관리비|잡비|처리비|운반비|청소비|설계비|감리비|보험료|수수료|overhead|profit|contingency|insurance|\bfee\b/i;
