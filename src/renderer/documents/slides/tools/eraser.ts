@@ -12,11 +12,17 @@ const CURSOR_RADII = [3, 60] as const;
 export function eraserTool({ surface, style }: ToolContext): ToolRun {
   let isErasing = false;
   let hasChanged = false;
+  let last: XY | null = null;
   const erase = (point: XY) => {
-    if (eraseAt(surface, point, eraserRadius(style().strokeWidth) / surface.canvas.getZoom())) hasChanged = true;
+    const radius = eraserRadius(style().strokeWidth) / surface.canvas.getZoom();
+    // The positions of a fast pointer are far apart. Without those between them, pieces of the strokes would stay.
+    const passed = last ? densePolyline([last, point], radius).slice(1) : [point];
+    last = point;
+    for (const place of passed) if (eraseAt(surface, place, radius)) hasChanged = true;
   };
   const finish = () => {
     isErasing = false;
+    last = null;
     if (hasChanged) surface.commit();
     hasChanged = false;
   };
