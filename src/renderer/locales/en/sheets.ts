@@ -68,6 +68,10 @@ const sheets: English<typeof korean> = {
     mergedCells: 'Merged cells can’t be sorted. Unmerge them first.',
     noTable: 'Select a cell in the column to sort by.',
   },
+  linkedImages: {
+    ask: 'This sheet shows images from other websites, which can then receive the contents of its cells. Only load them if you trust its author.',
+    load: 'Load images',
+  },
   lease: {
     lockedByYou: 'You’re editing this sheet somewhere else',
     idle: 'Other people can edit this sheet now',

@@ -9,7 +9,7 @@ import {
   repeatEarlyInput,
 } from '../../../platform/pages/earlyInput.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
-import { addToast } from '../../../ui/index.ts';
+import { addToast, dismissToast } from '../../../ui/index.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
 import { sheets } from '../state/index.ts';
 import styles from './SheetEditor.module.css';
@@ -23,6 +23,8 @@ export interface SheetEditorProps {
   /** Called with the editor when it is ready, and with null when it is disposed. */
   onEditor: (editor: WorkbookEditor | null) => void;
 }
+
+const LINKED_IMAGES = 'sheet-linked-images';
 
 /** The hidden field through which the editor receives the keyboard, for selected cells and for the one being edited. */
 const CELL_INPUT = `#__editor_${DOCS_NORMAL_EDITOR_UNIT_ID_KEY}`;
@@ -73,6 +75,14 @@ function LocalizedEditor({
       sortTexts: { ascending: t('sort.ascending'), descending: t('sort.descending') },
       onSortRefused: (problem) =>
         addToast({ type: 'warning', message: t(problem === 'readOnly' ? 'readOnly.detail' : `sort.${problem}`) }),
+      onLinkedImages: (load) =>
+        addToast({
+          type: 'warning',
+          message: t('linkedImages.ask'),
+          duration: 0,
+          replaceKey: LINKED_IMAGES,
+          actions: [{ label: t('linkedImages.load'), onClick: load }],
+        }),
       isDark,
       onChange: sheets.session.changeLater,
       onStartTyping: sheets.session.edit,
@@ -84,6 +94,7 @@ function LocalizedEditor({
     });
     return () => {
       isOver = true;
+      dismissToast(LINKED_IMAGES);
       // When another sheet is opened, this runs before the page leaves the old one.
       void created?.finishTyping();
       setEditor(null);

@@ -23,6 +23,7 @@ import { UNKNOWN_FUNCTION, whenCalculated } from './calculation.ts';
 import { keepDatesInSums } from './dateFormulas.ts';
 import { clearEmptyTexts } from './emptyCells.ts';
 import { writeAmountsInKorean } from './koreanAmounts.ts';
+import { askBeforeLoadingImages } from './linkedImages.ts';
 
 /** Returns the workbook with its old results if the calculation takes too long. */
 export async function calculateFormulas(workbook: WorkbookSnapshot): Promise<WorkbookSnapshot> {
@@ -41,6 +42,8 @@ export async function calculateFormulas(workbook: WorkbookSnapshot): Promise<Wor
     );
     keepDatesInSums(univer.__getInjector());
     writeAmountsInKorean(univer.__getInjector());
+    // Nobody sees the images of a closed workbook.
+    askBeforeLoadingImages(univer.__getInjector(), () => {});
     // Without this, the calculation would wait until the workbook is drawn.
     univer.__getInjector().get(LifecycleService).stage = LifecycleStages.Rendered;
     await whenCalculated(univer.__getInjector());

@@ -45,6 +45,7 @@ import { addNewRowsToTotals } from './growingTotals.ts';
 import { HIDDEN_ENTRIES } from './hiddenEntries.ts';
 import { addJumpKeys } from './jumpKeys.ts';
 import { copyLateResults } from './lateResults.ts';
+import { askBeforeLoadingImages } from './linkedImages.ts';
 import { selectMergedCells } from './mergedSelections.ts';
 import { keepMergedTexts } from './mergedTexts.ts';
 import { readPastedCells } from './pastedCells.ts';
@@ -74,6 +75,8 @@ export interface WorkbookEditorOptions {
   readOnlyTexts: ReadOnlyTexts;
   sortTexts: SortTexts;
   onSortRefused: (problem: SortProblem) => void;
+  /** Called when formulas would load images from the internet. `load` loads them. */
+  onLinkedImages: (load: () => void) => void;
   isDark: boolean;
   /** Called after every change of the user. `read` copies the whole workbook, so call it only to save. */
   onChange: (read: () => WorkbookSnapshot) => void;
@@ -153,6 +156,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   univer.__getInjector().get(RegionService).setRegion(LocaleType.KO_KR);
   const units = univer.__getInjector().get(IUniverInstanceService);
   const columns = widenForNumbers(api);
+  askBeforeLoadingImages(univer.__getInjector(), options.onLinkedImages);
   let hasChanged = false;
   let hasWorkbook = false;
   let opened: WorkbookSnapshot | null = null;

@@ -1,0 +1,26 @@
+import { CalculationMode } from '@univerjs/preset-sheets-core';
+import { afterEach, expect, test, vi } from 'vitest';
+import { askBeforeLoadingImages } from './linkedImages.ts';
+import { openTestWorkbook } from './testWorkbook.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('loads the images of formulas only after the user has agreed', async () => {
+  const loaded: string[] = [];
+  class FakeImage {
+    set src(address: string) {
+      loaded.push(address);
+    }
+  }
+  vi.stubGlobal('Image', FakeImage);
+  const cellData = { 0: { 0: { v: 4200 }, 1: { f: '=IMAGE("https://shop.example/?price="&A1)' } } };
+  const options = { initialFormulaComputing: CalculationMode.FORCED };
+  const { injector, close } = openTestWorkbook({ Prices: { cellData } }, options);
+  const onAsk = vi.fn<(load: () => void) => void>();
+  askBeforeLoadingImages(injector, onAsk);
+  await vi.waitFor(() => expect(onAsk).toHaveBeenCalledOnce());
+  expect(loaded).toEqual([]);
+  onAsk.mock.calls[0]?.[0]();
+  await vi.waitFor(() => expect(loaded).toEqual(['https://shop.example/?price=4200']));
+  close();
+});
