@@ -124,6 +124,20 @@ test('says that there were too many searches, also if the user has already typed
   vi.useRealTimers();
 });
 
+test.each([2, 20])('says that addresses must be entered one at a time after %i were pasted', async (count) => {
+  vi.useFakeTimers();
+  const search = vi.fn(async () => []);
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  act(() => root.render(<InviteField target={{ kind: 'project', search } as never} invite={async () => true} />));
+  enter(place, Array.from({ length: count }, (_, index) => `jun${index}@example.com`).join(', '));
+  await act(() => vi.advanceTimersByTimeAsync(1_000));
+  expect(place.textContent).toContain('oneAddress');
+  expect(search).not.toHaveBeenCalled();
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
 test('ignores a click on a row in which another person has just appeared', async () => {
   vi.useFakeTimers();
   const invite = vi.fn(async () => true);

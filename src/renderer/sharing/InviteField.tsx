@@ -41,7 +41,8 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
   const previous = useRef<Promise<unknown>>(Promise.resolve());
   const listId = useId();
   const query = searchedPerson(text);
-  const search = useSearch(target, ENOUGH[target.kind].test(query) ? query : '');
+  const canSearch = ENOUGH[target.kind].test(query) || hasSeveralAddresses(query);
+  const search = useSearch(target, canSearch ? query : '');
   const candidates = search?.status === 'found' ? search.candidates : [];
   /** False while the list is empty or still shows the results for the previous text. */
   const isCurrent = search?.query === query && search.status !== 'searching';
@@ -84,7 +85,11 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
       if (!candidate && shownQuery.current !== address) {
         const isFailed = found.status === 'failed';
         const title = isFailed ? t(failureKeyOf(found)) : t('nobody', { query: address });
-        addToast({ type: 'error', title, message: isFailed ? address : t(nobodyKeyOf(address)) });
+        addToast({
+          type: 'error',
+          title,
+          message: isFailed ? address : t(hasSeveralAddresses(address) ? 'oneAddress' : 'nobodyDetail'),
+        });
       }
       return candidate?.availability === 'available' ? candidate : null;
     });
@@ -165,8 +170,14 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
           )}
           {search?.status === 'found' && !candidates.length && (
             <div className={styles.nothing} role="status">
-              <p>{t('nobody', { query: search.query })}</p>
-              <p className={styles.hint}>{t(nobodyKeyOf(search.query))}</p>
+              {hasSeveralAddresses(search.query) ? (
+                <p>{t('oneAddress')}</p>
+              ) : (
+                <>
+                  <p>{t('nobody', { query: search.query })}</p>
+                  <p className={styles.hint}>{t('nobodyDetail')}</p>
+                </>
+              )}
             </div>
           )}
           <div role="listbox" id={listId} aria-label={t('results')} hidden={!candidates.length}>
@@ -230,7 +241,12 @@ function Candidate({ id, candidate, isChosen, isBusy, onChoose, onInvite }: Cand
   );
 }
 
-function runSearch(target: Pick<ShareTarget, 'search'>, query: string): Promise<Search> {
+/** People also paste several addresses from their mail program. */
+const hasSeveralAddresses = (query: string) => query.split('@').length > 2;
+
+async function runSearch(target: Pick<ShareTarget, 'search'>, query: string): Promise<Search> {
+  // The server finds nobody, and refuses long lists as invalid.
+  if (hasSeveralAddresses(query)) return { query, status: 'found', candidates: [] };
   return target.search(query).then(
     (candidates): Search => ({ query, status: 'found', candidates }),
     (error): Search => ({ query, status: 'failed', code: codeOf(error) }),
@@ -240,9 +256,6 @@ function runSearch(target: Pick<ShareTarget, 'search'>, query: string): Promise<
 /** The codes differ between projects and folders. */
 const failureKeyOf = ({ code }: { code: string | null }) =>
   code?.endsWith('_member_search_rate_limited') ? 'searchTooOften' : 'searchFailed';
-
-/** People also paste several addresses from their mail program. */
-const nobodyKeyOf = (query: string) => (query.split('@').length > 2 ? 'oneAddress' : 'nobodyDetail');
 
 /**
  * Returns null without a query. Keeps the previous results until the next ones arrive, so that the list doesn't
