@@ -10,7 +10,7 @@ import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { addToast, IconButton, Select, SidePanel } from '../../ui/index.ts';
 import { workArea } from '../../ui/workArea.ts';
-import { generateDock, openOrFocusDock } from '../board/generateDock.ts';
+import { generateDock, openDockWith } from '../board/generateDock.ts';
 import { useSelectionInView } from '../board/useSelectionInView.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { teamScopeOf } from '../run/teamScope.ts';
@@ -47,7 +47,7 @@ export function HistoryPanel({ canvas }: { canvas: BoardCanvasCore }) {
       }
     },
     pickLabel: t('putOnBoard'),
-    onEmpty: () => generateDock.getState().isOpen || openOrFocusDock(),
+    onEmpty: () => openDockWith(generateDock.getState().settings),
   };
   return (
     <SidePanel
