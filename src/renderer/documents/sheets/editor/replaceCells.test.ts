@@ -47,6 +47,9 @@ test.each<[string, ICellData, string, string, string | number | undefined, numbe
   ['a text, by an amount', { v: 'TBD', t: 1 }, 'TBD', '1,250,000', '1,250,000', 1_250_000],
   ['a part of a text', { v: 'Oak 2', t: 1 }, 'Oak', 'Ash', 'Ash 2'],
   ['a number with a unit', number(5, '0" pcs"'), '5', '6', '6 pcs'],
+  ['a negative amount in parentheses', number(-5, '#,##0;(#,##0)'), '5', '6', '(6)', -6],
+  ['a number with zeros in front', number(7, '000'), '7', '8', '008', 8],
+  ['a percentage after a text', number(1.5, '"VAT "0%'), '1', '2', 'VAT 250%', 2.5],
 ])('replaces text in %s', async (_case, cell, searched, replacement, expected, stored) => {
   const univer = new Univer({ locale: LocaleType.KO_KR, locales: { [LocaleType.KO_KR]: {} } });
   univer.registerPlugin(UniverSheetsPlugin);

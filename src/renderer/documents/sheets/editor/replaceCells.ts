@@ -67,12 +67,14 @@ function withShownTexts(search: CellSearch, language: EditorLanguage): CellSearc
     const number = formattedNumber(sheet, startRow, startColumn);
     if (!number || !isReadable(number, language)) {
       const cell = replaceInCell(match, sheet, inFormulas, searched, replacement, flags);
+      // In a percent cell, the stored number 2.5 is 250%, but a typed 2.5 is 2.5%.
+      if (number || typeof cell?.v !== 'string') return cell;
       // If "TBD" is replaced by an amount, sums have to include it.
-      return typeof cell?.v === 'string' ? typedCell(cell.v, patternAt(sheet, startRow, startColumn), language) : cell;
+      return typedCell(cell.v, patternAt(sheet, startRow, startColumn), language);
     }
     const text = includes(number.shown, searched) ? number.shown : withoutSeparators(number.shown);
     const replaced = text.replace(regexp.createLiteralRegExp(searched, flags), () => replacement);
-    const cell = typedCell(replaced, number.pattern, language);
+    const cell = numberInFormat(replaced, number.pattern, language) ?? typedCell(replaced, number.pattern, language);
     const isWhole = [text, withoutSigns(text)].includes(searched);
     return isWhole ? cell : withHiddenDecimals(cell, number, language);
   };
@@ -129,6 +131,16 @@ function isReadable({ value, pattern, shown }: FormattedNumber, language: Editor
 /** Returns whether the editor can replace the text in the stored number, for example the 5 of "5 pcs". */
 function isStored({ value, pattern }: FormattedNumber, searched: string): boolean {
   return !numfmt.isDateFormat(pattern) && String(value).includes(searched);
+}
+
+/**
+ * Returns null if the format shows no number as this text. Without this check, "(6)" and "008" would become texts, because
+ * somebody who types them means the number of an item.
+ */
+function numberInFormat(text: string, pattern: string, language: EditorLanguage): ICellData | null {
+  const v = readNumber(text, language)?.v;
+  const isShown = typeof v === 'number' && numfmt.format(pattern, v, { locale: language, throws: false }) === text;
+  return isShown ? { v, t: CellValueType.NUMBER } : null;
 }
 
 function typedCell(text: string, pattern: string | undefined, language: EditorLanguage): ICellData {
