@@ -3,7 +3,7 @@ import { BlockNoteEditor } from '@blocknote/core';
 import { BlockNoteViewRaw } from '@blocknote/react';
 import { MantineProvider } from '@mantine/core';
 import { notificationsStore } from '@mantine/notifications';
-import { createElement } from 'react';
+import { act, createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import {
@@ -85,10 +85,11 @@ test('keeps the cursor in the estimate if undo removes its row', async () => {
   root.unmount();
 });
 
-test('shows what was pasted until the next edit', async () => {
+test('shows what was pasted until it is undone', async () => {
+  const props = { data: serializeEstimateData(createEstimateData()) };
   const editor = BlockNoteEditor.create({
     schema: pageSchema,
-    initialContent: [{ type: PAGE_ESTIMATE_TYPE, props: { data: serializeEstimateData(createEstimateData()) } }],
+    initialContent: [{ type: PAGE_ESTIMATE_TYPE, props }],
   });
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
@@ -101,7 +102,18 @@ test('shows what was pasted until the next edit', async () => {
   const clipboardData = { getData: () => 'Lamp\t2\tea\t5000\t10000\nTotal\t\t\t\t10000' };
   field?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }));
   await vi.waitFor(() => expect(shown()).toBe(1));
+  const edit = (name: string) => {
+    const items = [{ d: name, q: '', u: '', p: '' }];
+    editor.updateBlock(editor.document[0] as never, {
+      props: { data: serializeEstimateData({ ...createEstimateData(), items }) },
+    });
+  };
+  await act(async () => edit('Typed'));
+  expect(shown()).toBe(1);
+  editor.undo();
   editor.undo();
   await vi.waitFor(() => expect(shown()).toBe(0));
+  await act(async () => edit('Other'));
+  expect(shown()).toBe(0);
   root.unmount();
 });

@@ -133,13 +133,17 @@ function LiveEstimate({
     };
   }, [isNew]);
 
-  // The toast stays while the user goes on typing, who may not have read it yet. An undo of the paste closes it.
-  const isUndone = pasted?.before === text && pasted.after !== text;
+  // The toast stays while the user goes on typing, who may not have read it yet. An undo of the paste closes it until the
+  // redo.
+  const isInText = useRef(false);
+  if (text === pasted?.after) isInText.current = true;
+  else if (text === pasted?.before) isInText.current = false;
+  const toast = isInText.current ? pasted?.toast : undefined;
   useEffect(() => {
-    if (!pasted || isUndone) return;
-    const id = addToast(pasted.toast);
+    if (!toast) return;
+    const id = addToast(toast);
     return () => dismissToast(id);
-  }, [pasted, isUndone]);
+  }, [toast]);
 
   const data = normalizeEstimateData(text);
   const latest = useRef(data);
