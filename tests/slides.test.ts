@@ -98,6 +98,10 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
   // After the click on a color, End and the next letters must still reach the text.
   await page.keyboard.press('End');
   await page.keyboard.type(' 교체');
+  // Enter in the font size returns to the text.
+  await page.getByLabel('글자 크기').fill('30');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type(' 2');
   await page.keyboard.press('Escape');
   await page.keyboard.press('Shift+C');
   await click(page, 0.3, 0.3);
@@ -190,7 +194,7 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
   const first = await printed.getPage(1);
   expect(Math.round(first.getViewport({ scale: 1 }).width / 10)).toBe(119);
   const texts = (await first.getTextContent()).items.map((item) => ('str' in item ? item.str : '')).join('');
-  for (const text of ['평면도', '마루 교체', '벽을 터 주세요']) expect(texts).toContain(text);
+  for (const text of ['평면도', '마루 교체 2', '벽을 터 주세요']) expect(texts).toContain(text);
   // Half of the wall, with the accuracy of a mouse click.
   expect(texts).toMatch(/(4,9|5,0)\d\d mm/);
 });

@@ -46,6 +46,7 @@ const TOOL_PARTS: Readonly<Partial<Record<ToolId, readonly StylePart[]>>> = {
 /** Shows the properties of the selected objects, else of the selected tool, else of the page. */
 export function PropertyPanel() {
   const { t } = useTranslation('markup');
+  const { surface } = useWorkspace();
   const { tool, selection: selected } = useEditor((state) => state);
   const canEdit = useSlides(({ access }) => access === 'editing');
   // Users who can't edit select objects only to copy them.
@@ -58,6 +59,11 @@ export function PropertyPanel() {
       // An open text keeps the focus. Otherwise, after a click on a color, the arrow keys would move the text box, and the
       // next letters would replace the selected words.
       onMouseDown={(event) => isTextFocused() && !isEditableTarget(event.target) && event.preventDefault()}
+      // After a font size and Enter, the user goes on typing in the open text. Digits would change the size again.
+      onKeyDown={(event) => {
+        const isDone = event.key === 'Enter' && isTextField(event.target);
+        if (isDone && surface.focusOpenText()) event.preventDefault();
+      }}
     >
       {selection && <SelectionPanel selection={selection} />}
       {!selection && canEdit && <ToolOptions tool={tool} />}
@@ -67,6 +73,8 @@ export function PropertyPanel() {
   );
 }
 
+const isTextField = (target: unknown) =>
+  target instanceof HTMLInputElement && target.type === 'text' && !target.readOnly;
 const isTextFocused = () => document.activeElement?.matches('[data-fabric="textarea"]') === true;
 
 function ToolOptions({ tool }: { tool: ToolId }) {
