@@ -2,7 +2,11 @@
  * Asks the user before the images of IMAGE formulas are loaded. Their addresses can contain the values of other cells: a
  * price list from somebody else could otherwise send every price that is typed into it to that person's server.
  */
-import { type ISetImageFormulaDataMutationParams, SetImageFormulaDataMutation } from '@univerjs/preset-sheets-core';
+import {
+  FormulaDataModel,
+  type ISetImageFormulaDataMutationParams,
+  SetImageFormulaDataMutation,
+} from '@univerjs/preset-sheets-core';
 import { ICommandService, type Injector } from '@univerjs/presets';
 
 /** `onAsk` is called once for each editor. Its argument loads the images, and all later ones. */
@@ -14,7 +18,11 @@ export function askBeforeLoadingImages(injector: Injector, onAsk: (load: () => v
 
   function load(): void {
     isAllowed = true;
-    const imageFormulaData = [...waiting.values()];
+    const formulas = injector.get(FormulaDataModel);
+    // Without this check, the image of a deleted formula would cover the new text of its cell.
+    const imageFormulaData = [...waiting.values()].filter(({ row, column, sheetId, unitId }) =>
+      formulas.getFormulaStringByCell(row, column, sheetId, unitId),
+    );
     void commands.executeCommand(SetImageFormulaDataMutation.id, { imageFormulaData }, { onlyLocal: true });
   }
 
