@@ -51,6 +51,7 @@ import { keepMergedTexts } from './mergedTexts.ts';
 import { readPastedCells } from './pastedCells.ts';
 import { keepPastedLines } from './pastedLines.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
+import { pastePendingCopy } from './pendingCopy.ts';
 import { keepPlainTexts } from './plainTexts.ts';
 import { readPrintedSheets } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
@@ -276,6 +277,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         keepCopiedTexts(univer.__getInjector());
         keepPastedCellsEmpty(univer.__getInjector());
         keepPastedLines(univer.__getInjector());
+        pastePendingCopy(univer.__getInjector());
         emptyCoveredCells(univer.__getInjector());
         addNewRowsToTotals(univer.__getInjector());
         keepMergedTexts(univer.__getInjector());
