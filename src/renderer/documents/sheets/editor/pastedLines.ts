@@ -101,10 +101,12 @@ function joinSourceLines(body: HTMLElement, isSeparated: boolean): boolean {
     const after = words[next]?.block;
     const isStart = before !== (isWords ? block : after) || text.previousSibling instanceof HTMLBRElement;
     const isEnd = after !== (isWords ? block : before) || text.nextSibling instanceof HTMLBRElement;
+    // A single expression for spaces around a line break would take seconds for thousands of them.
     text.data = text.data
-      .replace(/^[ \t]*[\r\n][ \t\r\n]*/, isStart ? '' : ' ')
-      .replace(/[ \t]*[\r\n][ \t\r\n]*$/, isEnd ? '' : ' ')
-      .replace(/[ \t]*[\r\n][ \t\r\n]*/g, ' ');
+      .replace(/[ \t\r\n]+/g, (space) => (/[\r\n]/.test(space) ? '\n' : space))
+      .replace(/^\n/, isStart ? '' : ' ')
+      .replace(/\n$/, isEnd ? '' : ' ')
+      .replaceAll('\n', ' ');
     // Otherwise, the paragraphs "1200" and "600" of a cell would become 1200600.
     const cell = isWords && !isSeparated && before && before !== block && block?.closest('td, th');
     if (cell && cell === before.closest('td, th')) {
