@@ -1,4 +1,4 @@
-/** Recognizes amounts as people and other programs write them, in sheets and CSV files. */
+/** Recognizes amounts as people and other programs write them, in sheets, CSV files and estimates. */
 import type { CellSnapshot } from './workbookSnapshot.ts';
 
 /**
@@ -30,18 +30,21 @@ export function commonAmount(text: string): string | null {
   return `${isWon ? '₩' : currency}${signs && '-'}${digits}${unit === '%' ? '%' : ''}`;
 }
 
-/** Websites add invisible characters and fixed spaces, and Korean keyboards can type digits in full width. */
+/**
+ * Websites add invisible characters and fixed spaces, and Korean keyboards can type digits in full width. Several spaces
+ * become one. Otherwise, `AMOUNT` would take minutes for a text with thousands of them.
+ */
 export function withPlainCharacters(text: string): string {
   return text
     .replace(/[\u200b-\u200f\u2060]/g, '')
     .replace(/[\uff01-\uff5e]/g, (letter) => String.fromCharCode(letter.charCodeAt(0) - 0xfee0))
     .replaceAll('￦', '₩')
-    .replace(/\s/g, ' ')
+    .replace(/\s+/g, ' ')
     .trim();
 }
 
 /** Excel shows the zeros of accounting formats as a dash between spaces. A dash without spaces is a text. */
-const ACCOUNTING_ZERO = /^\s+([₩\\￦$€£¥]?)\s*-\s+$/;
+const ACCOUNTING_ZERO = /^\s+(?:([₩\\￦$€£¥])\s*)?-\s+$/;
 
 /** Returns a number format that shows 0 like the text, or null if the text is not a zero. */
 export function accountingZeroFormat(text: string): string | null {

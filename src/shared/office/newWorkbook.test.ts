@@ -14,3 +14,9 @@ test('creates cells from a table, with amounts that sums include', () => {
     7,
   ]);
 });
+
+test('creates cells from texts with thousands of spaces at once', () => {
+  const start = performance.now();
+  newWorkbook('Sheet1', [[`-${' '.repeat(3000)}Oak`, `${' '.repeat(50_000)}Oak`]]);
+  expect(performance.now() - start).toBeLessThan(2_000);
+});
