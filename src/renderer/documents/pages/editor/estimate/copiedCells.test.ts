@@ -31,8 +31,20 @@ test.each<[string, string, string, string]>([
     '도배\t1,500,000원\n장판\t1억 80만원\n할인\t-50,000원\nDoor\t₩20,000\n석고보드 9.5T\n2024',
   ],
   ['names and amounts on lines of their own', 'Door\n\n₩20,000\n\nLamp\n\n5,000', '', 'Door\t₩20,000\nLamp\t5,000'],
+  ['amounts without names', '100,000원\n200,000원', '', '100,000원\n200,000원'],
   ['a single line', 'Door ₩20,000\r\n', '', 'Door ₩20,000\r\n'],
 ])('reads %s', (_name, plain, html, expected) => {
   const getData = (type: string) => (type === 'text/html' ? html : plain);
   expect(readCopiedCells({ getData }, 'items.0.d')).toBe(expected);
 });
+
+test.each([`1${'만'.repeat(60)}`, 'word '.repeat(20_000), ' '.repeat(20_000)])(
+  'reads a long line quickly',
+  (middle) => {
+    const plain = `a ${middle}x\nb`;
+    const start = performance.now();
+    const getData = (type: string) => (type === 'text/html' ? '' : plain);
+    expect(readCopiedCells({ getData }, 'items.0.d')).toBe(plain);
+    expect(performance.now() - start).toBeLessThan(2_000);
+  },
+);

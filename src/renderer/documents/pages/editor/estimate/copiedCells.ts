@@ -3,9 +3,12 @@ import { tableToText } from '../../../../../shared/board/table/tableTransfer.ts'
 import { readCells, readWholeTable } from '../../../../board/nodes/table/readCells.ts';
 import { visibleText } from '../../../../board/nodes/table/spreadsheetTables.ts';
 
-/** An amount at the end of a line or on the next one, such as "Wallpaper: ₩1,500,000" or "도배 150만원". */
+/**
+ * An amount at the end of a line or on the next one, such as "Wallpaper: ₩1,500,000" or "도배 150만원". The name has a limit,
+ * because the time grows with the square of its length. Lines such as "100,000원" are no names.
+ */
 const LINE_WITH_AMOUNT =
-  /^([^\p{L}\n]*\p{L}.*?)(?:\s*[:：=]\s*|\s+[-–]\s+|\s+)([-−△]?[₩￦]?-?(?:\d{1,3}(?:,\d{3})+\s*원?|\d[\d,.]*(?:[천백만억]+\s?[\d,.]*)*\s*원))[^\S\n]*$/gmu;
+  /^([^\p{L}\n]*(?!원)\p{L}.{0,200}?)(?:\s*[:：=]\s*|\s+[-–]\s+|\s+)([-−△]?[₩￦]?-?(?:\d{1,3}(?:,\d{3})+\s*원?|\d[\d,.]*(?:[천백만억]\s?[\d,.]*)*\s*원))[^\S\n]*$/gmu;
 
 /**
  * Returns the visible cells as tab-separated text. In their plain text, Hangul, Word and websites can write each paragraph
