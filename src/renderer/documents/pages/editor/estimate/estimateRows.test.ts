@@ -80,6 +80,10 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
   const withoutTotals = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, sections);
   expect(withoutTotals.data.items).toHaveLength(52);
   expect(withoutTotals.skippedRows).toBe(0);
+
+  const database = Array.from({ length: 200_000 }, () => DOOR_CELLS);
+  const first = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, database);
+  expect([first.data.items.length, first.skippedRows]).toEqual([100, 199_900]);
 });
 
 test('keeps the rows below an empty row that the user pastes into', () => {

@@ -32,6 +32,8 @@ export function moveEstimateRow(data: EstimateDocument, row: number, step: -1 | 
 
 /** More than an estimate can have, because totals are left out. */
 const PASTED_MAX = 2 * ESTIMATE_ITEM_MAX;
+/** Recognizing the columns of a whole database would take too long. */
+const LINES_MAX = 10 * ESTIMATE_ITEM_MAX;
 
 /**
  * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. If the user pastes
@@ -44,7 +46,7 @@ const PASTED_MAX = 2 * ESTIMATE_ITEM_MAX;
 export function pasteEstimateCells(
   data: EstimateDocument,
   start: { row: number; field: EstimateItemField },
-  copiedLines: readonly (readonly string[])[],
+  allLines: readonly (readonly string[])[],
 ): {
   data: EstimateDocument;
   skippedCells: number;
@@ -55,6 +57,7 @@ export function pasteEstimateCells(
   replaced: string[];
   report: PasteReport;
 } {
+  const copiedLines = allLines.slice(0, LINES_MAX);
   const width = Math.max(...copiedLines.map(({ length }) => length));
   // A title can have a single cell. The price of the row that it overwrites must not remain.
   const wholeLines = copiedLines.map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
@@ -141,7 +144,7 @@ export function pasteEstimateCells(
     shortenedNumbers,
     changedAmounts,
     replaced,
-    skippedRows: Math.max(0, copiedRows.length - PASTED_MAX) + excess,
+    skippedRows: allLines.length - copiedLines.length + Math.max(0, copiedRows.length - PASTED_MAX) + excess,
     differentTotal: total && changedAmounts === 0 && !isCorrect ? { sum, total } : null,
     report: reportPaste(
       end < 0 ? pasted : pasted.slice(0, end),
