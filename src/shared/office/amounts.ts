@@ -60,9 +60,10 @@ export function accountingZeroFormat(text: string): string | null {
  * Numbers with or without separators for thousands, as spreadsheet programs write them. Everything else, for example 007,
  * 02-123-4567 or 1e3, is kept as text.
  */
-const NUMBER = /^(-?)(?:([₩￦$€]) *)?(-?)((?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?:,\d{3}){1,4})(?:\.\d{1,15})?)((?: ?원)?)$/;
+const NUMBER =
+  /^(-?)(?:([₩￦$€£¥]) *)?(-?)((?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?:,\d{3}){1,4})(?:\.\d{1,15})?)((?: ?원)?)$/;
 /** Accounting formats show negative amounts in this way, for example $(1,500.00). But (1) is the number of an item. */
-const IN_PARENTHESES = /^(?=.*(?:[₩￦$€,]|\.\d\d\)))([₩￦$€]?) *\(([^()]+)\)$/;
+const IN_PARENTHESES = /^(?=.*(?:[₩￦$€£¥,]|\.\d\d\)))([₩￦$€£¥]?) *\(([^()]+)\)$/;
 /** Spreadsheets show longer numbers in exponential notation, unless they have a format. */
 const GENERAL_DIGITS = 11;
 

@@ -79,19 +79,6 @@ test('keeps the columns of tables whose plain text has a line for each cell, as 
   act(() => root.unmount());
 });
 
-test('pastes a single price such as 500만원 in digits', () => {
-  const insert = vi.fn<typeof document.execCommand>();
-  Object.assign(document, { execCommand: insert });
-  const root = createRoot(document.body);
-  const model = { live: true, data: createEstimateData(), pasteCells: () => false };
-  act(() => root.render(<Field model={model as unknown as EstimateSheetModel} name="items.0.p" label="Price" />));
-  const getData = (type: string) => (type === 'text/html' ? '' : '500만원\r\n');
-  const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
-  act(() => void document.querySelector('input')?.dispatchEvent(event));
-  expect([event.defaultPrevented, insert.mock.calls]).toEqual([true, [['insertText', false, '5000000']]]);
-  act(() => root.unmount());
-});
-
 test('pastes only the visible cell if the other copied cells are hidden', () => {
   const insert = vi.fn<typeof document.execCommand>();
   Object.assign(document, { execCommand: insert });

@@ -13,7 +13,6 @@ import { addToast } from '../../../../ui/index.ts';
 import { readCopiedCells } from './copiedCells.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
-import { withPricesInWon } from './estimateColumns.ts';
 import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
 import { editPriceText, FIELD_FORMATS, hasDecimalComma, kindOfField, losesDecimals } from './fieldText.ts';
 
@@ -98,11 +97,12 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       const copied = event.clipboardData.getData('text/plain');
       const visible = readCopiedCells(event.clipboardData, name);
       const isTable = model.pasteCells(name, visible);
-      // "500만원" has to arrive in digits.
-      const lines = textToLines(visible);
-      const cells = kind === 'price' ? withPricesInWon(lines) : lines;
-      const isChanged = visible !== copied || cells.join() !== lines.join();
-      const text = isChanged ? cells.map((line) => line.join('\t')).join('\n') : copied;
+      const isChanged = visible !== copied;
+      const text = isChanged
+        ? textToLines(visible)
+            .map((line) => line.join('\t'))
+            .join('\n')
+        : copied;
       const isUnclear = !isTable && kind === 'price' && hasDecimalComma(text);
       if (isUnclear) refuse(text.trim());
       // The browser leaves out the rest without a message, for example the last terms of payment.

@@ -2,6 +2,7 @@
 import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import { ESTIMATE_ITEM_MAX } from '../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from './estimateFields.ts';
+import { plainAmount } from './fieldText.ts';
 
 /** The description, quantity, unit, unit price and amount. Columns that were not copied are undefined. */
 export type EstimateCells = readonly (string | undefined)[];
@@ -87,9 +88,8 @@ const OWN_COST =
 const ROW_NUMBER = /^(?:no\.?|#|번호|순번|연번)$/;
 /** For example "(단위: 천원)" or "금액(만원)". */
 const WON_UNIT = /(?:\(|단위\s*:)\s*(?:단위\s*:?)?\s*(천|만|백만)\s*원\s*(?:[,)]|$)/m;
-const LARGE_UNITS = /^([-−－△▲₩￦\s]*)((?:\d[\d,]*(?:\.\d+)?\s*[천백만억]{1,2}\s*)+(?:\d[\d,]*)?)\s*원?\s*$/;
-const FACTORS: Readonly<Record<string, number>> = { 백: 100, 천: 1_000, 만: 10_000, 억: 100_000_000 };
-const THOUSANDS_POINT = /^[^\p{L}\d]*\d{1,3}(?:\.\d{3})+[\s원)]*$/u;
+/** For example "1.200" and "1.200.000". */
+const GROUPED_WITH_POINTS = /^[^\p{L}\d]*\d{1,3}(?:\.\d{3})+[\s원)]*$/u;
 const HEADER_LINES = 10;
 /** Every combination of three columns is tried, which would take too long in a very wide table. */
 const COLUMNS_MAX = 20;
@@ -212,17 +212,19 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
 
 /** Estimates can have all prices in units of 1,000 or 10,000 won, or single prices such as "500만원" and "1.200.000". */
 export function withPricesInWon(lines: Lines): Lines {
-  const hasPoints = hasThousandsPoints(lines.flat());
-  const withPlainPoints = (text: string) => {
-    if (THOUSANDS_POINT.test(text)) return hasPoints || /\..*\./.test(text) ? text.replaceAll('.', '') : text;
-    return hasPoints && isPlainNumber(text) ? text.replace(',', '.') : text;
+  const withDecimalPoint = (text: string) => {
+    if (GROUPED_WITH_POINTS.test(text)) return text.replaceAll('.', '');
+    return isPlainNumber(text) ? text.replace(',', '.') : text;
   };
-  return withHeaderUnits(lines.map((line) => line.map(withPlainPoints))).map((line) => line.map(inDigits));
+  const hasPoints = hasThousandsPoints(lines.flat());
+  const plain = hasPoints ? lines.map((line) => line.map(withDecimalPoint)) : lines;
+  // Amounts such as "500만원" must not be multiplied by the unit of their column.
+  return withHeaderUnits(plain).map((line) => line.map(plainAmount));
 }
 
 /** "1.200" is 1,200 in many countries, but it can also be a quantity with three decimals. The other numbers tell which. */
 function hasThousandsPoints(cells: readonly string[]): boolean {
-  const grouped = cells.filter((text) => THOUSANDS_POINT.test(text));
+  const grouped = cells.filter((text) => GROUPED_WITH_POINTS.test(text));
   const numbers = cells.filter(isPlainNumber);
   const isOther = (text: string) => /\d,\d{3}|\d{4}/.test(text) || (text.includes('.') && !grouped.includes(text));
   return grouped.some((text) => /\.000(?!\d)/.test(text)) && !numbers.some(isOther);
@@ -244,20 +246,6 @@ function withHeaderUnits(lines: Lines): Lines {
   return lines.map((line) =>
     line.map((cell, column) => (columns.has(column) && isPlainNumber(cell) ? inWon(cell) : cell)),
   );
-}
-
-function inDigits(text: string): string {
-  const [, sign = '', number = ''] = LARGE_UNITS.exec(text) ?? [];
-  if (!number) return text;
-  let [sum, thousands] = [0, 0];
-  for (const [, digits = '', small = '', large = ''] of number.matchAll(/([\d,.]+)\s*([천백]?)([만억]?)/g)) {
-    thousands += Number(digits.replaceAll(',', '')) * (FACTORS[small] ?? 1);
-    if (!large) continue;
-    // "2천5백만" is 2,500 times 10,000.
-    sum += thousands * (FACTORS[large] ?? 1);
-    thousands = 0;
-  }
-  return sign + String(Math.round(sum + thousands));
 }
 
 /** Moves the price behind the quantity and its unit in tables without a header, such as "Sofa | 500,000 | 2 | 1,000,000". */

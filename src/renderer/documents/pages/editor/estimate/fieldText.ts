@@ -1,4 +1,5 @@
 /** How the fields of an estimate show their values, and what users can type into them. */
+import { commonAmount, isCode } from '../../../../../shared/office/amounts.ts';
 import { cleanEstimatePriceText, cleanEstimateQuantityText } from '../../../../../shared/pages/estimateFields.ts';
 import {
   formatEstimateDate,
@@ -30,7 +31,7 @@ interface FieldFormat {
 /** Large units such as "2만" are not supported. */
 const QUANTITY = /^(?:(?=\.?\d)(?:\d{0,6}|\d{1,3},\d{3})(?:\.\d*)?[^\d%％만억천백]*|\.?)$/;
 const PERCENTAGE = /^(\d{1,6}(?:\.\d*)?)\s*[%％]$/;
-/** For texts without commas, spaces and currency signs. Large units such as "120만" are not supported. */
+/** For the result of `plainAmount` without commas, spaces and currency signs. */
 const PRICE = /^[-−－△▲(]*(?:(?=\.?\d)\d{0,12}(?:\.\d*)?[^\d%％만억천백]*|\.?)$/;
 
 /** Such prices would be read as won. */
@@ -40,11 +41,43 @@ const FOREIGN_CURRENCY = /(?![₩￦])\p{Sc}|\b(?:USD|EUR|JPY|CNY|GBP)\b|달러|
 const LOST_DECIMALS: Partial<Record<FieldKind, RegExp>> = { price: /\.\d*[1-9]/, quantity: /\.\d{3}\d*[1-9]/ };
 
 export function losesDecimals(kind: FieldKind, text: string): boolean {
-  return LOST_DECIMALS[kind]?.test(text) ?? false;
+  return LOST_DECIMALS[kind]?.test(kind === 'price' ? plainAmount(text) : text) ?? false;
 }
 
 /** "1.200" is 1,200 in many countries. Without its decimals, it would become 1. */
-const THOUSANDS_POINT = /^\D*\d{1,3}\.\d{3}\D*$/;
+const UNCLEAR_POINT = /^\D*\d{1,3}\.\d{3}\D*$/;
+/** Several points, as in "1.200.000", can only be between thousands. */
+const SEVERAL_POINTS = /^[^\p{L}\d]*\d{1,3}(?:\.\d{3}){2,}[\s원)]*$/u;
+/** Amounts such as "2천5백만" and "1억 80만원". Texts without digits must end with 원, because "천" is also a fabric. */
+const LARGE_UNITS =
+  /^([-−－△▲₩￦ ]*)(?=.*(?:\d|원$))((?:(?:\d{1,3}(?:,\d{3})+|\d+)?(?:\.\d+)? ?[천백만억] ?)+(?:\d{1,3}(?:,\d{3})+|\d*)) ?원?$/;
+const FACTORS: Readonly<Record<string, number>> = { 백: 100, 천: 1_000, 만: 10_000, 억: 100_000_000 };
+
+/**
+ * Returns amounts such as "△ 500,000 won", "500만원" and "1.200.000" with a minus sign and without letters, and other texts
+ * as they are. Typed prices and pasted tables use it, so that both accept the same amounts.
+ */
+export function plainAmount(text: string): string {
+  const amount = isCode(text) ? null : commonAmount(text);
+  if (amount !== null) return amount;
+  return SEVERAL_POINTS.test(text) ? text.replaceAll('.', '') : withoutLargeUnits(text);
+}
+
+function withoutLargeUnits(text: string): string {
+  const [, sign = '', number = ''] = LARGE_UNITS.exec(text.replace(/\s+/g, ' ').trim()) ?? [];
+  if (!number) return text;
+  // "1억 5천" and "1억 5,000" are short for 1억 5천만.
+  const complete = number.replace(/[ ,]/g, '').replace(/억[^만]{1,4}$/, '$&만');
+  let [sum, thousands] = [0, 0];
+  for (const [, digits, small = '', large = ''] of complete.matchAll(/([\d.]+|(?=[천백만억]))([천백]?)([만억]?)/g)) {
+    thousands += Number(digits || 1) * (FACTORS[small] ?? 1);
+    if (!large) continue;
+    // "2천5백만" is 2,500 times 10,000.
+    sum += thousands * (FACTORS[large] ?? 1);
+    thousands = 0;
+  }
+  return sign + String(Math.round(sum + thousands));
+}
 
 export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
   text: { show: (value) => value, edit: (value) => value, read: (text) => text },
@@ -69,10 +102,11 @@ export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
   price: {
     show: groupEstimateKrwDigits,
     edit: groupEstimateKrwDigits,
-    read(text) {
+    read(typed) {
+      const text = plainAmount(typed);
       const isClear =
         !hasDecimalComma(text) &&
-        !THOUSANDS_POINT.test(text) &&
+        !UNCLEAR_POINT.test(text) &&
         !FOREIGN_CURRENCY.test(text) &&
         PRICE.test(text.replace(/[\s,₩￦]/g, ''));
       return isClear ? cleanEstimatePriceText(text) : null;

@@ -230,6 +230,13 @@ test.each<[string, number, string]>([
     할인|-50만원`,
   ],
   [
+    'amounts of other programs',
+    160_000,
+    `도배|2|50,000 won|100,000 won
+    장판|2\u200b|２０,０００|KRW 40,000.-
+    조명|1|\\20,000|\\20,000`,
+  ],
+  [
     'points between thousands',
     2_125_000,
     `Tür|1.400.000|1
