@@ -69,7 +69,7 @@ const sheets: English<typeof korean> = {
     noTable: 'Select a cell in the column to sort by.',
   },
   linkedImages: {
-    ask: 'This sheet shows images from other websites, which can then receive the contents of its cells. Only load them if you trust its author.',
+    ask: 'This sheet contains images from other websites. If you load them, these websites can receive the contents of its cells, so only do this if you trust its author.',
     load: 'Load images',
   },
   lease: {
