@@ -26,9 +26,9 @@ test.each<[string, string, string, string]>([
   ],
   [
     'a message with amounts',
-    '도배 1,500,000원\n장판: 1억 80만원\n할인 -50,000원\nDoor - ₩20,000\n석고보드 9.5T\n2024',
+    '도배 1,500,000원\n장판: 1억 80만원\n할인 -50,000원\n절사 △ 500원\n조명 80만\nDoor - ₩20,000\n석고보드 9.5T\n2024',
     '',
-    '도배\t1,500,000원\n장판\t1억 80만원\n할인\t-50,000원\nDoor\t₩20,000\n석고보드 9.5T\n2024',
+    '도배\t1,500,000원\n장판\t1억 80만원\n할인\t-50,000원\n절사\t△ 500원\n조명\t80만\nDoor\t₩20,000\n석고보드 9.5T\n2024',
   ],
   ['names and amounts on lines of their own', 'Door\n\n₩20,000\n\nLamp\n\n5,000', '', 'Door\t₩20,000\nLamp\t5,000'],
   ['amounts without names', '100,000원\n200,000원', '', '100,000원\n200,000원'],

@@ -8,7 +8,7 @@ import { visibleText } from '../../../../board/nodes/table/spreadsheetTables.ts'
  * because the time grows with the square of its length. Lines such as "100,000원" are no names.
  */
 const LINE_WITH_AMOUNT =
-  /^([^\p{L}\n]*(?!원)\p{L}.{0,200}?)(?:\s*[:：=]\s*|\s+[-–]\s+|\s+)([-−△]?[₩￦]?-?(?:\d{1,3}(?:,\d{3})+\s*원?|\d[\d,.]*(?:[천백만억]\s?[\d,.]*)*\s*원))[^\S\n]*$/gmu;
+  /^([^\p{L}\n]*(?!원)\p{L}.{0,200}?)(?:\s*[:：=]\s*|\s+[-–]\s+|\s+)((?:[-−]|[△▲] ?)?[₩￦]?-?(?:\d{1,3}(?:,\d{3})+\s*원?|\d[\d,.천백]*(?:(?:[만억] ?[\d,.천백]*)+\s*원?|\s*원)))[^\S\n]*$/gmu;
 
 /**
  * Returns the visible cells as tab-separated text. In their plain text, Hangul, Word and websites can write each paragraph
