@@ -80,6 +80,8 @@ const CLEAR_TOTAL = new RegExp(
 );
 const DISCOUNT =
   /(?:할인|절[사삭]|에누리|네고|nego|공제|차감|(?:단수|끝전|끝수)\s*(?:정리|조정)|^dc|discount)(?:\s*금?액)?[^\p{L}]*$/iu;
+/** The header or a cell of a column with discounts. Deposits also reduce the amount to pay, but not the price. */
+const DISCOUNT_COLUMN = /할인|에누리|네고|절사|^dc|discount|%$/;
 /** The gaps in names such as "합 계", "부 가 세" and "V.A.T". */
 const LETTER_GAP = /(?<![\p{L}\d])(\p{L})[\s.]+(?=\p{L}(?![\p{L}\d]))/gu;
 /** Clients must not see what the studio pays for an item. */
@@ -289,7 +291,10 @@ function withAmountToPay(columns: Columns, lines: Lines): Columns {
   for (let amount = width - 1; amount > full + 1; amount -= 1) {
     const rows = lines.filter((line) => numberIn(line[full]) && numberIn(line[amount]));
     const isSame = (line: readonly string[]) => numberIn(line[full]) === numberIn(line[amount]);
-    if (!rows.every(isSame) && rows.every((line) => isSame(line) || isReduced(line, amount)))
+    const hasDiscounts = lines.some((line) =>
+      namesIn(line.slice(full + 1, amount)).some((name) => DISCOUNT_COLUMN.test(name)),
+    );
+    if (hasDiscounts && !rows.every(isSame) && rows.every((line) => isSame(line) || isReduced(line, amount)))
       return { ...columns, [field]: amount };
   }
   return columns;
