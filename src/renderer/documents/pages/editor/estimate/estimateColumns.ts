@@ -194,7 +194,7 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     // Many discounts are written without a sign and would be added to the total.
     const hasSign = cells.some((cell) => cleanEstimatePriceText(cell).startsWith('-'));
     if (!isDiscountName(text) || hasSign) return cells;
-    const reduction = reductionTo(numberIn(cells[4]), items.slice(0, row));
+    const reduction = reductionTo(numberIn(cells[4]), items.slice(0, row), items.slice(row + 1));
     if (reduction !== null) return [text, '', '', '', String(reduction)];
     return [...cells.slice(0, 3), ...cells.slice(3).map(asDiscount)];
   });
@@ -344,12 +344,13 @@ function noteOfFreeItem(
 
 /**
  * Right below a total of 2,963,000, "Rounded down: 2,960,000" is the new total, not a discount. Returns the difference, or
- * null for discounts.
+ * null for discounts. These are confirmed by a later total without them.
  */
-function reductionTo(amount = 0, above: Lines): number | null {
+function reductionTo(amount = 0, above: Lines, below: Lines): number | null {
   const last = above.findLast((line) => line.some(isPlainNumber));
   const total = last?.some(isGrandTotal) ? (numberIn(last.findLast(isPlainNumber)) ?? 0) : 0;
-  return amount > total / 2 && amount <= total ? amount - total : null;
+  const isDiscount = amount < total && below.some((line) => line.some((cell) => numberIn(cell) === total - amount));
+  return amount > total / 2 && amount <= total && !isDiscount ? amount - total : null;
 }
 
 function asDiscount(price: string | undefined): string | undefined {
