@@ -1,6 +1,6 @@
 /**
  * Random price tables with names that the program doesn't know, in empty and in filled estimates. A wrong sum or an
- * overwritten row must never be silent.
+ * overwritten row must never be silent. `TEST_SEEDS=20000 npx vitest run --project unit randomTables` tries more tables.
  */
 import { expect, test } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../../tests/support/seededRandom.ts';
@@ -8,7 +8,7 @@ import { computeEstimateTotals, estimateLineAmount } from '../../../../../shared
 import { createEstimateData, type EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { pasteEstimateCells } from './estimateRows.ts';
 
-const TABLES = 500;
+const TABLES = Number(process.env.TEST_SEEDS ?? 500);
 
 interface Table {
   lines: string[][];
