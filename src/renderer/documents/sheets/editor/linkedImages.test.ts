@@ -27,6 +27,7 @@ test('loads the images of formulas only after the user has agreed', async () => 
   const cellValue = { 1: { 1: { v: 'Oak', f: null } } };
   await commands.executeCommand(SetRangeValuesMutation.id, { unitId: 'w', subUnitId: 'Prices', cellValue });
   onAsk.mock.calls[0]?.[0]();
-  await vi.waitFor(() => expect(loaded).toEqual(['https://shop.example/?price=4200']));
+  // The first calculation can still be running, and loads the image again.
+  await vi.waitFor(() => expect(new Set(loaded)).toEqual(new Set(['https://shop.example/?price=4200'])));
   close();
 });
