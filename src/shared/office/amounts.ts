@@ -73,7 +73,7 @@ export function amountCell(text: string): CellSnapshot | null {
   const signed = text.replace(IN_PARENTHESES, '-$1$2').replace(/^[△▲−] ?/, '-');
   const number = NUMBER.exec(signed) ?? (isCode(text) ? null : NUMBER.exec(commonAmount(text) ?? ''));
   const [, sign, currency = '', innerSign, digits = '', unit = ''] = number ?? [];
-  if (!digits || (sign && innerSign)) return null;
+  if (!digits || (sign && innerSign)) return percentageCell(text);
   const v = Number(`${sign || innerSign}${digits.replaceAll(',', '')}`);
   const isAmount = currency !== '' || unit !== '' || digits.includes(',');
   const [whole = '', decimals = ''] = digits.split('.');
@@ -81,4 +81,14 @@ export function amountCell(text: string): CellSnapshot | null {
   if (!isAmount && !decimals.endsWith('0') && whole.length <= GENERAL_DIGITS) return { v };
   const pattern = `${currency && `"${currency}"`}${isAmount ? '#,##0' : '0'}${decimals && `.${'0'.repeat(decimals.length)}`}${unit && `"${unit}"`}`;
   return { v, s: { n: { pattern } } };
+}
+
+const PERCENTAGE = /^(-?(?:0|[1-9]\d{0,14})(?:\.(\d{1,13}))?)%$/;
+
+function percentageCell(text: string): CellSnapshot | null {
+  const [, percent, decimals = ''] = PERCENTAGE.exec(commonAmount(text) ?? '') ?? [];
+  if (!percent) return null;
+  const pattern = `0${decimals && `.${'0'.repeat(decimals.length)}`}%`;
+  // A division by 100 could have rounding errors.
+  return { v: Number(`${percent}e-2`), s: { n: { pattern } } };
 }

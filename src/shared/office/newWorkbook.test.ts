@@ -2,12 +2,13 @@ import { expect, test } from 'vitest';
 import { newWorkbook } from './newWorkbook.ts';
 
 test('creates cells from a table, with amounts that sums include', () => {
-  const row = ['Oak', '₩1,250,000', '△5,000원', '12345', '010-1234-5678', '=SUM(B1:C1)', 7];
+  const row = ['Oak', '₩1,250,000', '△5,000원', '7.1%', '12345', '010-1234-5678', '=SUM(B1:C1)', 7];
   const cells = Object.values(newWorkbook('Sheet1', [row]).sheets.sheet1?.cellData?.[0] ?? {});
   expect(cells.map((cell) => cell?.v ?? cell?.f)).toEqual([
     'Oak',
     1_250_000,
     -5000,
+    0.071,
     '12345',
     '010-1234-5678',
     '=SUM(B1:C1)',

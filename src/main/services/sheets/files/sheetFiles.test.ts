@@ -76,8 +76,8 @@ test.each([
   ],
   [
     'amounts in other forms',
-    'Item,Price\nOak,"１,２５０,０００"\nElm,"1,250,000\u00a0원"\nAsh,"\\3,000"\nFir,"₩3,000.-"\nBirch, -   \nSize,5A\nLamp,£1200.50',
-    [1250000, 1250000, 3000, 3000, 0, '5A', 1200.5],
+    'Item,Price\nOak,"１,２５０,０００"\nElm,"1,250,000\u00a0원"\nAsh,"\\3,000"\nFir,"₩3,000.-"\nBirch, -   \nSize,5A\nLamp,£1200.50\nTax,10%',
+    [1250000, 1250000, 3000, 3000, 0, '5A', 1200.5, 0.1],
   ],
   ['semicolons', 'Estimate\n\nItem;Price\n"Oak; oiled";12,500\nElm, raw;500', [12500, 500]],
   ['decimal commas', 'Item;Price\nOak;12,5\nElm;1.250,50\nAsh;1.250', [12.5, 1250.5, 1250]],
