@@ -86,7 +86,7 @@ export function placeInView(canvas: BoardCanvasCore, create: CreateNode): void {
 interface AddOptions extends Pick<NewNode, 'editsText' | 'awaitsText' | 'merge'> {
   /** The program has chosen a free place, not the user. */
   hasFreePlace?: boolean;
-  /** For nodes that are added after a wait: `selectAdded` doesn't interrupt what the user does meanwhile. */
+  /** For nodes that are added after a wait, use `selectAdded`: it doesn't interrupt what the user does meanwhile. */
   select?: BoardCanvasCore['select'];
 }
 

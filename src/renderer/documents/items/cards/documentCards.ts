@@ -63,20 +63,19 @@ export function createCards<Document extends CardDocument>(
   let lastOpened: BoardCanvasCore | null = null;
 
   /**
-   * Returns the area of the card. Cards with the same `merge` are one undo step. `selectedBefore` is the selection when
-   * the user has added the document, see `selectAdded`.
+   * Returns the area of the card. Cards with the same `merge` are one undo step. Most cards are added after a wait, so by
+   * default, `selectAdded` doesn't interrupt what the user does meanwhile.
    */
   function place(
     canvas: BoardCanvasCore,
     document: Document,
     about?: Point,
-    { merge, selectedBefore }: { merge?: string; selectedBefore?: string } = {},
+    { merge, select = canvas.selectAdded }: { merge?: string; select?: BoardCanvasCore['select'] } = {},
   ): Rect {
     const { size } = BOARD_NODE_KINDS[type];
     const position = findFreePlace(canvas, size, about);
     const shown = { ...document, title: splitAssetIds(document.title) };
     const node = create(shown, { position, boardId: document.boardId ?? canvas.board.boardId });
-    const select: BoardCanvasCore['select'] = (selection) => canvas.selectAdded(selection, selectedBefore);
     if (node) addNode(canvas, node, { hasFreePlace: true, select, ...(merge && { merge }) });
     return { ...position, ...size };
   }
@@ -88,7 +87,7 @@ export function createCards<Document extends CardDocument>(
 
   /** For cards that the user has just chosen. The next free place can be outside the window. */
   function placeAndShow(canvas: BoardCanvasCore, document: Document): void {
-    canvas.viewport.show(place(canvas, document));
+    canvas.viewport.show(place(canvas, document, undefined, { select: canvas.select }));
   }
 
   return {

@@ -38,11 +38,12 @@ export function addOfficeFiles(canvas: BoardCanvasCore, files: readonly File[], 
   const { width, height } = BOARD_NODE_KINDS.officeFileNode.size;
   const placed: Rect[] = [];
   const selectedBefore = canvas.selectedIds();
+  const select: BoardCanvasCore['select'] = (selection) => canvas.selectAdded(selection, selectedBefore);
   return importOfficeFiles(canvas.board.boardId, files, (file, index) => {
     const [column, row] = [index % MAX_IN_ROW, Math.floor(index / MAX_IN_ROW)];
     const about = { x: at.x + column * (width + GAP), y: at.y + row * (height + GAP) };
     const hasMovedOn = !containsPoint(viewport.visible(), placed.at(-1) ?? at);
-    placeUploaded(canvas, file, () => placed.push(officeCards.place(canvas, file, about, { selectedBefore })));
+    placeUploaded(canvas, file, () => placed.push(officeCards.place(canvas, file, about, { select })));
     const all = unionOf(placed);
     if (all && !hasMovedOn) canvas.showAdded(all);
   });

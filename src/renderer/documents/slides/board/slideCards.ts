@@ -79,7 +79,7 @@ export function placeSlides(
   const projectId = boardId || canvas.board.boardId;
   const node = createSlideDocumentNode({ documentId, boardId: projectId, title, position, selected: false });
   if (!node) return;
-  addNode(canvas, node, { hasFreePlace: true, select: canvas.selectAdded });
+  addNode(canvas, node, { hasFreePlace: true });
   // The next free place can be outside the window.
   canvas.viewport.show({ ...position, ...size });
 }
