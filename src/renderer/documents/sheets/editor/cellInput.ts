@@ -54,7 +54,9 @@ export function asEditorInput(
   if (isTextFormat(pattern)) return { v: text, t: CellValueType.STRING };
   const word = text.trim();
   const isItemNumber = ITEM_NUMBER.test(word) && !numfmt.isDateFormat(pattern);
-  if (isCode(word) || isItemNumber) return { v: word, t: CellValueType.FORCE_STRING };
+  // "(5)" is the number of an item, but -5 in a cell that is formatted for amounts.
+  const isNegative = word.startsWith('(') && pattern.includes('#,##0');
+  if ((isCode(word) && !isNegative) || isItemNumber) return { v: word, t: CellValueType.FORCE_STRING };
   const input = withCommonForms(text, language);
   return { v: pattern.includes('%') && isPercentage(input) ? `${input}%` : input };
 }
