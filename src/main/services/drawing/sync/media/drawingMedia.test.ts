@@ -75,6 +75,21 @@ test.each([
   await until(() => server.documents.get(id)?.mediaIds.length === 1);
 });
 
+test('sends a refused image after a restart if the user tried again without a connection', async () => {
+  computer = openComputer(server, { isTeam: true });
+  id = await computer.create();
+  await addPicture('#999');
+  computer.failUploads(1);
+  await computer.push(id);
+  server.fault('rpc', 'refuse', 100);
+  expect(await computer.push(id)).toMatchObject({ ok: false });
+  server.clearFaults();
+  const restarted = openComputer(server, { isTeam: true, rootDir: computer.rootDir });
+  await restarted.sync.sendUnsent(restarted.scoped, new Set([id]));
+  await vi.advanceTimersByTimeAsync(0);
+  await until(() => server.documents.get(id)?.mediaIds.length === 1);
+});
+
 test('downloads a missing image again when the document is opened', async () => {
   const picture = await addPicture('#333');
   await computer.push(id);

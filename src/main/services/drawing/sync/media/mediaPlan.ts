@@ -66,9 +66,13 @@ export function mediaIssueOf({ refused, issue }: DrawingMediaPlan): string | nul
   return Object.keys(refused).length > 0 ? 'markup_media_team_unshared' : issue;
 }
 
-/** Returns whether an image that a team has refused can be sent again. */
+/**
+ * Returns whether an image that a team has refused can be sent again. Without any times, the user has tried again, but the
+ * attempt did not reach the server.
+ */
 export function canRetryRefusedMedia({ refusedMedia }: Pick<KnownMedia, 'refusedMedia'>): boolean {
-  return Object.values(refusedMedia ?? {}).some((refusedAt) => !isHeld(refusedAt));
+  const times = Object.values(refusedMedia ?? {});
+  return times.length === 0 || !times.every(isHeld);
 }
 
 function heldRefusals(refusedMedia: KnownMedia['refusedMedia'], ids: readonly string[]): Record<string, number> {
