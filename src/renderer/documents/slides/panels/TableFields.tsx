@@ -43,6 +43,8 @@ export function TableFields() {
       }}
       onClick={({ target }) => {
         if (wasTyping.current && target instanceof Element && target.closest('button')) editor.continueCell();
+        // A later click with the keyboard has no `mousedown` event, and must not open the cell.
+        wasTyping.current = false;
       }}
     >
       <div className={styles.actions}>
