@@ -78,6 +78,8 @@ const CLEAR_TOTAL = new RegExp(
   `(?:${TOTAL.source})(?:[합계금액비가원]|공사|견적|포함|별도|제외|amount|price|cost|due|(?:in|ex)cl\\w*|with(?:out)?|tax|vat|[^\\p{L}])*$`,
   'iu',
 );
+/** Items can also have a remark such as "(부가세 별도)", which doesn't make them a tax. "(VAT)" marks a tax. */
+const VAT_REMARK = /(?<=\p{L}.*)\((?!vat\))[^()]*(?:부가세|vat)[^()]*\)\s*$/iu;
 const DISCOUNT =
   /(?:할인|절[사삭]|에누리|네고|nego|공제|차감|(?:단수|끝전|끝수)\s*(?:정리|조정)|^dc|discount)(?:\s*금?액)?[^\p{L}]*$/iu;
 /** The header or a cell of a column with discounts. Deposits also reduce the amount to pay, but not the price. */
@@ -369,7 +371,7 @@ export function isDiscountName(text = ''): boolean {
 }
 
 export function isClearTotal(text = ''): boolean {
-  return CLEAR_TOTAL.test(text);
+  return CLEAR_TOTAL.test(text.replace(VAT_REMARK, ''));
 }
 
 /** Unlike subtotals, taxes and payments. */
