@@ -31,6 +31,12 @@ test.each<[string, string, string, string]>([
     '도배\t1,500,000원\n장판\t1억 80만원\n할인\t-50,000원\n절사\t△ 500원\n조명\t80만\nDoor\t₩20,000\n석고보드 9.5T\n2024',
   ],
   ['names and amounts on lines of their own', 'Door\n\n₩20,000\n\nLamp\n\n5,000', '', 'Door\t₩20,000\nLamp\t5,000'],
+  [
+    'quantities and remarks in a message',
+    '문 2개 x 350,000원\n타일 600 x 1,200\n도배 150만원 (부가세 별도)',
+    '',
+    '문 2개 x 350,000원\t700000\n타일 600 x 1,200\n도배 (부가세 별도)\t150만원',
+  ],
   ['amounts without names', '100,000원\n200,000원', '', '100,000원\n200,000원'],
   ['a single line', 'Door ₩20,000\r\n', '', 'Door ₩20,000\r\n'],
 ])('reads %s', (_name, plain, html, expected) => {

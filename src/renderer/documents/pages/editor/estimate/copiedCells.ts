@@ -2,13 +2,16 @@
 import { tableToText } from '../../../../../shared/board/table/tableTransfer.ts';
 import { readCells, readWholeTable } from '../../../../board/nodes/table/readCells.ts';
 import { visibleText } from '../../../../board/nodes/table/spreadsheetTables.ts';
+import { FIELD_FORMATS } from './fieldText.ts';
 
 /**
  * An amount at the end of a line or on the next one, such as "Wallpaper: ₩1,500,000" or "도배 150만원". The name has a limit,
  * because the time grows with the square of its length. Lines such as "100,000원" are no names.
  */
 const LINE_WITH_AMOUNT =
-  /^([^\p{L}\n]*(?!원)\p{L}.{0,200}?)(?:\s*[:：=]\s*|\s+[-–]\s+|\s+)((?:[-−]|[△▲] ?)?[₩￦]?-?(?:\d{1,3}(?:,\d{3})+\s*원?|\d[\d,.천백]*(?:(?:[만억] ?[\d,.천백]*)+\s*원?|\s*원)))[^\S\n]*$/gmu;
+  /^([^\p{L}\n]*(?!원)\p{L}.{0,200}?)(?:\s*[:：=]\s*|\s+[-–]\s+|\s+)((?:[-−]|[△▲] ?)?[₩￦]?-?(?:\d{1,3}(?:,\d{3})+\s?원?|\d[\d,.천백]*(?:(?:[만억] ?[\d,.천백]*)+\s?원?|\s?원)))( ?\([^()\n]*\))?[^\S\n]*$/gmu;
+/** The quantity in front of a price, as in "Door 2 ea x 350,000원". */
+const QUANTITY_AT_END = /(\d+(?:\.\d+)?)\s?\p{L}{0,3}\s?[x×*@]$/iu;
 
 /**
  * Returns the visible cells as tab-separated text. In their plain text, Hangul, Word and websites can write each paragraph
@@ -49,6 +52,13 @@ function textWithTables(html: string): string | null {
 /** Notes and messages have the price behind the name, without a tab. */
 function withAmountColumn(text: string): string {
   const isList = !text.includes('\t') && text.trim().includes('\n');
-  const table = isList ? text.replace(LINE_WITH_AMOUNT, '$1\t$2') : text;
+  const inColumns = (line: string, name: string, amount: string, remark = '') => {
+    const [, quantity] = QUANTITY_AT_END.exec(name) ?? [];
+    if (!quantity) return `${name}${remark}\t${amount}`;
+    // "Tile 600 x 1,200" is a size.
+    const price = /[₩￦원]/.test(amount) ? Number(FIELD_FORMATS.price.read(amount)) : 0;
+    return price ? `${name} ${amount}${remark}\t${Math.round(Number(quantity) * price)}` : line;
+  };
+  const table = isList ? text.replace(LINE_WITH_AMOUNT, inColumns) : text;
   return table === text ? text : table.replace(/\n\s*\n/g, '\n');
 }
