@@ -117,6 +117,17 @@ test('accepts no typing in texts of the master page that are different on each p
   expect(text.isEditing).toBe(false);
 });
 
+test('moves the caret of an open text with an arrow key that was pressed after a click on a button', async () => {
+  const surface = createSurface();
+  await surface.show(pageOf({ id: 'text', type: 'Textbox', text: 'Oak', width: 200 }));
+  const [text] = surface.ownObjects() as [Textbox];
+  surface.select([text]);
+  text.enterEditing();
+  text.selectAll();
+  expect(surface.focusOpenText(new KeyboardEvent('keydown', { key: 'ArrowRight', keyCode: 39 }))).toBe(true);
+  expect([text.selectionStart, text.selectionEnd]).toEqual([3, 3]);
+});
+
 test('lets users who can only view a page select its objects, but not move or edit them', async () => {
   const surface = createSurface();
   const page = pageOf({ id: 'text', type: 'Textbox', text: 'Oak', width: 200 });

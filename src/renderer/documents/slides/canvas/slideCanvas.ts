@@ -179,11 +179,16 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (page?.isReadOnly) object.set({ ...fixedPlace, ...(object instanceof IText && { editable: false }) });
   }
 
-  /** Returns the focus to the text that is being edited. Returns false if there is none. */
-  function focusOpenText(): boolean {
+  /**
+   * Returns the focus to the text that is being edited. Returns false if there is none. `pressed` is the key that the user
+   * pressed while another element had the focus.
+   */
+  function focusOpenText(pressed?: KeyboardEvent): boolean {
     const active = canvas.getActiveObject();
     if (!(active instanceof IText) || !active.isEditing) return false;
     active.hiddenTextarea?.focus({ preventScroll: true });
+    // The browser types letters into the focused text, but Fabric moves the caret itself and would miss an arrow key.
+    if (pressed) active.onKeyDown(pressed);
     return true;
   }
 

@@ -159,19 +159,22 @@ test.each([
   ['a letter', 'e', true, []],
   ['Backspace', 'Backspace', true, []],
   ['Backspace without an open text', 'Backspace', false, ['remove']],
-])('%s after a click on a color', (_case, key, isTextOpen, expected) => {
+  ['an arrow key', 'ArrowLeft', true, []],
+  ['an arrow key without an open text', 'ArrowLeft', false, ['nudge']],
+])('%s after a click on a zoom button', (_case, key, isTextOpen, expected) => {
   const calls: string[] = [];
-  const commands = { remove: () => calls.push('remove') };
+  const commands = { remove: () => calls.push('remove'), nudge: () => calls.push('nudge') };
   const editor = { store: createStore(() => ({ cells: null })), chooseTool: () => calls.push('tool') };
   const store = createStore(() => ({ canvasVersion: 1, isChanging: false }));
   const surface = {
     page: () => ({ isReadOnly: false, key: 1 }),
     isTextLost: () => false,
     focusOpenText: () => isTextOpen,
+    selected: () => [{}],
   };
   const whenLoaded = (action: () => void) => action();
   const workspace = { surface, session: { store }, editor, commands, whenLoaded } as unknown as Workspace;
-  document.body.innerHTML = '<button>Red</button><main></main>';
+  document.body.innerHTML = '<button>100%</button><main></main>';
   const root = createRoot(document.querySelector('main') as Element);
   act(() => root.render(createElement(Page, { workspace })));
   document.querySelector('button')?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));

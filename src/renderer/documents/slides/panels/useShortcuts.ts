@@ -35,8 +35,8 @@ export function useShortcuts(workspace: Workspace | null): void {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.isComposing) return;
       if (isElsewhere(event.target, event.key) && !isStyleKeyInText(event)) return;
-      // After a click on a color or a zoom button, the user goes on typing.
-      if (isTyping(event) && workspace.surface.focusOpenText()) return;
+      // A click on a zoom button takes the focus from an open text, but the user goes on typing in it.
+      if (isTyping(event) && workspace.surface.focusOpenText(event)) return;
       if (runShortcut(workspace, event)) event.preventDefault();
     };
     const onKeyUp = ({ key }: KeyboardEvent) => key === ' ' && editor.holdSpace(false);
@@ -76,7 +76,8 @@ function isElsewhere(target: EventTarget | null, key = ''): boolean {
 
 /** Space presses the button that has the focus. */
 function isTyping(event: KeyboardEvent): boolean {
-  return event.key === 'Backspace' || event.key === 'Delete' || (event.key !== ' ' && isLetter(event));
+  const { key } = event;
+  return key === 'Backspace' || key === 'Delete' || key in ARROWS || (key !== ' ' && isLetter(event));
 }
 
 const STYLE_KEYS: Readonly<Record<string, 'bold' | 'italic' | 'underline'>> = {
