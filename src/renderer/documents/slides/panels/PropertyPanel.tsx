@@ -56,8 +56,8 @@ export function PropertyPanel() {
     <aside
       className={styles.panel}
       aria-label={t('page.title')}
-      // An open text keeps the focus. Otherwise, after a click on a color, the arrow keys would move the text box, and the
-      // next letters would replace the selected words.
+      // An open text keeps the focus. Otherwise, after a click on a color, the arrow keys would move the text box instead of
+      // the caret.
       onMouseDown={(event) => isTextFocused() && !isEditableTarget(event.target) && event.preventDefault()}
       // After a font size and Enter, the user goes on typing in the open text. Digits would change the size again.
       onKeyDown={(event) => {
