@@ -35,28 +35,33 @@ const PASTED_MAX = 2 * ESTIMATE_ITEM_MAX;
 /** Recognizing the columns of a whole database would take too long. */
 const LINES_MAX = 10 * ESTIMATE_ITEM_MAX;
 
+export interface PasteResult {
+  data: EstimateDocument;
+  /** The number of texts that can't be read as a quantity or price. */
+  skippedCells: number;
+  /** The number of quantities and prices that lost decimals. */
+  shortenedNumbers: number;
+  /** The number of rows whose calculated amount differs from the copied one. */
+  changedAmounts: number;
+  /** The number of rows that didn't fit into the estimate. */
+  skippedRows: number;
+  /** Set if the sum differs from the copied total, for example because the table contains a summary and its details. */
+  differentTotal: { sum: number; total: number } | null;
+  /** The names of the earlier rows that were overwritten. */
+  replaced: string[];
+  report: PasteReport;
+}
+
 /**
- * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. If the user pastes
- * into an empty row, for example to add a section, the filled rows below it are kept. `skippedCells` counts
- * the texts that are not numbers, and `shortenedNumbers` the prices and quantities that lost decimals. The cell behind the
- * price is the amount, which is always calculated. `changedAmounts` counts the rows where the result is different. Leaves out
- * the rows with correct totals. `differentTotal` is set if the sum differs from the copied total, for
- * example because the table contains a summary and its details. `replaced` are the names of the rows that were overwritten.
+ * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. If the user pastes into
+ * an empty row, for example to add a section, the filled rows below it are kept. Correct totals are left out, because the
+ * estimate calculates them.
  */
 export function pasteEstimateCells(
   data: EstimateDocument,
   start: { row: number; field: EstimateItemField },
   allLines: readonly (readonly string[])[],
-): {
-  data: EstimateDocument;
-  skippedCells: number;
-  shortenedNumbers: number;
-  changedAmounts: number;
-  skippedRows: number;
-  differentTotal: { sum: number; total: number } | null;
-  replaced: string[];
-  report: PasteReport;
-} {
+): PasteResult {
   const copiedLines = allLines.slice(0, LINES_MAX);
   const width = Math.max(...copiedLines.map(({ length }) => length));
   // A title can have a single cell. The price of the row that it overwrites must not remain.

@@ -7,13 +7,13 @@ import {
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { i18n } from '../../../../locales/index.ts';
 import type { Toast } from '../../../../ui/index.ts';
-import type { pasteEstimateCells } from './estimateRows.ts';
+import type { PasteResult } from './estimateRows.ts';
 
 const NAMES_MAX = 12;
 const NAME_LENGTH = 24;
 
 /** Returns null if the cells were pasted as they are. */
-export function toastAfterPaste(result: ReturnType<typeof pasteEstimateCells>): Toast | null {
+export function toastAfterPaste(result: PasteResult): Toast | null {
   const { data, report, skippedCells, shortenedNumbers, changedAmounts, skippedRows, differentTotal, replaced } =
     result;
   const { count, leftOut, possibleSums, unusedColumns } = report;
