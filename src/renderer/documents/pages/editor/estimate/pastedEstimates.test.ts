@@ -144,6 +144,21 @@ test.each<[string, number, string]>([
     |1,250,000`,
   ],
   [
+    'lump sums that are 10% of the one above, or the same',
+    7_000_000,
+    `Item|Amount
+    Kitchen|
+    Cabinets|5,000,000
+    Sink|500,000
+    Tap|300,000
+    Subtotal|5,800,000
+    Bathroom|
+    Tub|600,000
+    Shower|600,000
+    Subtotal|1,200,000
+    Total|7,000,000`,
+  ],
+  [
     'gaps between the letters of names',
     1_050_000,
     `품 명|수 량|단 가|금 액

@@ -1,5 +1,5 @@
 /** Finds sums in a copied table by their amounts, because totals and taxes can have any name. */
-import { isClearTotal, isDiscountName, TOTAL } from './estimateColumns.ts';
+import { isClearTotal, isDiscountName, isGrandTotal, TOTAL } from './estimateColumns.ts';
 
 export const VAT = 0.1;
 export const WITH_VAT = 1.1;
@@ -92,7 +92,12 @@ function sumsWith(rows: readonly CopiedRow[], { least, hasSections }: Guess) {
     const isTotal = isSum(items) || isSum(items, WITH_VAT) || (taxes !== 0 && isSum([...items, taxes]));
     const isTax = isSum(items, VAT) && !COST_NAME.test(text);
     const isKnown = TOTAL.test(text);
-    const canBeSum = row >= sectionEnd && !hasQuantity && !OVERHEAD.test(text) && !isDiscountName(text);
+    const canBeSum =
+      row >= sectionEnd &&
+      !hasQuantity &&
+      !OVERHEAD.test(text) &&
+      !isDiscountName(text) &&
+      !isInNextTotal(rows, row, isTax);
     const isUnknownSum = canBeSum && (isTotal || isTax || isSum(section)) && !isInLaterSum(rows, row, items, isTax);
     endsWithTotal = (isKnown || isUnknownSum) && isTotal && (items.length > 1 || hasTax);
     if (isKnown || isUnknownSum) {
@@ -115,6 +120,20 @@ function sumsWith(rows: readonly CopiedRow[], { least, hasSections }: Guess) {
     }
   }
   return { sums, isConfirmed: endsWithTotal || hasRepeatedName };
+}
+
+/**
+ * Returns whether the next total is the sum of its section including the row, so that it is an item. A grand total can also
+ * include a tax right above it.
+ */
+function isInNextTotal(rows: readonly CopiedRow[], row: number, isTax: boolean): boolean {
+  const isTotal = ({ text, amount }: CopiedRow) => amount !== 0 && TOTAL.test(text);
+  const end = rows.findIndex((other, index) => index > row && isTotal(other));
+  const total = rows[end];
+  if (!total || (isTax && end === row + 1 && isGrandTotal(total.text))) return false;
+  const start = rows.slice(0, row).findLastIndex(isTotal) + 1;
+  const amounts = rows.slice(start, end).map(({ amount }) => amount);
+  return isClose(total.amount, sumOf(amounts), amounts.length);
 }
 
 /** Returns whether a later total includes the row, so that it is an item. Taxes are not taxed again. */
