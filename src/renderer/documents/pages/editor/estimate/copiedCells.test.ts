@@ -37,6 +37,12 @@ test.each<[string, string, string, string]>([
     '',
     '문 2개 x 350,000원\t700000\n타일 600 x 1,200\n도배 (부가세 별도)\t150만원',
   ],
+  [
+    'quantities with a comma or an area, and sizes with a price',
+    '벽돌 1,200개 x 500원\n타일 35m2 x 45,000원\n마루 12.5㎡ x 20,000원\n문 900 x 2100 x 350,000원',
+    '',
+    '벽돌 1,200개 x 500원\t600000\n타일 35m2 x 45,000원\t1575000\n마루 12.5㎡ x 20,000원\t250000\n문 900 x 2100 x 350,000원',
+  ],
   ['amounts without names', '100,000원\n200,000원', '', '100,000원\n200,000원'],
   ['a single line', 'Door ₩20,000\r\n', '', 'Door ₩20,000\r\n'],
 ])('reads %s', (_name, plain, html, expected) => {

@@ -10,8 +10,9 @@ import { FIELD_FORMATS } from './fieldText.ts';
  */
 const LINE_WITH_AMOUNT =
   /^([^\p{L}\n]*(?!원)\p{L}.{0,200}?)(?:\s*[:：=]\s*|\s+[-–]\s+|\s+)((?:[-−]|[△▲] ?)?[₩￦]?-?(?:\d{1,3}(?:,\d{3})+\s?원?|\d[\d,.천백]*(?:(?:[만억] ?[\d,.천백]*)+\s?원?|\s?원)))( ?\([^()\n]*\))?[^\S\n]*$/gmu;
-/** The quantity in front of a price, as in "Door 2 ea x 350,000원". */
-const QUANTITY_AT_END = /(\d+(?:\.\d+)?)\s?\p{L}{0,3}\s?[x×*@]$/iu;
+/** The quantity in front of a price, as in "Door 2 ea x 350,000원". Behind another "x", it can be part of a size. */
+const QUANTITY_AT_END =
+  /(\d\s?[x×*]\s?)?(?<![\d.,])(\d{1,3}(?:,\d{3})+|\d+(?:\.\d+)?)\s?(?:m[23²³]|[㎡㎥]|\p{L}{0,6})\s?[x×*@]$/iu;
 
 /**
  * Returns the visible cells as tab-separated text. In their plain text, Hangul, Word and websites can write each paragraph
@@ -53,11 +54,11 @@ function textWithTables(html: string): string | null {
 function withAmountColumn(text: string): string {
   const isList = !text.includes('\t') && text.trim().includes('\n');
   const inColumns = (line: string, name: string, amount: string, remark = '') => {
-    const [, quantity] = QUANTITY_AT_END.exec(name) ?? [];
+    const [, size, quantity] = QUANTITY_AT_END.exec(name) ?? [];
     if (!quantity) return `${name}${remark}\t${amount}`;
     // "Tile 600 x 1,200" is a size.
-    const price = /[₩￦원]/.test(amount) ? Number(FIELD_FORMATS.price.read(amount)) : 0;
-    return price ? `${name} ${amount}${remark}\t${Math.round(Number(quantity) * price)}` : line;
+    const price = !size && /[₩￦원]/.test(amount) ? Number(FIELD_FORMATS.price.read(amount)) : 0;
+    return price ? `${name} ${amount}${remark}\t${Math.round(Number(quantity.replaceAll(',', '')) * price)}` : line;
   };
   const table = isList ? text.replace(LINE_WITH_AMOUNT, inColumns) : text;
   return table === text ? text : table.replace(/\n\s*\n/g, '\n');
