@@ -25,7 +25,7 @@ function Page({ parts }: { parts: EditorParts }) {
 
 test('moves the layer with the arrow keys, but not while they select a radio button', () => {
   const nudge = vi.fn();
-  const ui = createStore(() => ({ tool: 'move', transform: null, crop: null, corners: [] }));
+  const ui = createStore(() => ({ tool: 'move', textId: null, transform: null, crop: null, corners: [] }));
   const root = createRoot(document.body);
   act(() => root.render(<Page parts={{ editor: { ui }, layers: { nudge } } as unknown as EditorParts} />));
   const press = (target: Element | null) =>
@@ -37,7 +37,11 @@ test('moves the layer with the arrow keys, but not while they select a radio but
   act(() => root.unmount());
 });
 
-test('types letters into the open text after a click on a slider, but lets the space bar press a button', () => {
+test.each([
+  ['b', 'KeyB'],
+  ['Backspace', 'Backspace'],
+  ['ArrowLeft', 'ArrowLeft'],
+])('sends %s to the open text after a click on a button, but lets the space bar press it', (key, code) => {
   const chooseTool = vi.fn();
   const ui = createStore(() => ({ tool: 'text', textId: 'text' }));
   const root = createRoot(document.body);
@@ -46,7 +50,7 @@ test('types letters into the open text after a click on a slider, but lets the s
   button?.focus();
   button?.dispatchEvent(new KeyboardEvent('keydown', { key: ' ', code: 'Space', bubbles: true }));
   expect(document.activeElement).toBe(button);
-  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'b', code: 'KeyB', bubbles: true }));
+  button?.dispatchEvent(new KeyboardEvent('keydown', { key, code, bubbles: true }));
   expect(document.activeElement).toBe(document.querySelector('textarea'));
   expect(chooseTool).not.toHaveBeenCalled();
   act(() => root.unmount());

@@ -20,6 +20,9 @@ const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
   ArrowDown: [0, 1],
 };
 
+/** The keys other than letters that a text field needs. */
+const EDITING_KEYS = ['Backspace', 'Delete', 'Home', 'End', ...Object.keys(ARROWS)];
+
 /** Lists and checkboxes keep the focus after a click, but don't need these keys. */
 const FIELD = 'input:not([type="checkbox"], [type="radio"], [readonly]:not([aria-expanded="true"]))';
 const ELSEWHERE = `${FIELD}, textarea, [contenteditable="true"], [role="dialog"], [role="menu"], [role="listbox"]`;
@@ -43,8 +46,15 @@ export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void
       // The arrow keys select another radio button, and must not move the layer.
       const isChoosing = ARROWS[event.key] && target?.matches('input[type="radio"]');
       if (event.defaultPrevented || event.isComposing || isChoosing || target?.closest(ELSEWHERE)) return;
-      // After a click on a slider, for example, the letters still belong to the open text. They must not choose tools.
-      if (editor.ui.getState().textId !== null && isLetter(event)) {
+      // After a click on a zoom button, for example, the keys still belong to the open text. Letters must not choose tools,
+      // and Backspace must not delete the layer.
+      const isTextOpen = editor.ui.getState().textId !== null;
+      if (isTextOpen && event.key === 'Escape') {
+        event.preventDefault();
+        editor.ui.setState({ textId: null });
+        return;
+      }
+      if (isTextOpen && (isLetter(event) || EDITING_KEYS.includes(event.key))) {
         // The space bar presses the button that the user has reached with Tab.
         if (event.code === 'Space' && target?.matches('button, input[type="checkbox"]')) return;
         document.querySelector<HTMLElement>('[data-image-canvas] textarea')?.focus();
