@@ -92,6 +92,8 @@ const OWN_COST =
 const ROW_NUMBER = /^(?:no\.?|#|번호|순번|연번)$/;
 /** For example "(단위: 천원)" or "금액(만원)". */
 const WON_UNIT = /(?:\(|단위\s*:)\s*(?:단위\s*:?)?\s*(천|만|백만)\s*원\s*(?:[,)]|$)/m;
+/** A name or size such as "(2121)" must not become "-2121". Prices in parentheses are read later. */
+const ARTICLE_NUMBER = /^\s*\(\d+\)\s*$/;
 /** For example "1.200" and "1.200.000". */
 const GROUPED_WITH_POINTS = /^[^\p{L}\d]*\d{1,3}(?:\.\d{3})+[\s원)]*$/u;
 const HEADER_LINES = 10;
@@ -223,7 +225,9 @@ export function withPricesInWon(lines: Lines): Lines {
   const hasPoints = hasThousandsPoints(lines.flat());
   const plain = hasPoints ? lines.map((line) => line.map(withDecimalPoint)) : lines;
   // Amounts such as "500만원" must not be multiplied by the unit of their column.
-  return withHeaderUnits(plain).map((line) => line.map(plainAmount));
+  return withHeaderUnits(plain).map((line) =>
+    line.map((cell) => (ARTICLE_NUMBER.test(cell) ? cell : plainAmount(cell))),
+  );
 }
 
 /** "1.200" is 1,200 in many countries, but it can also be a quantity with three decimals. The other numbers tell which. */

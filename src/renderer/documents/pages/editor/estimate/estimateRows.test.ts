@@ -13,6 +13,16 @@ test('moves a row with its price', () => {
   ]);
 });
 
+test('keeps article numbers in parentheses, but reads such prices as negative', () => {
+  const lines = [
+    ['품명', '규격', '수량', '단가', '금액'],
+    ['페인트', '(2121)', '2', '50000', '100000'],
+    ['할인', '', '', '', '(5000)'],
+  ];
+  const { data } = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);
+  expect(data.items).toEqual([row('페인트 (2121)', '2', '', '50000'), row('할인', '', '', '-5000')]);
+});
+
 test('pastes cells of a spreadsheet into rows, and counts what does not fit', () => {
   const lines = [
     ['Skirting', '18.00', 'm', '9,500.50', '171,009'],
