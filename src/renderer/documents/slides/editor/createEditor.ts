@@ -42,6 +42,8 @@ export interface EditorState {
   selection: SelectionRecord | null;
   /** The selected cells of the selected table. */
   cells: TableSelection | null;
+  /** The cell that closed because another element took the focus, for example the list of fonts. */
+  pausedCell: OpenText | null;
   zoom: number;
   canUndo: boolean;
   canRedo: boolean;
@@ -67,6 +69,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     figure: { type: 'standing', facing: 'front', occlusion: [] },
     selection: null,
     cells: null,
+    pausedCell: null,
     zoom: 1,
     canUndo: false,
     canRedo: false,
@@ -165,7 +168,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     const chosen = (isOpen && tool !== 'picture') || tool === 'hand' ? tool : 'select';
     run = toolRun(chosen);
     if (chosen !== 'select') canvas.discardActiveObject();
-    store.setState({ tool: chosen });
+    store.setState({ tool: chosen, pausedCell: null });
     applyMode();
   }
 
@@ -241,6 +244,8 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     editText: texts.edit,
     changeTable: texts.changeSelectedTable,
     continueCell: texts.continueCell,
+    /** Returns the focus to the text or cell that is being edited. See `focusOpenText` of the canvas. */
+    focusOpenText: (pressed?: KeyboardEvent) => surface.focusOpenText(pressed) || texts.continueCell(pressed),
     setStyle(style: Partial<MarkupStyle>): void {
       store.setState({ style: { ...get().style, ...style } });
       if (style.color || style.textColor) rememberColors(get().style);
@@ -279,6 +284,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       store.setState({ openText: { ...openText, isWaiting: false }, ...(cell && { cells: cell.selection }) });
     },
     closeText: () => store.setState({ openText: null }),
+    pauseCell: (pausedCell: OpenText) => store.setState({ pausedCell }),
     /** Updates the state from the canvas. */
     refresh(): void {
       const objects = surface.selected();
@@ -293,6 +299,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       store.setState({
         selection,
         ...((isOther || isRemoved) && { cells: null }),
+        ...(isOther && { pausedCell: null }),
         ...(isOther && openText?.isWaiting && { openText: null }),
         canUndo: canUndo(),
         canRedo: surface.canRedo(),

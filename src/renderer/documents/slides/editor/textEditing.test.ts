@@ -16,7 +16,8 @@ function openEditing() {
     onSelection() {},
     onView() {},
   });
-  const store = createStore(() => ({ style: DEFAULT_STYLE, openText: null as OpenText | null, cells: null }));
+  const noText = { openText: null as OpenText | null, pausedCell: null as OpenText | null };
+  const store = createStore(() => ({ style: DEFAULT_STYLE, ...noText, cells: null }));
   return { surface, store, ...createTextEditing(surface, store) };
 }
 
@@ -113,16 +114,23 @@ test('opens the cell again after a paste and after an undo, so that the next let
   expect(surface.ownObjects()[0]?.sornTable).toMatchObject({ columns: 1, cells: [{ text: 'Pine' }] });
 });
 
-test('opens the cell again after a click on a style, and keeps its text', () => {
-  const { surface, store, edit, changeSelectedTable, continueCell } = openEditing();
+test.each([
+  ['a cell', 'edit', 'Oak'],
+  ['a new table without text', 'awaitText', ''],
+] as const)('opens %s again after a style was chosen, and keeps its text', (_case, open, text) => {
+  const { surface, store, changeSelectedTable, continueCell, ...editing } = openEditing();
   const table = createTableObject(createTable(1, 1));
   surface.add(table);
   surface.select([table]);
-  edit(table);
-  store.getState().openText?.done('Oak');
+  editing[open](table);
+  const { openText } = store.getState();
+  if (text) openText?.done(text);
+  store.setState({ openText: null, pausedCell: openText });
   changeSelectedTable({ action: 'change-cells', payload: { fontWeight: 700 } });
-  continueCell();
-  expect(store.getState().openText).toMatchObject({ text: 'Oak', isContinued: true });
-  store.getState().openText?.done('Oak floor');
-  expect(surface.ownObjects()[0]?.sornTable?.cells).toMatchObject([{ text: 'Oak floor', fontWeight: 700 }]);
+  // In a new table, Delete still removes the table.
+  expect(continueCell(new KeyboardEvent('keydown', { key: 'Delete' }))).toBe(text !== '');
+  continueCell(new KeyboardEvent('keydown', { key: 'f' }));
+  expect(store.getState().openText).toMatchObject({ text, isContinued: true });
+  store.getState().openText?.done(`${text} floor`);
+  expect(surface.ownObjects()[0]?.sornTable?.cells).toMatchObject([{ text: `${text} floor`, fontWeight: 700 }]);
 });

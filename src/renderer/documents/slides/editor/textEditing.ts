@@ -21,6 +21,7 @@ import {
   type TableSelection,
   visibleTableCells,
 } from '../../../../shared/board/table/tableModel.ts';
+import { isLetter } from '../../../board/keyboard/isEditableTarget.ts';
 import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
@@ -67,6 +68,8 @@ interface TextState {
   openText: OpenText | null;
   /** The selected cells of the selected table. */
   cells: TableSelection | null;
+  /** The cell that closed because another element took the focus, for example the list of fonts. */
+  pausedCell: OpenText | null;
 }
 
 interface Box {
@@ -217,7 +220,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
   function open(object: FabricObject, box: Box, field: Omit<OpenText, keyof Box | 'key'>): void {
     openedCount += 1;
     const fontSize = field.fontSize * scaleOf(object);
-    store.setState({ openText: { ...field, ...placeOf(object, box), fontSize, key: openedCount } });
+    store.setState({ openText: { ...field, ...placeOf(object, box), fontSize, key: openedCount }, pausedCell: null });
   }
 
   const scaleOf = (object: FabricObject) => object.getObjectScaling().x * canvas.getZoom();
@@ -253,8 +256,10 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       height: ((object.height - TABLE_BORDER) / before.rows) * state.model.rows,
     });
     placeLike(next, object);
+    // The selection changes for a moment, which resets these.
+    const { pausedCell } = store.getState();
     surface.replace(object, next);
-    if (surface.selected().includes(next)) store.setState({ cells: cells && state.selection });
+    if (surface.selected().includes(next)) store.setState({ cells: cells && state.selection, pausedCell });
     // While the user drags in the color picker, each color would otherwise become an undo step.
     const isLook = command.action === 'change-cells' && command.payload.text === undefined;
     surface.commit(isLook ? `${next.id} ${Object.keys(command.payload)}` : undefined);
@@ -265,6 +270,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
   let pressed: FabricObject | null = null;
   canvas.on('mouse:down:before', () => {
     pressed = canvas.getActiveObject() ?? null;
+    store.setState({ pausedCell: null });
   });
   canvas.on('mouse:up', ({ target, isClick, scenePoint, e }) => {
     // A right click opens the context menu instead.
@@ -307,14 +313,21 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       const [object] = surface.selected();
       if (object && isTable(object) && !isLocked(object)) changeTable(object, command);
     },
-    /** Call it after a click on a style, which has closed the cell. Otherwise, the next letters would choose tools. */
-    continueCell(): void {
-      const { cells } = store.getState();
+    /**
+     * Opens the paused cell again. Otherwise, the next letters would choose tools. Returns false if there is none.
+     * `pressed` is the key that the user pressed while another element had the focus.
+     */
+    continueCell(pressed?: KeyboardEvent): boolean {
+      const { cells, pausedCell } = store.getState();
       const [object] = surface.selected();
-      if (!cells || !object || !isTable(object) || isLocked(object)) return;
-      openCell(object, cells.row, cells.column);
+      if (!pausedCell?.cell || !object || !isTable(object) || !object.sornTable || isLocked(object)) return false;
+      // Delete removes a new table.
+      if (pausedCell.isWaiting && pressed && !isLetter(pressed)) return false;
+      const { row, column } = normalizeTableSelection(cells ?? pausedCell.cell.selection, object.sornTable);
+      openCell(object, row, column, pausedCell.isWaiting);
       const { openText } = store.getState();
       if (openText) store.setState({ openText: { ...openText, isContinued: true } });
+      return true;
     },
   };
 }

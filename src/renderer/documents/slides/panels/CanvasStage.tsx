@@ -128,7 +128,12 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
       }}
       onKeyDown={onKeyDown}
       onPaste={onPaste}
-      onBlur={() => finish()}
+      onBlur={({ relatedTarget }) => {
+        if (isDone.current) return;
+        finish();
+        // After choosing a font, for example, the user goes on typing in the cell.
+        if (field.cell && relatedTarget) editor.pauseCell(field);
+      }}
     />
   );
 }

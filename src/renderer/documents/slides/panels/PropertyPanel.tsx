@@ -46,7 +46,7 @@ const TOOL_PARTS: Readonly<Partial<Record<ToolId, readonly StylePart[]>>> = {
 /** Shows the properties of the selected objects, else of the selected tool, else of the page. */
 export function PropertyPanel() {
   const { t } = useTranslation('markup');
-  const { surface } = useWorkspace();
+  const { editor } = useWorkspace();
   const { tool, selection: selected } = useEditor((state) => state);
   const canEdit = useSlides(({ access }) => access === 'editing');
   // Users who can't edit select objects only to copy them.
@@ -62,7 +62,7 @@ export function PropertyPanel() {
       // After a font size and Enter, the user goes on typing in the open text. Digits would change the size again.
       onKeyDown={(event) => {
         const isDone = event.key === 'Enter' && isTextField(event.target);
-        if (isDone && surface.focusOpenText()) event.preventDefault();
+        if (isDone && editor.focusOpenText()) event.preventDefault();
       }}
     >
       {selection && <SelectionPanel selection={selection} />}

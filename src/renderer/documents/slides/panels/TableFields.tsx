@@ -6,7 +6,6 @@ import {
   TableCellsMerge,
   TableCellsSplit,
 } from 'lucide-react';
-import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cellIndex, EMPTY_CELL, type TableCell } from '../../../../shared/board/table/tableModel.ts';
 import { IconButton } from '../../../ui/index.ts';
@@ -24,8 +23,7 @@ import styles from './PropertyPanel.module.css';
 export function TableFields() {
   const { t } = useTranslation('markup');
   const { editor, surface } = useWorkspace();
-  const { cells, openText } = useEditor((state) => state);
-  const wasTyping = useRef(false);
+  const { cells } = useEditor((state) => state);
   const change = editor.changeTable;
   const changeCells = (payload: Partial<TableCell>) => change({ action: 'change-cells', payload });
   const [object] = surface.selected();
@@ -37,14 +35,10 @@ export function TableFields() {
     // biome-ignore lint/a11y: the element only observes clicks on the buttons in it
     <div
       className={styles.tableFields}
-      // The cell closes when it loses the focus. After a click on a button, the user goes on typing in it.
-      onMouseDown={() => {
-        wasTyping.current = openText?.cell !== undefined;
-      }}
-      onClick={({ target }) => {
-        if (wasTyping.current && target instanceof Element && target.closest('button')) editor.continueCell();
-        // A later click with the keyboard has no `mousedown` event, and must not open the cell.
-        wasTyping.current = false;
+      // The cell closes when it loses the focus. After a click on a button, the user goes on typing in it. A button that was
+      // pressed with the keyboard keeps the focus; `detail` is then 0.
+      onClick={({ target, detail }) => {
+        if (detail > 0 && target instanceof Element && target.closest('button')) editor.continueCell();
       }}
     >
       <div className={styles.actions}>
@@ -102,7 +96,14 @@ export function TableFields() {
             color={cell.textColor || TABLE_TEXT_COLOR}
             onChange={(textColor) => changeCells({ textColor })}
           />
-          <TextFields text={textLookOfCell(cell, scale)} onChange={(look) => changeCells(cellFieldsOf(look, scale))} />
+          <TextFields
+            text={textLookOfCell(cell, scale)}
+            onChange={(look) => {
+              changeCells(cellFieldsOf(look, scale));
+              // The list of fonts would keep the focus, and Space would open it again.
+              if (look.fontFamily) editor.continueCell();
+            }}
+          />
         </>
       )}
     </div>

@@ -164,12 +164,15 @@ test.each([
 ])('%s after a click on a zoom button', (_case, key, isTextOpen, expected) => {
   const calls: string[] = [];
   const commands = { remove: () => calls.push('remove'), nudge: () => calls.push('nudge') };
-  const editor = { store: createStore(() => ({ cells: null })), chooseTool: () => calls.push('tool') };
+  const editor = {
+    store: createStore(() => ({ cells: null })),
+    chooseTool: () => calls.push('tool'),
+    focusOpenText: () => isTextOpen,
+  };
   const store = createStore(() => ({ canvasVersion: 1, isChanging: false }));
   const surface = {
     page: () => ({ isReadOnly: false, key: 1 }),
     isTextLost: () => false,
-    focusOpenText: () => isTextOpen,
     selected: () => [{}],
   };
   const whenLoaded = (action: () => void) => action();

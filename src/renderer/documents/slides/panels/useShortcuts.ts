@@ -36,7 +36,7 @@ export function useShortcuts(workspace: Workspace | null): void {
       if (event.defaultPrevented || event.isComposing) return;
       if (isElsewhere(event.target, event.key) && !isStyleKeyInText(event)) return;
       // A click on a zoom button takes the focus from an open text, but the user goes on typing in it.
-      if (isTyping(event) && workspace.surface.focusOpenText(event)) return;
+      if (isTyping(event) && editor.focusOpenText(event)) return;
       if (runShortcut(workspace, event)) event.preventDefault();
     };
     const onKeyUp = ({ key }: KeyboardEvent) => key === ' ' && editor.holdSpace(false);
