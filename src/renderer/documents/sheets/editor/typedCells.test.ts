@@ -7,18 +7,20 @@ import { readTypedCells } from './typedCells.ts';
 
 const formatted = (text: string) => ({ id: 'd', documentStyle: {}, body: { dataStream: `${text}\r\n` } });
 
-test.each<[string, ICellData, string | undefined, ICellData]>([
-  ['an amount', { v: '△5,000원' }, undefined, { v: '₩-5,000' }],
-  ['a percentage', { v: '10' }, '0%', { v: '10%' }],
-  ['an article number', { v: '007' }, undefined, { v: '007', t: CellValueType.FORCE_STRING }],
-  ['a text with an apostrophe', { v: '12-3-4', t: CellValueType.FORCE_STRING }, undefined, { v: '12-3-4', t: 4 }],
-  ['a text over a percentage', { p: formatted('3 EA%') }, '0%', { v: '3 EA' }],
-  ['an amount over a percentage', { p: formatted('1,250,000원%') }, '0%', { v: '₩1,250,000' }],
-  ['a percentage over another', { v: '12.5%' }, '0%', { v: '12.5%' }],
-])('prepares %s for the editor', (_name, typed, pattern, stored) => {
-  const { workbook, injector, close } = openTestWorkbook({
-    tab: { cellData: { 0: { 0: { s: pattern ? { n: { pattern } } : null } } } },
-  });
+const EMPTY_PERCENT: ICellData = { s: { n: { pattern: '0%' } } };
+const PERCENT: ICellData = { ...EMPTY_PERCENT, v: 0.1, t: CellValueType.NUMBER };
+
+test.each<[string, ICellData, ICellData, ICellData]>([
+  ['an amount', { v: '△5,000원' }, {}, { v: '₩-5,000' }],
+  ['a percentage', { v: '10' }, EMPTY_PERCENT, { v: '10%' }],
+  ['an article number', { v: '007' }, {}, { v: '007', t: CellValueType.FORCE_STRING }],
+  ['a text with an apostrophe', { v: '12-3-4', t: CellValueType.FORCE_STRING }, {}, { v: '12-3-4', t: 4 }],
+  ['a text over a percentage', { p: formatted('3 EA%') }, PERCENT, { v: '3 EA' }],
+  ['an amount over a percentage', { p: formatted('1,250,000원%') }, PERCENT, { v: '₩1,250,000' }],
+  ['a typed range of percentages', { v: '5~10%' }, EMPTY_PERCENT, { v: '5~10%' }],
+  ['a percentage over another', { v: '12.5%' }, PERCENT, { v: '12.5%' }],
+])('prepares %s for the editor', (_name, typed, replaced, stored) => {
+  const { workbook, injector, close } = openTestWorkbook({ tab: { cellData: { 0: { 0: replaced } } } });
   readTypedCells(injector, 'ko');
   const sheet = workbook.getActiveSheet() as Worksheet;
   // Without null, the cell would keep and show the formatted text that is replaced.

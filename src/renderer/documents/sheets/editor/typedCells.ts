@@ -1,6 +1,6 @@
 /** Corrects how the editor stores typed texts. It converts them to numbers and dates itself, with the priority 0. */
 import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core';
-import type { ICellData, Injector } from '@univerjs/presets';
+import { CellValueType, type ICellData, type Injector } from '@univerjs/presets';
 import { asEditorInput } from './cellInput.ts';
 import type { EditorLanguage } from './workbookEditor.ts';
 
@@ -15,7 +15,9 @@ export function readTypedCells(injector: Injector, language: EditorLanguage): vo
   writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
     priority: BEFORE_PLAIN_TEXTS,
     handler(cell, { worksheet, row, col }, next) {
-      const isPercent = worksheet.getComposedCellStyle(row, col).n?.pattern.includes('%');
+      // The editor adds "%" only if a number is replaced. Otherwise, the user has typed it, for example in "5~10%".
+      const isNumber = worksheet.getCellRaw(row, col)?.t === CellValueType.NUMBER;
+      const isPercent = isNumber && worksheet.getComposedCellStyle(row, col).n?.pattern.includes('%');
       return next(cell && isPercent ? withoutAddedPercent(cell) : cell);
     },
   });
