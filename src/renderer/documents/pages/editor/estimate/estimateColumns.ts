@@ -61,7 +61,7 @@ const UNIT_PLACES: Readonly<Record<EstimateItemField, number>> = { d: 2, q: 1, u
 const PAYMENT =
   /계약금(?!액)|착수금|선급?금|중도금|잔금|^(?:deposit|balance|(?:down|first|second|final|progress)\s*payment)/i;
 /** Includes taxes, and payments, which are often listed below the total. */
-export const TOTAL = new RegExp(
+const TOTAL = new RegExp(
   [
     /합\s*계|[소총]\s*계|(?:^|\s)계$|총\s*(?:액|금액|비용|공사|견적)|최종\s*(?:금액|견적)|직접\s*공사비|순\s*공사|공급가/,
     /누계|(?:견적|공사|전체|청구|결제)\s*금액(?!\s*[가-힣])|견적[가액]$|\b(?:amount|balance)\s*due\b/,
@@ -370,8 +370,12 @@ export function withoutLetterGaps(text: string): string {
   return joined !== text && (TOTAL.test(joined) || DISCOUNT.test(joined)) ? joined : text;
 }
 
+export function canBeTotal(text = ''): boolean {
+  return TOTAL.test(text.replace(VAT_REMARK, ''));
+}
+
 export function isDiscountName(text = ''): boolean {
-  return DISCOUNT.test(text) && !TOTAL.test(text);
+  return DISCOUNT.test(text.replace(VAT_REMARK, '')) && !canBeTotal(text);
 }
 
 export function isClearTotal(text = ''): boolean {

@@ -9,10 +9,10 @@ import {
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import {
   arrangeEstimateColumns,
+  canBeTotal,
   type EstimateCells,
   isGrandTotal,
   isPlainNumber,
-  TOTAL,
   withoutLetterGaps,
   withPricesInWon,
 } from './estimateColumns.ts';
@@ -122,7 +122,7 @@ export function pasteEstimateCells(
     // Copied amounts can have decimals, which are cut off here.
     if (!isPlainNumber(copied) || Math.abs(sum - (amount ?? 0)) <= 1) continue;
     if (amount !== null) changedAmounts += 1;
-    else if (isMarkedSum(text) || (TOTAL.test(text) && isSumOfRows(amounts, index, text, sum, true)))
+    else if (isMarkedSum(text) || (canBeTotal(text) && isSumOfRows(amounts, index, text, sum, true)))
       copiedTotals.add(row);
   }
   const sum = amounts.reduce<number>((before, amount) => before + (amount ?? 0), 0);

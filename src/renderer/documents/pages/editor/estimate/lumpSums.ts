@@ -1,6 +1,6 @@
 /** Tells lump sums and totals apart in copied tables. Both often have an amount without a unit price. */
 import { ESTIMATE_ITEM_FIELDS } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { type EstimateCells, isClearTotal, isPayment, isPlainNumber, TOTAL } from './estimateColumns.ts';
+import { canBeTotal, type EstimateCells, isClearTotal, isPayment, isPlainNumber } from './estimateColumns.ts';
 import type { EstimateItemField } from './estimateFields.ts';
 import { FIELD_FORMATS } from './fieldText.ts';
 import { findSums, OVERHEAD, TAX, VAT, WITH_VAT } from './unnamedSums.ts';
@@ -74,8 +74,8 @@ export function withLumpSumsAsPrices(
     rows.map((line) => ({ text: line[textPlace] ?? '', amount: amountOf(line) || priceOf(line) * quantityOf(line) })),
   );
   // Without other items, payments such as a deposit are the items.
-  const hasItems = copied.some((line, row) => copiedValues[row] && !TOTAL.test(line[textPlace] ?? ''));
-  const isTotalName = (text: string) => TOTAL.test(text) && (hasItems || !isPayment(text)) && !itemNames.has(text);
+  const hasItems = copied.some((line, row) => copiedValues[row] && !canBeTotal(line[textPlace] ?? ''));
+  const isTotalName = (text: string) => canBeTotal(text) && (hasItems || !isPayment(text)) && !itemNames.has(text);
   const itemAmount = (line: EstimateCells) => {
     const isItem = priceOf(line) !== 0 && !isTotalName(line[textPlace] ?? '');
     return isItem ? amountOf(line) || priceOf(line) * quantityOf(line) : null;
@@ -187,9 +187,9 @@ function summaryRows(amounts: Amounts, firstTotal: number): ReadonlySet<number> 
 function namesOfItems(rows: readonly { text: string; amount: number }[]): ReadonlySet<string> {
   const names = new Set<string>();
   for (const [row, { text, amount }] of rows.entries()) {
-    if (!amount || !TOTAL.test(text) || isClearTotal(text)) continue;
+    if (!amount || !canBeTotal(text) || isClearTotal(text)) continue;
     const amounts = rows.map((other) =>
-      TOTAL.test(other.text) && !names.has(other.text) ? null : other.amount || null,
+      canBeTotal(other.text) && !names.has(other.text) ? null : other.amount || null,
     );
     if (!isSumOfRows(amounts, row, text, amount)) names.add(text);
   }
@@ -203,7 +203,7 @@ function namesOfItems(rows: readonly { text: string; amount: number }[]): Readon
 export function isSumOfRows(amounts: Amounts, row: number, text: string, total: number, isExact = false): boolean {
   // Every amount in an exact sum can be rounded differently.
   const tolerance = isExact ? amounts.length : Math.abs(total) * ROUNDING;
-  const isTotal = TOTAL.test(text);
+  const isTotal = canBeTotal(text);
   const factors = isTotal ? [1, WITH_VAT, ...(TAX.test(text) ? [VAT] : [])] : [1];
   const ofTotals = isTotal ? [amounts.slice(0, row).toReversed(), amounts] : [];
   return [amounts.slice(row + 1), ...ofTotals].some((neighbors) => {

@@ -244,6 +244,14 @@ test.each<[string, number, string]>([
     합계 (부가세 별도)|2,200,000`,
   ],
   [
+    'remarks about VAT on items of the same price and on a discount',
+    1_700_000,
+    `의자 (부가세 별도)|500,000
+    책상 (부가세 별도)|500,000
+    도배 (부가세 별도)|1,000,000
+    할인 (부가세 별도)|300,000`,
+  ],
+  [
     'deposits and balances',
     1_500_000,
     `품명|수량|단가|금액|입금액|잔액

@@ -1,11 +1,11 @@
 /** Finds sums in a copied table by their amounts, because totals and taxes can have any name. */
-import { isClearTotal, isDiscountName, isGrandTotal, TOTAL } from './estimateColumns.ts';
+import { canBeTotal, isClearTotal, isDiscountName, isGrandTotal } from './estimateColumns.ts';
 
 export const VAT = 0.1;
 export const WITH_VAT = 1.1;
 export const TAX = /세|vat|tax|gst/i;
 /** Unlike names such as 세면대. */
-export const isTaxName = (text: string) => TAX.test(text) && TOTAL.test(text);
+export const isTaxName = (text: string) => TAX.test(text) && canBeTotal(text);
 /** These are often 10% of the other items, like a tax. */
 export const OVERHEAD =
   /이윤|관리비|잡비|처리비|운반비|청소비|설계비|감리비|보험료|수수료|overhead|profit|contingency|insurance|\bfee\b/i;
@@ -91,7 +91,7 @@ function sumsWith(rows: readonly CopiedRow[], { least, hasSections }: Guess) {
       numbers.length >= (names.has(text) ? 1 : least) && isClose(amount, sumOf(numbers) * factor, numbers.length);
     const isTotal = isSum(items) || isSum(items, WITH_VAT) || (taxes !== 0 && isSum([...items, taxes]));
     const isTax = isSum(items, VAT) && !COST_NAME.test(text);
-    const isKnown = TOTAL.test(text);
+    const isKnown = canBeTotal(text);
     const canBeSum =
       row >= sectionEnd &&
       !hasQuantity &&
@@ -127,7 +127,7 @@ function sumsWith(rows: readonly CopiedRow[], { least, hasSections }: Guess) {
  * include a tax right above it.
  */
 function isInNextTotal(rows: readonly CopiedRow[], row: number, isTax: boolean): boolean {
-  const isTotal = ({ text, amount }: CopiedRow) => amount !== 0 && TOTAL.test(text);
+  const isTotal = ({ text, amount }: CopiedRow) => amount !== 0 && canBeTotal(text);
   const end = rows.findIndex((other, index) => index > row && isTotal(other));
   const total = rows[end];
   if (!total || (isTax && end === row + 1 && isGrandTotal(total.text))) return false;
@@ -144,7 +144,7 @@ function isInLaterSum(rows: readonly CopiedRow[], row: number, items: readonly n
     .some(({ text, amount, hasQuantity }) =>
       isTax
         ? !hasQuantity && (isTaxName(text) || isClose(amount, sum * VAT, items.length))
-        : TOTAL.test(text) && !TAX.test(text) && isClose(amount, sum, items.length),
+        : canBeTotal(text) && !TAX.test(text) && isClose(amount, sum, items.length),
     );
 }
 
