@@ -53,7 +53,7 @@ export function addOfficeFiles(canvas: BoardCanvasCore, files: readonly File[], 
 export function placeNowOrLater(file: CardOfficeFile & { boardId: ProjectId }): void {
   const canvas = officeCards.lastOpened();
   if (canvas?.board.boardId !== file.boardId) officeCards.placeLater(file.boardId, file);
-  else placeUploaded(canvas, file, () => officeCards.placeAndShow(canvas, file));
+  else placeUploaded(canvas, file, () => canvas.showAdded(officeCards.place(canvas, file)));
 }
 
 /**
