@@ -28,6 +28,7 @@ import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import type { MarkupStyle } from '../objects/style.ts';
 import { createTableObject, placeLike, TABLE_BORDER, tableCellBoxes, withTextSize } from '../objects/table.ts';
 import { createText } from '../tools/drawingTools.ts';
+import { leaveTextField } from './leaveTextField.ts';
 import { updateReview } from './selectionRecord.ts';
 
 export interface OpenText {
@@ -318,6 +319,9 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
      * `pressed` is the key that the user pressed while another element had the focus.
      */
     continueCell(pressed?: KeyboardEvent): boolean {
+      if (!store.getState().pausedCell) return false;
+      // A font size above the limit is corrected when its field loses the focus, which replaces the table.
+      leaveTextField();
       const { cells, pausedCell } = store.getState();
       const [object] = surface.selected();
       if (!pausedCell?.cell || !object || !isTable(object) || !object.sornTable || isLocked(object)) return false;
