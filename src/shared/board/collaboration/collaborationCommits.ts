@@ -160,8 +160,11 @@ function withArrivedTexts(
   return { ...base, nodes };
 }
 
-/** Returns the ids of deleted texts that others have edited since. */
-function findDeletedTexts(newer: BoardContent, { base, mine }: { base: BoardContent; mine: BoardContent }): string[] {
+/** Returns the ids of texts that are deleted in `mine`, but edited in `newer`. */
+export function findDeletedTexts(
+  newer: BoardContent,
+  { base, mine }: { base: BoardContent; mine: BoardContent },
+): string[] {
   const ownIds = new Set(mine.nodes.map(({ id }) => id));
   const deleted = new Map(base.nodes.flatMap(({ id, data }) => (ownIds.has(id) ? [] : [[id, data]])));
   const isEdited = ({ id, data }: BoardNode) => {

@@ -3,12 +3,11 @@
  * would also remove words that nobody has chosen to delete, and only the person who deleted the text could undo it.
  */
 import * as Y from 'yjs';
-import { isSameValue } from '../content/plainValues.ts';
 import { removeNodes } from '../editing/commands.ts';
 import { type BoardStep, describeStep, revertStep } from '../editing/steps.ts';
 import type { BoardContent } from '../model.ts';
 import type { CollaborationBinding } from './collaborationBinding.ts';
-import { mergeRowEdits, type RowEdits } from './collaborationCommits.ts';
+import { findDeletedTexts, mergeRowEdits, type RowEdits } from './collaborationCommits.ts';
 import { itemOf } from './concurrentTexts.ts';
 import { documentTypes } from './documentLayout.ts';
 import { readBoardDocument } from './documentReading.ts';
@@ -57,13 +56,8 @@ export function restoreWrittenTexts(binding: CollaborationBinding, edits: RowEdi
 
 /** Does the same for the content of a board that is no longer shared. Returns `merged` if there is nothing to restore. */
 export function withWrittenTexts(merged: BoardContent, { base, mine }: RowEdits): BoardContent {
-  const remainingIds = new Set(merged.nodes.map(({ id }) => id));
-  const storedData = new Map(base?.nodes.map(({ id, data }) => [id, data]));
-  const deletedIds = mine.nodes.flatMap(({ id, data }) => {
-    const before = storedData.get(id);
-    if (!before || remainingIds.has(id)) return [];
-    return TEXT_FIELDS.some((field) => !isSameValue(before[field], data[field])) ? id : [];
-  });
+  // Here, others have deleted the texts, and this window has edited them.
+  const deletedIds = base ? findDeletedTexts(mine, { base, mine: merged }) : [];
   return deletedIds.length ? revertStep(merged, describeStep(mine, removeNodes(mine, deletedIds))).content : merged;
 }
 
