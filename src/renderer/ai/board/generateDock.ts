@@ -56,8 +56,8 @@ export function openDockWith(settings: CreateSettings): void {
 
 /**
  * Opens the dock. If its prompt is already open, it only gets the focus: after a click on the board, users press the
- * shortcut and type the next prompt. If this closed the dock, the letters would act as shortcuts of the board. The other
- * tools have no prompt, so the shortcut closes them.
+ * shortcut and type the next prompt. If this closed the dock, the letters would act as shortcuts of the board. Most
+ * other tools have no text field, so the shortcut closes them.
  */
 export function openOrFocusDock(): void {
   const { isOpen, tool } = generateDock.getState();
