@@ -39,9 +39,9 @@ const EXCEPTIONS: Readonly<Record<string, readonly string[]>> = {
   'Korean documents and input': [
     'src/desktop/windows/pageWatch.ts',
     'src/main/services/project/sharing/folderPeople.ts',
-    'src/main/services/sheets/files/engine/csv.ts',
     'src/shared/ai/editVocabulary.ts',
     'src/shared/history/canonicalHistoryMetadata.ts',
+    'src/shared/office/amounts.ts',
     'src/shared/pages/estimateFields.ts',
     'src/shared/pages/estimateTexts.ts',
     'src/shared/records/lengths.ts',
