@@ -124,6 +124,38 @@ test('hides deleted boards from members', async () => {
   expect(seen).toEqual([[], [], [BOARD]]);
 });
 
+test('hides waiting documents and photos of deleted projects from members', async () => {
+  const office = `office_${'0'.repeat(24)}`;
+  await sql("select internal.leave_note($1, $2, 'Note', '[]')", [owner.userId, BOARD]);
+  await sql("select internal.leave_sheet($1, $2, 'Sheet', '{}')", [owner.userId, BOARD]);
+  await sql("insert into api.office_files (id, board_id, kind, title) values ($1, $2, 'docx', 'Offer')", [
+    office,
+    BOARD,
+  ]);
+  await sql('insert into api.waiting_office_files (file_id, made_for) values ($1, $2)', [office, owner.userId]);
+  await sql(
+    `insert into api.waiting_photos (id, board_id, canvas_id, asset_id, mime_type, photo_date)
+       values (gen_random_uuid(), $1, 'cv_shown', 'photo', 'image/png', '20260101')`,
+    [BOARD],
+  );
+  const session = { ...ofBoard, p_session_id: randomUUID() };
+  const waiting = async () => {
+    const { notes } = await ask(guest, 'rpc_note_card_pending_placements', session);
+    const { sheets } = await ask(guest, 'rpc_sheet_pending_placements_v2', session);
+    const { files } = await ask(guest, 'rpc_office_file_pending_placements_v2', session);
+    const { photos } = await ask(guest, 'rpc_mobile_photo_pending_placements', { ...session, p_canvas_id: 'cv_shown' });
+    return [notes, sheets, files, photos].map((items) => items?.length ?? 0);
+  };
+  await sql('update boards set deleted_at = now()');
+  const deleted = await waiting();
+  await sql('update boards set deleted_at = null');
+  expect([deleted, await waiting()]).toEqual([
+    [0, 0, 0, 0],
+    [1, 1, 1, 1],
+  ]);
+  await sql('delete from pages');
+});
+
 test('hides pages from members that were deleted while they had no access', async () => {
   await sql(
     `insert into pages (id, board_id, user_id, title, content, sort_order, deleted_at)

@@ -22,6 +22,13 @@ create function internal.may_edit_board(p_board_id text, p_account uuid) returns
   select coalesce(internal.board_role(p_board_id, p_account) in ('owner', 'admin', 'editor', 'external_editor'), false)
 $$;
 
+-- Waiting items are drafts, documents and photos that the board adds when it is opened. Without this check, members could
+-- list those of a project that its owner has moved to the trash.
+create function internal.may_use_waiting_items(p_board_id text) returns boolean language sql stable as $$
+  select internal.may_edit_board(p_board_id, internal.signed_in_account())
+    and exists (select from public.boards where id = p_board_id and deleted_at is null)
+$$;
+
 -- The same people can read everything that the project shows.
 create function internal.board_people(board text) returns setof uuid language sql stable as $$
   select account from internal.board_members(board)

@@ -186,7 +186,7 @@ language plpgsql security definer set search_path = public as $$
 declare
   v_notes jsonb;
 begin
-  if not internal.may_edit_board(p_board_id, internal.signed_in_account()) then
+  if not internal.may_use_waiting_items(p_board_id) then
     return internal.refusal('board_not_found');
   end if;
   with listed as (
@@ -217,7 +217,7 @@ create function rpc_mobile_photo_pending_placements(p_board_id text, p_canvas_id
 language sql security definer set search_path = public as $$
   with listed as (
     update api.waiting_photos set claimed_by = p_session_id, claimed_until = now() + interval '10 minutes'
-    where board_id = p_board_id and canvas_id = p_canvas_id and internal.may_edit_board(p_board_id, internal.signed_in_account())
+    where board_id = p_board_id and canvas_id = p_canvas_id and internal.may_use_waiting_items(p_board_id)
       and (claimed_by = p_session_id or coalesce(claimed_until < now(), true))
     returning *
   )

@@ -171,7 +171,7 @@ declare
   v_account uuid := internal.signed_in_account();
   v_sheets jsonb;
 begin
-  if not internal.may_edit_board(p_board_id, v_account) then
+  if not internal.may_use_waiting_items(p_board_id) then
     return internal.refusal('board_not_found');
   end if;
   with listed as (

@@ -5,12 +5,6 @@ create function internal.is_claimed_elsewhere(p_draft api.slide_drafts, p_sessio
   select coalesce(p_draft.claimed_by <> p_session and p_draft.claimed_at > now() - interval '10 minutes', false)
 $$;
 
--- Members could otherwise read and delete the drafts of a project that its owner has moved to the trash.
-create function internal.may_use_drafts(p_board_id text) returns boolean language sql stable as $$
-  select internal.may_edit_board(p_board_id, internal.signed_in_account())
-    and exists (select from public.boards where id = p_board_id and deleted_at is null)
-$$;
-
 create function rpc_markup_ai_drafts_list_v2(p_board_id text, p_session_id uuid) returns jsonb
 language sql stable security definer set search_path = public as $$
   select jsonb_build_object('success', true, 'drafts', coalesce(jsonb_agg(jsonb_build_object(
@@ -19,7 +13,7 @@ language sql stable security definer set search_path = public as $$
     order by d.created_at desc), '[]'))
   from api.slide_drafts d left join api.drawing_documents t on t.id = d.document_id
   where d.board_id = p_board_id and d.draft is not null and t.deleted_at is null
-    and internal.may_use_drafts(p_board_id)
+    and internal.may_use_waiting_items(p_board_id)
 $$;
 
 -- Locks and returns the waiting draft, or the reason why this program can't have it.
@@ -28,7 +22,7 @@ language plpgsql as $$
 begin
   select * into draft from api.slide_drafts where id = p_draft_id for update;
   refusal := case
-    when draft.id is null or not internal.may_use_drafts(draft.board_id) then 'markup_ai_draft_not_found'
+    when draft.id is null or not internal.may_use_waiting_items(draft.board_id) then 'markup_ai_draft_not_found'
     when draft.draft is null then 'markup_ai_draft_finished'
     when internal.is_claimed_elsewhere(draft, p_session) then 'markup_ai_draft_busy' end;
 end $$;
