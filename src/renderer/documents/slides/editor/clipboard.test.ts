@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { EMPTY_CELL, normalizeTable } from '../../../../shared/board/table/tableModel.ts';
+import { createTable, EMPTY_CELL, normalizeTable } from '../../../../shared/board/table/tableModel.ts';
 import { copiedObjects, setCopiedObjects } from './clipboard.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -65,6 +65,8 @@ test('copies a table with its cells, for sheets and other programs', () => {
 
   setCopiedObjects({ ...place, objects: [{ sornTable }, { text: 'Oak\nAsh' }] });
   expect(written.pop()?.['text/html']).toMatch(/12,500<\/td>.*<p>Oak<br>Ash<\/p>/);
+  setCopiedObjects({ ...place, objects: [{ sornTable }, { sornTable: createTable(1, 1) }] });
+  expect(written.pop()?.['text/html'], 'with an empty table').toMatch(/12,500<\/td>.*<td/);
   // Boards paste the image of these objects, and would only paste the cells if there were any.
   setCopiedObjects({ ...place, objects: [{ sornTable }, { type: 'image' }] });
   expect(written.pop()?.['text/html']).not.toContain('<td');

@@ -88,7 +88,7 @@ function contentFor(objects: readonly LooseRecord[]) {
   const parts = objects.flatMap(({ sornTable, text }) => {
     const table = sornTable ? readTable(sornTable) : null;
     const words = table ? tableToText(table) : textOf(text);
-    return words ? { words, table } : [];
+    return words || table ? { words, table } : [];
   });
   const text = parts.map(({ words }) => words).join('\n');
   const linesOf = (words: string) => escapeHtml(words).replaceAll('\n', '<br>');
