@@ -15,14 +15,11 @@ import {
   disposeCollaborationBinding,
   REMOTE_ORIGIN,
 } from '../../../shared/board/collaboration/collaborationBinding.ts';
-import {
-  mergeRowEdits,
-  type RowEdits,
-  withChangesOfOthers,
-} from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { type RowEdits, withChangesOfOthers } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { deletesNodes, writesDocumentId } from '../../../shared/board/collaboration/documentLayout.ts';
 import {
   findEditedDeletions,
+  mergeUnsyncedEdits,
   restoreEditedTexts,
   restoreWrittenTexts,
 } from '../../../shared/board/collaboration/editedDeletions.ts';
@@ -178,10 +175,7 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
 
   function mergeEarlierEdits(created: CollaborationBinding): void {
     try {
-      if (unsentEdits) {
-        mergeRowEdits(created, unsentEdits);
-        restoreWrittenTexts(created, unsentEdits);
-      }
+      if (unsentEdits) mergeUnsyncedEdits(created, unsentEdits);
       unsentEdits = null;
     } catch (error) {
       console.error('[guest] the unsent edits could not be merged:', messageOf(error));

@@ -1,7 +1,7 @@
 /** Translates the connection state of a shared board into the saving state that all open boards have. */
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { mergeRowEdits, type RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
-import { restoreWrittenTexts } from '../../../shared/board/collaboration/editedDeletions.ts';
+import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { mergeUnsyncedEdits } from '../../../shared/board/collaboration/editedDeletions.ts';
 import type { SavingState } from '../saving/privateBody.ts';
 import type { BoardCollaborationController } from './boardCollaborationController.ts';
 import { type BoardCollaborationState, isDeleted, isFinal, isFull } from './liveState.ts';
@@ -29,8 +29,7 @@ export function createLiveBody(controller: BoardCollaborationController, isOwn: 
     async loadLatest() {},
     unsavedEdits: controller.unsavedEdits,
     takeEdits(edits: RowEdits) {
-      mergeRowEdits(controller.binding, edits);
-      restoreWrittenTexts(controller.binding, edits);
+      mergeUnsyncedEdits(controller.binding, edits);
     },
     forgetEdits: controller.forgetEdits,
     close() {

@@ -11,13 +11,10 @@ import {
   disposeCollaborationBinding,
   REMOTE_ORIGIN,
 } from '../../../shared/board/collaboration/collaborationBinding.ts';
-import {
-  mergeRowEdits,
-  type RowEdits,
-  withChangesOfOthers,
-} from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { type RowEdits, withChangesOfOthers } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import {
   findEditedDeletions,
+  mergeUnsyncedEdits,
   restoreEditedTexts,
   restoreWrittenTexts,
 } from '../../../shared/board/collaboration/editedDeletions.ts';
@@ -120,10 +117,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     isBroken = false;
     disposeCollaborationBinding(old);
     const oldEdits = edits.take(documentIdOf(old));
-    if (unsaved) {
-      mergeRowEdits(next, unsaved);
-      restoreWrittenTexts(next, unsaved);
-    }
+    if (unsaved) mergeUnsyncedEdits(next, unsaved);
     void edits.push().then(() => edits.drop(oldEdits));
   }
 

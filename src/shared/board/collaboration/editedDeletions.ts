@@ -44,6 +44,12 @@ export function findEditedDeletions(
   }
 }
 
+/** Merges unsynced edits, and restores the texts that others have deleted while these were written. */
+export function mergeUnsyncedEdits(binding: CollaborationBinding, edits: RowEdits): void {
+  mergeRowEdits(binding, edits);
+  restoreWrittenTexts(binding, edits);
+}
+
 /**
  * Restores texts that others have deleted while this window was writing in them without a connection. Call it after the
  * unsynced edits were merged with the server's state.
