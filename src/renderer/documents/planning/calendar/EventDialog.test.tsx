@@ -1,18 +1,35 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { calendarEventForm } from '../../../../shared/pages/planning/calendarEvent.ts';
 import { openTestScreen, typeInto } from '../../../ui/testScreen.ts';
 import { EventDialog } from './EventDialog.tsx';
+
+let draft: object | null = null;
+vi.mock('../../../platform/drafts/drafts.ts', () => ({
+  createDrafts: () => ({ of: () => ({ read: async () => draft, write: async () => true, remove: async () => {} }) }),
+}));
+
+const field = (name: string) => document.querySelector(`input[aria-label$="${name}"]`) as HTMLInputElement;
 
 test('keeps the shown end time when the user chooses another end date', async () => {
   const form = { ...calendarEventForm({ start: '2026-03-05' }), allDay: false };
   const { close } = await openTestScreen(
     <EventDialog boardId="board" form={form} isNew onSave={() => {}} onDelete={() => {}} onClose={() => {}} />,
   );
-  const field = (name: string) => document.querySelector(`input[aria-label$="${name}"]`) as HTMLInputElement;
   await typeInto(field('startTime'), '22:00');
   expect(field('endTime').value).toBe('23:00');
   await typeInto(field('endDate'), '2026-03-06');
   expect([field('endDate').value, field('endTime').value]).toEqual(['2026-03-06', '23:00']);
+  close();
+});
+
+test('restores the times of an existing event that was not saved before the program was closed', async () => {
+  draft = { startTime: '22:00', endTime: '06:00' };
+  const form = { ...calendarEventForm({ start: '2026-03-05' }), allDay: false };
+  const { close } = await openTestScreen(
+    <EventDialog boardId="board" form={form} isNew={false} onSave={() => {}} onDelete={() => {}} onClose={() => {}} />,
+  );
+  await vi.waitFor(() => expect(field('startTime').value).toBe('22:00'));
+  expect([field('endDate').value, field('endTime').value]).toEqual(['2026-03-06', '06:00']);
   close();
 });

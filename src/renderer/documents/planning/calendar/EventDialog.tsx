@@ -25,10 +25,12 @@ export function EventDialog({ boardId, form: given, isNew, onSave, onDelete, onC
   const [form, setForm] = useState(given);
   const [hasTypedEnd, setHasTypedEnd] = useState(false);
   const change = (part: Partial<CalendarEventForm>) => setForm((current) => ({ ...current, ...part }));
-  // The user may have chosen other days for the new event.
-  useFormDraft(`${boardId} ${isNew ? 'new event' : given.id}`, form, ({ title, description }) =>
-    change({ ...(title && { title }), ...(description && { description }) }),
-  );
+  useFormDraft(`${boardId} ${isNew ? 'new event' : given.id}`, form, (changed) => {
+    const { title, description, endTime } = changed;
+    // The user may have chosen other days for the new event.
+    change(isNew ? { ...(title && { title }), ...(description && { description }) } : changed);
+    if (!isNew && endTime) setHasTypedEnd(true);
+  });
   const typeEnd = (endTime: string) => {
     setHasTypedEnd(true);
     change({ endTime });
