@@ -24,6 +24,7 @@ test.each([
   ['labels and values', '<dl><div><dt>Date</dt><dd>2026</dd></div></dl>', null, 'Date\t2026'],
   ['a part of a line', '600 <em>mm</em>', null, '600 mm'],
   ['a line with a seal', `<p>Mina Kim${SEAL}, Oak Ltd.</p>`, null, 'Mina Kim, Oak Ltd.'],
+  ['the seal of an estimate', '<p>Oak Ltd.</p><span><img alt="Seal" data-seal="true"></span>', null, 'Oak Ltd.'],
   [
     'cells with photos',
     `<table><tbody><tr><td><p>${SEAL}</p></td><td><p>Oak</p></td></tr></tbody></table>`,

@@ -48,8 +48,9 @@ function textOf(html: string): string {
     if (!line.closest('td, th') && line.innerHTML !== '<br>') line.append('\n');
   }
   for (const br of body.querySelectorAll('br')) br.replaceWith('\n');
-  // The name of a seal or of a photo in a cell would split its line.
-  for (const image of body.querySelectorAll('[data-inline-content-type] img')) image.remove();
+  // The name of a seal or of a photo in a cell would split its line. Under the supplier of an estimate, slides would show it
+  // as a text.
+  for (const image of body.querySelectorAll('[data-inline-content-type] img, img[data-seal]')) image.remove();
   for (const image of body.querySelectorAll('img')) image.replaceWith(`${image.alt}\n`);
   for (const cell of body.querySelectorAll(SAME_LINE)) cell.prepend('\t');
   for (const item of body.querySelectorAll('li')) {
