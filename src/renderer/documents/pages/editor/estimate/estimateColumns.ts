@@ -75,7 +75,7 @@ const TOTAL = new RegExp(
 );
 /** Unlike "Total painting", which can also be an item. */
 const CLEAR_TOTAL = new RegExp(
-  `(?:${TOTAL.source})(?:[합계금액비가원]|공사|견적|포함|별도|제외|amount|price|cost|due|(?:in|ex)cl\\w*|with(?:out)?|tax|vat|[^\\p{L}])*$`,
+  `(?:${TOTAL.source})(?:[합계금액비가원]|공사|견적|포함|별도|제외|amount|price|cost|due|(?:in|ex)cl\\w*\\b|with(?:out)?|tax|vat|[^\\p{L}])*$`,
   'iu',
 );
 /** Items can also have a remark such as "(부가세 별도)", which doesn't make them a tax. "(VAT)" marks a tax. */

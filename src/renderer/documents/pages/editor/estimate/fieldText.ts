@@ -50,7 +50,7 @@ const UNCLEAR_POINT = /^\D*\d{1,3}\.\d{3}\D*$/;
 const SEVERAL_POINTS = /^[^\p{L}\d]*\d{1,3}(?:\.\d{3}){2,}[\s원)]*$/u;
 /** Amounts such as "2천5백만" and "1억 80만원". Texts without digits must end with 원, because "천" is also a fabric. */
 const LARGE_UNITS =
-  /^([-−－△▲₩￦ ]*)(?=.*(?:\d|원$))((?:(?:\d{1,3}(?:,\d{3})+|\d+)?(?:\.\d+)? ?[천백만억] ?)+(?:\d{1,3}(?:,\d{3})+|\d*)) ?원?$/;
+  /^([-−－△▲₩￦ ]*)(?=.*(?:\d|원$))((?:(?:(?:(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?|\.\d+) ?)?[천백만억] ?)+(?:\d{1,3}(?:,\d{3})+|\d*)) ?원?$/;
 const FACTORS: Readonly<Record<string, number>> = { 백: 100, 천: 1_000, 만: 10_000, 억: 100_000_000 };
 
 /**
