@@ -48,6 +48,8 @@ const estimate: English<typeof korean> = {
   pasted_other: '{{count}} items pasted, {{sum}} in total',
   pasteReplaced: 'Overwritten: {{names}}',
   pasteLeftOut: 'Not included: {{names}}',
+  pasteTakenForSums: 'Treated as totals or taxes: {{names}}',
+  pasteAddItems: 'Add as items',
   pasteTwice: 'Possibly counted twice: {{names}}',
   pasteUnused: 'Columns not used for the sum: {{names}}',
   pasteMore: '{{count}} more',

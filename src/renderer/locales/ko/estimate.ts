@@ -45,6 +45,8 @@ const estimate = {
   pasted_other: '항목 {{count}}개를 붙여넣었어요. 합계 {{sum}}',
   pasteReplaced: '덮어쓴 행: {{names}}',
   pasteLeftOut: '합계에서 제외한 행: {{names}}',
+  pasteTakenForSums: '합계나 세금으로 보고 제외한 행: {{names}}',
+  pasteAddItems: '항목으로 추가',
   pasteTwice: '두 번 더했을 수 있는 행: {{names}}',
   pasteUnused: '계산에 쓰지 않은 열: {{names}}',
   pasteMore: '외 {{count}}개',

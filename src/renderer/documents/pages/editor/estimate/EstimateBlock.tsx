@@ -22,6 +22,7 @@ import {
   serializeEstimateData,
   todayIsoDate,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { i18n } from '../../../../locales/index.ts';
 import { addToast, dismissToast, type Toast } from '../../../../ui/index.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { readBusinessProfile } from './businessProfile.ts';
@@ -29,7 +30,7 @@ import { EstimateBar } from './EstimateBar.tsx';
 import { EstimateSheet } from './EstimateSheet.tsx';
 import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
-import { insertEstimateRow, pasteEstimateCells } from './estimateRows.ts';
+import { addItemsTakenForSums, insertEstimateRow, pasteEstimateCells } from './estimateRows.ts';
 import { toastAfterPaste } from './pasteToast.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
@@ -192,7 +193,23 @@ function LiveEstimate({
       const isTable = lines.flat().length > 1 || first.includes('\n');
       if (place?.section !== 'items' || !isTable) return false;
       const result = pasteEstimateCells(data, place, lines);
-      const toast = toastAfterPaste(result);
+      const { takenForSums } = result.report;
+      const addItems = () => {
+        // The button can be clicked again until the toast has faded out.
+        const rows = takenForSums.splice(0);
+        const [first] = rows;
+        if (!first) return;
+        const added = addItemsTakenForSums(latest.current, rows);
+        // A redo must not show the button again.
+        setPasted(null);
+        change(added.data);
+        // Ctrl+Z needs the focus in the estimate, which can have fewer rows than before.
+        focusField(`items.${Math.min(first.row, added.data.items.length - 1)}.d`);
+        const { skippedRows: count } = added;
+        if (count > 0)
+          addToast({ type: 'warning', message: i18n.t('estimate:pasteFull', { count, max: ESTIMATE_ITEM_MAX }) });
+      };
+      const toast = toastAfterPaste(result, addItems);
       setPasted(toast && { before: text, after: serializeEstimateData(result.data), toast });
       change(result.data);
       return true;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createEstimateData, type EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { moveEstimateRow, pasteEstimateCells } from './estimateRows.ts';
+import { addItemsTakenForSums, moveEstimateRow, pasteEstimateCells } from './estimateRows.ts';
 
 const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, q, u, p });
 
@@ -144,6 +144,7 @@ test('names the copied rows and columns that are not in the sum', () => {
     count: 2,
     sum: 450000,
     leftOut: ['합계'],
+    takenForSums: [],
     possibleSums: [],
     unusedColumns: ['M/D', '부가세'],
     isPlain: false,
@@ -163,6 +164,28 @@ test('names the copied rows and columns that are not in the sum', () => {
   expect(report('Lamp|2|ea|$1,200|$2,400')).toMatchObject({ sum: 0, leftOut: ['Lamp'] });
   expect(report('Door|2', 'Handle|4')).toMatchObject({ leftOut: [], isPlain: true });
   expect(report('Door|2|ea|350000|700000', 'Fee|||500000')).toMatchObject({ leftOut: [], isPlain: true });
+});
+
+test('adds items that were taken for sums in their place', () => {
+  const names = (items: readonly EstimateItem[]) => items.map(({ d, p }) => d + p);
+  const paste = (...lines: string[]) =>
+    pasteEstimateCells(
+      createEstimateData(),
+      { row: 0, field: 'd' },
+      lines.map((line) => line.split('|')),
+    );
+  const { data, report } = paste('Sofa|1000', 'Table|2000', 'Wardrobe|3000', 'Lamp|500', 'Total|3500');
+  expect(names(data.items)).toEqual(['Sofa1000', 'Table2000', 'Lamp500']);
+  const added = addItemsTakenForSums({ ...data, vat: false }, report.takenForSums);
+  expect(names(added.data.items)).toEqual(['Sofa1000', 'Table2000', 'Wardrobe3000', 'Lamp500']);
+  expect(added).toMatchObject({ data: { vat: false }, skippedRows: 0 });
+
+  const section = paste('Joinery|1150', 'Door|700', 'Board|450', 'Paint|500', 'Total|1650');
+  const { items } = addItemsTakenForSums(section.data, section.report.takenForSums).data;
+  expect(names(items), 'title with its price').toEqual(['Joinery1150', 'Door700', 'Board450', 'Paint500']);
+
+  const full = { ...data, items: Array.from({ length: 100 }, () => row('Lamp', '', '', '500')) };
+  expect(addItemsTakenForSums(full, report.takenForSums)).toEqual({ data: full, skippedRows: 1 });
 });
 
 const DOOR_CELLS = ['Door', '2', 'ea', '350000', '700000'];
@@ -298,6 +321,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     'an item that is named like a total',
     ['Work|Price', 'Demolition|1,500,000', 'Total painting|150,000', 'Sum|1,650,000'],
     [row('Demolition', '', '', '1500000'), row('Total painting', '', '', '150000')],
+  ],
+  [
+    'a name that would take minutes with a slow expression',
+    [`Total ${'incl'.repeat(40)}한|1500`, 'Paint|2000'],
+    [row(`Total ${'incl'.repeat(40)}한`, '', '', '1500'), row('Paint', '', '', '2000')],
   ],
   [
     'discounts',

@@ -1,5 +1,9 @@
 /** Changes the rows of an estimate. */
-import { estimateLineAmount, isEstimateEmptyRow } from '../../../../../shared/pages/estimateAmounts.ts';
+import {
+  estimateLineAmount,
+  isEstimateEmptyRow,
+  isEstimateTitleRow,
+} from '../../../../../shared/pages/estimateAmounts.ts';
 import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFields.ts';
 import {
   createEmptyEstimateItem,
@@ -18,8 +22,8 @@ import {
 } from './estimateColumns.ts';
 import { type EstimateItemField, writeEstimateField } from './estimateFields.ts';
 import { FIELD_FORMATS, kindOfField, losesDecimals } from './fieldText.ts';
-import { isMarkedSum, isSumOfRows, withLumpSumsAsPrices } from './lumpSums.ts';
-import { type PasteReport, reportPaste } from './pasteReport.ts';
+import { isMarkedSum, isSumOfRows, itemTakenForSum, withLumpSumsAsPrices } from './lumpSums.ts';
+import { type ItemTakenForSum, type PasteReport, reportPaste } from './pasteReport.ts';
 
 export function insertEstimateRow(data: EstimateDocument, row: number): EstimateDocument {
   return { ...data, items: data.items.toSpliced(row, 0, createEmptyEstimateItem()) };
@@ -137,8 +141,13 @@ export function pasteEstimateCells(
   );
   // The estimate has its own total, and the client would see the copied ones without an amount.
   const items = next.items.filter((_, row) => !copiedTotals.has(row));
-  const written = next.items.slice(start.row, start.row + rows.length);
-  const pasted = rowsWithSummary.map((cells) => (cells ? { cells, item: written.shift() ?? null } : null));
+  const pasted = rowsWithSummary.map((cells) => {
+    if (!cells) return null;
+    const row = start.row + rows.indexOf(cells);
+    const item = fields.length === ESTIMATE_ITEM_FIELDS.length ? itemTakenForSum(cells) : null;
+    const removedAbove = [...copiedTotals].filter((total) => total < row).length;
+    return { cells, item: next.items[row] ?? null, takenForSum: item && { item, row: row - removedAbove } };
+  });
   // The last pasted rows are left out if they don't fit, not the rows below them.
   const excess = Math.max(0, items.length - ESTIMATE_ITEM_MAX);
   const firstExcess = start.row + rows.length - copiedTotals.size - excess;
@@ -161,6 +170,26 @@ export function pasteEstimateCells(
       },
     ),
   };
+}
+
+/** Adds rows that were taken for sums by mistake. The estimate can have changed since they were pasted. */
+export function addItemsTakenForSums(
+  data: EstimateDocument,
+  rows: readonly ItemTakenForSum[],
+): { data: EstimateDocument; skippedRows: number } {
+  let items = data.items;
+  let skippedRows = 0;
+  let inserted = 0;
+  for (const { item, row } of rows) {
+    const place = row + inserted;
+    const title = items[place];
+    if (title?.d === item.d && isEstimateTitleRow(title)) items = items.with(place, { ...title, p: item.p });
+    else if (items.length < ESTIMATE_ITEM_MAX) {
+      items = items.toSpliced(place, 0, item);
+      inserted += 1;
+    } else skippedRows += 1;
+  }
+  return { data: { ...data, items }, skippedRows };
 }
 
 /**

@@ -1,5 +1,5 @@
 /** Tells lump sums and totals apart in copied tables. Both often have an amount without a unit price. */
-import { ESTIMATE_ITEM_FIELDS } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { ESTIMATE_ITEM_FIELDS, type EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { canBeTotal, type EstimateCells, isClearTotal, isPayment, isPlainNumber } from './estimateColumns.ts';
 import type { EstimateItemField } from './estimateFields.ts';
 import { FIELD_FORMATS } from './fieldText.ts';
@@ -153,9 +153,21 @@ function isSumAbove(numbers: Amounts, row: number): boolean {
   });
 }
 
-/** Returns whether the name belongs to a total or tax that was only recognized by its amount. */
+/** The end of a name of a total or tax that was only recognized by its amount. */
+const SUM_MARK = / ?\((?:Total|VAT)\)$/;
+
 export function isMarkedSum(text: string): boolean {
-  return / ?\((?:Total|VAT)\)$/.test(text);
+  return SUM_MARK.test(text);
+}
+
+/**
+ * Returns the item that a row without a price would be if its amount were not the sum or the tax of other rows. Returns null
+ * for names such as "Total" and for rows without an amount in won. `cells` are those of all fields, and the amount.
+ */
+export function itemTakenForSum([text = '', , , price, amount = '']: EstimateCells): EstimateItem | null {
+  const d = text.replace(SUM_MARK, '');
+  const p = FIELD_FORMATS.price.read(amount) ?? '';
+  return d && !price?.trim() && Number(p) && !canBeTotal(d) ? { d, q: '', u: '', p } : null;
 }
 
 /**

@@ -15,6 +15,8 @@ export interface PasteReport {
   sum: number;
   /** The names of the copied rows whose amounts are not in the sum. */
   leftOut: string[];
+  /** Rows that are not in the sum either, but only because their amount looks like the sum or the tax of others. */
+  takenForSums: ItemTakenForSum[];
   /** The names of items that could be sums of others. */
   possibleSums: string[];
   /** The names of the columns whose numbers are not in the estimate. */
@@ -23,9 +25,16 @@ export interface PasteReport {
   isPlain: boolean;
 }
 
+export interface ItemTakenForSum {
+  item: EstimateItem;
+  /** The row of the estimate where it belongs, which can already contain its name as a title. */
+  row: number;
+}
+
 interface PastedRow {
   cells: EstimateCells;
   item: EstimateItem | null;
+  takenForSum: ItemTakenForSum | null;
 }
 
 /** `rows` belong to the lines of the table. Null stands for a line that was left out. */
@@ -34,6 +43,7 @@ export function reportPaste(
   { lines, knownColumns, header, above }: Omit<ArrangedTable, 'rows'>,
 ): PasteReport {
   const leftOut = above.map(nameOf);
+  const takenForSums: ItemTakenForSum[] = [];
   const unused = new Set<number>();
   const rowNumbers = columnOfRowNumbers(lines);
   const amounts = rows.map((row) => estimateLineAmount(row?.item));
@@ -45,8 +55,9 @@ export function reportPaste(
     });
     const amount = amounts[index];
     if (!amount) {
+      if (row?.takenForSum) takenForSums.push(row.takenForSum);
       // Quantities can be pasted before their prices.
-      if (numbers.some(({ number }) => number !== Number(row?.item?.q))) leftOut.push(nameOf(line));
+      else if (numbers.some(({ number }) => number !== Number(row?.item?.q))) leftOut.push(nameOf(line));
       continue;
     }
     const [quantity, price] = [Number(row?.item?.q), Math.abs(Number(row?.item?.p))];
@@ -80,6 +91,7 @@ export function reportPaste(
     count: amounts.filter((amount) => amount !== null).length,
     sum,
     leftOut,
+    takenForSums,
     possibleSums: findPossibleSums(items, isConfirmed, leftOut).map(
       ({ text, amount }) => text || formatEstimateKrw(amount),
     ),

@@ -12,11 +12,11 @@ import type { PasteResult } from './estimateRows.ts';
 const NAMES_MAX = 12;
 const NAME_LENGTH = 24;
 
-/** Returns null if the cells were pasted as they are. */
-export function toastAfterPaste(result: PasteResult): Toast | null {
+/** Returns null if the cells were pasted as they are. `addItems` adds the rows that were taken for sums. */
+export function toastAfterPaste(result: PasteResult, addItems: () => void): Toast | null {
   const { data, report, skippedCells, shortenedNumbers, changedAmounts, skippedRows, differentTotal, replaced } =
     result;
-  const { count, leftOut, possibleSums, unusedColumns } = report;
+  const { count, leftOut, takenForSums, possibleSums, unusedColumns } = report;
   const max = Object.entries({ d: ESTIMATE_DESCRIPTION_MAX, u: ESTIMATE_UNIT_MAX }).find(([field, length]) =>
     data.items.some((item) => item[field as 'd' | 'u'].length > length),
   )?.[1];
@@ -35,6 +35,8 @@ export function toastAfterPaste(result: PasteResult): Toast | null {
   const notes = [
     replaced.length > 0 && i18n.t('estimate:pasteReplaced', { names: listOf(replaced) }),
     leftOut.length > 0 && i18n.t('estimate:pasteLeftOut', { names: listOf(leftOut) }),
+    takenForSums.length > 0 &&
+      i18n.t('estimate:pasteTakenForSums', { names: listOf(takenForSums.map(({ item }) => item.d)) }),
     possibleSums.length > 0 && i18n.t('estimate:pasteTwice', { names: listOf(possibleSums) }),
     unusedColumns.length > 0 && i18n.t('estimate:pasteUnused', { names: listOf(unusedColumns) }),
   ].filter((note) => typeof note === 'string');
@@ -45,6 +47,7 @@ export function toastAfterPaste(result: PasteResult): Toast | null {
     message: [...notes, ...warnings].join('\n'),
     // Without anything to check, the toast would only cover the total.
     ...(notes.length + warnings.length > 0 && { duration: 0 }),
+    ...(takenForSums.length > 0 && { actions: [{ label: i18n.t('estimate:pasteAddItems'), onClick: addItems }] }),
   };
 }
 

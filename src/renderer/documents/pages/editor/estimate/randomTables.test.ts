@@ -154,7 +154,9 @@ test('a wrong sum or item and a lost row are never silent', () => {
       result.changedAmounts > 0 ||
       report.possibleSums.length > 0 ||
       report.unusedColumns.length > 0 ||
-      report.leftOut.some((name) => items.some((item) => item.name === name));
+      [...report.leftOut, ...report.takenForSums.map(({ item }) => item.d)].some((name) =>
+        items.some((item) => item.name === name),
+      );
     const table = lines.map((line) => line.join('|')).join('\n');
     if (!hasHint) silent.push(`Table ${seed} has ${report.sum} instead of ${sum}:\n${table}`);
   }
