@@ -4,6 +4,9 @@ import { type ICellData, Injector, IUniverInstanceService, ObjectMatrix } from '
 import { expect, test } from 'vitest';
 import { keepCopiedValues } from './copiedValues.ts';
 
+/** The formulas that the editor adds to the pasted cells. */
+let pasted: string[] = [];
+
 /** Copies a column of cells, and returns what other sheet documents receive. */
 function copy(cells: ICellData[], hiddenRow?: number) {
   const formulas = cells.flatMap(({ f }, row) => (f ? [{ row, column: 0, f }] : []));
@@ -15,7 +18,9 @@ function copy(cells: ICellData[], hiddenRow?: number) {
       discreteRange: { rows: cells.map((_, row) => row), cols: [0] },
       formulaClipboardPayload: JSON.stringify({ ...size, formulas }),
     }),
-    _applyFormulaClipboardPayload: () => undefined,
+    _applyFormulaClipboardPayload(_cells: unknown, payload: string) {
+      pasted = JSON.parse(payload).formulas.map(({ f }: ICellData) => f);
+    },
   };
   const sheet = {
     getRowVisible: (row: number) => row !== hiddenRow,
@@ -33,7 +38,9 @@ function copy(cells: ICellData[], hiddenRow?: number) {
   keepCopiedValues(injector);
   const range = { startRow: 0, endRow: cells.length - 1, startColumn: 0, endColumn: 0 };
   const content = injector.get(ISheetClipboardService).generateCopyContent('workbook', 'sheet', range);
-  return JSON.parse(content?.formulaClipboardPayload ?? '{}');
+  const payload = content?.formulaClipboardPayload ?? '{}';
+  const paste = () => clipboard._applyFormulaClipboardPayload(new ObjectMatrix(), payload);
+  return { ...JSON.parse(payload), paste };
 }
 
 test.each([
@@ -56,4 +63,19 @@ test('copies the exact values beside a hidden row, but no formulas', () => {
     { row: 0, column: 0, v: 12.345 },
     { row: 1, column: 0, v: 24.69 },
   ]);
+});
+
+test('pastes totals as values into other documents if the cells that they add up were not copied', () => {
+  const total = { f: '=SUM(A1:A2)', v: 3 };
+  for (const [sheet, cells, formulas] of [
+    ['costs', [total], [total.f]],
+    ['offer', [total], []],
+    ['offer', [{ v: 1 }, { v: 2 }, total], [total.f]],
+  ] as const) {
+    location.hash = '#/sheets?sheet=costs';
+    const { paste } = copy([...cells]);
+    location.hash = `#/sheets?sheet=${sheet}`;
+    paste();
+    expect(pasted).toEqual(formulas);
+  }
 });

@@ -2,19 +2,30 @@
  * Keeps the exact values and number formats of cells that are copied to another sheet. The editor only takes over their
  * displayed text there: 12.345 becomes 12.35, and beside a formula, sums leave out "₩12,500" and "10%".
  */
-import { IDefinedNamesService, ISheetClipboardService, PREDEFINED_HOOK_NAME } from '@univerjs/preset-sheets-core';
+import {
+  deserializeRangeWithSheet,
+  IDefinedNamesService,
+  ISheetClipboardService,
+  LexerTreeBuilder,
+  PREDEFINED_HOOK_NAME,
+  sequenceNodeType,
+} from '@univerjs/preset-sheets-core';
 import {
   type ICellData,
   type Injector,
+  type IRange,
   type IStyleData,
   IUniverInstanceService,
   type ObjectMatrix,
+  Rectangle,
   UniverInstanceType,
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
 import { textFormatFor } from '../../../../shared/board/table/tableTransfer.ts';
+import { parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { visibleCells } from '../../../board/nodes/table/visibleCells.ts';
+import { placeOf } from '../../../platform/pages/navigation.ts';
 
 interface CopiedCell extends Pick<ICellData, 'v' | 't'> {
   row: number;
@@ -28,8 +39,16 @@ interface CopiedFormulas {
   rowCount: number;
   columnCount: number;
   origin: { row: number; column: number };
-  formulas: { f: string }[];
+  formulas: CopiedFormula[];
   cells?: CopiedCell[];
+  /** The id of the document. */
+  sheet?: string | undefined;
+}
+
+interface CopiedFormula {
+  f: string;
+  /** True for a total that was copied without its cells. In another document, it would add up other cells. */
+  readsOtherCells?: boolean;
 }
 
 /** Adds the copied formulas to the cells from the clipboard, and returns undefined if they are unusable. Not public. */
@@ -86,17 +105,23 @@ export function keepCopiedValues(injector: Injector): void {
       columnCount: shownColumns.length,
       origin: { row: range.startRow, column: range.startColumn },
       // Another document can have different tabs and names, so only the values of these formulas are copied.
-      formulas: formulas.filter(({ f }) => !usesTabsOrNames(f, names)),
+      formulas: formulas
+        .filter(({ f }) => !usesTabsOrNames(f, names))
+        .map((formula) => ({ ...formula, readsOtherCells: readsOtherCells(formula.f, range) })),
       cells,
+      sheet: openSheet(),
     };
     return { ...content, ...shown, formulaClipboardPayload: JSON.stringify(payload) };
   };
 
   const paste = clipboard as unknown as FormulaPaste;
   const addFormulas = paste._applyFormulaClipboardPayload.bind(clipboard);
-  paste._applyFormulaClipboardPayload = (pasted, formulas) => {
-    const source = addFormulas(pasted, formulas);
-    const { cells = [] }: CopiedFormulas = source ? JSON.parse(formulas) : {};
+  paste._applyFormulaClipboardPayload = (pasted, payload) => {
+    const copied: Partial<CopiedFormulas> = recordOf(parsedJson(payload));
+    const { cells = [], formulas = [], sheet } = copied;
+    const usable = formulas.filter(({ readsOtherCells }) => !readsOtherCells || sheet === openSheet());
+    const source = addFormulas(pasted, JSON.stringify({ ...copied, formulas: usable }));
+    if (!source) return;
     for (const { row, column, v, t, n } of cells) {
       const cell = pasted.getValue(row, column);
       if (cell) Object.assign(cell, { v, t, s: { ...(cell.s as object), ...(n && { n }) } });
@@ -120,6 +145,19 @@ export function keepCopiedTexts(injector: Injector): void {
       return style ? { style } : null;
     },
   });
+}
+
+const openSheet = () => placeOf(location.hash).params.sheet;
+
+const lexer = new LexerTreeBuilder();
+
+function readsOtherCells(formula: string, copied: IRange): boolean {
+  return (lexer.sequenceNodesBuilder(formula) ?? []).some(
+    (node) =>
+      typeof node === 'object' &&
+      node.nodeType === sequenceNodeType.REFERENCE &&
+      !Rectangle.contains(copied, deserializeRangeWithSheet(node.token).range),
+  );
 }
 
 function usesTabsOrNames(formula: string, names: readonly string[]): boolean {
