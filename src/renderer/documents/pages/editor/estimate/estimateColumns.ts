@@ -114,7 +114,7 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
   const isIncomplete = named !== null && Math.min(named.quantity, named.price, named.amount) < 0;
   const found =
     (isIncomplete ? columnsOfAmounts(sample, 1) : null) ??
-    (named && withUnknownQuantity(named, sample)) ??
+    (named && withChargedPrice(withUnknownQuantity(named, sample), sample)) ??
     columnsOfAmounts(sample, start === 'd' ? 1 : 0) ??
     columnsOfAmounts(sample, 1, quantityWithDays) ??
     columnsOfTotals(sample) ??
@@ -504,6 +504,13 @@ function withUnknownQuantity(columns: Columns, lines: Lines): Columns {
   };
   const quantity = lines[0]?.findLastIndex((_, column) => column < price && isQuantity(column)) ?? -1;
   return { ...columns, quantity, description: description.filter((column) => column !== quantity) };
+}
+
+/** Finds the price that the amounts are calculated with, for example the "sale price" behind the usual one. */
+function withChargedPrice(columns: Columns, lines: Lines): Columns {
+  const charged = columnsOfAmounts(lines, 1);
+  const isSame = charged?.quantity === columns.quantity && charged.amount === columns.amount;
+  return isSame ? { ...columns, price: charged.price } : columns;
 }
 
 /** Returns how many of the rows without a quantity are the sum of the prices above, and of the products above. */

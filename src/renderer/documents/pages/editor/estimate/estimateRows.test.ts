@@ -333,6 +333,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [row('Sofa', '1', '', '1800000'), row('Chair', '6', '', '225000')],
   ],
   [
+    'a sale price behind the usual one',
+    ['Item|Qty|Price|Sale price|Total', 'Sofa|2|2,000,000|1,800,000|3,600,000', 'Lamp|3|90,000|90,000|270,000'],
+    [row('Sofa', '2', '', '1800000'), row('Lamp', '3', '', '90000')],
+  ],
+  [
     'a summary above the details',
     [
       ...['목공|1|식|800000|800000', '도장|1|식|500000|500000', '합계||||1300000', '이윤||||130000', '총계||||1430000'],
