@@ -302,6 +302,19 @@ test('keeps a drop for the next document while the previous editor still waits f
   expect(await received()).toEqual(['oak.png']);
 });
 
+test('tells the user if a typed text is lost because the sheet was left before it was ready', async () => {
+  for (const [keys, toasts] of [
+    ['v', 0],
+    ['oak', 1],
+  ] as const) {
+    await open('#/sheets?sheet=a');
+    click(document.querySelector('main') as Element, 5);
+    press(...keys);
+    await open('#/home');
+    expect(addToast).toHaveBeenCalledTimes(toasts);
+  }
+});
+
 test('lets Tab reach the buttons of a document that could not be opened', async () => {
   await open('#/board?id=a');
   const tab = new KeyboardEvent('keydown', { key: 'Tab', bubbles: true, cancelable: true });

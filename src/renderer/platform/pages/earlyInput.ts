@@ -495,8 +495,12 @@ function endEarlyInput(): readonly KeptInput[] {
 
 /** Call it if the document can't be edited. Also used if it was not opened, or left before it was ready. */
 export function dropEarlyInput(): void {
-  const count = endEarlyInput().flatMap(filesOf).length;
+  const inputs = endEarlyInput();
+  const count = inputs.flatMap(filesOf).length;
   if (count > 0) addToast({ type: 'warning', message: i18n.t('common:filesNotAdded', { count }), duration: 0 });
+  // The user may have clicked a cell first.
+  const hasText = isWord(lettersOf(inputs.filter(({ type }) => type !== 'click')));
+  if (hasText) addToast({ type: 'warning', message: i18n.t('common:textNotAdded'), duration: 0 });
 }
 
 function documentIn(address: string): string | null {
