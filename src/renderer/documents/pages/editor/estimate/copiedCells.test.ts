@@ -43,6 +43,12 @@ test.each<[string, string, string, string]>([
     '',
     '벽돌 1,200개 x 500원\t600000\n타일 35m2 x 45,000원\t1575000\n마루 12.5㎡ x 20,000원\t250000\n문 900 x 2100 x 350,000원',
   ],
+  [
+    'sentences with amounts',
+    '도배 144만원입니다.\n장판 85만원이고요\n철거 150만원 정도\nPainting — 980,000 won\nDoor KRW 20,000',
+    '',
+    '도배\t144만원\n장판\t85만원\n철거 150만원 정도\nPainting\t980,000 won\nDoor\tKRW 20,000',
+  ],
   ['amounts without names', '100,000원\n200,000원', '', '100,000원\n200,000원'],
   ['a single line', 'Door ₩20,000\r\n', '', 'Door ₩20,000\r\n'],
 ])('reads %s', (_name, plain, html, expected) => {

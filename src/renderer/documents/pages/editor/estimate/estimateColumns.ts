@@ -63,7 +63,7 @@ const PAYMENT =
 /** Includes taxes, and payments, which are often listed below the total. */
 const TOTAL = new RegExp(
   [
-    /합\s*계|[소총]\s*계|(?:^|\s)계$|총\s*(?:액|금액|비용|공사|견적)|최종\s*(?:금액|견적)|직접\s*공사비|순\s*공사|공급가/,
+    /합\s*계|[소총]\s*계|(?:^|\s)[계합총]$|총\s*(?:액|금액|비용|공사|견적)|최종\s*(?:금액|견적)|직접\s*공사비|순\s*공사|공급가/,
     /누계|(?:견적|공사|전체|청구|결제)\s*금액(?!\s*[가-힣])|견적[가액]$|\b(?:amount|balance)\s*due\b/,
     /^sum$|total|부가\s*(?:가치)?세|^세[액금]|\b(?:vat|tax|gst)(?![a-z])/,
     /계약금액/,

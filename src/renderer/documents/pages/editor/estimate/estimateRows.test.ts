@@ -162,6 +162,7 @@ test('names the copied rows and columns that are not in the sum', () => {
   ];
   expect(report('Item|Price', ...withEqualTax)).toMatchObject({ sum: 11000, possibleSums: ['C', 'Sum A'] });
   expect(report('Lamp|2|ea|$1,200|$2,400')).toMatchObject({ sum: 0, leftOut: ['Lamp'] });
+  expect(report('철거 150만원 정도', '도배|1440000')).toMatchObject({ sum: 1440000, leftOut: ['철거 150만원 정도'] });
   expect(report('Door|2', 'Handle|4')).toMatchObject({ leftOut: [], isPlain: true });
   expect(report('Door|2|ea|350000|700000', 'Fee|||500000')).toMatchObject({ leftOut: [], isPlain: true });
 });

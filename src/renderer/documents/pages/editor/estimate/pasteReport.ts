@@ -37,6 +37,9 @@ interface PastedRow {
   takenForSum: ItemTakenForSum | null;
 }
 
+/** Messages can contain prices that are not read, such as "도배 150만원 정도" or "Demolition 1.5M won". */
+const PRICE_IN_TEXT = /[₩￦] ?\d|\d[천백만억]*(?:원(?!형)|[만억](?!\p{L}))|\d[mk]? won\b/iu;
+
 /** `rows` belong to the lines of the table. Null stands for a line that was left out. */
 export function reportPaste(
   rows: readonly (PastedRow | null)[],
@@ -57,7 +60,8 @@ export function reportPaste(
     if (!amount) {
       if (row?.takenForSum) takenForSums.push(row.takenForSum);
       // Quantities can be pasted before their prices.
-      else if (numbers.some(({ number }) => number !== Number(row?.item?.q))) leftOut.push(nameOf(line));
+      else if (numbers.some(({ number }) => number !== Number(row?.item?.q)) || PRICE_IN_TEXT.test(nameOf(line)))
+        leftOut.push(nameOf(line));
       continue;
     }
     const [quantity, price] = [Number(row?.item?.q), Math.abs(Number(row?.item?.p))];
