@@ -500,7 +500,8 @@ export function dropEarlyInput(): void {
   if (count > 0) addToast({ type: 'warning', message: i18n.t('common:filesNotAdded', { count }), duration: 0 });
   // The user may have clicked a cell first.
   const hasText = isWord(lettersOf(inputs.filter(({ type }) => type !== 'click')));
-  if (hasText) addToast({ type: 'warning', message: i18n.t('common:textNotAdded'), duration: 0 });
+  const message = i18n.t('common:textNotAdded');
+  if (hasText) addToast({ type: 'warning', message, duration: 0, replaceKey: 'text-not-added' });
 }
 
 function documentIn(address: string): string | null {
