@@ -41,7 +41,8 @@ const HEADERS: Record<keyof Columns, RegExp> = {
   quantity: /^(?:.*수량|소요량|인원|quantity|q['’]?ty\.?)$/,
   unit: /^(?:단위|units?)$/,
   price: /^(?:(?:견적|시공|공급|판매|개당|단위)?(?:단가|가격)|판매가|소비자가|(?:unit|u\/)?(?:price|cost)|rate)$/,
-  amount: /^(?:(?:견적|시공|공급|판매|합계|총)?금액|공급가액?|합계|계|amount|total(?:price|cost|amount)?)$/,
+  amount:
+    /^(?:(?:견적|시공|공급|판매|합계|총)?금액|공급가액?|합계|계|amount|net(?:amount|total)?|total(?:price|cost|amount)?)$/,
 };
 const UNIT =
   /^(?:m[23²³]?|㎡|㎥|평|kg|ton|l|ea|pcs?|set|box|roll|lot|day|hr?|식|개소?|매|장|조|대|인|명|일|회|통|포|롤|본|병|박스|세트|시간)$/i;
@@ -55,6 +56,8 @@ const PLAIN_NUMBER = /^[^\p{L}\d]*\d[\d,]*(?:\.\d+)?[\s원)]*$/u;
 const MOST_VAT = 1.11;
 /** If all numbers behind the names are smaller, they are quantities. */
 const LEAST_PRICE = 1_000;
+/** If all numbers behind the names are larger, none of them is a quantity. */
+const LEAST_OFFER = 10_000;
 /** Where the unit is in tables that are pasted in the order of the estimate. */
 const UNIT_PLACES: Readonly<Record<EstimateItemField, number>> = { d: 2, q: 1, u: 0, p: -1 };
 /** Unlike 계약금액, the amount of the whole contract. */
@@ -119,6 +122,7 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     columnsOfAmounts(sample, 1, quantityWithDays) ??
     columnsOfTotals(sample) ??
     columnsBeforeAmount(lines.slice(0, HEADER_LINES)) ??
+    columnsOfOffers(sample, start) ??
     columnsOfPrices(sample, start) ??
     priceListColumns(sample, start);
   if (!found) return null;
@@ -548,6 +552,23 @@ function columnsBeforeAmount(head: Lines): Columns | null {
     if (isHeader) return { description, quantity: -1, unit: -1, price: amount, amount: -1 };
   }
   return null;
+}
+
+/**
+ * Finds the last price in tables with several prices for each item, for example of two offers. The first one would become the
+ * quantity of the second one. Behind prices without VAT, there can be the tax and the price with it.
+ */
+function columnsOfOffers(lines: Lines, start: EstimateItemField): Columns | null {
+  const rowNumbers = columnOfRowNumbers(lines);
+  const rows = lines
+    .map((line) => line.flatMap((text, column) => (isPlainNumber(text) && column !== rowNumbers ? column : [])))
+    .map((columns, row) => columns.map((column) => ({ column, value: numberIn(lines[row]?.[column]) ?? 0 })));
+  const [first, ...others] = rows.find(({ length }) => length > 1) ?? [];
+  const hasTax = rows.every(([price, tax]) => !price || !tax || isProduct(0.1, price.value, tax.value));
+  const last = hasTax ? first : others.findLast(({ value }) => value > (first?.value ?? 0) / 2);
+  if (start !== 'd' || !first?.column || !last || rows.flat().some(({ value }) => value < LEAST_OFFER)) return null;
+  const description = Array.from({ length: first.column }, (_, column) => column);
+  return { description, quantity: -1, unit: -1, price: last.column, amount: -1 };
 }
 
 /** Finds the quantity and price in tables without amounts, if one of them isn't where the estimate has it. */

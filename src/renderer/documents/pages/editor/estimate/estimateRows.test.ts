@@ -339,6 +339,16 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [row('Sofa', '2', '', '1800000'), row('Lamp', '3', '', '90000')],
   ],
   [
+    'the prices of two offers',
+    ['Item|Offer A|Offer B', 'Sofa|1,500,000|2,300,000', 'Lamp|600,000|900,000', 'Total|2,100,000|3,200,000'],
+    [row('Sofa', '', '', '2300000'), row('Lamp', '', '', '900000')],
+  ],
+  [
+    'the VAT and the price with VAT behind each price',
+    ['Sofa|1,000,000|100,000|1,100,000', 'Lamp|500,000|50,000|550,000'],
+    [row('Sofa', '', '', '1000000'), row('Lamp', '', '', '500000')],
+  ],
+  [
     'a summary above the details',
     [
       ...['목공|1|식|800000|800000', '도장|1|식|500000|500000', '합계||||1300000', '이윤||||130000', '총계||||1430000'],
