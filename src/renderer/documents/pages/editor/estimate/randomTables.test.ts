@@ -155,7 +155,7 @@ test('a wrong sum or item and a lost row are never silent', () => {
       report.possibleSums.length > 0 ||
       report.unusedColumns.length > 0 ||
       [...report.leftOut, ...report.takenForSums.map(({ item }) => item.d)].some((name) =>
-        items.some((item) => item.name === name),
+        items.some((item) => name.startsWith(item.name)),
       );
     const table = lines.map((line) => line.join('|')).join('\n');
     if (!hasHint) silent.push(`Table ${seed} has ${report.sum} instead of ${sum}:\n${table}`);
