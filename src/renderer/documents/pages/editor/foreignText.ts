@@ -22,6 +22,7 @@ interface HistoryState {
   undone: HistoryBranch;
 }
 interface HistoryBranch {
+  eventCount: number;
   addMaps(maps: readonly StepMap[]): HistoryBranch;
   constructor: { empty: HistoryBranch };
 }
@@ -52,53 +53,93 @@ export function isForeign(change: Transaction): boolean {
   return change.getMeta(foreignText) === true;
 }
 
+/** The editor before an undo that would have removed words of others, and the number of redo steps after it. */
+interface Restored {
+  state: EditorState;
+  redoSteps: number;
+}
+
 export const keepForeignText = createExtension(({ editor }) => ({
   key: 'keepForeignText',
-  prosemirrorPlugins: [
-    new Plugin<readonly Range[]>({
-      key: foreignText,
-      state: { init: () => [], apply: followRanges },
-      // The editor creates some transactions itself, so this is the only place where all of them can be marked.
-      filterTransaction(change) {
-        if (skipping.has(editor) && change.docChanged && !removesContent(change)) markAsForeign(change);
-        return true;
-      },
-      appendTransaction(transactions, before, after) {
-        const move: { redo: boolean } | undefined = transactions
-          .find((each) => each.getMeta(HISTORY))
-          ?.getMeta(HISTORY);
-        if (!move) return null;
-        const change = restoreForeignText(transactions, before, after);
-        if (!change.docChanged) return null;
-        return change.setMeta(HISTORY, { redo: move.redo, historyState: historyAfter(change, after, move) });
-      },
-    }),
-  ],
+  prosemirrorPlugins: [foreignTextPlugin(editor)],
 }));
 
+function foreignTextPlugin(editor: object): Plugin<readonly Range[]> {
+  let restored: Restored[] = [];
+  return new Plugin<readonly Range[]>({
+    key: foreignText,
+    state: { init: () => [], apply: followRanges },
+    // The editor creates some transactions itself, so this is the only place where all of them can be marked.
+    filterTransaction(change) {
+      if (skipping.has(editor) && change.docChanged && !removesContent(change)) markAsForeign(change);
+      return true;
+    },
+    appendTransaction(transactions, before, after) {
+      const move: { redo: boolean } | undefined = transactions
+        .find((each) => each.docChanged && each.getMeta(HISTORY))
+        ?.getMeta(HISTORY);
+      if (!move) {
+        if (restored.length === 0 || !transactions.some(isNewEdit)) return null;
+        // The redo steps contain words of others that may have changed since.
+        restored = [];
+        const history = historyOf(after);
+        const historyState = { ...history, undone: history.undone.constructor.empty };
+        return after.tr.setMeta(HISTORY, { redo: false, historyState });
+      }
+      if (move.redo && restored.at(-1)?.redoSteps === historyOf(before).undone.eventCount) {
+        return returnTo((restored.pop() as Restored).state, after);
+      }
+      const change = restoreForeignText(transactions, before, after);
+      if (!change.docChanged) return null;
+      if (!move.redo) restored.push({ state: before, redoSteps: historyOf(after).undone.eventCount });
+      return change.setMeta(HISTORY, { redo: move.redo, historyState: historyAfter(change, after, move) });
+    },
+  });
+}
+
+/** Returns false for an undo or redo, and for what other extensions add to it. */
+function isNewEdit(change: Transaction): boolean {
+  const first: Transaction = change.getMeta('appendedTransaction') ?? change;
+  return change.docChanged && !first.getMeta(HISTORY);
+}
+
+function historyOf(state: EditorState): HistoryState {
+  return (state as unknown as Record<typeof HISTORY, HistoryState>)[HISTORY];
+}
+
 /**
- * The step that was just undone contains the restored words, too, so redo would insert them a second time. It is removed
- * from the history, while the older steps stay.
+ * Replaces the result of a redo by the editor before the undo. The redo step contains the restored words, too, so it would
+ * insert them a second time.
  */
+function returnTo(state: EditorState, { tr: change }: EditorState): Transaction {
+  change.replaceWith(0, change.doc.content.size, state.doc.content);
+  return change
+    .setSelection(state.selection.getBookmark().resolve(change.doc))
+    .setMeta(foreignText, foreignText.getState(state))
+    .setMeta(HISTORY, { redo: true, historyState: historyOf(state) });
+}
+
+/** Keeps the older steps. A redo that was just done can't be undone, because it would insert the restored words again. */
 function historyAfter({ mapping }: Transaction, after: EditorState, { redo }: { redo: boolean }): HistoryState {
-  const history = (after as unknown as Record<typeof HISTORY, HistoryState>)[HISTORY];
-  const [kept, dropped] = redo ? (['undone', 'done'] as const) : (['done', 'undone'] as const);
+  const { done, undone, ...history } = historyOf(after);
   return {
     ...history,
-    [kept]: history[kept].addMaps(mapping.maps),
-    [dropped]: history[dropped].constructor.empty,
+    done: redo ? done.constructor.empty : done.addMaps(mapping.maps),
+    undone: undone.addMaps(mapping.maps),
   };
 }
 
 /** Removes all undo and redo steps. */
 export function clearHistory(editor: PageEditorCore): void {
-  const history = (editor.prosemirrorState as unknown as Record<typeof HISTORY, HistoryState>)[HISTORY];
+  const history = historyOf(editor.prosemirrorState);
   const { empty } = history.done.constructor;
   const historyState = { ...history, done: empty, undone: empty };
   editor.transact((change) => change.setMeta(HISTORY, { redo: false, historyState }));
 }
 
 function followRanges(change: Transaction, ranges: readonly Range[]): readonly Range[] {
+  const known = change.getMeta(foreignText);
+  if (Array.isArray(known)) return known;
   if (!change.docChanged) return ranges;
   const kept = ranges.flatMap((range) => rangeAfter(range, change.mapping) ?? []);
   const inserted = insertedRanges(change);

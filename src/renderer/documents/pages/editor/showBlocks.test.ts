@@ -117,10 +117,14 @@ it('never loses or repeats the words of others, in whatever order the user write
         const text = textsOf(editor).join(' ');
         expect(words.map((each) => text.split(each).length - 1)).toEqual(words.map(() => 1));
       }
-      // All own steps can still be undone.
+      // All own steps can still be undone, and redone after that.
+      for (const _ of actions) editor.redo();
+      const written = textsOf(editor);
       for (const _ of actions) editor.undo();
       const letters = (text: string) => [...text].sort().join('');
       expect(letters(textsOf(editor).join(''))).toBe(letters(`Floor.${words.join('')}`));
+      for (const _ of actions) editor.redo();
+      expect(textsOf(editor)).toEqual(written);
     }),
     { numRuns: 40, examples: [[THEIR_LINE_BETWEEN_SPLIT_LINES]] },
   );
