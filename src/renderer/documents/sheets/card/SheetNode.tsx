@@ -22,7 +22,7 @@ function SheetNode({ node }: NodeViewProps) {
   const sheet = useStore(sheets.lists.store, (state) => sheetOfCard(node, boardId, state));
   const projects = projectsOfCard(node, boardId).join();
   useEffect(() => projects.split(',').forEach(sheets.lists.freshen), [projects]);
-  const isGone = useIsDeleted(sheet === undefined ? sheetIdOf(node) : null);
+  const isGone = useIsDeleted(sheet === undefined ? sheetIdOf(node) : null, projects);
   const isHidden = isGone && isCardOfHiddenProject(node, boardId);
   const version = sheet ? `${sheet.id} ${sheet.updatedAt}` : null;
   const rows = useCardExcerpt(version, async () => (sheet ? readExcerpt(sheet) : null));
@@ -38,19 +38,19 @@ function SheetNode({ node }: NodeViewProps) {
 }
 
 /** Returns whether the sheet of a card was deleted. Pass null if the sheet is in the lists. */
-function useIsDeleted(missingId: string | null): boolean {
+function useIsDeleted(missingId: string | null, projects: string): boolean {
   const [deletedId, setDeletedId] = useState<string | null>(null);
   useEffect(() => {
     if (!missingId) return;
     let isShown = true;
     // If the server does not know the sheet, it was deleted permanently.
-    void sheets.lists.isDeleted(missingId).then((isDeleted) => {
+    void sheets.lists.isDeleted(missingId, projects.split(',')).then((isDeleted) => {
       if (isShown && isDeleted) setDeletedId(missingId);
     });
     return () => {
       isShown = false;
     };
-  }, [missingId]);
+  }, [missingId, projects]);
   return missingId !== null && missingId === deletedId;
 }
 

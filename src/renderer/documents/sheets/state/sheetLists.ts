@@ -103,10 +103,16 @@ export function createSheetLists({
       return (await load(boardId)) ? (find(sheetId) ?? null) : null;
     },
 
-    /** Returns null if the server could not be reached. It no longer knows sheets that were deleted for good. */
-    async isDeleted(sheetId: string): Promise<boolean | null> {
+    /**
+     * Checks a sheet that is missing from the lists of these projects. Returns null if the server could not be reached. It no
+     * longer knows sheets that were deleted for good.
+     */
+    async isDeleted(sheetId: string, boardIds: readonly string[]): Promise<boolean | null> {
       const answer = await invoke('sheets:states', { sheetIds: [sheetId] }).catch(() => null);
-      return answer?.success ? (answer.states[0]?.deleted ?? true) : null;
+      const isDeleted = answer?.success ? (answer.states[0]?.deleted ?? true) : null;
+      // The lists are older than the sheet. Otherwise, the card of a pasted sheet would stay empty for many seconds.
+      if (isDeleted === false) for (const boardId of boardIds) void load(boardId);
+      return isDeleted;
     },
 
     async create(boardId: ProjectId, title: string, snapshot: WorkbookSnapshot): Promise<SheetRecord> {
