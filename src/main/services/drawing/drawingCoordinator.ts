@@ -307,6 +307,9 @@ export function createDrawingDocumentCoordinator({
         return {};
       }),
 
+    /** Used after the server has copied documents to a space by itself. */
+    forgetServerLists: (payload: LooseRecord): void => sync?.forgetServerLists(capture(payload)),
+
     /** Used for copies of board items. The local edits are sent first, and then the server makes the copy. */
     copyDocument: (payload: LooseRecord) =>
       answered('item_copy_failed', async () => {

@@ -81,10 +81,18 @@ async function flushDrawingDocuments(): Promise<void> {
  * Throws an error with a code if the server doesn't get them, because the copy would lack them.
  */
 export async function sendSlideChanges({ boardId, userId, ids }: SlidesToSend): Promise<void> {
-  const documentSpace = namesTeamBoard(boardId) ? { kind: 'team', boardId } : { kind: 'personal' };
-  const request = { documentSpace, expectedAccountUserId: userId, boardId, ids };
-  const reply = await (await drawingDocuments()).sendChanges(request);
+  const reply = await (await drawingDocuments()).sendChanges({ ...placeOf(boardId, userId), ids });
   if (!reply.ok) throw codedError(reply.error);
+}
+
+/** Call it after the server has copied slides to the board. Otherwise, their cards would stay empty for up to 40 seconds. */
+export async function forgetSlideLists({ boardId, userId }: Omit<SlidesToSend, 'ids'>): Promise<void> {
+  (await drawingDocuments()).forgetServerLists(placeOf(boardId, userId));
+}
+
+function placeOf(boardId: ProjectId, expectedAccountUserId: string) {
+  const documentSpace = namesTeamBoard(boardId) ? { kind: 'team', boardId } : { kind: 'personal' };
+  return { documentSpace, expectedAccountUserId, boardId };
 }
 
 async function open(): Promise<DrawingCoordinator> {

@@ -98,6 +98,8 @@ export interface DrawingServerSync {
   ): Promise<Row[]>;
   /** Returns false if the last `serverOnlyDocuments` may lack some, because the server didn't answer. */
   hasServerLists(scoped: ScopedDrawingRepository, boardId: ProjectId | null): boolean;
+  /** Call it after the server has added documents to this space. The cached lists lack them. */
+  forgetServerLists(scoped: ScopedDrawingRepository): void;
 
   /**
    * Called before a document is deleted. Throws "markup_edit_locked" if somebody edits it in another program: their edits

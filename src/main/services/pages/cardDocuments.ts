@@ -4,7 +4,7 @@ import type { CardDocumentsAnswer } from '../../../shared/channels/itemCopy.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
-import { sendSlideChanges } from '../drawing/drawingDocuments.ts';
+import { forgetSlideLists, sendSlideChanges } from '../drawing/drawingDocuments.ts';
 import { isOfficeFileEdited, uploadOfficeSaves } from '../office/officeFileSession.ts';
 import { callItemProcedure } from './boardItems.ts';
 
@@ -49,6 +49,7 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
   const copy = { ...boards, p_document_ids: documentIds, p_cut_document_ids: cutDocumentIds, p_key: key };
   const answer = await callItemProcedure('rpc_board_documents_copy', copy, 'item_copy_failed');
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
+  if (slides.length) await forgetSlideLists({ boardId: targetBoardId, userId: expectedUserId });
   return answer.success ? { success: true, newIds: newIds.parse(answer.newIds) } : answer;
 }
 

@@ -181,6 +181,7 @@ export function createDrawingServerSync({
     serverOnlyDocuments: lists.serverOnlyDocuments,
     withServerChanges: lists.withServerChanges,
     hasServerLists: lists.hasServerLists,
+    forgetServerLists: lists.forget,
     ...createTrashAndCopies({ parts, lease, schedule, outbox, lists, pushNow, linkDocument }),
     linkDocument: linkDocument as (scoped: ScopedDrawingRepository, documentId: string) => Promise<SyncReply>,
 

@@ -71,6 +71,16 @@ test('lists slides that were restored while the list was being read', async () =
   expect(await listed(computer)).toEqual([id]);
 });
 
+test('lists slides that the server has copied after the list was read', async () => {
+  const other = openComputer(server);
+  expect(await listed(other)).toEqual([id]);
+  const copy = await computer.create('Copy');
+  await computer.push(copy);
+  expect(await listed(other)).toEqual([id]);
+  other.sync.forgetServerLists(other.scoped);
+  expect((await listed(other)).toSorted()).toEqual([id, copy].toSorted());
+});
+
 test('does not delete slides that somebody else is editing', async () => {
   const other = openComputer(server, { email: 'colleague@example.com' });
   await other.open(id);
