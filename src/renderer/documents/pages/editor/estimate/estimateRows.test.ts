@@ -185,6 +185,9 @@ test('adds items that were taken for sums in their place', () => {
   const { items } = addItemsTakenForSums(section.data, section.report.takenForSums).data;
   expect(names(items), 'title with its price').toEqual(['Joinery1150', 'Door700', 'Board450', 'Paint500']);
 
+  const mixed = paste('Joinery|3000', 'Door|1800', 'Board|1200', 'Lamp|300', 'Total|3300').report;
+  expect([mixed.leftOut, mixed.takenForSums.map(({ item }) => item.d)]).toEqual([['Joinery', 'Total'], ['Lamp']]);
+
   const full = { ...data, items: Array.from({ length: 100 }, () => row('Lamp', '', '', '500')) };
   expect(addItemsTakenForSums(full, report.takenForSums)).toEqual({ data: full, skippedRows: 1 });
 });

@@ -7,6 +7,7 @@ import { cleanEstimatePriceText } from '../../../../../shared/pages/estimateFiel
 import { formatEstimateKrw } from '../../../../../shared/pages/estimateTexts.ts';
 import type { EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { type ArrangedTable, columnOfRowNumbers, type EstimateCells, isPlainNumber } from './estimateColumns.ts';
+import { isMarkedSum } from './lumpSums.ts';
 import { findPossibleSums, isTaxName } from './unnamedSums.ts';
 
 export interface PasteReport {
@@ -46,10 +47,13 @@ export function reportPaste(
   { lines, knownColumns, header, above }: Omit<ArrangedTable, 'rows'>,
 ): PasteReport {
   const leftOut = above.map(nameOf);
-  const takenForSums: ItemTakenForSum[] = [];
   const unused = new Set<number>();
   const rowNumbers = columnOfRowNumbers(lines);
   const amounts = rows.map((row) => estimateLineAmount(row?.item));
+  const sums = rows.filter((row, index) => !amounts[index] && row?.takenForSum);
+  const withoutTitles = sums.filter((row) => isMarkedSum(row?.item?.d ?? ''));
+  // If users miss one of the other items, adding the sum of a section with it would charge the section twice.
+  const takenForSums = (withoutTitles.length > 0 ? withoutTitles : sums).flatMap((row) => row?.takenForSum ?? []);
   for (const [index, row] of rows.entries()) {
     const line = lines[index] ?? [];
     const numbers = line.flatMap((text, column) => {
@@ -58,9 +62,9 @@ export function reportPaste(
     });
     const amount = amounts[index];
     if (!amount) {
-      if (row?.takenForSum) takenForSums.push(row.takenForSum);
+      if (row?.takenForSum && takenForSums.includes(row.takenForSum)) continue;
       // Quantities can be pasted before their prices.
-      else if (numbers.some(({ number }) => number !== Number(row?.item?.q)) || PRICE_IN_TEXT.test(nameOf(line)))
+      if (numbers.some(({ number }) => number !== Number(row?.item?.q)) || PRICE_IN_TEXT.test(nameOf(line)))
         leftOut.push(nameOf(line));
       continue;
     }
