@@ -9,6 +9,7 @@ import { windowClose } from '../../platform/closing/index.ts';
 import { followOpenedDocuments } from '../../platform/pages/earlyInput.ts';
 import { usePlace } from '../../platform/pages/navigation.ts';
 import type { PageRoute } from '../../platform/pages/pageRegistry.ts';
+import { readProfileName } from '../../platform/session/accountName.ts';
 import { accountOf, useSession } from '../../platform/session/session.ts';
 import { isHomeProject } from '../../project/access/homeProject.ts';
 import { followLostAccess } from '../../project/access/lostAccess.ts';
@@ -43,7 +44,10 @@ export function DocumentWindow({
   useDropsOnDocuments();
   useOtherPages(route, boardId);
   useEffect(() => {
-    if (userId) void readProjectsOnce().then(() => setRights(true));
+    if (!userId) return;
+    // Without it, review comments would be signed with the email address, which clients see in PDFs.
+    void readProfileName();
+    void readProjectsOnce().then(() => setRights(true));
   }, [userId]);
   useEffect(() => (hasRights ? followLostAccess(boardId, setLost) : undefined), [hasRights, boardId]);
   useEffect(() => (hasRights ? retryMissingProject(boardId) : undefined), [hasRights, boardId]);
