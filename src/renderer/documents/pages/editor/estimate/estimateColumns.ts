@@ -131,7 +131,14 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
   // Clients see the description, so the studio's own costs must never be part of it.
   const titles = lines.slice(0, HEADER_LINES).filter((line) => !line.some(isPlainNumber));
   const isOwnCost = (column: number) => titles.some((line) => OWN_COST.test(namesIn(line)[column] ?? ''));
-  const description = columns.description.filter((column) => !isOwnCost(column));
+  const isOtherPrice = (column: number) => {
+    const cells = sample.filter((line) => line.some(isPlainNumber)).flatMap((line) => line[column]?.trim() || []);
+    const numbers = cells.filter(isPlainNumber);
+    // Article numbers have no commas, and sizes are smaller.
+    const isPrice = numbers.some((text) => text.includes(',') && (numberIn(text) ?? 0) >= LEAST_OFFER);
+    return isPrice && numbers.length > cells.length / 2;
+  };
+  const description = columns.description.filter((column) => !isOwnCost(column) && !isOtherPrice(column));
   const separate = separatePrices(sample, quantity);
   const amount = separate?.amount ?? columns.amount;
   // A header in another language has texts above the numbers. Below the first item, a single text can be a remark.

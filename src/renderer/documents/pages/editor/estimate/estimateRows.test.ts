@@ -222,6 +222,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     ['Item|Our cost|Unit|Qty|Selling price|Amount', 'Door|200,000|ea|2|350,000|700,000'],
     [DOOR],
   ],
+  [
+    'a wholesale price with an unknown name',
+    ['품목|도매가|수량|단위|단가|금액', 'Door|200,000|2|ea|350,000|700,000', '합판 12T|9,000|10|장|45,000|450,000'],
+    [DOOR, BOARDS],
+  ],
   ['a header', ['품명|규격|단위|수 량|단가(원)|공급가액|합계', '합판|12T|장|10|45000|450000|495000'], [BOARDS]],
   [
     'the order of the estimate',
