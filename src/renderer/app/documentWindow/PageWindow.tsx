@@ -66,11 +66,10 @@ function PdfOfPage({ pageId, boardId, onDone }: { pageId: string; boardId: Proje
   const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
   const { detailLoading, detailError } = useStore(pages.store);
   if (!page || detailLoading || detailError) return null;
-  const title = titleOf(page);
   return (
     <Suspense fallback={null}>
       <PagePaper
-        title={title}
+        title={page.title}
         blocks={pages.detail.blocks()}
         boardId={boardId}
         onDocument={(html) => void savePdf(html, page).finally(onDone)}

@@ -27,7 +27,7 @@ export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: Page
   const title = titleOf(page);
   const canSaveAsOfficeFile = canEdit && isFlagOn(OFFICE_DESKTOP_FLAG);
   const saveAs = (kind: 'docx' | 'hwpx') => () =>
-    void savePageAsOfficeFile(kind, { boardId: page.boardId, title, blocks: pages.detail.blocks() });
+    void savePageAsOfficeFile(kind, { boardId: page.boardId, title: page.title, blocks: pages.detail.blocks() });
   return (
     <>
       <ActionMenu
@@ -76,8 +76,7 @@ export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: Page
       {leaving && (
         <Suspense fallback={null}>
           <PagePaper
-            // Clients should not read "Untitled" above an estimate.
-            title={page.title.trim()}
+            title={page.title}
             blocks={pages.detail.blocks()}
             boardId={page.boardId}
             onDocument={(html) => void leaving(html, page).finally(() => setLeaving(null))}

@@ -1,6 +1,7 @@
 /** Saves a copy of the open page in its project as a Word or Hangul file. */
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { ownTitle } from '../../../../shared/records/untitled.ts';
 import { i18n } from '../../../locales/index.ts';
 import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
@@ -8,6 +9,7 @@ import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
 import { freeTitleOfFile, loadOfficeRows } from '../../office/officeRows.ts';
 import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
 import { createPagePictures, MISSING_IMAGE } from '../editor/pictures/pagePictures.ts';
+import { titleOf } from '../pageCommands.ts';
 import { withEstimatesAsTables } from './estimateBlocks.ts';
 import { type ImageForOffice, withImageIds } from './imagesForOffice.ts';
 
@@ -30,10 +32,11 @@ async function save(kind: 'docx' | 'hwpx', { boardId, title, blocks }: SavedPage
   await i18n.loadNamespaces(['officeFiles', 'estimate']);
   const notice = addToast({ message: i18n.t('pages:office.saving'), duration: 0 });
   try {
-    const heading = { type: 'heading', props: { level: 1 }, content: [{ type: 'text', text: title, styles: {} }] };
-    const { blocks: written, images } = withImageIds([heading, ...withEstimatesAsTables(blocks)]);
+    const text = ownTitle(title.trim());
+    const heading = { type: 'heading', props: { level: 1 }, content: [{ type: 'text', text, styles: {} }] };
+    const { blocks: written, images } = withImageIds([...(text ? [heading] : []), ...withEstimatesAsTables(blocks)]);
     const pictures = await readImages(images.slice(0, MAX_IMAGES), boardId);
-    const fileTitle = await freeTitleOfFile(boardId, kind, title);
+    const fileTitle = await freeTitleOfFile(boardId, kind, titleOf({ title }));
     const { file, skipped = 0 } = await callOffice(`office-files:create-${kind}`, {
       boardId,
       title: fileTitle,

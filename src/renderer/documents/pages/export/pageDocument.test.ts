@@ -26,7 +26,7 @@ test('waits for images within a line, which have no image element yet', async ()
   surface.innerHTML = '<span data-loading-image></span>';
   document.body.append(surface);
   setTimeout(() => surface.replaceChildren('loaded'), 300);
-  const { html, missingImages } = await pageDocumentOf(surface, '');
+  const { html, missingImages } = await pageDocumentOf(surface, 'Untitled');
   expect(html).toContain('loaded');
   expect(html).not.toContain('<h1');
   expect(missingImages).toBe(0);

@@ -1,4 +1,5 @@
 /** Creates a self-contained HTML document from a page, for printing and PDF files. */
+import { ownTitle } from '../../../../shared/records/untitled.ts';
 import { pageStyles } from '../../../board/frames/pageStyles.ts';
 import { MISSING_IMAGE } from '../editor/pictures/pagePictures.ts';
 
@@ -36,7 +37,9 @@ const PAPER = `
   ${ESTIMATE_HEAD} { break-inside: avoid; break-after: avoid; }
 `;
 
-export async function pageDocumentOf(surface: HTMLElement, title: string): Promise<PageDocument> {
+export async function pageDocumentOf(surface: HTMLElement, storedTitle: string): Promise<PageDocument> {
+  // Clients should not read "Untitled" above an estimate.
+  const title = ownTitle(storedTitle.trim());
   const [styles] = await Promise.all([pageStyles(), picturesOf(surface)]);
   // When the user leaves the page, its editor is emptied.
   if (!surface.isConnected) throw new Error('The page was closed before it was exported.');
