@@ -117,6 +117,14 @@ test('keeps the rows below an empty row that the user pastes into', () => {
   expect(full).toMatchObject({ skippedRows: 1, report: { count: 2 } });
 });
 
+test('does not overwrite rows with totals, which are left out', () => {
+  const items = ['Paint', 'Floor', 'Walls', 'Lamps'].map((name) => row(name, '', '', '1000'));
+  const lines = ['Paint|5000', 'Subtotal|5000', 'Floor|7000', 'Total|12000'].map((line) => line.split('|'));
+  const { data, replaced } = pasteEstimateCells({ ...createEstimateData(), items }, { row: 0, field: 'd' }, lines);
+  expect(data.items.map(({ d, p }) => d + p)).toEqual(['Paint5000', 'Floor7000', 'Walls1000', 'Lamps1000']);
+  expect(replaced).toEqual(['Paint', 'Floor']);
+});
+
 test('reports a sum that differs from the copied total', () => {
   const lines = [
     ['Doors'],

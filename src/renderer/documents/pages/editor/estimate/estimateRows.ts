@@ -10,6 +10,7 @@ import {
   ESTIMATE_ITEM_FIELDS,
   ESTIMATE_ITEM_MAX,
   type EstimateDocument,
+  type EstimateItem,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import {
   arrangeEstimateColumns,
@@ -84,13 +85,15 @@ export function pasteEstimateCells(
   let next = data;
   let skippedCells = 0;
   let shortenedNumbers = 0;
-  const replaced: string[] = [];
+  const overwritten: EstimateItem[] = [];
+  const replaced: { name: string; index: number }[] = [];
   for (const [index, copied] of rows.entries()) {
     const [quantityPlace, pricePlace] = [fields.indexOf('q'), fields.indexOf('p')];
     const line = moveSignToPrice(copied, quantityPlace, pricePlace);
     const row = start.row + index;
-    if (row >= next.items.length || (keepsRows && !isEstimateEmptyRow(next.items[row])))
-      next = insertEstimateRow(next, row);
+    const earlierRow = next.items[row];
+    if (!earlierRow || (keepsRows && !isEstimateEmptyRow(earlierRow))) next = insertEstimateRow(next, row);
+    else overwritten.push(earlierRow);
     const earlier = next.items[row];
     for (const [place, field] of fields.entries()) {
       const text = line[place];
@@ -111,7 +114,7 @@ export function pasteEstimateCells(
     const filled = ESTIMATE_ITEM_FIELDS.filter((field) => earlier?.[field].trim());
     const [first] = filled;
     if (first && filled.some((field) => earlier?.[field] !== next.items[row]?.[field]))
-      replaced.push(earlier?.[first] ?? '');
+      replaced.push({ name: earlier?.[first] ?? '', index });
   }
   const amounts = next.items.slice(start.row, start.row + rows.length).map(estimateLineAmount);
   const copiedTotals = new Set<number>();
@@ -140,7 +143,11 @@ export function pasteEstimateCells(
     [1, 1.1].some((factor) => Math.abs(sum * factor - each) <= rows.length),
   );
   // The estimate has its own total, and the client would see the copied ones without an amount.
-  const items = next.items.filter((_, row) => !copiedTotals.has(row));
+  const count = rows.length - copiedTotals.size;
+  // The totals need no rows, so the last overwritten rows remain, for example those of the next section.
+  const firstKept = start.field === 'd' ? count : rows.length;
+  const kept = overwritten.slice(firstKept).filter((item) => !isEstimateEmptyRow(item));
+  const items = next.items.filter((_, row) => !copiedTotals.has(row)).toSpliced(start.row + count, 0, ...kept);
   const pasted = rowsWithSummary.map((cells) => {
     if (!cells) return null;
     const row = start.row + rows.indexOf(cells);
@@ -150,14 +157,14 @@ export function pasteEstimateCells(
   });
   // The last pasted rows are left out if they don't fit, not the rows below them.
   const excess = Math.max(0, items.length - ESTIMATE_ITEM_MAX);
-  const firstExcess = start.row + rows.length - copiedTotals.size - excess;
+  const firstExcess = start.row + count - excess;
   const end = excess > 0 ? pasted.findIndex((row) => row?.item === items[firstExcess]) : -1;
   return {
     data: { ...next, items: items.toSpliced(firstExcess, excess) },
     skippedCells,
     shortenedNumbers,
     changedAmounts,
-    replaced,
+    replaced: replaced.filter(({ index }) => index < firstKept).map(({ name }) => name),
     skippedRows: allLines.length - copiedLines.length + Math.max(0, copiedRows.length - PASTED_MAX) + excess,
     differentTotal: total && changedAmounts === 0 && !isCorrect ? { sum, total } : null,
     report: reportPaste(
