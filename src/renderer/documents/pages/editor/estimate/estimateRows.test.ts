@@ -123,6 +123,18 @@ test('does not overwrite rows with totals, which are left out', () => {
   const { data, replaced } = pasteEstimateCells({ ...createEstimateData(), items }, { row: 0, field: 'd' }, lines);
   expect(data.items.map(({ d, p }) => d + p)).toEqual(['Paint5000', 'Floor7000', 'Walls1000', 'Lamps1000']);
   expect(replaced).toEqual(['Paint', 'Floor']);
+
+  const numbers = ['2|m|500|1000', '3|m|700|2100', '|||3100'].map((line) => line.split('|'));
+  const withoutNames = pasteEstimateCells(data, { row: 0, field: 'q' }, numbers);
+  expect(withoutNames.data.items.slice(1, 3)).toEqual([row('Floor', '3', 'm', '700'), row('Walls', '', '', '1000')]);
+  expect(withoutNames.report).toMatchObject({ leftOut: ['3100'], takenForSums: [] });
+
+  const priced = { ...data, items: [row('Paint', '2', 'm', '500'), row('Walls', '80', 'm', '1000')] };
+  const withTotal = pasteEstimateCells(priced, { row: 0, field: 'p' }, [
+    ['600', '1200'],
+    ['', '1200'],
+  ]);
+  expect(withTotal.data.items[1], 'total not multiplied by a quantity').toEqual(row('Walls', '80', 'm', ''));
 });
 
 test('reports a sum that differs from the copied total', () => {

@@ -145,7 +145,8 @@ export function pasteEstimateCells(
   // The estimate has its own total, and the client would see the copied ones without an amount.
   const count = rows.length - copiedTotals.size;
   // The totals need no rows, so the last overwritten rows remain, for example those of the next section.
-  const firstKept = start.field === 'd' ? count : rows.length;
+  const lastItem = rows.findLastIndex((_, index) => !copiedTotals.has(start.row + index));
+  const firstKept = start.field === 'd' ? count : lastItem + 1;
   const kept = overwritten.slice(firstKept).filter((item) => !isEstimateEmptyRow(item));
   const items = next.items.filter((_, row) => !copiedTotals.has(row)).toSpliced(start.row + count, 0, ...kept);
   const pasted = rowsWithSummary.map((cells) => {

@@ -67,7 +67,7 @@ export function withLumpSumsAsPrices(
     if (!kind || textPlace < 0) return line;
     const amount = line[fields.length]?.trim() || line[pricePlace];
     // `isMarkedSum` recognizes these names.
-    const name = kind === 'section' ? line[textPlace] : `${line[textPlace]} (${kind})`.trim();
+    const name = kind === 'section' ? line[textPlace] : `${line[textPlace] ?? ''} (${kind})`.trim();
     return [name, '', '', '', amount];
   });
   const itemNames = namesOfItems(
@@ -89,6 +89,8 @@ export function withLumpSumsAsPrices(
       ];
       const amount = amountOf(line);
       if (!amount || priceOf(line) || isTotalName(text)) return line;
+      // The amount would be multiplied by the quantity that is already in the estimate.
+      if (quantityPlace < 0) return line;
       // The user has pasted names into the column with the prices, so the next column isn't the amount.
       if (pricePlace === 0 && /\p{L}/u.test(line[pricePlace] ?? '')) return line;
       if (sums.get(row) === 'section' && !guess.hasPlainTitles) return line;
