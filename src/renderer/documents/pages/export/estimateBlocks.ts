@@ -14,7 +14,6 @@ import {
   formatEstimateRegNo,
   formatEstimateWon,
   groupEstimateKrwDigits,
-  koreanWonWords,
 } from '../../../../shared/pages/estimateTexts.ts';
 import { PAGE_INLINE_IMAGE_TYPE, type PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import {
@@ -26,7 +25,7 @@ import {
   PAGE_ESTIMATE_TYPE,
 } from '../../../../shared/pages/pageEstimateContract.ts';
 import { type TextKey, textOf } from '../../../locales/index.ts';
-import { showDate } from '../editor/estimate/fieldText.ts';
+import { showDate, totalInWords } from '../editor/estimate/fieldText.ts';
 
 /** In pixels, for the columns of the items. The last one holds the largest total in bold without a line break. */
 const WIDTHS = { n: 44, d: 180, q: 72, u: 56, p: 110, a: 150 };
@@ -43,10 +42,10 @@ export function withEstimatesAsTables(blocks: readonly PageBlock[]): PageBlock[]
 
 function blocksOf(data: EstimateDocument, isForm: boolean): PageBlock[] {
   const { total } = computeEstimateTotals(data.items, data);
-  const inWords = isForm && total !== null ? [textOf('estimate:inWords', { words: koreanWonWords(total) })] : [];
+  const inWords = isForm && totalInWords(total);
   const sum = [
     textOf('estimate:sum'),
-    ...inWords,
+    ...(inWords ? [inWords] : []),
     formatEstimateWon(total),
     `(${textOf(data.vat ? 'estimate:withVat' : 'estimate:withoutVat')})`,
   ];

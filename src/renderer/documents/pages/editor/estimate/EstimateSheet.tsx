@@ -1,13 +1,14 @@
 import { Stamp, X } from 'lucide-react';
 import { type ChangeEvent, type ReactNode, type RefObject, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { formatEstimateWon, koreanWonWords } from '../../../../../shared/pages/estimateTexts.ts';
+import { formatEstimateWon } from '../../../../../shared/pages/estimateTexts.ts';
 import type { PageEstimateDesign } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import { EstimateFieldPair, Field } from './EstimateFieldInput.tsx';
 import { EstimateItems } from './EstimateItems.tsx';
 import styles from './EstimateSheet.module.css';
+import { totalInWords } from './fieldText.ts';
 import { sealFromFile } from './sealPicture.ts';
 
 export interface EstimateSheetProps {
@@ -22,6 +23,7 @@ export interface EstimateSheetProps {
 export function EstimateSheet({ design, model, frame, children }: EstimateSheetProps) {
   const { t } = useTranslation('estimate');
   const { data, totals, live } = model;
+  const inWords = design === 'form' && totalInWords(totals.total);
   useEffect(() => {
     const current = frame?.current;
     if (!live || !current) return;
@@ -53,9 +55,9 @@ export function EstimateSheet({ design, model, frame, children }: EstimateSheetP
         <p className={styles.sum}>
           {/* The spaces are for copied text. The flexbox doesn't show them. */}
           <span>{t('sum')}</span>{' '}
-          {design === 'form' && totals.total !== null && (
+          {inWords && (
             <>
-              <em>{t('inWords', { words: koreanWonWords(totals.total) })}</em>{' '}
+              <em>{inWords}</em>{' '}
             </>
           )}
           <strong>{formatEstimateWon(totals.total)}</strong> <small>{t(data.vat ? 'withVat' : 'withoutVat')}</small>

@@ -6,6 +6,7 @@ import {
   formatEstimateQuantity,
   formatEstimateRegNo,
   groupEstimateKrwDigits,
+  koreanWonWords,
 } from '../../../../../shared/pages/estimateTexts.ts';
 import { cleanIsoDate } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { i18n } from '../../../../locales/index.ts';
@@ -143,6 +144,12 @@ const TYPED_COMMA = /\d,\d{0,2}$/;
 
 export function showDate(iso: string): string {
   return formatEstimateDate(iso, i18n.language === 'en' ? 'iso' : 'dot');
+}
+
+/** The total as it is written out on Korean paper forms. Returns an empty text in English, because the words are Korean. */
+export function totalInWords(total: number | null): string {
+  if (total === null || i18n.language !== 'ko') return '';
+  return i18n.t('estimate:inWords', { words: koreanWonWords(total) });
 }
 
 const COMPACT_DATE = /^(?<year>\d{4}|\d{2})(?<month>\d{2})(?<day>\d{2})$/;
