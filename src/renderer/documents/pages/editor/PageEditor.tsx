@@ -41,6 +41,7 @@ import { dropWithPictures, pasteWithPictures } from './pictures/incomingContent.
 import { savePicture } from './pictures/insertPictures.ts';
 import { createPagePictures, isOnTeamPage, PagePictures } from './pictures/pagePictures.ts';
 import { reloadImages } from './pictures/reloadImages.ts';
+import { selectInlineImages } from './pictures/selectInlineImages.ts';
 import { PageRibbon } from './ribbon/PageRibbon.tsx';
 import { showBlocks } from './showBlocks.ts';
 import { isAtWordStart, slashMenuItems } from './slashMenu.tsx';
@@ -125,6 +126,7 @@ export default function PageEditor(props: PageEditorProps) {
         dropWithPictures(),
         copyWithPictures(),
         reloadImages(),
+        selectInlineImages(),
         quickTyping(),
         keepForeignText(),
         undoShortcuts(),
