@@ -141,20 +141,21 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
   const description = columns.description.filter((column) => !isOwnCost(column) && !isOtherPrice(column));
   const separate = separatePrices(sample, quantity);
   const amount = separate?.amount ?? columns.amount;
-  // A header in another language has texts above the numbers. Below the first item, a single text can be a remark.
-  const firstItem = lines.findIndex((line) => line.some(isPlainNumber));
+  // A header in another language has texts above the numbers. Below it, a single text can be a remark such as "free".
+  const heading = header ?? lines.slice(0, HEADER_LINES).find(isHeading);
+  const firstItem = lines.findIndex((line) => line === heading || line.some(isPlainNumber));
   const isUnknownHeader = (line: readonly string[]) => {
     const texts = [quantity, price, amount].filter((column) => line[column]?.trim());
-    return !line.some(isPlainNumber) && texts.length > (lines.indexOf(line) < firstItem ? 0 : 1);
+    const isNamed = heading !== undefined && description.some((column) => line[column]?.trim());
+    const isHeader = lines.indexOf(line) < firstItem ? texts.length > 0 : texts.length > 1 && !isNamed;
+    return isHeader && !line.some(isPlainNumber);
   };
   // Each section can repeat the header.
   const items = lines.filter((line) => line !== header && !isHeading(line) && !isUnknownHeader(line));
   const unknownHeaders = lines
     .slice(0, Math.max(0, firstItem))
     .filter((line) => !isHeading(line) && isUnknownHeader(line));
-  const above = header
-    ? unknownHeaders.filter((line) => lines.indexOf(line) < lines.indexOf(header))
-    : unknownHeaders.slice(0, -1);
+  const above = heading ? unknownHeaders : unknownHeaders.slice(0, -1);
   const rows = items.map((copiedLine, row): EstimateCells => {
     const texts = description.map((column) => copiedLine[column]?.trim()).filter(Boolean);
     const isNumbered = texts.length > 1 && /^\d+\.?$/.test(texts[0] ?? '');
@@ -222,7 +223,7 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     rows,
     lines: items,
     knownColumns,
-    header: header ?? unknownHeaders.at(-1) ?? lines.find(isUnknownHeader) ?? [],
+    header: heading ?? unknownHeaders.at(-1) ?? lines.find(isUnknownHeader) ?? [],
     above,
   };
 }
