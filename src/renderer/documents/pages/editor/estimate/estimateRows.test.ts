@@ -117,6 +117,16 @@ test('keeps the rows below an empty row that the user pastes into', () => {
   expect(full).toMatchObject({ skippedRows: 1, report: { count: 2 } });
 });
 
+test('does not keep the price of an earlier item below a new name', () => {
+  const items = [row('Lamp', '3', 'ea', '9000')];
+  const lines = ['Item|Qty|Price|Amount', 'Consultation||free|free', 'Paint|2|5,000|10,000'].map((line) =>
+    line.split('|'),
+  );
+  const { data, skippedCells } = pasteEstimateCells({ ...createEstimateData(), items }, { row: 0, field: 'd' }, lines);
+  expect(data.items).toEqual([row('Consultation', '', '', ''), row('Paint', '2', '', '5000')]);
+  expect(skippedCells).toBe(1);
+});
+
 test('does not overwrite rows with totals, which are left out', () => {
   const items = ['Paint', 'Floor', 'Walls', 'Lamps'].map((name) => row(name, '', '', '1000'));
   const lines = ['Paint|5000', 'Subtotal|5000', 'Floor|7000', 'Total|12000'].map((line) => line.split('|'));
@@ -375,6 +385,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     'the VAT and the price with VAT behind each price',
     ['Sofa|1,000,000|100,000|1,100,000', 'Lamp|500,000|50,000|550,000'],
     [row('Sofa', '', '', '1000000'), row('Lamp', '', '', '500000')],
+  ],
+  [
+    'free items above the first price',
+    ['품목|금액', '현장 조사|무료', 'Paint|5,000'],
+    [row('현장 조사 (무료)', '', '', ''), row('Paint', '', '', '5000')],
   ],
   [
     'a summary above the details',

@@ -95,13 +95,15 @@ export function pasteEstimateCells(
     if (!earlierRow || (keepsRows && !isEstimateEmptyRow(earlierRow))) next = insertEstimateRow(next, row);
     else overwritten.push(earlierRow);
     const earlier = next.items[row];
+    const hasName = line[fields.indexOf('d')] !== undefined;
     for (const [place, field] of fields.entries()) {
       const text = line[place];
       if (text === undefined) continue;
       const key = `items.${row}.${field}`;
       const value = FIELD_FORMATS[kindOfField(key)].read(text);
-      if (value !== null) next = writeEstimateField(next, key, value);
-      else if (text.trim()) skippedCells += 1;
+      // A price such as "to be agreed" can't be read, and the one that was there belongs to the earlier item.
+      if (value !== null || hasName) next = writeEstimateField(next, key, value ?? '');
+      if (value === null && text.trim()) skippedCells += 1;
       if (value && losesDecimals(kindOfField(key), copied[place] ?? '')) shortenedNumbers += 1;
     }
     const quantity = line[fields.indexOf('q')] ?? '';
