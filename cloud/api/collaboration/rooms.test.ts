@@ -1,6 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { HocuspocusProvider, HocuspocusProviderWebsocket } from '@hocuspocus/provider';
+import { encode, writeVarString, writeVarUint } from 'lib0/encoding';
 import { expect, test, vi } from 'vitest';
 import * as Y from 'yjs';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
@@ -133,6 +134,30 @@ test('disconnects a person whose session has ended', async () => {
   // The program tries to reconnect.
   await vi.waitFor(() => expect(here.onAuthenticationFailed).toHaveBeenCalled(), 10_000);
   expect(elsewhere.provider.isSynced).toBe(true);
+  await close();
+  await stop();
+});
+
+test('sends the list of boards after each connection, because the window can have missed a new board', async () => {
+  const { cloud, signUp, stop } = await startTestCloud();
+  const { id } = await signUp('owner@example.com');
+  await addHouse(cloud.database, id);
+  await cloud.database.sql(`select internal.write_sharing_mode($1, 'shared')`, [BOARD]);
+  const { connect, close } = await openServer(cloud);
+  const { provider, socket } = connect('cv_lobby', id);
+  // The authentication message of the desktop program names the messages that it understands.
+  provider.sendToken = async () => {
+    const message = encode((encoder) => {
+      writeVarString(encoder, provider.effectiveName);
+      for (const type of [2, 0]) writeVarUint(encoder, type);
+      for (const text of [id, '["canvas-list/1"]']) writeVarString(encoder, text);
+    });
+    socket.send(message);
+  };
+  const notices: string[] = [];
+  provider.on('stateless', ({ payload }: { payload: string }) => notices.push(payload));
+  provider.awareness?.setLocalState({ actorUserId: id, sessionId: crypto.randomUUID() });
+  await vi.waitFor(() => expect(notices.join()).toContain('"name":"Lobby"'), 10_000);
   await close();
   await stop();
 });

@@ -74,7 +74,10 @@ interface Seat {
   sessionId: string | null;
   /** The Yjs client id of the window's presence. It arrives with the first presence message. */
   presenceId: number | null;
-  /** The list of boards that the window has received last, as JSON. */
+  /**
+   * The list of boards that was sent last over this connection, as JSON. Empty at first, because the list in the window can
+   * be outdated: hidden boards disconnect.
+   */
   canvases: string;
 }
 
@@ -135,7 +138,7 @@ export function openRooms(cloud: Cloud) {
           closeReason === CLOSE_REASONS.accessChanged ? 'collaboration-access-denied' : closeReason?.reason,
         );
       connectionConfig.readOnly = access.role === 'viewer';
-      return { userId: user.id, token, place, canvases: JSON.stringify(access.canvases) };
+      return { userId: user.id, token, place };
     },
 
     async onLoadDocument({ documentName }) {
