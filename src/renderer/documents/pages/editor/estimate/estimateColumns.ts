@@ -178,6 +178,10 @@ export function arrangeEstimateColumns(copied: Lines, start: EstimateItemField):
     const isBesideName = !isPlainNumber(line[price]) && !isPlainNumber(line[amount]) && otherNumbers.length === 0;
     if (isClearTotal(text) && isBesideName && (numberIn(ownNumber) ?? 0) >= LEAST_PRICE)
       return [text, '', '', '', ownNumber];
+    // Some totals also have the sums of the quantities and unit prices.
+    const [totalCount, totalPrice, totalAmount] = [line[quantity], line[price], line[amount]].map(numberIn);
+    if (isClearTotal(text) && totalPrice && totalAmount && !isProduct(totalCount, totalPrice, totalAmount))
+      return [text, '', '', '', line[amount]];
     // A larger total behind the amount shows that the table has other prices, too, and that the pasted amount is wrong.
     const total = line
       .slice(amount + 1)

@@ -392,6 +392,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [row('현장 조사 (무료)', '', '', ''), row('Paint', '', '', '5000')],
   ],
   [
+    'a total with the sums of all columns',
+    ['Item|Qty|Price|Amount', 'Door|2|350,000|700,000', 'Paint|3|50,000|150,000', 'Total|5|400,000|850,000'],
+    [row('Door', '2', '', '350000'), row('Paint', '3', '', '50000')],
+  ],
+  [
     'a summary above the details',
     [
       ...['목공|1|식|800000|800000', '도장|1|식|500000|500000', '합계||||1300000', '이윤||||130000', '총계||||1430000'],
