@@ -59,7 +59,8 @@ export async function saveSlidesAs(session: SlideSession, boardId: ProjectId): P
       title: await freeTitleOfCopy(boardId, document.title),
       activePageId: document.activePageId,
     });
-    openNext('slides', { id: boardId, document: copy.document.id });
+    // The copy of the open page, where the user goes on working.
+    openNext('slides', { id: boardId, document: copy.document.id, page: copy.document.activePageId });
   });
 }
 

@@ -247,6 +247,8 @@ test('shows the first page if another user has deleted the open one', async () =
   };
   await session.reload();
   expect(session.store.getState()).toMatchObject({ saveState: 'saved', canvasVersion: canvasVersion + 1 });
+  await session.open('page_of_an_old_link');
+  expect(session.store.getState()).toMatchObject({ status: 'ready', error: null });
 });
 
 test('retries a new title with the latest revision if the server has a newer version', async () => {

@@ -108,10 +108,12 @@ export function createSlideSession(
     if (get().access === 'editing') previewSoon.schedule();
   }
 
-  /** Loads the open page again, or the first one if another user has deleted it. */
-  async function loadAgain(options?: { refillsCanvas: boolean }): Promise<void> {
+  const loadAgain = (options?: { refillsCanvas: boolean }) => loadPageOrFirst(get().document?.activePageId, options);
+
+  /** Loads the first page if the other one was deleted, for example by another user. */
+  async function loadPageOrFirst(pageId?: string, options?: { refillsCanvas: boolean }): Promise<void> {
     try {
-      await load(get().document?.activePageId, options);
+      await load(pageId, options);
     } catch (error) {
       if (codeOf(error) !== 'drawing_document_page_not_found') throw error;
       await load();
@@ -124,7 +126,7 @@ export function createSlideSession(
       await claim();
       // If the user opens the same slides again at once, their last changes are still being saved.
       await waitForClosingSlides(place.id);
-      await runQueued(() => load(pageId));
+      await runQueued(() => loadPageOrFirst(pageId));
       void readServerStatus();
     } catch (error) {
       set({ status: 'failed', error: codeOf(error) ?? messageOf(error) });
