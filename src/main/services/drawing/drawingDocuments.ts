@@ -81,19 +81,17 @@ async function flushDrawingDocuments(): Promise<void> {
  * Throws an error with a code if the server doesn't get them, because the copy would lack them.
  */
 export async function sendSlideChanges({ boardId, userId, ids }: SlidesToSend): Promise<void> {
-  const reply = await (await drawingDocuments()).sendChanges({ ...placeOf(boardId, userId), ids });
+  const request = { documentSpace: spaceOf(boardId), expectedAccountUserId: userId, boardId, ids };
+  const reply = await (await drawingDocuments()).sendChanges(request);
   if (!reply.ok) throw codedError(reply.error);
 }
 
-/** Call it after the server has copied slides to the board. Otherwise, their cards would stay empty for up to 40 seconds. */
-export async function forgetSlideLists({ boardId, userId }: Omit<SlidesToSend, 'ids'>): Promise<void> {
-  (await drawingDocuments()).forgetServerLists(placeOf(boardId, userId));
+/** Call it after the server has copied slides to the project. Otherwise, its lists and cards would lack them for 30 seconds. */
+export async function forgetSlideLists(boardId: ProjectId): Promise<void> {
+  (await drawingDocuments()).forgetServerLists({ documentSpace: spaceOf(boardId) });
 }
 
-function placeOf(boardId: ProjectId, expectedAccountUserId: string) {
-  const documentSpace = namesTeamBoard(boardId) ? { kind: 'team', boardId } : { kind: 'personal' };
-  return { documentSpace, expectedAccountUserId, boardId };
-}
+const spaceOf = (boardId: ProjectId) => (namesTeamBoard(boardId) ? { kind: 'team', boardId } : { kind: 'personal' });
 
 async function open(): Promise<DrawingCoordinator> {
   if (!platform) throw new Error('[drawing] asked before the platform was bound');

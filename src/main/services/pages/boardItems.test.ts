@@ -8,6 +8,11 @@ vi.mock('../office/officeFileSession.ts', () => ({
   isOfficeFileEdited: (fileId: string) => fileId === 'office_open',
   uploadOfficeSaves: async (fileIds?: string[]) => steps.push(`upload ${fileIds ?? 'all'}`),
 }));
+vi.mock('../drawing/drawingDocuments.ts', () => ({
+  drawingDocuments: async () => ({ copyDocument: async () => ({ ok: true, item: { id: 'copy', boardId: 'other' } }) }),
+  sendSlideChanges: async () => {},
+  forgetSlideLists: async (boardId: string) => steps.push(`forget the slides of ${boardId}`),
+}));
 vi.mock('../../supabase/auth/authSessionProvider.ts', () => ({
   authSessionProvider: { captureAccountScope: () => ({ userId: 'mina' }), isAccountScopeCurrent: () => true },
 }));
@@ -37,4 +42,13 @@ test.each([
   expect(await copyCardDocuments({ ...boards, documentIds: ['office_open'], cutDocumentIds, key: 'key' })).toEqual(
     answer,
   );
+});
+
+test('lists copied slides in their new project at once', async () => {
+  steps.length = 0;
+  await copyItem({ kind: 'slides', itemId: 'drawing_a', targetBoardId: 'other' });
+  expect(steps).toEqual(['forget the slides of other']);
+  const boards = { sourceBoardId: 'own', targetBoardId: 'other', expectedUserId: 'mina' };
+  await copyCardDocuments({ ...boards, documentIds: ['drawing_a'], cutDocumentIds: [], key: 'key' });
+  expect(steps.slice(-2)).toEqual(['rpc_board_documents_copy', 'forget the slides of other']);
 });

@@ -6,7 +6,7 @@ import { type LooseRecord, listOf, recordOf } from '../../../shared/records/loos
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
 import { callWithKey, createRequestKeys } from '../../utils/requestKeys.ts';
-import { drawingDocuments } from '../drawing/drawingDocuments.ts';
+import { drawingDocuments, forgetSlideLists } from '../drawing/drawingDocuments.ts';
 import { uploadOfficeSaves } from '../office/officeFileSession.ts';
 
 const MAX_BOARD_IDS = 200;
@@ -41,7 +41,10 @@ export async function copyItem(sent: unknown): Promise<ItemCopyAnswer> {
 /** Copies through the service for drawing documents, which first sends local changes to the server. */
 async function copySlides(request: LooseRecord): Promise<ItemCopyAnswer> {
   const reply = await (await drawingDocuments()).copyDocument(request);
-  return reply.ok ? { success: true, item: copiedItem('slides', recordOf(reply.item)) } : refusal(reply.error);
+  if (!reply.ok) return refusal(reply.error);
+  const item = copiedItem('slides', recordOf(reply.item));
+  await forgetSlideLists(item.boardId);
+  return { success: true, item };
 }
 
 function copiedItem(kind: BoardItemKind, { id, boardId, title, teamBoard }: LooseRecord): CopiedItem {

@@ -49,7 +49,7 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
   const copy = { ...boards, p_document_ids: documentIds, p_cut_document_ids: cutDocumentIds, p_key: key };
   const answer = await callItemProcedure('rpc_board_documents_copy', copy, 'item_copy_failed');
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
-  if (slides.length) await forgetSlideLists({ boardId: targetBoardId, userId: expectedUserId });
+  if (slides.length) await forgetSlideLists(targetBoardId);
   return answer.success ? { success: true, newIds: newIds.parse(answer.newIds) } : answer;
 }
 
