@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { selectInlineImages } from './selectInlineImages.ts';
 
-test('deletes the clicked seal and not the text at the cursor', async () => {
+test('moves a dragged seal, and deletes a clicked one instead of the text at the cursor', async () => {
   const seal = { type: 'inlineImage', props: { url: 'tarvexbrd-asset:seal', name: 'seal.png' } };
   const blocks = [
     { type: 'paragraph', content: 'Contract' },
@@ -20,9 +20,16 @@ test('deletes the clicked seal and not the text at the cursor', async () => {
   });
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   root.render(createElement(BlockNoteViewRaw, { editor: editor as never }));
-  await expect.poll(() => document.querySelector('[data-loading-image]')).not.toBeNull();
+  const shownSeal = () => document.querySelector('[data-inline-content-type=inlineImage]');
+  await expect.poll(shownSeal).not.toBeNull();
+
+  const dataTransfer = { clearData() {}, setData() {}, getData: () => '' };
+  shownSeal()?.dispatchEvent(Object.assign(new Event('dragstart', { bubbles: true }), { dataTransfer }));
+  const dragged = editor.prosemirrorView.dragging;
+  expect([dragged?.slice.content.firstChild?.type.name, dragged?.move]).toEqual(['inlineImage', true]);
+
   editor.setTextCursorPosition(editor.document[0]!, 'end');
-  document.querySelector('[data-loading-image]')?.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+  shownSeal()?.dispatchEvent(new MouseEvent('click', { bubbles: true }));
   editor.transact((change) => change.deleteSelection());
   expect(editor.prosemirrorState.doc.textBetween(0, editor.prosemirrorState.doc.content.size, '|', '*')).toMatch(
     /Contract\|+Signed: {2}Mina Kim/,
