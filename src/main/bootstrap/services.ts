@@ -19,7 +19,7 @@ import { reportBoardReferenceSyncFailure } from '../services/assetLifecycle/boar
 import { boardReferenceSyncReplayService } from '../services/assetLifecycle/boardReferenceSyncReplayService.ts';
 import { maintenanceService } from '../services/assetLifecycle/maintenanceService.ts';
 import { createDrawingDocumentService } from '../services/drawing/drawingDocumentService.ts';
-import { sendSlideChanges } from '../services/drawing/drawingDocuments.ts';
+import { forgetSlideLists, sendSlideChanges } from '../services/drawing/drawingDocuments.ts';
 import { errorLogService } from '../services/errorLog/errorLogService.ts';
 import { createResizeLoopLog } from '../services/errorLog/resizeLoopLog.ts';
 import { bindAssetStorePorts } from '../services/file/assets/assetStorePorts.ts';
@@ -127,6 +127,7 @@ export function createProgramServices({
     async sendDocumentChanges(board) {
       await Promise.all([sendSlideChanges(board), uploadOfficeSaves()]);
     },
+    forgetSlideLists,
     prepareOfficeFileCopies: (copy) => createOfficeApi().post('/api/office-files/copy-set', copy),
   });
   const fileService = createFileService(desktop, getMainWindow);

@@ -74,6 +74,8 @@ export interface ProjectExtensions {
    * an error with a code if slides can't be sent.
    */
   sendDocumentChanges: ((board: { boardId: ProjectId; userId: string }) => Promise<void>) | null;
+  /** Call it after the server has copied slides to the project. */
+  forgetSlideLists: ((boardId: ProjectId) => Promise<void>) | null;
   /** Copies the office files of a board in the object store, for a copy with the given id. */
   prepareOfficeFileCopies:
     | ((request: { boardId: ProjectId; copyKey: string; canvasId?: BoardId }) => Promise<unknown>)
@@ -105,6 +107,7 @@ const extensions: ProjectExtensions = {
   assetReferences: null,
   observeDurableBoardSnapshot: null,
   sendDocumentChanges: null,
+  forgetSlideLists: null,
   prepareOfficeFileCopies: null,
   requestBoardSoloSettle: null,
   teamFolders: null,

@@ -18,6 +18,7 @@ function serviceAnswering(answers: TestAnswer[], { failed = 0 } = {}) {
     ...projectExtensions,
     assetReferences: { replayPendingBoardReferenceSyncs: async () => void steps.push('replay') } as never,
     sendDocumentChanges: async () => void steps.push('slides'),
+    forgetSlideLists: async (boardId) => void steps.push(`forget the slides of ${boardId}`),
     prepareOfficeFileCopies: async () => void steps.push('office'),
     requestBoardSoloSettle: async () => {
       steps.push('fold');
@@ -47,6 +48,13 @@ it.each([
   const { service, steps } = serviceAnswering([...answers], options);
   const answer = await service.duplicateProject(input);
   expect([steps, answer.success ? answer.boardId : answer.error]).toEqual([expected, outcome]);
+});
+
+it('lists the slides of a copied board in its new project at once', async () => {
+  const { service, steps } = serviceAnswering([{ success: true, canvasId: 'cv_copy_of_plan', canvases }]);
+  const canvas = { sourceBoardId: 'board_old', canvasId: 'cv1_board_old', targetBoardId: 'board_other', name: 'Plan' };
+  await service.copyBoardCanvas({ ...canvas, newCanvasId: 'cv_copy_of_plan' });
+  expect(steps.slice(-2)).toEqual(['rpc_board_canvas_copy', 'forget the slides of board_other']);
 });
 
 it('tells how many pictures a copy lacks because their files are lost', async () => {

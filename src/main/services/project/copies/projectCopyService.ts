@@ -16,6 +16,7 @@ import type { ProjectUserWriteContext } from '../projectAccount.ts';
 import { type ProjectExtensions, projectExtensions, type TeamCopyRequest } from '../projectExtensions.ts';
 import { type ProjectParts, projectParts } from '../projectParts.ts';
 import {
+  type CanvasCopy,
   canvasCopyAnswer,
   idOf,
   projectCopyAnswer,
@@ -152,6 +153,12 @@ export function createProjectCopyService({
     }
   }
 
+  async function answerCanvasCopy(outcome: Outcome, copy: CanvasCopy): Promise<BoardCopyResult> {
+    if ('error' in outcome) return outcome;
+    await continueOnError('slides may be listed later:', async () => extensions.forgetSlideLists?.(copy.targetBoardId));
+    return canvasCopyAnswer(outcome.receipt, copy);
+  }
+
   return Object.freeze({
     async duplicateProject(input: LooseRecord): Promise<ProjectCopyResult> {
       const sourceBoardId = idOf(input.sourceBoardId);
@@ -194,7 +201,7 @@ export function createProjectCopyService({
           sharingMode: input.sourceSharingMode,
         },
       );
-      return 'error' in outcome ? outcome : canvasCopyAnswer(outcome.receipt, copy);
+      return answerCanvasCopy(outcome, copy);
     },
 
     async duplicateTeamProject(input: LooseRecord): Promise<ProjectCopyResult> {
@@ -211,7 +218,7 @@ export function createProjectCopyService({
       if (!copy) return CANVAS_INPUT_INVALID;
       const { copySuffix, ...request } = copy;
       const outcome = await requestTeamCopy('copyBoard', { ...request, ...(copySuffix && { copySuffix }) });
-      return 'error' in outcome ? outcome : canvasCopyAnswer(outcome.receipt, copy);
+      return answerCanvasCopy(outcome, copy);
     },
   });
 }
