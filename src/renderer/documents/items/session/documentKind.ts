@@ -43,6 +43,8 @@ export interface DocumentKind<Content> {
     leaseLost: string;
     locked: string;
     conflict: string;
+    /** The document was deleted, or the account has lost access. */
+    notFound: string;
     /** Errors for which a retry does not help. */
     final: readonly string[];
     /** The content can only be saved after the user has removed a part of it. */

@@ -370,7 +370,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     const isLocked = await lease.lookForHolder(doc, () => loadNewer(doc));
     if (open !== doc || isLocked === null) return;
     if (hasUnsentChanges(doc)) {
-      if (!isLocked && doc.conflict === kind.errors.locked) void save(doc);
+      // The document may have been restored. Don't retry other refusals: the user has to choose, or may not edit.
+      const isWaiting = doc.conflict === kind.errors.locked || doc.conflict === kind.errors.notFound;
+      if (!isLocked && isWaiting) void save(doc);
     } else if (isLocked === 'deleted') await load(doc);
     else if (isLocked) await loadNewer(doc);
   }

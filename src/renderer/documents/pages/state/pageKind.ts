@@ -52,6 +52,7 @@ export function createPageKind({ invoke, lists }: { invoke: InvokeMain; lists: P
       leaseLost: 'page_edit_lease_lost',
       locked: 'page_edit_locked',
       conflict: PAGE_REVISION_CONFLICT_CODE,
+      notFound: 'page_not_found',
       final: ['page_not_found', 'page_edit_forbidden'],
     },
   };

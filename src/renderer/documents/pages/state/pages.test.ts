@@ -66,6 +66,19 @@ test('tells readers that somebody else has deleted the page, and shows it again 
   for (const { detail } of [reader, editor, late]) expect(detail.blocks()).toEqual(server.page.content);
 });
 
+test('saves changes to a deleted page when somebody restores it', async () => {
+  const server = createServer();
+  const { detail, state } = server.openWindow('a1');
+  await detail.openPage('p');
+  server.isDeleted = true;
+  detail.change(() => text('mine'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(state().contentSaveStatus).toBe('conflict');
+  server.isDeleted = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([state().contentSaveStatus, server.page.content]).toEqual(['saved', text('mine')]);
+});
+
 test('can edit at once after the window was reloaded', async () => {
   const server = createServer();
   const before = server.openWindow('a1');

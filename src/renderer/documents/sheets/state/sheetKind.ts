@@ -14,6 +14,7 @@ export const SHEET_ERRORS = {
   locked: 'sheet_edit_locked',
   conflict: 'sheet_revision_conflict',
   forbidden: 'sheet_edit_forbidden',
+  notFound: 'sheet_not_found',
   final: ['sheet_not_found', 'sheet_edit_forbidden'],
   tooLarge: 'sheet_too_large',
 } as const;
