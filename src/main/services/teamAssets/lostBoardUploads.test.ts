@@ -56,6 +56,18 @@ it('ends new uploads, too, when the queue is full, but those of inaccessible boa
   await expect(uploads.makeRoom(account, 'another', startWith(0))).rejects.toThrow();
 });
 
+it('ends uploads of the open project whose board is saved when the queue is full', async () => {
+  const { parts, boards } = await startUploads();
+  const { store, client } = parts;
+  for (const record of await store.unfinished(USER)) {
+    const sent = { uploadId: uuid(50), organizationId: 'org_1', actualAuthorityKind: 'team_member' } as const;
+    await store.transition(record, { state: 'remote_prepared', actionKind: 'skip_put', ...sent });
+  }
+  const uploads = createLostBoardUploads({ store, client: { ...client, statusV2: client.beginV2 } });
+  await uploads.makeRoom(account, 'shown', async () => {});
+  expect(await boards()).toEqual(['open', 'lost']);
+});
+
 async function startUploads() {
   const store = createTeamAssetUploadV2OperationStore({ userDataDir });
   for (const [index, boardId] of ['open', 'lost', 'shown'].entries()) {

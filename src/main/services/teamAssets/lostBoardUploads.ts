@@ -69,8 +69,9 @@ export function createLostBoardUploads({ store, client, now = Date.now }: Parts 
   }
 
   /**
-   * The page of the open board ends its uploads itself. Returns the uploads that were kept only because their board may be
-   * restored, oldest first.
+   * The page of the open board ends its uploads itself. If the queue is full, this also ends those of the open project whose
+   * image is on a saved board, because the page doesn't end the uploads of the project's other boards. Returns the uploads
+   * that were kept only because their board may be restored, oldest first.
    */
   async function endAll(account: AccountGuard, openBoardId: string, { keepsRecent = false } = {}) {
     const kept: OperationRecord[] = [];
@@ -78,8 +79,11 @@ export function createLostBoardUploads({ store, client, now = Date.now }: Parts 
       for (const record of await store.unfinished(account.scope.userId ?? '')) {
         account.assertCurrent();
         const ageMs = now() - Date.parse(record.updatedAt);
-        if (record.boardId === openBoardId || (keepsRecent && ageMs < MIN_AGE_MS)) continue;
-        if (await endIfWithoutPage(record, account, ageMs < MIN_AGE_WITHOUT_ACCESS_MS)) kept.push(record);
+        const isOpen = record.boardId === openBoardId;
+        if (keepsRecent && (isOpen || ageMs < MIN_AGE_MS)) continue;
+        // The page may be starting it at this moment.
+        if (isOpen && !record.uploadId) continue;
+        if (await endIfWithoutPage(record, account, isOpen || ageMs < MIN_AGE_WITHOUT_ACCESS_MS)) kept.push(record);
       }
     } catch (error) {
       console.warn('[team-assets] Uploads without a page could not be ended:', messageOf(error));
