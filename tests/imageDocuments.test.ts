@@ -213,6 +213,23 @@ test('saves an open transform when the user leaves the document', async () => {
   await waitForState(page, 'saved');
 });
 
+test('asks before the user leaves with a stroke that the running save does not contain', async () => {
+  const address = await page.evaluate(() => location.hash);
+  const uploads = async () => (await cloud.requests({ path: UPLOAD })).length;
+  const before = await uploads();
+  await cloud.fault({ path: UPLOAD, effect: 'delay', ms: 240_000 });
+  await paint(page, [0.5, 0.6], [0.6, 0.6]);
+  await page.keyboard.press('Control+s');
+  await expect.poll(uploads, SOON).toBeGreaterThan(before);
+  await paint(page, [0.5, 0.65], [0.6, 0.65]);
+  await page.getByLabel('보드로 돌아가기').click();
+  await cloud.clearFaults();
+  await page.getByRole('button', { name: '저장하고 나가기' }).click();
+  await page.locator('[data-image-editor]').waitFor({ state: 'detached', ...SOON });
+  await page.evaluate((hash) => location.assign(hash), address);
+  await waitForState(page, 'saved');
+});
+
 test('shows newer versions of another computer, and keeps both versions when two computers edit the same base', async () => {
   const documents = () => cloud.sql<{ id: string; revision: number }>('select id, revision from api.image_documents');
   const [document] = await documents();

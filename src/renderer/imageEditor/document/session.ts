@@ -68,6 +68,8 @@ export interface ImageDocSession {
   keepUnedited(): Promise<boolean>;
   /** Returns false if the save failed; `state` contains the reason. */
   save(): Promise<boolean>;
+  /** Returns true if the user has made changes that the running save doesn't contain. */
+  isEditedWhileSaving(): boolean;
   /**
    * Resolves a conflict by saving this version as a new document beside the other one. Returns its id, or null if that
    * failed.
@@ -222,6 +224,8 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
   let unansweredCopy: { docId: string; attempts: string[] } | null = null;
   /** The revision of the editor that was saved last. */
   let savedRevision = isChanged ? -1 : 0;
+  /** The revision that the running save contains, or null while it still collects the latest changes. */
+  let sentRevision: number | null = null;
   let keptRevision = isKept ? 0 : -1;
   const revisionNow = () => editor.state.getState().revision;
   const autosave = createDebouncedRun(() => void keep(), KEEP_TIMES);
@@ -280,7 +284,10 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
 
   function send(asCopy: boolean): Promise<DocumentSave | null> {
     const { status } = state.getState();
-    const showSaving = () => state.setState({ status: 'saving', errorCode: null, progress: { done: 0, total: 0 } });
+    const showSaving = () => {
+      sentRevision = null;
+      state.setState({ status: 'saving', errorCode: null, progress: { done: 0, total: 0 } });
+    };
     // Not only when the save begins: it may wait for the working copy. If the user leaves before, a failure is only reported
     // for a document that is being saved.
     showSaving();
@@ -290,6 +297,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
       try {
         const collected = await tiles.collect();
         const revision = revisionNow();
+        sentRevision = revision;
         const saveId = crypto.randomUUID();
         const shared = {
           boardId,
@@ -375,6 +383,8 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
       return keep();
     },
     save: async () => (await send(false)) !== null,
+    isEditedWhileSaving: () =>
+      state.getState().status === 'saving' && sentRevision !== null && revisionNow() !== sentRevision,
     saveAsCopy: async () => (await send(true))?.docId ?? null,
     setAside() {
       return queue.run('document', async () => {

@@ -151,7 +151,8 @@ function LeaveLink({ to, session, isStoredPicture, isReadOnly }: LeaveLinkProps)
         href={to}
         label={t('backToBoard')}
         onClick={(event) => {
-          if (status !== 'unsaved' || isReadOnly || isUntouched) return;
+          const hasUnsaved = status === 'unsaved' || session.isEditedWhileSaving();
+          if (!hasUnsaved || isReadOnly || isUntouched) return;
           event.preventDefault();
           setAsking(true);
         }}
