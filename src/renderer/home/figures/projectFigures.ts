@@ -1,6 +1,6 @@
 /** Reads the counts for the visible project cards, with one request for all of them. */
 
-import { useEffect } from 'react';
+import { useCallback, useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
@@ -10,6 +10,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
+import { useReloadAfterSaving } from '../useReloadAfterSaving.ts';
 import { type HomeReadResult, loadBoardListSummaries, readReviewOpenCounts } from './homeReads.ts';
 
 const ASK_TIMES = { delayMs: 200, maxWaitMs: 1_000 };
@@ -37,6 +38,11 @@ export function useProjectFigures(boardId: ProjectId): ProjectFigureSet | undefi
     reading.schedule();
   };
   useChecksWhileVisible(refreshIfOutdated, boardId, CHECK_MS);
+  const readAgain = useCallback(async () => {
+    wanted.add(boardId);
+    reading.schedule();
+  }, [boardId]);
+  useReloadAfterSaving(readAgain, boardId);
   // The card may be scrolled out of view before the request is sent.
   useEffect(() => () => void wanted.delete(boardId), [boardId]);
   return useStore(figures, (held) => held[boardId]);

@@ -1,21 +1,19 @@
-import { useEffect } from 'react';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { addDaysToKey } from '../../../shared/pages/planning/planningDates.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
 import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
-import { openBoards, projects } from '../../project/index.ts';
+import { projects } from '../../project/index.ts';
 import { listProjects } from '../../project/projectItems.ts';
 import { readUpcomingPlanning } from '../figures/homeReads.ts';
 import { planningGrid } from '../mobile/planningDays.ts';
+import { useReloadAfterSaving } from '../useReloadAfterSaving.ts';
 import { useReloadWithProjects } from '../useReloadWithProjects.ts';
 import { type UpcomingItem, upcomingItems } from './upcomingItems.ts';
 
 /** The list of all projects is a large request, so it is repeated less often than that of one project. */
 const ALL_PROJECTS_REFRESH_MS = 5 * 60_000;
-/** The server confirms edits of a shared board before its lists contain them. */
-const SHARED_SCHEDULE_MS = 2_000;
 /** Without these days, a task that was due on Friday would disappear on Monday, although it isn't done. */
 const OVERDUE_DAYS = 14;
 
@@ -33,25 +31,8 @@ export function useUpcoming(boardId: ProjectId | null = null) {
     return upcomingItems(data ?? [], today);
   });
   useReloadWithProjects(reload);
-  useReloadAfterSaving(reload);
+  useReloadAfterSaving(reload, boardId);
   useFreshList(loaded, reload, boardId, boardId ? undefined : ALL_PROJECTS_REFRESH_MS);
   const items = loaded.status === 'ready' ? loaded.value : NO_ITEMS;
   return { status: loaded.status, items, retry: reload } as const;
-}
-
-/** A schedule is still being saved when the user leaves it, so the first answer of the server has the previous dates. */
-function useReloadAfterSaving(reload: () => Promise<void>): void {
-  useEffect(() => {
-    const stops = openBoards.all().map(({ saving }) =>
-      saving.subscribe(({ status }, before) => {
-        if (status === 'saved' && before.status !== 'saved') void reload();
-      }),
-    );
-    const isShared = openBoards.all().some(({ people }) => people);
-    const timer = isShared ? setTimeout(() => void reload(), SHARED_SCHEDULE_MS) : undefined;
-    return () => {
-      clearTimeout(timer);
-      for (const stop of stops) stop();
-    };
-  }, [reload]);
 }

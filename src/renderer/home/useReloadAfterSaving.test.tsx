@@ -1,0 +1,47 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, it, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
+import type { ProjectId } from '../../shared/ids.ts';
+import { useProjectFigures } from './figures/projectFigures.ts';
+import { useUpcoming } from './upcoming/useUpcoming.ts';
+
+const PROJECT = 'a' as ProjectId;
+const { parts } = vi.hoisted(() => ({
+  parts: { store: null as unknown, saving: null as unknown, read: null as unknown },
+}));
+vi.mock('../project/index.ts', () => ({
+  projects: {
+    get store() {
+      return parts.store;
+    },
+  },
+  openBoards: { all: () => [{ boardId: 'a', saving: parts.saving, people: null }] },
+}));
+vi.mock('./figures/homeReads.ts', () => {
+  const read = () => (parts.read as () => unknown)();
+  return { readUpcomingPlanning: read, loadBoardListSummaries: read, readReviewOpenCounts: async () => ({ data: [] }) };
+});
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+function Section({ useList }: { useList: () => unknown }) {
+  useList();
+  return null;
+}
+
+it.each([
+  ['upcoming list', () => useUpcoming(PROJECT)],
+  ['next date on the card', () => useProjectFigures(PROJECT)],
+])('reads the %s again when the schedule has been saved', async (_name, useList) => {
+  const saving = createStore(() => ({ status: 'saving' }));
+  const read = vi.fn(async () => ({ data: [] }));
+  Object.assign(parts, { store: createStore(() => ({ projects: [], isOffline: false })), saving, read });
+  const root = createRoot(document.body);
+  await act(async () => root.render(<Section useList={useList} />));
+  await vi.waitFor(() => expect(read).toHaveBeenCalled());
+  const before = read.mock.calls.length;
+  await act(async () => saving.setState({ status: 'saved' }));
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(before + 1));
+  act(() => root.unmount());
+});
