@@ -1,8 +1,9 @@
 /** The pages of the AI tools, for images that are not on a board. */
+import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { signUp } from './support/program.ts';
-import { button, openCloud, openProgram } from './support/screens.ts';
+import { button, dropFiles, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
 
 const PATIENCE = { timeout: 240_000 };
 
@@ -63,6 +64,31 @@ test('adds a result to its board although the user has left the page', async () 
   await page.evaluate(() => location.assign('#/home'));
   const nodes = 'select 1 from board_canvases where json_array_length(nodes_json) = 1';
   await vi.waitFor(async () => expect(await cloud.sql(nodes)).toHaveLength(1), { timeout: 60_000 });
+});
+
+test('changes the style of an image on another board of the project', async () => {
+  const cloud = await openCloud();
+  const [program, page] = await openProgram({ cloud });
+  await signUp(program, { email: 'ara@example.com', password: 'correct horse 1' });
+  await button(page, '새 프로젝트').first().click();
+  await page.locator('[data-board-canvas]').waitFor();
+  const photo = join(await makeSharedFolder(), 'hall.png');
+  await sharp({ create: { width: 900, height: 600, channels: 3, background: '#b0a090' } }).toFile(photo);
+  await dropFiles(page, [photo], { x: 700, y: 420 });
+  await page.locator('.react-flow__node').waitFor();
+  await button(page, '이 프로젝트의 보드').click();
+  await page.getByRole('menuitem', { name: '새 보드' }).click();
+  await page.locator('.react-flow__node').waitFor({ state: 'detached' });
+
+  await page.evaluate(() => location.assign('#/ai/stylise'));
+  await button(page, '연필 스케치').click();
+  await button(page, '이미지 선택').click();
+  await page.getByRole('combobox', { name: '보드' }).click();
+  await page.getByRole('option', { name: '보드 1' }).click();
+  await button(page, 'hall.png').click();
+  await button(page, '적용').click();
+  const results = "select 1 from board_canvases where id like 'cv_%' and nodes_json::text like '%mediaNode%'";
+  await vi.waitFor(async () => expect(await cloud.sql(results)).toHaveLength(1), PATIENCE);
 });
 
 test('creates a project for a new account whose result needs one', async () => {

@@ -3,10 +3,9 @@
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
 import { type NodePicture, pictureOf } from '../../board/nodes/picture/pictureOf.ts';
-import { readPicture } from '../../board/nodes/picture/readPicture.ts';
+import { type ReadableAssets, readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { createPromiseCache, currentExpectedUserId } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
@@ -19,7 +18,10 @@ const QUALITY = 0.92;
 const rotated = createPromiseCache<string>();
 
 /** The board that shows the picture. */
-export type ShownBoard = Pick<BoardCanvasCore, 'assets'> & { board: { boardId: ProjectId } };
+export interface ShownBoard {
+  assets: ReadableAssets;
+  board: { boardId: ProjectId };
+}
 
 /** Passes the picture to `use`, or shows an error if the picture can't be read. */
 export async function withShownPicture(
