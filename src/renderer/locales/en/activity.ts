@@ -44,7 +44,7 @@ const activity: English<typeof korean> = {
   openTool: 'Show',
   failures: {
     neverSent: 'It was interrupted. Try again; the same request never runs twice.',
-    quota: 'You’ve used all your generations for this month. For more, contact us under Support in your account.',
+    quota: 'All generations for this month have been used. For more, contact us under Support in your account.',
     beingChecked: 'The result is still being checked. It will appear under Generate > Created images.',
     offline: 'Can’t reach the server. Check your internet connection and try again.',
     source: 'Couldn’t read the source image. Try again once it has been uploaded.',
