@@ -50,3 +50,13 @@ test('lets the texts of Excel be read like typed ones', () => {
     `<meta name=ProgId content=Excel.Sheet><style>.xl65 {mso-number-format:${format};}</style>`;
   expect(separateLines(copied(String.raw`"\@"`))).toBe(copied('General'));
 });
+
+test('keeps the fill colors and centered texts of LibreOffice', () => {
+  const copied = '<table><tr><td align="center" bgcolor="#D9E2F3">Item</td><td align="left">Oak</td></tr></table>';
+  const { body } = new DOMParser().parseFromString(separateLines(copied), 'text/html');
+  const styles = [...body.querySelectorAll('td')].map(({ style }) => [style.backgroundColor, style.textAlign]);
+  expect(styles).toEqual([
+    ['rgb(217, 226, 243)', 'center'],
+    ['', ''],
+  ]);
+});

@@ -50,6 +50,12 @@ export function separateLines(copied: string): string {
   let last: Element | null = null;
   let cell: HTMLTableCellElement | null = null;
   let hasChanged = joinSourceLines(page.body, isSeparated);
+  // LibreOffice writes these formats as attributes, which the editor doesn't read.
+  for (const styled of page.querySelectorAll<HTMLTableCellElement>('td[bgcolor], td[align="center"]')) {
+    styled.style.backgroundColor ||= styled.bgColor;
+    if (styled.align === 'center') styled.style.textAlign ||= 'center';
+    hasChanged = true;
+  }
   while (texts.nextNode()) {
     const text = texts.currentNode as Text;
     const block = text.parentElement?.closest(BLOCKS) ?? null;
