@@ -47,6 +47,8 @@ const project: English<typeof korean> = {
     goneDetail: 'It was deleted, or you no longer have access. If you deleted it, you can restore it from the trash.',
     unreachable: 'Couldn’t open the board',
     unreachableDetail: 'Check your internet connection and try again.',
+    'images-pending': 'Images are still being added to the other board',
+    'images-pendingDetail': 'This board opens as soon as they’re there.',
     unreadable: 'Couldn’t read the copy on this computer',
     unreadableDetail: 'It may have changes that aren’t saved online yet. Try again, or restart the app.',
     dropUnreadable: 'Discard copy and open',

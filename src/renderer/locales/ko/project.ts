@@ -43,6 +43,8 @@ const project = {
     goneDetail: '삭제됐거나 접근 권한이 없어졌어요. 직접 삭제했다면 휴지통에서 복원할 수 있어요.',
     unreachable: '보드를 열지 못했어요',
     unreachableDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
+    'images-pending': '다른 보드에 이미지를 아직 추가하고 있어요',
+    'images-pendingDetail': '추가가 끝나면 이 보드가 바로 열려요.',
     unreadable: '이 컴퓨터에 있는 복사본을 읽지 못했어요',
     unreadableDetail: '아직 온라인에 저장되지 않은 변경이 있을 수 있어요. 다시 시도하거나 앱을 다시 시작해 주세요.',
     dropUnreadable: '복사본을 버리고 열기',

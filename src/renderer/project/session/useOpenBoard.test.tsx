@@ -3,6 +3,8 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
+import { codedError } from '../../../shared/errors/codedError.ts';
+import type { BoardOpening } from './useOpenBoard.ts';
 
 const open = vi.fn();
 const store = createStore<{ projects: object[] }>(() => ({ projects: [] }));
@@ -12,9 +14,9 @@ const { useOpenBoard } = await import('./useOpenBoard.ts');
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-let status = '';
+let opening: BoardOpening;
 function Board() {
-  ({ status } = useOpenBoard('board'));
+  opening = useOpenBoard('board');
   return null;
 }
 
@@ -25,8 +27,20 @@ test.each<[string, reason: string, change: () => void]>([
   open.mockResolvedValueOnce({ ok: false, reason }).mockResolvedValueOnce({ ok: true, session: {} });
   const root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Board />));
-  expect(status).toBe('failed');
+  expect(opening.status).toBe('failed');
   await act(async () => change());
-  expect(status).toBe('open');
+  expect(opening.status).toBe('open');
   act(() => root.unmount());
+});
+
+test('names the images that keep the other board open, and opens as soon as they are added', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  open.mockRejectedValueOnce(codedError('close_image_preparation_pending')).mockResolvedValueOnce({ ok: true });
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Board />));
+  expect(opening).toMatchObject({ status: 'failed', reason: 'images-pending' });
+  await act(async () => void vi.advanceTimersByTime(2_000));
+  expect(opening.status).toBe('open');
+  act(() => root.unmount());
+  vi.useRealTimers();
 });

@@ -1,24 +1,31 @@
 import { useCallback, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { createRetries } from '../../../shared/async/retries.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { openBoards, projects } from '../index.ts';
 import { findBoard } from '../state/projectsState.ts';
 import type { BoardSession } from './boardSession.ts';
 import type { OpenAnswer } from './openBoards.ts';
 
+/** "images-pending" means that images are still being added to the open board of the project, which can't close yet. */
+type FailureReason = Extract<OpenAnswer, { ok: false }>['reason'] | 'images-pending';
+
+type Answer = Extract<OpenAnswer, { ok: true }> | { ok: false; reason: FailureReason };
+
 export type BoardOpening =
   | { status: 'opening' }
   | { status: 'open'; session: BoardSession }
   | {
       status: 'failed';
-      reason: Extract<OpenAnswer, { ok: false }>['reason'];
+      reason: FailureReason;
       retry: () => void;
       /** Opens the server's version and deletes the edits that this computer cannot read. */
       dropUnreadable: () => Promise<void>;
     };
 
 const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 30_000];
+const RETRIED_REASONS: readonly FailureReason[] = ['unreachable', 'images-pending'];
 
 /**
  * Opens a board for its page. Without `canvasId`, it opens the last open board of the project, or the first one. A board
@@ -27,7 +34,7 @@ const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 30_000];
  */
 export function useOpenBoard(boardId: ProjectId, canvasId: BoardId | null = null): BoardOpening {
   const [attempt, setAttempt] = useState(0);
-  const [answer, setAnswer] = useState<{ key: string; answer: OpenAnswer } | null>(null);
+  const [answer, setAnswer] = useState<{ key: string; answer: Answer } | null>(null);
   const moved = useStore(openBoards.moved, (counts) => counts[boardId] ?? 0);
   const key = `${boardId} ${canvasId} ${attempt}`;
 
@@ -44,14 +51,16 @@ export function useOpenBoard(boardId: ProjectId, canvasId: BoardId | null = null
       retries.cancel();
       needsList = false;
       const wasListed = isListed();
-      const next = await openBoards.open(boardId, canvasId).catch((error): OpenAnswer => {
+      const next = await openBoards.open(boardId, canvasId).catch((error): Answer => {
         console.error('[boards] the board could not be opened:', error);
-        return { ok: false, reason: 'unreachable' };
+        const isPending = codeOf(error) === 'close_image_preparation_pending';
+        return { ok: false, reason: isPending ? 'images-pending' : 'unreachable' };
       });
       if (!isShown) return;
       setAnswer({ key, answer: next });
-      const isUnreachable = !next.ok && next.reason === 'unreachable';
-      if (isUnreachable) retries.later();
+      // Each attempt waits for the images, so the next one can start soon.
+      if (!next.ok && next.reason === 'images-pending') retries.forget();
+      if (!next.ok && RETRIED_REASONS.includes(next.reason)) retries.later();
       else removeEventListener('online', open);
       needsList = !next.ok && next.reason === 'gone' && !wasListed;
       followList();
