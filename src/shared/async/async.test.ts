@@ -72,9 +72,9 @@ describe('retries', () => {
     }
     retries.forget();
     retries.later();
-    retries.later(); // replaces the first call
+    retries.later(); // a second failure before the retry
     await vi.advanceTimersByTimeAsync(1_000);
-    expect(times).toEqual([10, 110, 210, 310]);
+    expect(times).toEqual([10, 110, 210, 220]);
     vi.useRealTimers();
   });
 });

@@ -1,5 +1,5 @@
 export interface Retries {
-  /** Runs the task after the next delay. Replaces a retry that is already scheduled. */
+  /** Runs the task after the next delay. A retry that is already scheduled is postponed, with the same delay. */
   later(): void;
   cancel(): void;
   /** Resets the delay. Call it after a success. */
@@ -11,13 +11,26 @@ export interface Retries {
 export function createRetries(task: () => unknown, delaysMs: readonly number[]): Retries {
   let failures = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function cancel(): void {
+    clearTimeout(timer);
+    timer = undefined;
+  }
+
   return {
     later() {
-      clearTimeout(timer);
-      timer = setTimeout(task, delaysMs[Math.min(failures, delaysMs.length - 1)]);
-      failures += 1;
+      // Uploads that lose the connection together are one failure. Otherwise, they would wait for the longest delay.
+      if (!timer || failures === 0) failures += 1;
+      cancel();
+      timer = setTimeout(
+        () => {
+          timer = undefined;
+          task();
+        },
+        delaysMs[Math.min(failures, delaysMs.length) - 1],
+      );
     },
-    cancel: () => clearTimeout(timer),
+    cancel,
     forget() {
       failures = 0;
     },
