@@ -17,6 +17,7 @@ const vrBuilder: English<typeof korean> = {
     create: 'New tour',
     open: 'Open',
     duplicate: 'Duplicate',
+    duplicating: 'Duplicating',
     copyName: '{{name}} (copy)',
     more: 'Options for {{name}}',
     scenes_one: '{{count}} scene',

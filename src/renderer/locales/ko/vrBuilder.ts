@@ -14,6 +14,7 @@ const vrBuilder = {
     create: '새 투어',
     open: '열기',
     duplicate: '복제',
+    duplicating: '복제하는 중',
     copyName: '{{name}} (복사본)',
     more: '{{name}} 메뉴',
     scenes_other: '장면 {{count}}개',

@@ -63,6 +63,8 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   });
   const [menu, setMenu] = useState<{ entry: Entry; anchor: MenuAnchor } | null>(null);
   const [isBusy, setBusy] = useState(false);
+  /** The id of the tour that is being duplicated. If it is in the cloud, all its files are uploaded again. */
+  const [duplicated, setDuplicated] = useState<string | null>(null);
   const [isShowingPages, setShowingPages] = useState(false);
 
   const windowTitle = t('title');
@@ -108,8 +110,9 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
     if (isKeepingPhotos()) keepEarlyPhotos(files);
     else if (files.some(({ type }) => type.startsWith('image/'))) void create(files);
   });
-  const duplicate = (entry: Entry) =>
-    run(async () => {
+  const duplicate = async (entry: Entry) => {
+    setDuplicated(entry.id);
+    await run(async () => {
       const titles = entries.map((other) => other.title);
       const title = freeCopyName(entry.title, titles, (name) => t('list.copyName', { name }));
       const sent = { ...targetOf(entry), organizationId, title };
@@ -118,6 +121,8 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
       if (hasCloudCopy(project)) await releaseTour(project.id);
       await reload();
     }, t('list.duplicateFailed'));
+    setDuplicated(null);
+  };
   const remove = async (entry: Entry) => {
     // If the check fails, the tour can still be deleted: its published page does not depend on the copy on this
     // computer.
@@ -227,6 +232,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
                     <p className={`${card.detail} ${styles.detail}`}>
                       <span>{t('list.scenes', { count: entry.sceneCount })}</span>
                       {entry.updatedAt && <span>{timeAgo(Date.parse(entry.updatedAt), i18n.language)}</span>}
+                      {entry.id === duplicated && <Badge>{t('list.duplicating')}</Badge>}
                       {entry.hasConflict && <Badge tone="warning">{t('list.conflict')}</Badge>}
                       {editor && (
                         <Badge tone="accent">
@@ -252,7 +258,12 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
                   {
                     entries: [
                       { label: t('list.open'), icon: FolderOpen, run: () => void onOpen(targetOf(menu.entry)) },
-                      { label: t('list.duplicate'), icon: Copy, run: () => void duplicate(menu.entry) },
+                      {
+                        label: t('list.duplicate'),
+                        icon: Copy,
+                        disabled: duplicated !== null,
+                        run: () => void duplicate(menu.entry),
+                      },
                     ],
                   },
                   { heading: t('vrExports:export'), entries: exportActions(targetOf(menu.entry), menu.entry.title) },
