@@ -97,6 +97,12 @@ test('keeps the files of a copied project when the original is deleted', async (
   await row.dragTo(page.locator('[data-board-canvas]'), { targetPosition: { x: 400, y: 300 } });
   const card = page.locator('.react-flow__node').getByText('house.skp');
   await card.waitFor();
+  // The next keys are for the new card, not for the file in the list.
+  await page.keyboard.press('Delete');
+  await expect.poll(() => card.count(), PATIENCE).toBe(0);
+  expect(await row.count()).toBe(1);
+  await page.keyboard.press('Control+z');
+  await card.waitFor();
   await page.getByText('저장됨').waitFor();
 
   await button(page, '홈으로').click();

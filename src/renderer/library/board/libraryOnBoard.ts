@@ -14,6 +14,7 @@ import { bringDocuments } from '../../board/clipboard/files.ts';
 import { type AdditionOptions, type PendingAddition, startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { addPictures } from '../../board/clipboard/pictures.ts';
 import { i18n } from '../../locales/index.ts';
+import { workArea } from '../../ui/workArea.ts';
 import { type DraggedItem, readDraggedItems, readDraggedOnlineItems } from '../draggedItems.ts';
 import { readItemFile } from '../readItemFile.ts';
 import { refusalKeyOf } from '../refusals.ts';
@@ -111,6 +112,8 @@ async function takeDrop(canvas: BoardCanvasCore, board: ShownBoard, event: DragE
     showBoardNotice('canvas:notices.commit_failed', { type: 'warning' });
     return;
   }
+  // The dropped items are selected, so the next keys are for them, and not for a file in the panel beside the board.
+  workArea.current?.focus({ preventScroll: true });
   const at = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
   const refusals: Refusal[] = [];
   if (onlineItems) refusals.push(...(await copyOnlineItems(canvas, board, onlineItems, at)));

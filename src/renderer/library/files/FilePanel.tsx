@@ -7,6 +7,7 @@ import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { SidePanel } from '../../ui/index.ts';
+import { workArea } from '../../ui/workArea.ts';
 import { CopyFilesDialog } from './CopyFilesDialog.tsx';
 import { FileBrowser } from './FileBrowser.tsx';
 import { fileCards, renameFileCards } from './fileCards.tsx';
@@ -28,7 +29,11 @@ export function FilePanel({ canvas }: { canvas: BoardCanvasCore }) {
         onCopy={setCopied}
         onRead={updateCards}
         {...(isEditable && {
-          onPutOnBoard: (file: LibraryFile) => fileCards.placeAndShow(canvas, { ...file, title: file.name }),
+          onPutOnBoard: (file: LibraryFile) => {
+            fileCards.placeAndShow(canvas, { ...file, title: file.name });
+            // The new card is selected, so Delete must not delete the file. Wait until the menu has returned the focus.
+            queueMicrotask(() => workArea.current?.focus({ preventScroll: true }));
+          },
         })}
       />
       {copied && <CopyFilesDialog files={copied} onClose={() => setCopied(null)} />}

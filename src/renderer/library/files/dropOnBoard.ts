@@ -1,6 +1,7 @@
 /** Creates a card on the board for each file that is dragged there from the file list. */
 import { useEffect } from 'react';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import { workArea } from '../../ui/workArea.ts';
 import { FILE_DRAG_TYPE, readDraggedFiles } from './draggedFiles.ts';
 import { fileCards } from './fileCards.tsx';
 
@@ -14,6 +15,8 @@ export function DroppedFiles() {
       event.preventDefault();
       event.stopPropagation();
       if (!canvas.isEditable()) return;
+      // The dropped cards are selected. If the list kept the focus, Delete would delete the file instead of its card.
+      workArea.current?.focus({ preventScroll: true });
       const at = canvas.viewport.toBoard({ x, y });
       const merge = `files ${crypto.randomUUID()}`;
       for (const file of readDraggedFiles(dataTransfer)) {
