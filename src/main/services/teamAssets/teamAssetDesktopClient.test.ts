@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { pause } from '../../../shared/async/pause.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { AuthSession } from '../../supabase/auth/authSessionProvider.ts';
@@ -323,6 +323,32 @@ describe('the second protocol', () => {
     const put = () => client.putV2({ ...upload, action: { kind: 'put_canonical', target } });
     await Promise.all(Array.from({ length: 12 }, put));
     expect(most).toBe(5);
+  });
+
+  it('gives large images more time, which would never arrive on a slow connection otherwise', async () => {
+    const bytes = Buffer.concat([PNG, Buffer.alloc(8 * 1024 * 1024)]);
+    const assetId = idOf(bytes);
+    const sent = Promise.withResolvers<void>();
+    const client = createTeamAssetDesktopClient({
+      env: ENV,
+      byteCache: null,
+      fetch: (_url, { signal }) =>
+        new Promise((resolve, reject) => {
+          setTimeout(() => resolve(new Response()), 200_000);
+          signal?.addEventListener('abort', () => reject(signal.reason));
+          sent.resolve();
+        }),
+    });
+    const checksum = Buffer.from(assetId, 'hex').toString('base64');
+    const headers = { ...PUT_HEADERS, 'content-length': String(bytes.length), 'x-amz-checksum-sha256': checksum };
+    const target = { url: `https://${HOST}/organizations/org_a/${assetId}.png`, headers, expiresInSeconds: 300 };
+    const image = { bytes, assetId, sizeBytes: bytes.length, uploadId: ID, organizationId: 'org_a' };
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const put = client.putV2({ ...input(image), action: { kind: 'put_canonical', target } } as never);
+    await sent.promise;
+    vi.advanceTimersByTime(200_000);
+    vi.useRealTimers();
+    expect(await put).toMatchObject({ ok: true });
   });
 
   it('distinguishes a refused read from a failed one', async () => {

@@ -33,6 +33,11 @@ export const TEAM_STATUS_V2_ROUTE = '/api/team/assets/upload-session/v2/status';
 export const TEAM_VERIFY_V2_ROUTE = '/api/team/assets/upload-session/v2/verify';
 export const TEAM_READ_V2_ROUTE = '/api/team/assets/read-presign/v2';
 const V2_PUT_TIMEOUT_MS = 120_000;
+/**
+ * Large images get a longer time limit, which assumes this speed. Five images share a connection of 2.5 Mbit/s. After a
+ * timeout, an image is sent again from its beginning, so on a slower connection it would never arrive.
+ */
+const SLOWEST_BYTES_PER_MS = 64;
 /** If all images of a large drop were sent at once, they would time out on a slow connection, and start again. */
 const MAX_PARALLEL_PUTS = 5;
 
@@ -110,7 +115,8 @@ export function createTeamAssetTransportV2({ requestJson, fetch, env }: ClientPa
       });
       const put = await permits.run(async () => {
         account.assertCurrent();
-        return putObject(fetch, { url, headers, bytes, timeoutMs: V2_PUT_TIMEOUT_MS });
+        const timeoutMs = V2_PUT_TIMEOUT_MS + bytes.length / SLOWEST_BYTES_PER_MS;
+        return putObject(fetch, { url, headers, bytes, timeoutMs });
       });
       account.assertCurrent();
       put.assertStored();
