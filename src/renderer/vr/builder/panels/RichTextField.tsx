@@ -4,7 +4,7 @@ import { type ClipboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton } from '../../../ui/index.ts';
 import { sanitizeVrInfoHtml, vrInfoHtmlToText } from '../../viewer/sanitizeVrHtml.ts';
-import { applyEditorFontSize, readEditorFontSize, readEditorTextAlign } from './editorFormats.ts';
+import { applyEditorFontSize, readCopiedText, readEditorFontSize, readEditorTextAlign } from './editorFormats.ts';
 import styles from './RichTextField.module.css';
 
 export interface RichTextFieldProps {
@@ -63,8 +63,7 @@ export function RichTextField({ label, html, onChange, disabled = false }: RichT
   };
   const paste = (event: ClipboardEvent) => {
     event.preventDefault();
-    const copied = sanitizeVrInfoHtml(event.clipboardData.getData('text/html'));
-    const plain = event.clipboardData.getData('text/plain');
+    const { html: copied, plain } = readCopiedText(event.clipboardData);
     if (copied) document.execCommand('insertHTML', false, copied);
     // Without text, for example when an image was copied, the command would delete the selected text.
     else if (plain) document.execCommand('insertText', false, plain);

@@ -1,4 +1,5 @@
-/** Font size and alignment of the rich text editor, for which the browser's own commands are too limited. */
+/** Font size, alignment and pasted text of the rich text editor, for which the browser's commands are too limited. */
+import { sanitizeVrInfoHtml } from '../../viewer/sanitizeVrHtml.ts';
 
 /**
  * The browser's command only supports the sizes 1 to 7. The largest one marks the selection, and is then replaced with
@@ -37,4 +38,15 @@ function selectedElement(root: HTMLElement): Element | null {
   const anchor = getSelection()?.anchorNode;
   if (!anchor || !root.contains(anchor)) return null;
   return anchor instanceof Element ? anchor : anchor.parentElement;
+}
+
+/**
+ * Returns tables only as plain text. Descriptions can't contain tables, so cells would run together: "3" and "45,000"
+ * would become "345,000".
+ */
+export function readCopiedText(clipboard: Pick<DataTransfer, 'getData'>): { html: string; plain: string } {
+  const html = clipboard.getData('text/html');
+  const plain = clipboard.getData('text/plain');
+  const hasTable = /<table\b/i.test(html);
+  return { html: hasTable && plain ? '' : sanitizeVrInfoHtml(html), plain };
 }
