@@ -11,6 +11,9 @@ import { saveAsset } from '../../file/assets/save/assetSave.ts';
 import { teamAssetDesktopClient } from '../../teamAssets/teamAssetDesktopClient.ts';
 import type { RequestAccount } from '../submits/requestAccount.ts';
 
+/** The user can solve these. Other codes would only say that the image can't be read. */
+const STORAGE_FULL_CODES = ['personal_storage_quota_exceeded', 'project_quota_exceeded', 'team_storage_quota_exceeded'];
+
 const NO_ANSWER_CODES = ['network_unavailable', 'auth_session_unavailable', 'paid_ai_server_timeout'];
 
 export interface AssetAccess {
@@ -59,6 +62,8 @@ export async function prepareServerAsset(
 
 /** Returns the code for an error that happened while the images of a request were prepared. */
 export function unpreparedCodeOf(error: unknown, otherwise: string): string {
+  const code = codeOf(error);
+  if (code && STORAGE_FULL_CODES.includes(code)) return code;
   return isCausedByNetwork(error) ? 'network_unavailable' : otherwise;
 }
 

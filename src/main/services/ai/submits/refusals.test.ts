@@ -51,14 +51,16 @@ it.each(Object.entries(SUBMITS))(
 );
 
 it.each(Object.entries(SUBMITS))(
-  'names the connection if the image of a %s job can’t be uploaded',
+  'names the cause if the image of a %s job can’t be uploaded',
   async (_tool, submit) => {
-    const mirrorFailure = codedError('account_write_lease_acquire_uncertain', { cause: new TypeError('fetch failed') });
-    const { host } = createTestHost({ mirrorFailure });
-    const reason = await submit(host).then(
-      (answer) => !answer.success && (answer.code ?? answer.error),
-      (error) => error.message,
-    );
-    expect(reason).toBe('network_unavailable');
+    const reasonAfter = (mirrorFailure: Error) =>
+      submit(createTestHost({ mirrorFailure }).host).then(
+        (answer) => !answer.success && (answer.code ?? answer.error),
+        (error) => error.message,
+      );
+    const offline = codedError('account_write_lease_acquire_uncertain', { cause: new TypeError('fetch failed') });
+    expect(await reasonAfter(offline)).toBe('network_unavailable');
+    const isFull = 'personal_storage_quota_exceeded';
+    expect(await reasonAfter(codedError(isFull))).toBe(isFull);
   },
 );
