@@ -48,6 +48,8 @@ export interface SessionOptions extends WorkingCopyPlace {
 export interface SessionState {
   /** "conflict" means that another computer has saved the document since it was opened here. */
   status: 'saved' | 'unsaved' | 'saving' | 'conflict';
+  /** True if the conflict has no other version to open: this account can't open the document's project any more. */
+  isAccessLost: boolean;
   /** The progress of the running save. */
   progress: { done: number; total: number } | null;
   /** The error code of the last save, if it failed. */
@@ -214,6 +216,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
   const loading = createSingleFlight<void>();
   const state = createStore<SessionState>(() => ({
     status: isChanged ? 'unsaved' : 'saved',
+    isAccessLost: false,
     progress: null,
     errorCode: null,
     isKept,
@@ -337,8 +340,10 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
       } catch (error) {
         const errorCode = codeOf(error) ?? 'image_editor_save_failed';
         console.warn('[image editor] a document could not be saved:', errorCode, messageOf(error));
-        const isConflict = errorCode === 'image_doc_save_conflict' || (asCopy && status === 'conflict');
+        const isRefused = errorCode === 'image_doc_save_conflict';
+        const isConflict = isRefused || (asCopy && status === 'conflict');
         state.setState({ status: isConflict ? 'conflict' : 'unsaved', errorCode, progress: null });
+        if (isRefused) state.setState({ isAccessLost: !textOf(recordOf(recordOf(error).details).saveId) });
         autosave.schedule();
         return null;
       }

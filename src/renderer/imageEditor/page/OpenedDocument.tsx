@@ -185,11 +185,11 @@ interface SaveControlsProps {
 
 function SaveControls({ session, isStoredPicture, isReadOnly, onSave }: SaveControlsProps) {
   const { t } = useTranslation('imageEditor');
-  const { status, progress, errorCode, isKept } = useStore(session.state);
+  const { status, progress, errorCode, isKept, isAccessLost } = useStore(session.state);
   const isUntouched = useIsUntouched(session, isStoredPicture);
   if (isReadOnly) return <span className={styles.status}>{t('save.readOnly')}</span>;
   const percent = progress?.total ? Math.round((progress.done / progress.total) * 100) : null;
-  const state = errorCode && status === 'unsaved' ? 'failed' : status;
+  const state = errorCode && (status === 'unsaved' || isAccessLost) ? 'failed' : status;
   const hint = status === 'unsaved' ? t(isKept ? 'save.kept' : 'save.notKept') : t(`save.${state}`);
   return (
     <>
@@ -221,7 +221,7 @@ const LOSSES = ['texts', 'adjustments', 'effects', 'blendModes'] as const;
 
 function Notices({ session, left, place }: NoticesProps) {
   const { t } = useTranslation(['imageEditor', 'common']);
-  const { status } = useStore(session.state);
+  const { status, isAccessLost } = useStore(session.state);
   useNewerVersions(session);
   const [isRead, setRead] = useState(false);
   const [isBusy, setBusy] = useState(false);
@@ -245,14 +245,16 @@ function Notices({ session, left, place }: NoticesProps) {
     <div className={styles.notices} onPointerDown={(event) => event.stopPropagation()}>
       {status === 'conflict' && (
         <div className={styles.notice} role="alert">
-          <span>{t('conflict.title')}</span>
-          <Button
-            size="sm"
-            busy={isBusy}
-            onClick={() => void settle(async () => ((await session.setAside()) ? session.docId : null))}
-          >
-            {t('conflict.theirs')}
-          </Button>
+          <span>{t(isAccessLost ? 'conflict.accessLost' : 'conflict.title')}</span>
+          {!isAccessLost && (
+            <Button
+              size="sm"
+              busy={isBusy}
+              onClick={() => void settle(async () => ((await session.setAside()) ? session.docId : null))}
+            >
+              {t('conflict.theirs')}
+            </Button>
+          )}
           <Button size="sm" variant="primary" busy={isBusy} onClick={() => void settle(session.saveAsCopy)}>
             {t('conflict.copy')}
           </Button>

@@ -79,6 +79,7 @@ const imageEditor: English<typeof korean> = {
   conflict: {
     title:
       'This document was saved on another computer in the meantime. If you open that version, yours stays in “Recovered work”.',
+    accessLost: 'You no longer have access to this document’s project. Save your work as a copy.',
     theirs: 'Open saved version',
     copy: 'Save mine as a copy',
     failed: 'Couldn’t store your version. Try again.',
