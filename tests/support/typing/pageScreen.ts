@@ -33,9 +33,8 @@ export function pointAtLine(page: Page, content: PageText, line: number) {
   });
 }
 
-export async function clickCheckBox(page: Page, block: number): Promise<void> {
-  await page.locator(BLOCKS).nth(block).locator('input').click({ timeout: 5_000 });
-}
+/** Returns the box of the nth line that has one. */
+export const pointAtCheckBox = (page: Page, index: number) => pointAt(page, `${BLOCKS} input`, { index, beside: -6 });
 
 /** Nobody clicks into a text that isn't visible yet. If it never appears, the round ends with a difference. */
 export async function waitForText(page: Page, title: string): Promise<void> {

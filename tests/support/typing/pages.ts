@@ -4,9 +4,9 @@ import { listOf } from '../../../src/shared/records/looseValues.ts';
 import { pickFrom, seededRandom } from '../seededRandom.ts';
 import { createDocument, type TypingDesk } from './desk.ts';
 import {
-  clickCheckBox,
   describeStored,
   pointAt,
+  pointAtCheckBox,
   pointAtLine,
   readShownPage,
   TITLE,
@@ -42,7 +42,7 @@ type Action =
   | { type: 'press'; key: keyof typeof PAGE_KEYS }
   | { type: 'begin'; kind: string; keys: string; text: string }
   | { type: 'go to line' | 'select to line' | 'click'; line: number }
-  | { type: 'check'; block: number }
+  | { type: 'check'; block: number; text: string }
   | { type: 'undo and redo'; times: number }
   | { type: 'open'; page: number; line: number }
   | { type: 'select all' | 'copy' | 'cut' | 'paste' | 'undo all' | 'indent and back' };
@@ -110,7 +110,8 @@ function afterAction(state: State, action: Action): State | null {
       return line ? then(withCaret(now, line.end)) : null;
     case 'check': {
       const next = { checkListItem: 'checked', checked: 'checkListItem' }[now.kinds[action.block] ?? ''];
-      return next ? then(withKind(now, action.block, next)) : null;
+      // The cursor stays where it is.
+      return next ? then(insert(withKind(now, action.block, next), action.text)) : null;
     }
     case 'copy':
     case 'cut':
@@ -151,6 +152,7 @@ function afterAction(state: State, action: Action): State | null {
   }
 }
 
+const hasCheckBox = (kind: string) => kind === 'checkListItem' || kind === 'checked';
 const allOf = (page: PageText): PageText => ({ ...page, from: 0, to: page.text.length });
 
 function choose({ now, shown, pages }: State, random: () => number): Action {
@@ -158,23 +160,25 @@ function choose({ now, shown, pages }: State, random: () => number): Action {
   const text = pickFrom(WORDS, random);
   const [kind, keys] = pickFrom(BEGINNINGS, random);
   const line = below(linesOf(now).length);
+  const boxes = [...now.kinds.keys()].filter((block) => hasCheckBox(now.kinds[block] ?? ''));
   const write: Action = { type: 'write', text };
   const press = (...pressed: (keyof typeof PAGE_KEYS)[]): Action[] => pressed.map((key) => ({ type: 'press', key }));
+  // These are rarely possible, so choose them whenever they are.
+  if (isOnEmptyLine(now) && random() < 0.5) return { type: 'begin', kind, keys, text };
+  const box = boxes[below(boxes.length)];
+  if (box !== undefined && random() < 0.2) return { type: 'check', block: box, text };
   return pickFrom<Action>(
     [
       write,
       write,
       write,
       write,
-      { type: 'begin', kind, keys, text },
-      { type: 'begin', kind, keys, text },
       ...press('Enter', 'Enter', 'Enter', 'Shift+Enter', 'Backspace', 'Backspace', 'Delete', 'Escape'),
       ...press('ArrowLeft', 'ArrowRight', 'Home', 'End'),
       { type: 'go to line', line: currentLine(now) + (random() < 0.5 ? 1 : -1) },
       { type: 'select to line', line },
       { type: 'select to line', line: currentLine(now) },
       { type: 'click', line },
-      { type: 'check', block: below(now.kinds.length) },
       { type: 'copy' },
       { type: 'cut' },
       { type: 'paste' },
@@ -214,9 +218,10 @@ export async function typeInPages(desk: TypingDesk, options: TypingOptions): Pro
         return ['Control+a', 'Control+a'];
       case 'click':
         return [{ at: await pointAtLine(page, now, action.line) }];
-      case 'check':
-        await clickCheckBox(page, action.block);
-        return [];
+      case 'check': {
+        const boxesAbove = now.kinds.slice(0, action.block).filter(hasCheckBox).length;
+        return [{ at: await pointAtCheckBox(page, boxesAbove) }, { text: action.text }];
+      }
       case 'title':
         return [{ at: await pointAt(page, TITLE) }, 'End', { text: action.text }, 'Enter'];
       case 'copy':
