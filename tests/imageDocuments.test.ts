@@ -379,3 +379,18 @@ test('finishes a save when the user returns from another board of the project', 
   await expect.poll(() => page.locator('.react-flow__node').count(), SOON).toBe(1);
   await expect.poll(copies, SOON).toEqual([]);
 });
+
+test('offers only a copy if the project of the document can no longer be opened', async () => {
+  await page.locator('.react-flow__node').dblclick({ force: true });
+  await page.getByText('소파', { exact: true }).first().waitFor(SOON);
+  await paint(page, [0.5, 0.2], [0.6, 0.2]);
+  // The server names no other save if the account has lost its access.
+  const body = { success: false, error: 'image_doc_save_conflict' };
+  await cloud.fault({ path: '/api/image-docs', effect: 'status', status: 409, body });
+  await page.keyboard.press('Control+s');
+  await page.getByText('프로젝트에 더 이상 접근할 수 없어요').waitFor(SOON);
+  expect(await page.getByRole('button', { name: '저장된 버전 열기' }).count()).toBe(0);
+  await cloud.clearFaults();
+  await page.getByRole('button', { name: '내 작업을 복사본으로 저장' }).click();
+  await waitForState(page, 'saved');
+});
