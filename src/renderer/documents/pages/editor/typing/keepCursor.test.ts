@@ -1,7 +1,15 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
+import type { Node } from 'prosemirror-model';
 import { AllSelection, TextSelection } from 'prosemirror-state';
-import { CellSelection, mergeCells } from 'prosemirror-tables';
+import {
+  addColumnAfter,
+  addColumnBefore,
+  addRowAfter,
+  addRowBefore,
+  CellSelection,
+  mergeCells,
+} from 'prosemirror-tables';
 import { expect, test } from 'vitest';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { keepCursor } from './keepCursor.ts';
@@ -33,6 +41,14 @@ function textsOf(editor: PageEditorCore): string[] {
     if (node.isTextblock) texts.push(node.textContent);
   });
   return texts;
+}
+
+function positionsOfCells(doc: Node): number[] {
+  const cells: number[] = [];
+  doc.descendants((node, position) => {
+    if (node.type.name === 'tableCell') cells.push(position);
+  });
+  return cells;
 }
 
 test.each(['a', 'Process'])('the key "%s" leaves a selected image, so that the letters have a place', (key) => {
@@ -145,14 +161,27 @@ test.each([
 
 test('keeps the texts of merged cells when the user writes on', () => {
   const { editor } = openTable();
-  const cells: number[] = [];
-  editor.prosemirrorState.doc.descendants((node, position) => {
-    if (node.type.name === 'tableCell') cells.push(position);
-  });
+  const cells = positionsOfCells(editor.prosemirrorState.doc);
   editor.transact((change) => change.setSelection(CellSelection.create(change.doc, cells[0] ?? 0, cells[1])));
   editor.exec(mergeCells);
   editor.insertInlineContent('!');
   expect(textsOf(editor)).toEqual(['a', 'b!', 'c', 'd']);
+});
+
+test.each([
+  { command: addRowBefore, texts: ['!', '', 'a', 'b', 'c', 'd'] },
+  { command: addRowAfter, texts: ['a', 'b', '!', '', 'c', 'd'] },
+  { command: addColumnBefore, texts: ['!', 'a', 'b', '', 'c', 'd'] },
+  { command: addColumnAfter, texts: ['a', '!', 'b', 'c', '', 'd'] },
+])('$command.name moves the cursor into the new cells', ({ command, texts }) => {
+  const { editor } = openTable();
+  // The menu of a row or column selects its first cell for the command.
+  editor.exec((state, dispatch) => {
+    const first = CellSelection.create(state.doc, positionsOfCells(state.doc)[0] ?? 0);
+    return command(state.apply(state.tr.setSelection(first)), dispatch);
+  });
+  editor.insertInlineContent('!');
+  expect(textsOf(editor)).toEqual(texts);
 });
 
 test('Tab never leaves the text, except at the start of the page', () => {

@@ -1,8 +1,9 @@
 /** Keeps the cursor in the text, so that typing always has an effect and every place can be reached with the keyboard. */
 import { createExtension } from '@blocknote/core';
 import { SuggestionMenu } from '@blocknote/core/extensions';
-import { AllSelection, NodeSelection, Plugin, Selection, TextSelection } from 'prosemirror-state';
+import { AllSelection, NodeSelection, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
 import { addRowAfter, CellSelection, goToNextCell } from 'prosemirror-tables';
+import { Mapping } from 'prosemirror-transform';
 import { moveCursorBelow } from '../currentBlock.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
@@ -55,14 +56,12 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
     },
     prosemirrorPlugins: [
       new Plugin({
+        // After an edit with the menu of a row or column, or a merge, one cell stays selected.
         appendTransaction(changes, { selection: before }, { selection, tr }) {
-          const isMerged =
-            changes.some(({ docChanged }) => docChanged) &&
-            before instanceof CellSelection &&
-            before.$anchorCell.pos !== before.$headCell.pos &&
-            selection instanceof CellSelection &&
-            selection.$anchorCell.pos === selection.$headCell.pos;
-          return isMerged ? tr.setSelection(endOfCell(selection)) : null;
+          if (!isSingleCell(selection) || !changes.some(({ docChanged }) => docChanged)) return null;
+          const added = positionOfAddedCell(changes);
+          if (added !== null) return tr.setSelection(Selection.near(tr.doc.resolve(added)));
+          return isSingleCell(before) ? null : tr.setSelection(endOfCell(selection));
         },
       }),
     ],
@@ -101,6 +100,25 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
     },
   };
 });
+
+function isSingleCell(selection: Selection): selection is CellSelection {
+  return selection instanceof CellSelection && selection.$anchorCell.pos === selection.$headCell.pos;
+}
+
+/** Returns the position of the first row or cell that was inserted into a table, or null. */
+function positionOfAddedCell(changes: readonly Transaction[]): number | null {
+  const maps = changes.flatMap(({ mapping }) => mapping.maps);
+  const docs = changes.flatMap((change) => change.docs);
+  for (const [index, map] of maps.entries()) {
+    const added: number[] = [];
+    map.forEach((start, end, newStart) => {
+      const role = docs[index]?.resolve(start).parent.type.spec.tableRole;
+      if (start === end && (role === 'table' || role === 'row')) added.push(newStart);
+    });
+    if (added[0] !== undefined) return new Mapping(maps.slice(index + 1)).map(added[0], -1);
+  }
+  return null;
+}
 
 /** The next letter would delete the texts of all selected cells, for example after a paste or a merge. */
 export function endOfCell({ $headCell }: CellSelection): Selection {
