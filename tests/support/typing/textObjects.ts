@@ -130,7 +130,12 @@ function click(sheet: Sheet, place: number, isDouble: boolean, habits: Habits): 
 function type(sheet: Sheet, text: string): Sheet | null {
   const { open, waiting } = sheet;
   const object = sheet.objects.find(({ id }) => id === waiting);
-  if (!open) return object && !object.text && !text.startsWith(' ') ? type(openText(sheet, object), text) : null;
+  if (!open) {
+    if (!object || object.text || text.startsWith(' ')) return null;
+    const opened = openText(sheet, object);
+    // The first undo leaves the first letter of a new shape.
+    return opened.open && type({ ...opened, open: { ...opened.open, hasMovedCaret: false } }, text);
+  }
   const { field, undone, hasMovedCaret } = open;
   if (field.text.length > 3 * MAX_LINE) return null;
   const before = HANGUL.test(text) ? null : hasMovedCaret ? field : undone;
