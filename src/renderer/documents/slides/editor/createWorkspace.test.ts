@@ -145,6 +145,13 @@ test('places a text below the images that were pasted with it', async () => {
   expect(surface.ownObjects().at(-1)?.top).toBeCloseTo(top + height);
 });
 
+test('removes texts that were pasted together with one undo', async () => {
+  const { surface, insertText } = await openPage([]);
+  for (const undoKey of ['first', 'second', 'second']) insertText('Oak floor', { undoKey });
+  await surface.undo();
+  expect(surface.ownObjects()).toHaveLength(1);
+});
+
 test('leaves room below several images for the text that is pasted with them', async () => {
   const importPicture = async () => ({ id: 'photo', width: 10, height: 10 });
   const files = ['oak', 'ash', 'elm', 'fir'].map((name) => new File([name], `${name}.png`));

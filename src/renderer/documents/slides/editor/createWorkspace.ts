@@ -231,17 +231,18 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     object.setCoords();
   }
 
-  function insertText(text: string, { isBelowSelection = false } = {}): void {
+  /** Texts and tables that are pasted together have the same `undoKey`, so that one undo removes them all. */
+  function insertText(text: string, { isBelowSelection = false, undoKey = '' } = {}): void {
     const middle = middleOfView();
     const object = newText(text, middle);
     object.set({ top: middle.y - object.height / 2 });
     if (isBelowSelection) moveBelowSelection(object);
     surface.add(object);
     selectAdded(surface, [object]);
-    surface.commit();
+    surface.commit(undoKey);
   }
 
-  function insertTable(table: TableModel, { isBelowSelection = false } = {}): void {
+  function insertTable(table: TableModel, { isBelowSelection = false, undoKey = '' } = {}): void {
     const page = surface.page();
     if (!page) return;
     const object = createPastedTable(table, { page, scale: surface.markScale() });
@@ -250,7 +251,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     if (isBelowSelection) moveBelowSelection(object);
     surface.add(object);
     surface.select([object]);
-    surface.commit();
+    surface.commit(undoKey);
   }
 
   /**

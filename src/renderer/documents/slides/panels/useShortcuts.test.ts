@@ -73,21 +73,22 @@ test('pastes the content that was copied last', async () => {
   expect(workspace.insertPictures).toHaveBeenLastCalledWith(photos, undefined, 'Oak');
   await vi.waitFor(() => expect(workspace.insertText).toHaveBeenLastCalledWith('Oak', { isBelowSelection: true }));
 
+  const undoKey = expect.any(String);
   paste({ html: 'board', text: 'sofa\nOak floor' });
   expect(workspace.insertPictures).toHaveBeenLastCalledWith('images of the board', undefined, 'Oak floor');
   await vi.waitFor(() =>
-    expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', { isBelowSelection: true }),
+    expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', { isBelowSelection: true, undoKey }),
   );
 
   workspace.insertText.mockClear();
   paste({ html: 'board<p>Oak floor</p>|<table><tr><td>Oak</td><td>12</td></tr></table>', text: 'Oak floor\nOak\t12' });
-  const below = [expect.objectContaining({ rows: 1, columns: 2 }), { isBelowSelection: true }];
+  const below = [expect.objectContaining({ rows: 1, columns: 2 }), { isBelowSelection: true, undoKey }];
   await vi.waitFor(() => expect(workspace.insertText).toHaveBeenCalledOnce());
   await vi.waitFor(() => expect(workspace.insertTable).toHaveBeenLastCalledWith(...below));
 
   workspace.insertPictures.mockClear();
   paste({ html: 'board without images<p>Oak floor</p>|<table><tr><td>Oak</td><td>12</td></tr></table>' });
-  expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', { isBelowSelection: false });
+  expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', { isBelowSelection: false, undoKey });
   expect(workspace.insertTable).toHaveBeenLastCalledWith(...below);
   expect(workspace.insertPictures).not.toHaveBeenCalled();
 

@@ -138,9 +138,10 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
     if (copied) void commands.paste(copied);
     else if (fromBoard) {
       const insertOthers = () => {
+        const undoKey = crypto.randomUUID();
         for (const [index, { text, table }] of boardParts.entries()) {
           // Each part is selected after it was added, so the next one is placed below it.
-          const place = { isBelowSelection: fromBoard.hasImages || index > 0 };
+          const place = { isBelowSelection: fromBoard.hasImages || index > 0, undoKey };
           if (table?.isWhole) insertTable(table.table, place);
           else insertText(text, place);
         }
