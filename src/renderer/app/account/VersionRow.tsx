@@ -18,7 +18,7 @@ export function VersionRow() {
     setRestarting(true);
     const answer = await restart();
     setRestarting(false);
-    if (answer.ok) return;
+    if (answer.ok || answer.reason === 'canceled') return;
     const text = answer.reason === 'busy' ? 'common:update.busy' : 'common:update.unavailable';
     addToast({ message: t(text), replaceKey: 'version-restart' });
   };

@@ -2,29 +2,31 @@
  * Shows a notice when an update is downloaded, with a button to restart. Otherwise, the next start installs it.
  */
 import { useEffect } from 'react';
-import type { UpdateRestartResult, UpdateState } from '../../../shared/channels/app.ts';
+import type { UpdateState } from '../../../shared/channels/app.ts';
 import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast, dismissToast, type Toast } from '../../ui/index.ts';
+import { type RestartAnswer, restartForUpdate } from './useAppUpdateState.ts';
 
 const KEY = 'desktop-update';
 
 export function createUpdateNotice({
   add = addToast,
   dismiss = dismissToast,
-  restart = () => invokeMain('app:update-restart'),
+  restart = restartForUpdate,
 }: {
   add?: (toast: Toast) => unknown;
   dismiss?: (key: string) => void;
-  restart?: () => Promise<UpdateRestartResult>;
+  restart?: () => Promise<RestartAnswer>;
 } = {}) {
   /** The update that was shown last. A closed notice returns only for a new version or on request. */
   let told: string | null = null;
 
   async function restartNow(): Promise<void> {
-    const answer = await restart().catch((): UpdateRestartResult => ({ ok: false, reason: 'unavailable' }));
-    if (answer.ok || answer.reason === 'not_ready') return;
-    add({ type: 'info', message: i18n.t(`common:update.${answer.reason}`), replaceKey: KEY });
+    const answer = await restart();
+    if (answer.ok || answer.reason === 'not_ready' || answer.reason === 'canceled') return;
+    const text = answer.reason === 'busy' ? 'common:update.busy' : 'common:update.unavailable';
+    add({ type: 'info', message: i18n.t(text), replaceKey: KEY });
   }
 
   return {

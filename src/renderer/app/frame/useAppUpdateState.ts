@@ -1,8 +1,10 @@
 import { useEffect, useState } from 'react';
 import type { UpdateRestartResult, UpdateState } from '../../../shared/channels/app.ts';
 import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts';
+import { i18n } from '../../locales/index.ts';
+import { confirm } from '../../ui/index.ts';
 
-export type RestartAnswer = UpdateRestartResult | { ok: false; reason: 'error' };
+export type RestartAnswer = UpdateRestartResult | { ok: false; reason: 'error' | 'canceled' };
 
 /** Returns the state of the updater, which is null until it is loaded. */
 export function useAppUpdateState(): { updateState: UpdateState | null; restart: () => Promise<RestartAnswer> } {
@@ -23,7 +25,16 @@ export function useAppUpdateState(): { updateState: UpdateState | null; restart:
   return { updateState, restart: restartForUpdate };
 }
 
-async function restartForUpdate(): Promise<RestartAnswer> {
+/** Asks first without a connection: after the restart, only the sign-in screen would appear until it is back. */
+export async function restartForUpdate(): Promise<RestartAnswer> {
   if (!hasDesktopBridge()) return { ok: false, reason: 'unavailable' };
+  const isAgreed =
+    navigator.onLine ||
+    (await confirm({
+      title: i18n.t('common:update.offline'),
+      message: i18n.t('common:update.offlineDetail'),
+      confirmLabel: i18n.t('common:update.restart'),
+    }));
+  if (!isAgreed) return { ok: false, reason: 'canceled' };
   return invokeMain('app:update-restart').catch(() => ({ ok: false, reason: 'error' }));
 }

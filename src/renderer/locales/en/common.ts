@@ -143,6 +143,9 @@ const common: English<typeof korean> = {
     restart: 'Restart',
     busy: 'Some work is still being saved. Once it’s done, restart from your account settings.',
     unavailable: 'Can’t restart right now. The update will be installed the next time you open the app.',
+    offline: 'You’re offline',
+    offlineDetail:
+      'If you restart now, you can’t open your projects until you’re back online. Your changes are kept on this computer.',
   },
   window: {
     noBridge: 'This page only opens in the Tarvexbrd app.',

@@ -133,6 +133,9 @@ const common = {
     restart: '다시 시작',
     busy: '아직 저장 중인 작업이 있어요. 저장이 끝나면 계정 설정에서 다시 시작해 주세요.',
     unavailable: '지금은 다시 시작할 수 없어요. 다음에 앱을 열 때 설치돼요.',
+    offline: '오프라인 상태예요',
+    offlineDetail:
+      '지금 다시 시작하면 인터넷에 연결될 때까지 프로젝트를 열 수 없어요. 변경 내용은 이 컴퓨터에 보관돼요.',
   },
   window: {
     noBridge: '이 화면은 Tarvexbrd 앱 안에서 열려요.',
