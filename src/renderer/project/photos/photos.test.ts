@@ -13,9 +13,10 @@ const photo = (index: number) => ({
   photoDate: '20261116',
 });
 
+const nodesOf = (edits: ReturnType<typeof photoDropEdits>) =>
+  edits.flatMap((edit) => (edit.type === 'nodes.add' ? edit.nodes : []));
+
 it('puts photos into the frame of their day, beside those that are in it', () => {
-  const nodesOf = (edits: ReturnType<typeof photoDropEdits>) =>
-    edits.flatMap((edit) => (edit.type === 'nodes.add' ? edit.nodes : []));
   const [frame, first] = nodesOf(photoDropEdits([], [photo(1)])) as [BoardNode, BoardNode];
   expect(first).toMatchObject({ parentId: frame.id, position: { x: 40, y: 40 } });
   // The user has moved the frame with the photo.
@@ -23,6 +24,12 @@ it('puts photos into the frame of their day, beside those that are in it', () =>
   expect(nodesOf(photoDropEdits([moved, first], [photo(1), photo(2)]))).toMatchObject([
     { id: `photo-${photo(2).id}`, parentId: frame.id, position: { x: 384, y: 40 } },
   ]);
+});
+
+it('puts photos in the order in which they were taken', () => {
+  const photos = ['IMG_10.jpg', 'IMG_8.jpg', 'IMG_9.jpg'].map((fileName, index) => ({ ...photo(index), fileName }));
+  const [, ...cards] = nodesOf(photoDropEdits([], photos));
+  expect(cards.map(({ data }) => data.label)).toEqual(['IMG_8', 'IMG_9', 'IMG_10']);
 });
 
 it.each([
