@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type BoardLab, type LabPage, startBoardLab } from './support/boardLab.ts';
-import { boxWhenStill } from './support/pageActions.ts';
+import { boxWhenStill, button } from './support/pageActions.ts';
 
 let lab: BoardLab;
 let board: LabPage;
@@ -171,6 +171,13 @@ test('converts typed markers to lists, and undoes a whole text in one step', asy
   await page.mouse.click(400, 400);
   await page.keyboard.press('Escape');
   await expect.poll(async () => (await content()).nodes).toEqual([text]);
+
+  await page.keyboard.press('t');
+  await page.mouse.click(400, 400);
+  await page.keyboard.type('Oak');
+  await button(page, '글머리 기호 목록').click();
+  await page.keyboard.type(' floor');
+  await expect.poll(async () => (await content()).nodes[1]?.data.textHtml).toBe('<ul><li>Oak floor</li></ul>');
 });
 
 test('scrolls the caret into view when text grows past the window', async () => {

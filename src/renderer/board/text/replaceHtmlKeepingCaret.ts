@@ -1,10 +1,26 @@
-/** Replaces the text in an open editor with changes of other users or of an undo step, without moving the caret. */
+/** Changes the text in an open editor without moving the caret to another place in the words. */
 import { changesOf, type TextChange } from '../../../shared/board/text/mergeTexts.ts';
 
 /** These elements count as one character, so that a caret in an empty line can be restored. */
 const BREAKS: ReadonlySet<string> = new Set(['BR', 'DIV', 'P', 'UL', 'OL', 'LI']);
 
+/** Shows changes of other users or of an undo step. */
 export function replaceHtmlKeepingCaret(element: HTMLElement, html: string, { isOwn = false } = {}): void {
+  const replace = () => {
+    element.innerHTML = html;
+  };
+  changeKeepingCaret(element, replace, { isOwn });
+}
+
+/** Turns the selected lines into a list or back. The browser would move the caret to the start of the line. */
+export function toggleList(element: HTMLElement, command: string): void {
+  const toggle = () => document.execCommand(command);
+  // An empty line has no words that could keep the caret.
+  if (getSelection()?.focusNode instanceof Text) changeKeepingCaret(element, toggle, { isOwn: true });
+  else toggle();
+}
+
+function changeKeepingCaret(element: HTMLElement, change: () => void, { isOwn }: { isOwn: boolean }): void {
   const selection = getSelection();
   const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = selection ?? {};
   const isInside = element.contains(anchorNode ?? null) && element.contains(focusNode ?? null);
@@ -13,7 +29,7 @@ export function replaceHtmlKeepingCaret(element: HTMLElement, html: string, { is
     anchorNode && focusNode && isInside
       ? [placeOf(element, anchorNode, anchorOffset), placeOf(element, focusNode, focusOffset)]
       : [];
-  element.innerHTML = html;
+  change();
   const changes = changesOf(before, lettersIn(element));
   const [anchor, focus] = places.map((place) => pointAt(element, caretAfterChanges(place, changes, isOwn)));
   if (anchor && focus) selection?.setBaseAndExtent(...anchor, ...focus);

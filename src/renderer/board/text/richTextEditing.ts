@@ -1,6 +1,7 @@
 /** Commands for rich text editing. Each change sends an "input" event, so that the text is saved in one place. */
 import { undoOrRedo } from '../keyboard/shortcuts.ts';
 import type { OpenBoard } from '../store/openBoard.ts';
+import { toggleList } from './replaceHtmlKeepingCaret.ts';
 
 /** Typing one of these at the start of a line and then a space runs the editing command. */
 const TYPED_SHORTCUTS = Object.entries({
@@ -125,7 +126,8 @@ function keyHandler(text: OpenText, event: KeyboardEvent): boolean {
 }
 
 export function run(element: HTMLElement, command: string): boolean {
-  document.execCommand(command);
+  if (command.endsWith('List')) toggleList(element, command);
+  else document.execCommand(command);
   notifyChange(element);
   return true;
 }

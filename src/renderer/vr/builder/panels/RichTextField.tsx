@@ -2,6 +2,7 @@ import { Input } from '@mantine/core';
 import { AlignCenter, AlignLeft, AlignRight, Bold, Italic, List, type LucideIcon, Underline } from 'lucide-react';
 import { type ClipboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { toggleList } from '../../../board/text/replaceHtmlKeepingCaret.ts';
 import { IconButton } from '../../../ui/index.ts';
 import { sanitizeVrInfoHtml, vrInfoHtmlToText } from '../../viewer/sanitizeVrHtml.ts';
 import { applyEditorFontSize, readCopiedText, readEditorFontSize, readEditorTextAlign } from './editorFormats.ts';
@@ -57,7 +58,8 @@ export function RichTextField({ label, html, onChange, disabled = false }: RichT
   const run = (command: string, value?: string) => {
     editor.current?.focus();
     document.execCommand('styleWithCSS', false, 'true');
-    document.execCommand(command, false, value);
+    if (editor.current && command.endsWith('List')) toggleList(editor.current, command);
+    else document.execCommand(command, false, value);
     report();
     readFormat();
   };
