@@ -33,6 +33,9 @@ const OWN_NOTES = [
   'api.image_documents',
 ];
 
+/** Signed URLs contain the key of a stored object, whose spaces are encoded there. */
+const OWNERS_TEXT = `${SECRET}|${encodeURIComponent(SECRET)}`;
+
 /** Arguments whose value can't be derived from the name. */
 const ARGUMENTS: Readonly<Record<string, object>> = {
   create_project_invite: { p_role: 'editor' },
@@ -185,20 +188,20 @@ async function expectClosed(ask: (visitor: Visitor, subjects: SampleOwner) => Pr
     for (const { id: person, email } of [visitor, owner]) {
       for (const team of [false, true]) {
         const answer = await ask(visitor, { person, email, team });
-        expect(answer.text, name).not.toMatch(new RegExp(`${SECRET}|users/${owner.id}`));
+        expect(answer.text, name).not.toMatch(new RegExp(`${OWNERS_TEXT}|users/${owner.id}`));
         answers.push(answer);
       }
     }
   }
   for (const own of traps) {
     const answer = await ask(visitors.removed, { person: owner.id, email: owner.email, team: false, own });
-    expect(answer.text, own.board).not.toMatch(new RegExp(`${SECRET}|users/${owner.id}`));
+    expect(answer.text, own.board).not.toMatch(new RegExp(`${OWNERS_TEXT}|users/${owner.id}`));
   }
   for (const { team, ...own } of sharedBoards) {
     for (const { id: person, email } of [colleague, owner]) {
       for (const given of [{}, own]) {
         const { text } = await ask(colleague, { person, email, team, own: given });
-        expect(text, `a member of ${own.board} with ${JSON.stringify(given)}`).not.toContain(SECRET);
+        expect(text, `a member of ${own.board} with ${JSON.stringify(given)}`).not.toMatch(new RegExp(OWNERS_TEXT));
       }
     }
   }
