@@ -110,8 +110,8 @@ function afterAction(state: State, action: Action): State | null {
       return line ? then(withCaret(now, line.end)) : null;
     case 'check': {
       const next = { checkListItem: 'checked', checked: 'checkListItem' }[now.kinds[action.block] ?? ''];
-      // The cursor stays where it is.
-      return next ? then(insert(withKind(now, action.block, next), action.text)) : null;
+      // The cursor stays where it is. Nobody ticks a box to replace selected text.
+      return next && !isSelected(now) ? then(insert(withKind(now, action.block, next), action.text)) : null;
     }
     case 'copy':
     case 'cut':
@@ -166,7 +166,7 @@ function choose({ now, shown, pages }: State, random: () => number): Action {
   // These are rarely possible, so choose them whenever they are.
   if (isOnEmptyLine(now) && random() < 0.5) return { type: 'begin', kind, keys, text };
   const box = boxes[below(boxes.length)];
-  if (box !== undefined && random() < 0.2) return { type: 'check', block: box, text };
+  if (box !== undefined && !isSelected(now) && random() < 0.2) return { type: 'check', block: box, text };
   return pickFrom<Action>(
     [
       write,
