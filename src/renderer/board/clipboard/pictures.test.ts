@@ -70,6 +70,14 @@ function dropHtml(canvas: BoardCanvasCore, html: string): () => void {
   return stop;
 }
 
+test('ends editing a text when something is dropped, so that Delete removes the dropped item', () => {
+  const { canvas } = openBoard();
+  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+  canvas.editText(note.id);
+  dropHtml(canvas, '')();
+  expect(canvas.state.getState().editing).toBe(null);
+});
+
 test('lets the user redo an edit that was undone while a dropped image was being saved', async () => {
   const { canvas, types, dropImage, undo, redo } = openBoard();
   const added = dropImage();
