@@ -1,3 +1,5 @@
+import { codedError } from '../../shared/errors/codedError.ts';
+
 /**
  * Uploads to a signed URL of the object store. It is valid for some minutes and expires if other uploads take long or
  * the computer sleeps, so a refused upload is repeated once with a new URL. `put` must throw an error with the status
@@ -18,3 +20,33 @@ export async function putToSignedUrl<Target>(
 }
 
 const EXPIRED = 403;
+/** Enough for the last megabyte if five uploads share a connection of 0.5 Mbit/s. */
+const STALL_MS = 90_000;
+
+/**
+ * Aborts an upload that makes no progress, for example after the computer has changed its network. Only a few uploads run at
+ * once, so such ones would hold back all others for minutes.
+ */
+export async function sendUnlessStalled<Answer>(
+  body: ReadableStream<Uint8Array>,
+  send: (body: ReadableStream<Uint8Array>, signal: AbortSignal) => Promise<Answer>,
+): Promise<Answer> {
+  const stalled = new AbortController();
+  let timer: NodeJS.Timeout | undefined;
+  const noteProgress = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => stalled.abort(codedError('upload_stalled')), STALL_MS);
+  };
+  const watched = new TransformStream<Uint8Array, Uint8Array>({
+    transform(part, controller) {
+      noteProgress();
+      controller.enqueue(part);
+    },
+  });
+  noteProgress();
+  try {
+    return await send(body.pipeThrough(watched), stalled.signal);
+  } finally {
+    clearTimeout(timer);
+  }
+}

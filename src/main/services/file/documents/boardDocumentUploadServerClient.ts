@@ -20,6 +20,7 @@ import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { releaseCapability, sha256Hex, uuid, wholeNumber } from '../../../../shared/records/shapes.ts';
 import { httpFetch } from '../../../utils/http.ts';
 import { objectStoreDomain } from '../../../utils/objectStoreDomain.ts';
+import { sendUnlessStalled } from '../../../utils/signedUploads.ts';
 import { requestJson as defaultTransport, type RequestJson } from '../../ai/server/paidAiServerClient.ts';
 
 export const ROUTES = Object.freeze({
@@ -156,8 +157,10 @@ export function createBoardDocumentUploadServerClient({
 
   async function send({ url, headers }: BoardDocumentUploadTarget, stream: ReadStream): Promise<number> {
     const exchange = async (signal: AbortSignal) => {
-      const body = Readable.toWeb(stream) as ReadableStream<Uint8Array>;
-      const answer = await fetchImpl(url, { method: 'PUT', headers, body, redirect: 'error', signal });
+      const file = Readable.toWeb(stream) as ReadableStream<Uint8Array>;
+      const answer = await sendUnlessStalled(file, (body, stalled) =>
+        fetchImpl(url, { method: 'PUT', headers, body, redirect: 'error', signal: AbortSignal.any([signal, stalled]) }),
+      );
       await answer.body?.cancel();
       return answer.status;
     };

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { expect, it } from 'vitest';
-import { codedError } from '../../../../../shared/errors/codedError.ts';
+import { expect, it, vi } from 'vitest';
+import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { createAssetUploadServerClient, type NewAssetUploadSession } from './assetUploadServerClient.ts';
 
 const USER = '11111111-1111-4111-8111-111111111111';
@@ -99,4 +99,18 @@ it.each([
   });
   expect(await client.put({ session, buffer: bytes }).catch((error) => ({ ...error }))).toMatchObject(outcome);
   expect(sent).toMatchObject([{ method: 'PUT', redirect: 'error', headers: { ...headers, 'content-length': '9' } }]);
+});
+
+it('aborts an upload that the object store never answers, because it would hold back others', async () => {
+  vi.useFakeTimers();
+  const client = createAssetUploadServerClient({
+    fetchImpl: (_url, { signal }) =>
+      new Promise((_resolve, reject) => {
+        signal?.addEventListener('abort', () => reject(signal.reason));
+      }),
+  });
+  const put = client.put({ session, buffer: bytes }).catch(codeOf);
+  await vi.advanceTimersByTimeAsync(90_000);
+  vi.useRealTimers();
+  expect(await Promise.race([put, 'waiting'])).toBe('asset_upload_put_uncertain');
 });

@@ -14,6 +14,7 @@ import { sha256Hex, uuid, wholeNumber } from '../../../../../shared/records/shap
 import { streamOf } from '../../../../utils/byteSlices.ts';
 import { httpFetch } from '../../../../utils/http.ts';
 import { objectStoreDomain } from '../../../../utils/objectStoreDomain.ts';
+import { sendUnlessStalled } from '../../../../utils/signedUploads.ts';
 import { requestJson as defaultTransport, type RequestJson } from '../../../ai/server/paidAiServerClient.ts';
 import { measureAssetUploadPhase } from './assetUploadPhaseTiming.ts';
 import { accountScope, fileExt, mimeType, uploadCapability } from './assetUploadShapes.ts';
@@ -126,13 +127,15 @@ export function createAssetUploadServerClient(options: z.input<typeof clientOpti
     async put(input: { session: NewAssetUploadSession; buffer: Uint8Array }) {
       const { session, buffer } = readExact(putInput, input, invalidInput);
       const send = async (signal: AbortSignal) => {
-        const { status, body } = await fetchImpl(session.url, {
-          method: 'PUT',
-          headers: { ...session.headers, 'content-length': String(buffer.length) },
-          body: streamOf(buffer),
-          redirect: 'error',
-          signal,
-        });
+        const { status, body } = await sendUnlessStalled(streamOf(buffer), (sent, stalled) =>
+          fetchImpl(session.url, {
+            method: 'PUT',
+            headers: { ...session.headers, 'content-length': String(buffer.length) },
+            body: sent,
+            redirect: 'error',
+            signal: AbortSignal.any([signal, stalled]),
+          }),
+        );
         await body?.cancel();
         return status;
       };
