@@ -70,33 +70,6 @@ it('contains no private fields at any depth', () => {
   expect(normalizeVrProject(tour)).toMatchObject({ teamSource: tour.teamSource, personalSource: tour.personalSource });
 });
 
-it('contains nothing that its author has hidden', () => {
-  const hidden = { assetId: PRIVATE, fileName: 'a.jpg' };
-  const shown = { assetId: 'shown', fileName: 'b.jpg' };
-  const config = createPublicVrProjectConfig({
-    id: 'vr_project_1',
-    notice: { enabled: false, text: PRIVATE, html: `<p>${PRIVATE}</p>` },
-    scenes: {
-      a: {
-        individualOptions: [
-          { id: 'shown', image: shown },
-          { id: 'unused', image: hidden },
-        ],
-        individualHotspots: [{ id: 'h', individualOptionId: 'shown' }],
-        infoHotspots: [
-          { id: 'text', mediaType: 'text', image: hidden, video: hidden },
-          { id: 'image', mediaType: 'image', image: shown, video: hidden },
-        ],
-      },
-    },
-  });
-  expect(JSON.stringify(config)).not.toContain(PRIVATE);
-  expect(config.scenes.a).toMatchObject({
-    individualOptions: [{ image: { assetId: 'shown' } }, { image: null }],
-    infoHotspots: [{ image: null }, { image: { assetId: 'shown' } }],
-  });
-});
-
 it('does not change when it is created again from its own result, as after an interrupted publication', async () => {
   await fc.assert(
     fc.property(storedTour, (tour) => {

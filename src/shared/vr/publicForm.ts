@@ -10,10 +10,8 @@ export function createPublicVrProjectConfig(project: unknown): VrPublicProjectCo
   const normalized = normalizeVrProject(project);
   if (!normalized?.id) throw codedError('project_id_required');
   const { teamSource, personalSource, ...members } = normalized;
-  // Everybody can read the whole configuration, so leave out what the viewer doesn't show.
-  const notice = members.notice.enabled ? members.notice : { enabled: false, text: '', html: '' };
   return {
-    ...withoutPrivateMembers({ ...members, notice, scenes: null }),
+    ...withoutPrivateMembers({ ...members, scenes: null }),
     scenes: mapMembers(members.scenes, publicScene),
   };
 }
@@ -28,22 +26,14 @@ export function createPublicVrSceneImageRef(value: unknown): VrPublicImageRef | 
 }
 
 function publicScene(scene: VrScene): VrPublicScene {
-  const { image, images, individualOptions, individualHotspots } = scene;
-  // The builder keeps the photo and the video of a hotspot when its author switches to another kind of content.
-  const infoHotspots = scene.infoHotspots.map((hotspot) => ({
-    ...hotspot,
-    image: hotspot.mediaType === 'image' ? hotspot.image : null,
-    video: hotspot.mediaType === 'video' ? hotspot.video : null,
-  }));
-  const isShown = (optionId: string) =>
-    individualHotspots.some(({ individualOptionId }) => individualOptionId === optionId);
+  const { image, images, individualOptions } = scene;
   return {
-    ...withoutPrivateMembers({ ...scene, infoHotspots, image: null, images: null, individualOptions: null }),
+    ...withoutPrivateMembers({ ...scene, image: null, images: null, individualOptions: null }),
     image: createPublicVrSceneImageRef(image),
     images: mapMembers(images, createPublicVrSceneImageRef),
     individualOptions: individualOptions.map((option) => ({
       ...option,
-      image: isShown(option.id) ? createPublicVrSceneImageRef(option.image) : null,
+      image: createPublicVrSceneImageRef(option.image),
     })),
   };
 }

@@ -13,6 +13,7 @@ import {
 import type { VrPublicProjectConfig } from '../../../../shared/vr/model.ts';
 import { normalizeVrProject } from '../../../../shared/vr/project.ts';
 import { createPublicVrProjectConfig } from '../../../../shared/vr/publicForm.ts';
+import { withoutHiddenContent } from '../../../../shared/vr/shownContent.ts';
 import { localFileStorageService } from '../../storage/localFileStorageService.ts';
 import { HUFFMAN_ONLY, type ZipStreamEntry, zipStream } from '../../storage/zipStream.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
@@ -42,7 +43,8 @@ const STRONG = { level: 9 };
 const ENCODED_PIECE_BYTES = 384 * 1024;
 
 export async function prepareVrExportServerPackage(project: unknown, viewerDir: string): Promise<VrExportPackagePlan> {
-  const stored = normalizeVrProject(project);
+  const normalized = normalizeVrProject(project);
+  const stored = normalized?.id ? withoutHiddenContent(normalized) : normalized;
   const viewerFiles = await collectViewerFiles(viewerDir);
   if (!viewerFiles.some(({ archivePath }) => archivePath === VIEWER_INDEX_ENTRY)) {
     throw codedError('vr_export_viewer_bundle_missing');

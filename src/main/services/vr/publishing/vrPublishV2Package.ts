@@ -24,6 +24,7 @@ import {
   type VrPublishPackageObject,
 } from '../../../../shared/vr/publishing/packageManifest.ts';
 import { CONFIG_MIME, CONFIG_PATH, SUPPORTED_VIEWER_VERSIONS } from '../../../../shared/vr/publishing/publishShapes.ts';
+import { withoutHiddenContent } from '../../../../shared/vr/shownContent.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
 import { vrAssetDir } from '../account/vrPaths.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';
@@ -56,7 +57,9 @@ const MAX_MIME_LENGTH = 128;
 export async function prepareVrPublishV2Package(tourId: TourId): Promise<VrPublishPackagePlan> {
   const project = await readStoredProject(tourId);
   if (project.id !== tourId) throw packageError('project_not_found');
-  return buildPackageFromProject(project, { viewerVersion: CURRENT_VIEWER_VERSION });
+  const normalized = normalizeVrProject(project);
+  if (!normalized?.id) throw packageError('project_invalid');
+  return buildPackageFromProject(withoutHiddenContent(normalized), { viewerVersion: CURRENT_VIEWER_VERSION });
 }
 
 /** Uses the public form with which a publication started. Its bytes are published unchanged. */
