@@ -25,11 +25,23 @@ test.each([
   expect(page.body.textContent).toBe(expected);
 });
 
+test('keeps a quantity apart from its price, because the editor ignores a space between two elements', () => {
+  const copied = '<p><b>3</b> <i>45,000</i><br> <b>5</b></p><table><tr><td>5</td></tr></table><p><b>3</b> <i>8</i></p>';
+  const { body } = new DOMParser().parseFromString(separateLines(copied), 'text/html');
+  expect([...body.querySelectorAll('b, i')].map(({ textContent }) => textContent)).toEqual([
+    '3',
+    ' 45,000',
+    '5',
+    '3',
+    ' 8',
+  ]);
+});
+
 test('removes the line breaks in the HTML of Word, which would turn amounts into texts', () => {
   const cell = (text: string) => `<td>\n  <p><span>${text}</span></p>\n  </td>\n  `;
   const html = `<p>Oak and\r\n<b>stone</b>\n<i>floor</i><br>\nB</p>\n<table>\n <tr>\n  ${cell('Tile')}${cell('\n  12,000')}</tr>\n</table>`;
   const { body } = new DOMParser().parseFromString(separateLines(html), 'text/html');
-  expect(body.querySelector('p')?.innerHTML).toBe('Oak and <b>stone</b> <i>floor</i><br>B');
+  expect(body.querySelector('p')?.innerHTML).toBe('Oak and <b>stone</b> <i> floor</i><br>B');
   expect([...body.querySelectorAll('td')].map(({ innerHTML }) => innerHTML)).toEqual([
     '<p><span>Tile</span></p>',
     '<p><span>12,000</span></p>',

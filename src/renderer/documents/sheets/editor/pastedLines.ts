@@ -49,6 +49,7 @@ export function separateLines(copied: string): string {
   const texts = page.createTreeWalker(page.body, NodeFilter.SHOW_TEXT);
   let last: Element | null = null;
   let cell: HTMLTableCellElement | null = null;
+  let isAfterSpace = false;
   let hasChanged = joinSourceLines(page.body, isSeparated);
   // LibreOffice writes these formats as attributes, which the editor doesn't read.
   for (const styled of page.querySelectorAll<HTMLTableCellElement>('td[bgcolor], td[align="center"]')) {
@@ -59,7 +60,18 @@ export function separateLines(copied: string): string {
   while (texts.nextNode()) {
     const text = texts.currentNode as Text;
     const block = text.parentElement?.closest(BLOCKS) ?? null;
-    if (!text.data.trim() || text.parentElement?.closest('table, style')) continue;
+    if (text.parentElement?.closest('table, style')) continue;
+    if (!text.data.trim()) {
+      const isAtLineBreak = [text.previousSibling, text.nextSibling].some((node) => node instanceof HTMLBRElement);
+      isAfterSpace = text.data !== '' && !isAtLineBreak;
+      continue;
+    }
+    // The editor ignores a space between two elements. The quantity 3 and the price 45,000 would become 345,000.
+    if (isAfterSpace && block === last) {
+      text.data = ` ${text.data}`;
+      hasChanged = true;
+    }
+    isAfterSpace = false;
     const table = tableAbove(text);
     if (table) {
       let part: ChildNode = text;
