@@ -10,6 +10,7 @@ const SIZE = { fs: 10 };
 
 test.each<[string, string, ITextRun['ts'], object]>([
   ['as plain text', '△500,000', { ...COLOR, ...SIZE }, { v: '△500,000', p: null, s: COLOR }],
+  ['without the line break that Excel copies', '500,000\r', { ...COLOR, ...SIZE }, { v: '500,000', p: null, s: COLOR }],
   ['with its bold letters', '△500,000', { ...COLOR, ...SIZE, bl: 1 }, {}],
   ['with its lines', 'Oak\rmatte', { ...COLOR, ...SIZE }, {}],
 ])('stores a text that is typed into a cell with a font size %s', (_name, text, ts, changes) => {

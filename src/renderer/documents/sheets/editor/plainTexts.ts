@@ -19,7 +19,11 @@ export function keepPlainTexts(injector: Injector): void {
 function withPlainText(cell: ICellData): ICellData {
   const { body, documentStyle } = cell.p ?? {};
   const parts = formattedParts(cell.p) ?? [];
-  const text = parts.map((part) => part.text).join('');
+  // A cell that was copied in Excel ends with a line break. If it is pasted into an open cell, sums would leave it out.
+  const text = parts
+    .map((part) => part.text)
+    .join('')
+    .replace(/(.)\n$/, '$1');
   const hasObjects = Boolean(body?.customRanges?.length || body?.customBlocks?.length);
   // The first letter has no font, and gets that of the cell. The other letters repeat it.
   const styles = new Set(parts.map(({ style }) => JSON.stringify({ ...documentStyle?.textStyle, ...style })));
