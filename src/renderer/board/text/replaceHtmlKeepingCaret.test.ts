@@ -1,10 +1,45 @@
+// @vitest-environment jsdom
 import { expect, it } from 'vitest';
 import { changesOf } from '../../../shared/board/text/mergeTexts.ts';
-import { caretAfterChanges } from './replaceHtmlKeepingCaret.ts';
+import { caretAfterChanges, replaceHtmlKeepingCaret, toggleList } from './replaceHtmlKeepingCaret.ts';
 
 it.each([
   ['before words that somebody else inserts there', false, 'red '.length],
   ['after the own words that redo restores there', true, 'red oak '.length],
 ])('keeps the caret %s', (_, isOwn, caret) => {
   expect(caretAfterChanges('red '.length, changesOf('red sofa', 'red oak sofa'), isOwn)).toBe(caret);
+});
+
+function openEditor(html: string) {
+  const editor = document.body.appendChild(document.createElement('div'));
+  editor.innerHTML = html;
+  return editor;
+}
+
+it.each([
+  ['becomes a list', 'oak<br>tile<br>wool', 'oak<ul><li>tile</li></ul>wool'],
+  ['leaves the end of a list', '<ul><li>oak</li><li>tile</li></ul>', '<ul><li>oak</li></ul>tile'],
+  [
+    'leaves the middle of a list',
+    '<ul><li>oak</li><li>tile</li><li>wool</li></ul>',
+    '<ul><li>oak</li></ul>tile<ul><li>wool</li></ul>',
+  ],
+])('keeps exactly the line selected that %s', (_, before, after) => {
+  const editor = openEditor(before);
+  const words = document.evaluate('.//text()[.="tile"]', editor).iterateNext() as Text;
+  getSelection()?.setBaseAndExtent(words, 0, words, words.length);
+  document.execCommand = () => {
+    editor.innerHTML = after;
+    return true;
+  };
+  toggleList(editor, 'insertUnorderedList');
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() as Selection;
+  expect([anchorNode?.nodeValue, anchorOffset, focusNode?.nodeValue, focusOffset]).toEqual(['tile', 0, 'tile', 4]);
+});
+
+it('keeps the caret at the start of the line below a list when others change the text', () => {
+  const editor = openEditor('<ul><li>oak</li></ul>tile');
+  getSelection()?.collapse(editor.lastChild, 0);
+  replaceHtmlKeepingCaret(editor, '<ul><li>red oak</li></ul>tile');
+  expect(getSelection()?.anchorNode?.nodeValue).toBe('tile');
 });

@@ -1,8 +1,7 @@
 /** Changes the text in an open editor without moving the caret to another place in the words. */
 import { changesOf, type TextChange } from '../../../shared/board/text/mergeTexts.ts';
 
-/** These elements count as one character, so that a caret in an empty line can be restored. */
-const BREAKS: ReadonlySet<string> = new Set(['BR', 'DIV', 'P', 'UL', 'OL', 'LI']);
+const BLOCKS: ReadonlySet<string> = new Set(['DIV', 'P', 'UL', 'OL', 'LI']);
 
 /** Shows changes of other users or of an undo step. */
 export function replaceHtmlKeepingCaret(element: HTMLElement, html: string, { isOwn = false } = {}): void {
@@ -56,11 +55,16 @@ function placeOf(element: Element, node: Node, offset: number): number {
 
 function lettersIn(root: Node): string {
   return [...root.childNodes]
-    .map((node) => {
-      if (node instanceof Text) return node.data;
-      return (BREAKS.has(node.nodeName) ? '\n' : '') + lettersIn(node);
-    })
+    .map((node) => (startsLine(node) ? '\n' : '') + (node instanceof Text ? node.data : lettersIn(node)))
     .join('');
+}
+
+/**
+ * Line breaks count as one character, so that a caret in an empty line can be restored. Text after a block, such as a list,
+ * also starts a line. Otherwise, a caret before this text would move to the end of the list.
+ */
+function startsLine({ nodeName, previousSibling }: Node): boolean {
+  return nodeName === 'BR' || BLOCKS.has(nodeName) || BLOCKS.has(previousSibling?.nodeName ?? '');
 }
 
 function pointAt(element: Element, place: number): [Node, number] {
@@ -68,16 +72,17 @@ function pointAt(element: Element, place: number): [Node, number] {
   let left = place;
   let last: [Node, number] = [element, 0];
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
-    if (node instanceof Text) {
-      if (left <= node.length) return [node, left];
-      left -= node.length;
-      last = [node, node.length];
-    } else if (BREAKS.has(node.nodeName)) {
+    if (startsLine(node)) {
       const parent = node.parentNode ?? element;
       const index = [...parent.childNodes].indexOf(node as ChildNode);
       if (left === 0) return [parent, index];
       left -= 1;
       last = node.nodeName === 'BR' ? [parent, index + 1] : [node, 0];
+    }
+    if (node instanceof Text) {
+      if (left <= node.length) return [node, left];
+      left -= node.length;
+      last = [node, node.length];
     }
   }
   return last;
