@@ -295,6 +295,13 @@ export function createCanvas({
         ...(nodeId !== null && { mounted: mountedWith(nodeId) }),
       });
     },
+    /**
+     * Closes the open text or table cell. Call it when something is dropped on the board. Otherwise, Delete would change this
+     * text instead of removing the dropped items.
+     */
+    endEditing(): void {
+      state.setState({ editing: null, awaitingText: null, cells: null });
+    },
     /** Starts editing the text of a selected node with the first typed letter. */
     awaitText(nodeId: string): void {
       state.setState({ awaitingText: nodeId, mounted: mountedWith(nodeId) });

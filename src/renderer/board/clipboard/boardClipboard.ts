@@ -165,7 +165,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     (event) => {
       event.preventDefault();
       // The dropped items are selected, so the next keys are for them, and not for a text that is still open.
-      canvas.editText(null);
+      canvas.endEditing();
       element.focus({ preventScroll: true });
       const { clientX: x, clientY: y, dataTransfer } = event;
       if (dataTransfer) void receive(canvas, dataTransfer, canvas.viewport.toBoard({ x, y }));

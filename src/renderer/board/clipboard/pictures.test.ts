@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import { contains, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { createTable } from '../../../shared/board/table/tableModel.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
@@ -70,12 +71,17 @@ function dropHtml(canvas: BoardCanvasCore, html: string): () => void {
   return stop;
 }
 
-test('ends editing a text when something is dropped, so that Delete removes the dropped item', () => {
-  const { canvas } = openBoard();
-  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+test('ends editing a text or a table cell when something is dropped, so that Delete removes the dropped item', async () => {
+  const { canvas, types, dropImage } = openBoard();
+  const table = { ...note, id: 'table', type: 'tableNode', data: { table: createTable(1, 1) } };
+  canvas.edit([{ type: 'nodes.add', nodes: [note, table] }]);
   canvas.editText(note.id);
+  canvas.selectCells(table.id, { mode: 'editing' });
   dropHtml(canvas, '')();
-  expect(canvas.state.getState().editing).toBe(null);
+  expect(canvas.state.getState()).toMatchObject({ editing: null, cells: null });
+  await dropImage();
+  handleBoardKey(canvas, new KeyboardEvent('keydown', { key: 'Delete' }));
+  expect(types()).toEqual(['stickerNode', 'tableNode']);
 });
 
 test('lets the user redo an edit that was undone while a dropped image was being saved', async () => {

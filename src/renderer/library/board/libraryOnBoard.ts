@@ -113,7 +113,7 @@ async function takeDrop(canvas: BoardCanvasCore, board: ShownBoard, event: DragE
     return;
   }
   // The dropped items are selected, so the next keys are for them, and not for a file in the panel beside the board.
-  canvas.editText(null);
+  canvas.endEditing();
   workArea.current?.focus({ preventScroll: true });
   const at = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
   const refusals: Refusal[] = [];

@@ -16,7 +16,7 @@ export function DroppedFiles() {
       event.stopPropagation();
       if (!canvas.isEditable()) return;
       // The dropped cards are selected. If the list kept the focus, Delete would delete the file instead of its card.
-      canvas.editText(null);
+      canvas.endEditing();
       workArea.current?.focus({ preventScroll: true });
       const at = canvas.viewport.toBoard({ x, y });
       const merge = `files ${crypto.randomUUID()}`;
