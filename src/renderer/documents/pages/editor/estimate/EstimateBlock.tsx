@@ -30,8 +30,9 @@ import { EstimateBar } from './EstimateBar.tsx';
 import { EstimateSheet } from './EstimateSheet.tsx';
 import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
-import { addItemsTakenForSums, insertEstimateRow, pasteEstimateCells } from './estimateRows.ts';
-import { toastAfterPaste } from './pasteToast.ts';
+import { insertEstimateRow } from './estimateRows.ts';
+import { addItemsTakenForSums, pasteEstimateCells } from './pastedTable/pasteEstimateCells.ts';
+import { toastAfterPaste } from './pastedTable/pasteToast.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
 

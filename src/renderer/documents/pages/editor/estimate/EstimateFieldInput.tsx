@@ -10,11 +10,11 @@ import {
 import { useTranslation } from 'react-i18next';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
 import { addToast } from '../../../../ui/index.ts';
-import { readCopiedCells } from './copiedCells.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
 import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
 import { editPriceText, FIELD_FORMATS, hasDecimalComma, kindOfField, losesDecimals } from './fieldText.ts';
+import { readCopiedCells } from './pastedTable/copiedCells.ts';
 
 export interface FieldProps {
   model: EstimateSheetModel;

@@ -3,10 +3,10 @@
  * overwritten row must never be silent. `TEST_SEEDS=20000 npx vitest run --project unit randomTables` tries more tables.
  */
 import { expect, test } from 'vitest';
-import { pickFrom, seededRandom } from '../../../../../../tests/support/seededRandom.ts';
-import { computeEstimateTotals, estimateLineAmount } from '../../../../../shared/pages/estimateAmounts.ts';
-import { createEstimateData, type EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { pasteEstimateCells } from './estimateRows.ts';
+import { pickFrom, seededRandom } from '../../../../../../../tests/support/seededRandom.ts';
+import { computeEstimateTotals, estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { createEstimateData, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { pasteEstimateCells } from './pasteEstimateCells.ts';
 
 const TABLES = Number(process.env.TEST_SEEDS ?? 500);
 

@@ -1,13 +1,13 @@
 /** Writes one message about everything that the user should check after pasting a table into an estimate. */
-import { formatEstimateWon } from '../../../../../shared/pages/estimateTexts.ts';
+import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import {
   ESTIMATE_DESCRIPTION_MAX,
   ESTIMATE_ITEM_MAX,
   ESTIMATE_UNIT_MAX,
-} from '../../../../../shared/pages/pageEstimateContract.ts';
-import { i18n } from '../../../../locales/index.ts';
-import type { Toast } from '../../../../ui/index.ts';
-import type { PasteResult } from './estimateRows.ts';
+} from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { i18n } from '../../../../../locales/index.ts';
+import type { Toast } from '../../../../../ui/index.ts';
+import type { PasteResult } from './pasteEstimateCells.ts';
 
 const NAMES_MAX = 12;
 const NAME_LENGTH = 24;

@@ -1,14 +1,8 @@
 /** Finds sums in a copied table by their amounts, because totals and taxes can have any name. */
-import { canBeTotal, isClearTotal, isDiscountName, isGrandTotal } from './estimateColumns.ts';
+import { canBeTotal, isClearTotal, isDiscountName, isGrandTotal, isTaxName, OVERHEAD, TAX } from './rowNames.ts';
 
 export const VAT = 0.1;
 export const WITH_VAT = 1.1;
-export const TAX = /세|vat|tax|gst/i;
-/** Unlike names such as 세면대. */
-export const isTaxName = (text: string) => TAX.test(text) && canBeTotal(text);
-/** These are often 10% of the other items, like a tax. */
-export const OVERHEAD =
-  /이윤|관리비|잡비|처리비|운반비|청소비|설계비|감리비|보험료|수수료|overhead|profit|contingency|insurance|\bfee\b/i;
 
 /** The end of Korean names such as 경비 and 설치비. Such costs can be 10% of the other items, but are never taxes. */
 const COST_NAME = /비\s*$/;
@@ -26,7 +20,7 @@ interface PastedItem {
 }
 
 /** A "section" is a title with the sum of the rows below it. */
-type SumKind = 'Total' | 'VAT' | 'section';
+export type SumKind = 'Total' | 'VAT' | 'section';
 
 interface Guess {
   /** How many rows a sum must have. */

@@ -1,8 +1,8 @@
 /** Reads copied tables for the items of an estimate. */
-import { tableToText } from '../../../../../shared/board/table/tableTransfer.ts';
-import { readCells, readWholeTable } from '../../../../board/nodes/table/readCells.ts';
-import { visibleText } from '../../../../board/nodes/table/spreadsheetTables.ts';
-import { FIELD_FORMATS } from './fieldText.ts';
+import { tableToText } from '../../../../../../shared/board/table/tableTransfer.ts';
+import { readCells, readWholeTable } from '../../../../../board/nodes/table/readCells.ts';
+import { visibleText } from '../../../../../board/nodes/table/spreadsheetTables.ts';
+import { FIELD_FORMATS } from '../fieldText.ts';
 
 /**
  * An amount at the end of a line or on the next one, such as "Wallpaper: ₩1,500,000" or "도배 150만원입니다". The name has a limit,

@@ -1,8 +1,8 @@
 /** Estimates as interior design studios have them in their spreadsheets, with the total before VAT. */
 import { expect, test } from 'vitest';
-import { computeEstimateTotals } from '../../../../../shared/pages/estimateAmounts.ts';
-import { createEstimateData } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { pasteEstimateCells } from './estimateRows.ts';
+import { computeEstimateTotals } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { createEstimateData } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { pasteEstimateCells } from './pasteEstimateCells.ts';
 
 test.each<[string, number, string]>([
   [

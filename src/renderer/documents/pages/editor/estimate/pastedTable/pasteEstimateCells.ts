@@ -1,0 +1,218 @@
+/** Writes a copied table into the rows of an estimate. */
+import {
+  estimateLineAmount,
+  isEstimateEmptyRow,
+  isEstimateTitleRow,
+} from '../../../../../../shared/pages/estimateAmounts.ts';
+import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
+import {
+  ESTIMATE_ITEM_FIELDS,
+  ESTIMATE_ITEM_MAX,
+  type EstimateDocument,
+  type EstimateItem,
+} from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { type EstimateItemField, writeEstimateField } from '../estimateFields.ts';
+import { insertEstimateRow } from '../estimateRows.ts';
+import { FIELD_FORMATS, kindOfField, losesDecimals } from '../fieldText.ts';
+import { isMarkedSum, isSumOfRows, itemTakenForSum } from './lumpSums.ts';
+import { type ItemTakenForSum, type PasteReport, reportPaste } from './pasteReport.ts';
+import { readPastedTable } from './readPastedTable.ts';
+import { canBeTotal, isGrandTotal } from './rowNames.ts';
+import { type EstimateCells, isPlainNumber } from './tableCells.ts';
+
+export interface PasteResult {
+  data: EstimateDocument;
+  /** The number of texts that can't be read as a quantity or price. */
+  skippedCells: number;
+  /** The number of quantities and prices that lost decimals. */
+  shortenedNumbers: number;
+  /** The number of rows whose calculated amount differs from the copied one. */
+  changedAmounts: number;
+  /** The number of rows that didn't fit into the estimate. */
+  skippedRows: number;
+  /** Set if the sum differs from the copied total, for example because the table contains a summary and its details. */
+  differentTotal: { sum: number; total: number } | null;
+  /** The names of the earlier rows that were overwritten. */
+  replaced: string[];
+  report: PasteReport;
+}
+
+type Fields = readonly EstimateItemField[];
+
+/**
+ * Writes cells from a spreadsheet into the rows, beginning at one field, and adds rows if necessary. If the user pastes into
+ * an empty row, for example to add a section, the filled rows below it are kept. Correct totals are left out, because the
+ * estimate calculates them.
+ */
+export function pasteEstimateCells(
+  data: EstimateDocument,
+  start: { row: number; field: EstimateItemField },
+  lines: readonly (readonly string[])[],
+): PasteResult {
+  const table = readPastedTable(lines, start.field);
+  const { fields } = table;
+  const rows = table.rows.filter((line) => line !== null);
+  const { next, overwritten, replaced } = writeRows(data, start, rows, fields);
+  const written = next.items.slice(start.row, start.row + rows.length);
+  const { totals, changedAmounts } = compareAmounts(written, rows, fields);
+  // The estimate has its own total, and the client would see the copied ones without an amount.
+  const count = rows.length - totals.size;
+  // The totals need no rows, so the last overwritten rows remain, for example those of the next section.
+  const firstKept = start.field === 'd' ? count : rows.findLastIndex((_, index) => !totals.has(index)) + 1;
+  const kept = overwritten.slice(firstKept).filter((item) => !isEstimateEmptyRow(item));
+  const items = next.items.toSpliced(
+    start.row,
+    rows.length,
+    ...written.filter((_, index) => !totals.has(index)),
+    ...kept,
+  );
+  const pasted = table.rows.map((cells) => {
+    if (!cells) return null;
+    const index = rows.indexOf(cells);
+    const item = fields.length === ESTIMATE_ITEM_FIELDS.length ? itemTakenForSum(cells) : null;
+    const row = start.row + index - [...totals].filter((total) => total < index).length;
+    return { cells, item: written[index] ?? null, takenForSum: item && { item, row } };
+  });
+  // The last pasted rows are left out if they don't fit, not the rows below them.
+  const excess = Math.max(0, items.length - ESTIMATE_ITEM_MAX);
+  const firstExcess = start.row + count - excess;
+  const end = excess > 0 ? pasted.findIndex((row) => row?.item === items[firstExcess]) : -1;
+  return {
+    data: { ...next, items: items.toSpliced(firstExcess, excess) },
+    ...countLostTexts(rows, fields),
+    changedAmounts,
+    replaced: replaced.filter(({ index }) => index < firstKept).map(({ name }) => name),
+    skippedRows: table.skippedLines + excess,
+    differentTotal: changedAmounts === 0 ? findDifferentTotal(written, rows, fields) : null,
+    report: reportPaste(end < 0 ? pasted : pasted.slice(0, end), table),
+  };
+}
+
+function writeRows(
+  data: EstimateDocument,
+  start: { row: number; field: EstimateItemField },
+  rows: readonly EstimateCells[],
+  fields: Fields,
+) {
+  const keepsRows = start.field === 'd' && isEstimateEmptyRow(data.items[start.row]);
+  let next = data;
+  const overwritten: EstimateItem[] = [];
+  const replaced: { name: string; index: number }[] = [];
+  for (const [index, cells] of rows.entries()) {
+    const row = start.row + index;
+    const earlier = next.items[row];
+    if (!earlier || (keepsRows && !isEstimateEmptyRow(earlier))) {
+      next = writeRow(insertEstimateRow(next, row), row, cells, fields);
+      continue;
+    }
+    overwritten.push(earlier);
+    next = writeRow(next, row, cells, fields);
+    const filled = ESTIMATE_ITEM_FIELDS.filter((field) => earlier[field].trim());
+    const [first] = filled;
+    if (first && filled.some((field) => earlier[field] !== next.items[row]?.[field]))
+      replaced.push({ name: earlier[first], index });
+  }
+  return { next, overwritten, replaced };
+}
+
+function writeRow(data: EstimateDocument, row: number, copied: EstimateCells, fields: Fields): EstimateDocument {
+  const cells = moveSignToPrice(copied, fields);
+  const hasName = cells[fields.indexOf('d')] !== undefined;
+  let next = data;
+  for (const [place, field] of fields.entries()) {
+    const text = cells[place];
+    if (text === undefined) continue;
+    const key = `items.${row}.${field}`;
+    const value = FIELD_FORMATS[kindOfField(key)].read(text);
+    // A price such as "to be agreed" can't be read, and the one that was there belongs to the earlier item.
+    if (value !== null || hasName) next = writeEstimateField(next, key, value ?? '');
+  }
+  const quantity = cells[fields.indexOf('q')] ?? '';
+  const { q: keptQuantity, p: price } = next.items[row] ?? {};
+  // Without a quantity, the new price would be a lump sum, and a quantity that was there belongs to the previous price.
+  // With 0, the row has no amount.
+  const isNewPrice = Boolean(cells[fields.indexOf('p')]?.trim());
+  const isUnclear = FIELD_FORMATS.quantity.read(quantity) === null && price && (isNewPrice || !keptQuantity);
+  return isUnclear ? writeEstimateField(next, `items.${row}.q`, '0') : next;
+}
+
+/** Counts the quantities and prices that can't be read, and those that lose decimals. */
+function countLostTexts(rows: readonly EstimateCells[], fields: Fields) {
+  let [skippedCells, shortenedNumbers] = [0, 0];
+  for (const copied of rows) {
+    const cells = moveSignToPrice(copied, fields);
+    for (const [place, field] of fields.entries()) {
+      const kind = kindOfField(`items.0.${field}`);
+      const value = FIELD_FORMATS[kind].read(cells[place] ?? '');
+      if (value === null) skippedCells += 1;
+      if (value && losesDecimals(kind, copied[place] ?? '')) shortenedNumbers += 1;
+    }
+  }
+  return { skippedCells, shortenedNumbers };
+}
+
+/** Compares the calculated amounts with the copied ones. Returns the rows that are correct totals. */
+function compareAmounts(written: readonly EstimateItem[], rows: readonly EstimateCells[], fields: Fields) {
+  const amounts = written.map(estimateLineAmount);
+  const totals = new Set<number>();
+  let changedAmounts = 0;
+  for (const [index, cells] of rows.entries()) {
+    const copied = cells[fields.length];
+    const [text, amount] = [written[index]?.d ?? '', amounts[index] ?? null];
+    const sum = Number(cleanEstimatePriceText(copied));
+    // Copied amounts can have decimals, which are cut off here.
+    if (!isPlainNumber(copied) || Math.abs(sum - (amount ?? 0)) <= 1) continue;
+    if (amount !== null) changedAmounts += 1;
+    else if (isMarkedSum(text) || (canBeTotal(text) && isSumOfRows(amounts, index, text, sum, true))) totals.add(index);
+  }
+  return { totals, changedAmounts };
+}
+
+/** Returns null if the estimate has the same total as the copied table, with or without VAT. */
+function findDifferentTotal(written: readonly EstimateItem[], rows: readonly EstimateCells[], fields: Fields) {
+  const sum = written.reduce((before, item) => before + (estimateLineAmount(item) ?? 0), 0);
+  const totals = rows.flatMap(
+    (cells) => (isGrandTotal(cells[0]) && Number(cleanEstimatePriceText(cells[fields.length]))) || [],
+  );
+  const total = Math.max(0, ...totals);
+  // Several rooms can have totals of their own, and a total can be there twice.
+  const sumsOfTotals = [totals, [...new Set(totals)]].map((each) => each.reduce((before, next) => before + next, 0));
+  const isCorrect = [...totals, ...sumsOfTotals].some((each) =>
+    [1, 1.1].some((factor) => Math.abs(sum * factor - each) <= rows.length),
+  );
+  return total && !isCorrect ? { sum, total } : null;
+}
+
+/** Adds rows that were taken for sums by mistake. The estimate can have changed since they were pasted. */
+export function addItemsTakenForSums(
+  data: EstimateDocument,
+  rows: readonly ItemTakenForSum[],
+): { data: EstimateDocument; skippedRows: number } {
+  let items = data.items;
+  let skippedRows = 0;
+  let inserted = 0;
+  for (const { item, row } of rows) {
+    const place = row + inserted;
+    const title = items[place];
+    if (title?.d === item.d && isEstimateTitleRow(title)) items = items.with(place, { ...title, p: item.p });
+    else if (items.length < ESTIMATE_ITEM_MAX) {
+      items = items.toSpliced(place, 0, item);
+      inserted += 1;
+    } else skippedRows += 1;
+  }
+  return { data: { ...data, items }, skippedRows };
+}
+
+/**
+ * Spreadsheets can contain discounts as -1 × 50,000, but the quantities of an estimate are never negative. Without its
+ * quantity, the discount would be added to the total.
+ */
+function moveSignToPrice(line: EstimateCells, fields: Fields): EstimateCells {
+  const [quantityPlace, pricePlace] = [fields.indexOf('q'), fields.indexOf('p')];
+  const quantity = line[quantityPlace] ?? '';
+  const price = Number(FIELD_FORMATS.price.read(line[pricePlace] ?? ''));
+  const isNegative = /^-\d/.test(cleanEstimatePriceText(quantity));
+  if (!isNegative || !price) return line;
+  const positive = quantity.replace(/^[^\d.]+|\)$/g, '');
+  return line.with(quantityPlace, positive).with(pricePlace, String(-price));
+}

@@ -1,0 +1,144 @@
+/**
+ * Tells the user how a copied table was understood. This compares the finished rows with the copied numbers, so that it also
+ * finds the mistakes of the functions that recognize columns and totals.
+ */
+import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
+import { formatEstimateKrw } from '../../../../../../shared/pages/estimateTexts.ts';
+import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import type { ArrangedTable } from './arrangedTable.ts';
+import { isMarkedSum } from './lumpSums.ts';
+import { isTaxName } from './rowNames.ts';
+import { columnOfRowNumbers, type EstimateCells, isPlainNumber, type Lines } from './tableCells.ts';
+import { findPossibleSums } from './unnamedSums.ts';
+
+export interface PasteReport {
+  /** The number of rows with an amount. */
+  count: number;
+  sum: number;
+  /** The names of the copied rows whose amounts are not in the sum. */
+  leftOut: string[];
+  /** Rows that are not in the sum either, but only because their amount looks like the sum or the tax of others. */
+  takenForSums: ItemTakenForSum[];
+  /** The names of items that could be sums of others. */
+  possibleSums: string[];
+  /** The names of the columns whose numbers are not in the estimate. */
+  unusedColumns: string[];
+  /** Whether the rows are the copied cells, in the order of the estimate. */
+  isPlain: boolean;
+}
+
+export interface ItemTakenForSum {
+  item: EstimateItem;
+  /** The row of the estimate where it belongs, which can already contain its name as a title. */
+  row: number;
+}
+
+interface PastedRow {
+  cells: EstimateCells;
+  item: EstimateItem | null;
+  takenForSum: ItemTakenForSum | null;
+}
+
+/** Messages can contain prices that are not read, such as "도배 150만원 정도" or "Demolition 1.5M won". */
+const PRICE_IN_TEXT = /[₩￦] ?\d|\d[천백만억]*(?:원(?!형)|[만억](?!\p{L}))|\d[mk]? won\b/iu;
+
+/** `rows` belong to the lines of the table. Null stands for a line that was left out. */
+export function reportPaste(
+  rows: readonly (PastedRow | null)[],
+  { lines, knownColumns, header, above }: Omit<ArrangedTable, 'rows'>,
+): PasteReport {
+  const amounts = rows.map((row) => estimateLineAmount(row?.item));
+  const sum = amounts.reduce<number>((before, amount) => before + (amount ?? 0), 0);
+  const takenForSums = findTakenForSums(rows.filter((_, index) => !amounts[index]));
+  const rowNumbers = columnOfRowNumbers(lines);
+  const leftOut = above.map(nameOf);
+  const unused = new Set<number>();
+  for (const [index, row] of rows.entries()) {
+    const line = lines[index] ?? [];
+    const numbers = numbersIn(line).filter(({ column }) => column !== rowNumbers);
+    if (row && amounts[index]) {
+      for (const column of findUnusedColumns(row.item, numbers)) if (!knownColumns.has(column)) unused.add(column);
+    } else if (!row?.takenForSum || !takenForSums.includes(row.takenForSum)) {
+      // Quantities can be pasted before their prices.
+      const hasNumbers = numbers.some(({ number }) => number !== Number(row?.item?.q));
+      if (hasNumbers || PRICE_IN_TEXT.test(nameOf(line))) leftOut.push(nameOf(line));
+    }
+  }
+  // A total below the tax includes it, but the sum must not.
+  const taxRow = lines.findIndex((line, row) => !amounts[row] && isTaxName(nameOf(line)));
+  const isConfirmed = lines
+    .slice(0, taxRow < 0 ? undefined : taxRow)
+    .some((line, row) => !amounts[row] && line.some((text) => exactNumber(text) === sum));
+  const items = rows.map((row, index) => ({
+    text: row?.item?.d ?? '',
+    amount: amounts[index] ?? 0,
+    quantity: row?.item?.q ?? '',
+  }));
+  return {
+    count: amounts.filter((amount) => amount !== null).length,
+    sum,
+    leftOut,
+    takenForSums,
+    possibleSums: findPossibleSums(items, isConfirmed, leftOut).map(
+      ({ text, amount }) => text || formatEstimateKrw(amount),
+    ),
+    unusedColumns: [...unused]
+      .sort((first, second) => first - second)
+      .map((column) => header[column]?.trim() || exampleOf(column, lines)),
+    isPlain: rows.every((row, index) => {
+      // Undefined stands for fields before the one where the user pastes.
+      const cells = row?.cells.filter((text) => text !== undefined);
+      return cells?.every((text, place) => text === (lines[index]?.[place] ?? ''));
+    }),
+  };
+}
+
+/** `rows` are those without an amount. */
+function findTakenForSums(rows: readonly (PastedRow | null)[]): ItemTakenForSum[] {
+  const sums = rows.filter((row) => row?.takenForSum);
+  const withoutTitles = sums.filter((row) => isMarkedSum(row?.item?.d ?? ''));
+  // If users miss one of the other items, adding the sum of a section with it would charge the section twice.
+  return (withoutTitles.length > 0 ? withoutTitles : sums).flatMap((row) => row?.takenForSum ?? []);
+}
+
+interface NumberInColumn {
+  number: number;
+  column: number;
+}
+
+function numbersIn(line: readonly string[]): NumberInColumn[] {
+  return line.flatMap((text, column) => {
+    const number = isPlainNumber(text) ? Math.abs(exactNumber(text)) : 0;
+    return number ? { number, column } : [];
+  });
+}
+
+/** Returns the columns whose numbers are not in the item. */
+function findUnusedColumns(item: EstimateItem | null, numbers: readonly NumberInColumn[]): number[] {
+  const [quantity, price] = [Number(item?.q), Math.abs(Number(item?.p))];
+  const amount = estimateLineAmount(item) ?? 0;
+  const others = numbers.filter(({ number }) => ![quantity, price, Math.abs(amount)].includes(number));
+  // For example the prices of material and labor. Behind the amount, there can be another one with a discount.
+  const end = numbers.findLast(({ number }) => number === Math.abs(amount))?.column ?? 0;
+  const parts = others.filter(({ column }) => column < end);
+  const isInSum = [price, amount, price + amount].includes(parts.reduce((sum, { number }) => sum + number, 0));
+  // The number of people and days are one quantity, and each price can have an amount of its own.
+  const isFactor = (number: number) =>
+    numbers.some((other) => other.number * number === quantity || other.number * quantity === number);
+  return others.flatMap(({ number, column }) => ((isInSum && column < end) || isFactor(number) ? [] : column));
+}
+
+function exampleOf(column: number, lines: Lines): string {
+  return `${lines.find((line) => isPlainNumber(line[column]))?.[column]?.trim()}…`;
+}
+
+function exactNumber(text: string): number {
+  return Number(text.replace(/[^\d.]/g, '')) || Number(cleanEstimatePriceText(text));
+}
+
+/** Returns the first text of the line, or its last number if it has no name. */
+function nameOf(line: readonly string[]): string {
+  const filled = line.map((text) => text.trim()).filter(Boolean);
+  return filled.find((text) => !isPlainNumber(text)) ?? filled.at(-1) ?? '';
+}

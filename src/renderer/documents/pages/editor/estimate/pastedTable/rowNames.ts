@@ -1,0 +1,63 @@
+/** Recognizes totals, taxes, payments, discounts and overheads by their names. */
+
+/** Unlike 계약금액, the amount of the whole contract. */
+const PAYMENT =
+  /계약금(?!액)|착수금|선급?금|중도금|잔금|^(?:deposit|balance|(?:down|first|second|final|progress)\s*payment)/i;
+/** Includes taxes, and payments, which are often listed below the total. */
+const TOTAL = new RegExp(
+  [
+    /합\s*계|[소총]\s*계|(?:^|\s)[계합총]$|총\s*(?:액|금액|비용|공사|견적)|최종\s*(?:금액|견적)|직접\s*공사비|순\s*공사|공급가/,
+    /누계|(?:견적|공사|전체|청구|결제)\s*금액(?!\s*[가-힣])|견적[가액]$|\b(?:amount|balance)\s*due\b/,
+    /^sum$|total|부가\s*(?:가치)?세|^세[액금]|\b(?:vat|tax|gst)(?![a-z])/,
+    /계약금액/,
+    PAYMENT,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'i',
+);
+/** Unlike "Total painting", which can also be an item. */
+const CLEAR_TOTAL = new RegExp(
+  `(?:${TOTAL.source})(?:[합계금액비가원]|공사|견적|포함|별도|제외|amount|price|cost|due|(?:in|ex)cl\\w*\\b|with(?:out)?|tax|vat|[^\\p{L}])*$`,
+  'iu',
+);
+/** Items can also have a remark such as "(부가세 별도)", which doesn't make them a tax. "(VAT)" marks a tax. */
+const VAT_REMARK = /(?<=\p{L}.*)\((?!vat\))[^()]*(?:부가세|vat)[^()]*\)\s*$/iu;
+const DISCOUNT =
+  /(?:할인|절[사삭]|에누리|네고|nego|공제|차감|(?:단수|끝전|끝수)\s*(?:정리|조정)|^dc|discount)(?:\s*금?액)?[^\p{L}]*$/iu;
+/** The gaps in names such as "합 계", "부 가 세" and "V.A.T". */
+const LETTER_GAP = /(?<![\p{L}\d])(\p{L})[\s.]+(?=\p{L}(?![\p{L}\d]))/gu;
+export const TAX = /세|vat|tax|gst/i;
+/** These are often 10% of the other items, like a tax. */
+export const OVERHEAD =
+  /이윤|관리비|잡비|처리비|운반비|청소비|설계비|감리비|보험료|수수료|overhead|profit|contingency|insurance|\bfee\b/i;
+
+export function canBeTotal(text = ''): boolean {
+  return TOTAL.test(text.replace(VAT_REMARK, ''));
+}
+
+export function isClearTotal(text = ''): boolean {
+  return CLEAR_TOTAL.test(text.replace(VAT_REMARK, ''));
+}
+
+/** Unlike subtotals, taxes and payments. */
+export function isGrandTotal(text = ''): boolean {
+  return isClearTotal(text) && /합\s*계|총|최종|total/i.test(text) && !/^sub/i.test(text.trim());
+}
+
+/** Unlike names such as 세면대. */
+export const isTaxName = (text: string) => TAX.test(text) && canBeTotal(text);
+
+export function isPayment(text = ''): boolean {
+  return PAYMENT.test(text);
+}
+
+export function isDiscountName(text = ''): boolean {
+  return DISCOUNT.test(text.replace(VAT_REMARK, '')) && !canBeTotal(text);
+}
+
+/** Removes the gaps between the letters of totals and discounts, so that their names are recognized. */
+export function withoutLetterGaps(text: string): string {
+  const joined = text.replace(LETTER_GAP, '$1');
+  return joined !== text && (TOTAL.test(joined) || DISCOUNT.test(joined)) ? joined : text;
+}
