@@ -296,8 +296,8 @@ export function createCanvas({
       });
     },
     /**
-     * Closes the open text or table cell. Call it when something is dropped on the board. Otherwise, Delete would change this
-     * text instead of removing the dropped items.
+     * Closes the open text or table cell. Call it when the user drops or adds something. Otherwise, Delete would change this
+     * text instead of removing the new items.
      */
     endEditing(): void {
       state.setState({ editing: null, awaitingText: null, cells: null });

@@ -30,6 +30,7 @@ export function FilePanel({ canvas }: { canvas: BoardCanvasCore }) {
         onRead={updateCards}
         {...(isEditable && {
           onPutOnBoard: (file: LibraryFile) => {
+            canvas.endEditing();
             fileCards.placeAndShow(canvas, { ...file, title: file.name });
             // The new card is selected, so Delete must not delete the file. Wait until the menu has returned the focus.
             queueMicrotask(() => workArea.current?.focus({ preventScroll: true }));
