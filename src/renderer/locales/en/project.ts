@@ -48,7 +48,7 @@ const project: English<typeof korean> = {
     unreachable: 'Couldn’t open the board',
     unreachableDetail: 'Check your internet connection and try again.',
     'images-pending': 'Images are still being added to the other board',
-    'images-pendingDetail': 'This board opens as soon as they’re there.',
+    'images-pendingDetail': 'This board opens as soon as they’ve been added.',
     unreadable: 'Couldn’t read the copy on this computer',
     unreadableDetail: 'It may have changes that aren’t saved online yet. Try again, or restart the app.',
     dropUnreadable: 'Discard copy and open',
