@@ -44,7 +44,7 @@ export function findEditedDeletions(
   }
 }
 
-/** Merges unsynced edits, and restores the texts that others have deleted while these were written. */
+/** Merges unsynced edits. If others have deleted a text that these edits have changed, it is restored. */
 export function mergeUnsyncedEdits(binding: CollaborationBinding, edits: RowEdits): void {
   mergeRowEdits(binding, edits);
   restoreWrittenTexts(binding, edits);
