@@ -10,7 +10,7 @@ import { caretAfterChanges } from '../../text/replaceHtmlKeepingCaret.ts';
 import { undoInText } from '../../text/richTextEditing.ts';
 import { createTextSync, type TextSync } from '../../text/textSync.ts';
 import { isStepOfCell } from './boardTables.ts';
-import { readSeveralCells } from './readCells.ts';
+import { hasOnlyCells, readCells, readSeveralCells } from './readCells.ts';
 import styles from './TableNode.module.css';
 
 interface CellEditorProps {
@@ -110,8 +110,14 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
         onChange={write}
         onPaste={(event) => {
           isNewText.current ||= isWholeTextSelected(event.currentTarget);
-          const cells = isWaiting ? null : readSeveralCells(event.clipboardData);
-          if (!cells || !fitsTable(cells, selection) || !onChange({ action: 'paste-cells', payload: cells })) return;
+          if (isWaiting) return;
+          const cells = readSeveralCells(event.clipboardData);
+          // Excel adds a line break to the text of a single cell, and quotes if it has several lines.
+          const text =
+            !cells && hasOnlyCells(event.clipboardData) && readCells(event.clipboardData)?.cells[0]?.[0]?.text;
+          if (text) document.execCommand('insertText', false, text);
+          else if (!cells || !fitsTable(cells, selection) || !onChange({ action: 'paste-cells', payload: cells }))
+            return;
           event.preventDefault();
           event.stopPropagation();
         }}
