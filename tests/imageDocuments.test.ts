@@ -230,6 +230,16 @@ test('asks before the user leaves with a stroke that the running save does not c
   await waitForState(page, 'saved');
 });
 
+test('says that the board lacks the latest changes when the user leaves without the link back to it', async () => {
+  const address = await page.evaluate(() => location.hash);
+  await paint(page, [0.5, 0.55], [0.6, 0.55]);
+  await page.evaluate(() => location.assign('#/home'));
+  await page.getByText(/변경 내용이 아직 보드에 없어요/).waitFor(SOON);
+  await page.evaluate((hash) => location.assign(hash), address);
+  await waitForState(page, 'unsaved');
+  await save(page);
+});
+
 test('shows newer versions of another computer, and keeps both versions when two computers edit the same base', async () => {
   const documents = () => cloud.sql<{ id: string; revision: number }>('select id, revision from api.image_documents');
   const [document] = await documents();

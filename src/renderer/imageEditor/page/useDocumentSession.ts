@@ -126,6 +126,10 @@ function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
           name: opened.name || textOf('imageEditor:untitled'),
         });
         addToast({ type: 'error', message, duration: 0 });
+      } else if (state.getState().status === 'unsaved' && editor.state.getState().revision > 0) {
+        // Only the link back to the board asks. After a click on a tab, the board would show the old picture without a word.
+        const name = opened.name || textOf('imageEditor:untitled');
+        addToast({ message: textOf('imageEditor:save.leftUnsaved', { name }) });
       }
       held.delete(docId);
       entry.unregister();

@@ -59,6 +59,8 @@ const imageEditor: English<typeof korean> = {
     conflict: 'Another version exists',
     failed: 'Couldn’t save',
     waitsForBoard: '“{{name}}” will be saved when you open its board again.',
+    leftUnsaved:
+      '“{{name}}” has changes that aren’t on the board yet. To save them, open it in the image editor, under “Recovered work”.',
     failedAfterLeaving:
       'Couldn’t save “{{name}}”. Your changes are kept on this computer: open the document again to save them.',
     projectGone:

@@ -56,6 +56,8 @@ const imageEditor = {
     conflict: '다른 버전이 있어요',
     failed: '저장하지 못했어요',
     waitsForBoard: '“{{name}}” 문서는 원래 보드를 다시 열면 저장돼요.',
+    leftUnsaved:
+      '“{{name}}” 문서의 변경 내용이 아직 보드에 없어요. 저장하려면 이미지 편집기의 ‘복구된 작업’에서 열어 주세요.',
     failedAfterLeaving:
       '“{{name}}” 문서를 저장하지 못했어요. 변경한 내용은 이 컴퓨터에 남아 있으니 문서를 다시 열어 저장해 주세요.',
     projectGone:
