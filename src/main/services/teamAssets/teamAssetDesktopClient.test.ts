@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { pause } from '../../../shared/async/pause.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { AuthSession } from '../../supabase/auth/authSessionProvider.ts';
 import { authSessionProvider as provider } from '../../supabase/auth/authSessionProvider.ts';
 import type { TeamAssetByteCache } from './client/byteCache.ts';
@@ -325,18 +325,18 @@ describe('the second protocol', () => {
     expect(most).toBe(5);
   });
 
-  it('gives large images more time, which would never arrive on a slow connection otherwise', async () => {
+  /** Starts the upload of a large image with fake timers, and returns what the object store gets. */
+  async function putLargeImage() {
     const bytes = Buffer.concat([PNG, Buffer.alloc(8 * 1024 * 1024)]);
     const assetId = idOf(bytes);
-    const sent = Promise.withResolvers<void>();
+    const sent = Promise.withResolvers<{ body: ReadableStream; answer: (response: Response) => void }>();
     const client = createTeamAssetDesktopClient({
       env: ENV,
       byteCache: null,
-      fetch: (_url, { signal }) =>
-        new Promise((resolve, reject) => {
-          setTimeout(() => resolve(new Response()), 200_000);
+      fetch: (_url, { body, signal }) =>
+        new Promise((answer, reject) => {
           signal?.addEventListener('abort', () => reject(signal.reason));
-          sent.resolve();
+          sent.resolve({ body: body as ReadableStream, answer });
         }),
     });
     const checksum = Buffer.from(assetId, 'hex').toString('base64');
@@ -345,10 +345,27 @@ describe('the second protocol', () => {
     const image = { bytes, assetId, sizeBytes: bytes.length, uploadId: ID, organizationId: 'org_a' };
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     const put = client.putV2({ ...input(image), action: { kind: 'put_canonical', target } } as never);
-    await sent.promise;
-    vi.advanceTimersByTime(200_000);
+    const outcome = put.then(({ ok }) => ok, codeOf);
+    return { outcome, ...(await sent.promise) };
+  }
+
+  it('gives large images more time, which would never arrive on a slow connection otherwise', async () => {
+    const { outcome, body, answer } = await putLargeImage();
+    const reader = body.getReader();
+    for (let minute = 1; minute <= 4; minute++) {
+      vi.advanceTimersByTime(60_000);
+      await reader.read();
+    }
     vi.useRealTimers();
-    expect(await put).toMatchObject({ ok: true });
+    answer(new Response());
+    expect(await outcome).toBe(true);
+  });
+
+  it('aborts an upload that makes no progress, because it would hold back others', async () => {
+    const { outcome } = await putLargeImage();
+    vi.advanceTimersByTime(90_000);
+    vi.useRealTimers();
+    expect(await Promise.race([outcome, pause(1_000)])).toBe('team_asset_desktop_put_uncertain');
   });
 
   it('distinguishes a refused read from a failed one', async () => {

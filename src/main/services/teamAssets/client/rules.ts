@@ -12,6 +12,7 @@ import { isTeamImageMimeType } from '../../../../shared/teamAssets/uploadV2Value
 import { type AccountGuard, createAccountGuard } from '../../../supabase/auth/accountGuard.ts';
 import type { AccountScope } from '../../../supabase/auth/authSessionProvider.ts';
 import { streamOf } from '../../../utils/byteSlices.ts';
+import { sendUnlessStalled } from '../../../utils/signedUploads.ts';
 import type { RequestJson } from '../../ai/server/paidAiServerClient.ts';
 import { resolveSignedUrlPolicy } from '../../file/assets/read/signedReadAddress.ts';
 import type { TeamAssetClientErrorCode } from '../clientContract.ts';
@@ -99,7 +100,9 @@ export async function putObject(
   }: { url: string; headers: Record<string, string>; bytes: Uint8Array; timeoutMs: number },
 ): Promise<{ existed: boolean; assertStored(): void }> {
   const send = async (signal: AbortSignal) => {
-    const response = await fetch(url, { method: 'PUT', headers, body: streamOf(bytes), redirect: 'error', signal });
+    const response = await sendUnlessStalled(streamOf(bytes), (body, stalled) =>
+      fetch(url, { method: 'PUT', headers, body, redirect: 'error', signal: AbortSignal.any([signal, stalled]) }),
+    );
     await response.body?.cancel();
     return response;
   };
