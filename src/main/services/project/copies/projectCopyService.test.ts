@@ -37,12 +37,19 @@ function serviceAnswering(answers: TestAnswer[], { failed = 0 } = {}) {
 const pending = { success: false, error: 'project_copy_sync_pending' };
 const foreign = { success: false, error: 'project_copy_foreign_assets' };
 const ask = 'rpc_project_duplicate';
+const forget = 'forget the slides of board_new1';
 
 it.each([
-  ['at once', [], {}, ['slides', 'office', ask], 'board_new1'],
-  ['after the references were marked', [pending], {}, ['slides', 'office', ask, 'replay', ask], 'board_new1'],
+  ['at once', [], {}, ['slides', 'office', ask, forget], 'board_new1'],
+  ['after the references were marked', [pending], {}, ['slides', 'office', ask, 'replay', ask, forget], 'board_new1'],
   ['never, while they stay unmarked', [pending, pending], {}, ['slides', 'office', ask, 'replay', ask], pending.error],
-  ['once the pictures are the account’s own', [foreign], {}, ['slides', 'office', ask, 'pictures', ask], 'board_new1'],
+  [
+    'once the pictures are the account’s own',
+    [foreign],
+    {},
+    ['slides', 'office', ask, 'pictures', ask, forget],
+    'board_new1',
+  ],
   ['never without all pictures', [foreign], { failed: 1 }, ['slides', 'office', ask, 'pictures'], foreign.error],
 ])('copies a project %s', async (_name, answers, options, expected, outcome) => {
   const { service, steps } = serviceAnswering([...answers], options);
@@ -65,7 +72,7 @@ it('tells how many pictures a copy lacks because their files are lost', async ()
 it('saves the newest edits of a private board before it looks for office files, every time', async () => {
   const { service, steps } = serviceAnswering([pending]);
   const answer = await service.duplicateProject({ ...input, sourceSharingMode: 'solo' });
-  expect(steps).toEqual(['slides', 'fold', 'office', ask, 'replay', 'slides', 'fold', 'office', ask]);
+  expect(steps).toEqual(['slides', 'fold', 'office', ask, 'replay', 'slides', 'fold', 'office', ask, forget]);
   expect(answer).toMatchObject({ title: 'Again', counts: { pages: 2, sheets: 0, office: 0 } });
 });
 

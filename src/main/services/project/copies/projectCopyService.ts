@@ -153,9 +153,13 @@ export function createProjectCopyService({
     }
   }
 
+  async function forgetSlideLists(boardId: ProjectId): Promise<void> {
+    await continueOnError('slides may be listed later:', async () => extensions.forgetSlideLists?.(boardId));
+  }
+
   async function answerCanvasCopy(outcome: Outcome, copy: CanvasCopy): Promise<BoardCopyResult> {
     if ('error' in outcome) return outcome;
-    await continueOnError('slides may be listed later:', async () => extensions.forgetSlideLists?.(copy.targetBoardId));
+    await forgetSlideLists(copy.targetBoardId);
     return canvasCopyAnswer(outcome.receipt, copy);
   }
 
@@ -176,7 +180,10 @@ export function createProjectCopyService({
           sharingMode: input.sourceSharingMode,
         },
       );
-      return 'error' in outcome ? outcome : projectCopyAnswer(outcome.receipt, newBoardId, title);
+      if ('error' in outcome) return outcome;
+      // The list of all slides of the account would lack those of the copy.
+      await forgetSlideLists(newBoardId);
+      return projectCopyAnswer(outcome.receipt, newBoardId, title);
     },
 
     async copyBoardCanvas(input: LooseRecord): Promise<BoardCopyResult> {
