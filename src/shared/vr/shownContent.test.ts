@@ -1,10 +1,12 @@
 import { expect, it } from 'vitest';
 import { buildVrExportManifest } from './exports/vrExportManifest.ts';
+import { createPublicVrProjectConfig } from './publicForm.ts';
 import { withoutHiddenContent } from './shownContent.ts';
 import { normalizeVrProject } from './vrProjectSchema.ts';
 
+const image = (assetId: string) => ({ assetId, fileName: `${assetId}.jpg` });
+
 it('removes notices, photos and options that visitors can not see', () => {
-  const image = (assetId: string) => ({ assetId, fileName: `${assetId}.jpg` });
   const tour = normalizeVrProject({
     id: 'vr_project_1',
     notice: { enabled: false, text: 'hidden', html: '<p>hidden</p>' },
@@ -25,4 +27,18 @@ it('removes notices, photos and options that visitors can not see', () => {
   const shown = tour?.id ? withoutHiddenContent(tour) : null;
   expect(JSON.stringify(shown)).not.toContain('hidden');
   expect(buildVrExportManifest(shown).assets.map(({ assetId }) => assetId)).toEqual(['shown_oak', 'shown_photo']);
+});
+
+it.each([true, false])('keeps floor plans and menu links only if visitors can see them (%s)', (isShown) => {
+  const tour = normalizeVrProject({
+    id: 'vr_project_1',
+    settings: { viewer: { minimapEnabled: isShown } },
+    menu: { enabled: isShown, links: [{ label: 'Prices', url: 'https://example.com/prices' }] },
+    floorplans: [{ id: 'plan', image: image('plan_photo') }],
+    scenes: { a: { floorplanPos: { floorplanId: 'plan', x: 0.5, y: 0.5 } } },
+  });
+  const shown = tour?.id ? withoutHiddenContent(tour) : null;
+  expect(buildVrExportManifest(shown).assets).toHaveLength(isShown ? 1 : 0);
+  expect(shown?.menu.links).toHaveLength(isShown ? 1 : 0);
+  expect(createPublicVrProjectConfig(shown).scenes.a?.floorplanPos?.floorplanId).toBe(isShown ? 'plan' : undefined);
 });

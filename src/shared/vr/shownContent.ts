@@ -6,10 +6,13 @@ import { mapMembers } from './values.ts';
  * must not contain anything that its author has hidden. Call this before you list the files of the tour.
  */
 export function withoutHiddenContent(project: VrProject): VrProject {
-  const { notice, scenes } = project;
+  const { settings, menu, notice, floorplans, scenes } = project;
   return {
     ...project,
+    menu: menu.enabled ? menu : { ...menu, links: [] },
     notice: notice.enabled ? notice : { enabled: false, text: '', html: '' },
+    // Visitors only see floor plans in the minimap.
+    floorplans: settings.viewer.minimapEnabled ? floorplans : [],
     scenes: mapMembers(scenes, shownPartOf),
   };
 }
