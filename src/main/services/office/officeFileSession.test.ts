@@ -97,7 +97,7 @@ async function openFile({
     },
     editor: { open: async () => ({ exited: exited.promise }) },
     fetchImpl: async (url, init) => {
-      if (init?.method === 'PUT') uploaded = Buffer.from(init.body as unknown as Uint8Array);
+      if (init?.method === 'PUT') uploaded = Buffer.from(await new Response(init.body).arrayBuffer());
       return new Response(String(url).endsWith('current') ? new Uint8Array(server.bytes) : null);
     },
     onState: (state) => states.push(state),

@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { pause } from '../../../shared/async/pause.ts';
+import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { httpFetch } from '../../utils/http.ts';
 import { createOfficeApi } from './officeFileApi.ts';
 import { uploadVersion, type VersionUpload } from './officeFileUpload.ts';
@@ -69,6 +71,24 @@ test('asks for a new URL when the one for the preview has expired during the upl
     readPreview: async () => new Uint8Array(1),
   });
   expect(sent).toEqual(['/file1', '/preview1', '/preview2', '/api/office-files/create']);
+});
+
+test('aborts an upload that makes no progress, because later saves wait for it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const sent = Promise.withResolvers<void>();
+  const fetchImpl: typeof httpFetch = async (url, init) => {
+    if (String(url).endsWith('/upload-url'))
+      return Response.json({ success: true, puts: { file: { url: 'https://s/1' } } });
+    sent.resolve();
+    return new Promise((_resolve, reject) => {
+      init?.signal?.addEventListener('abort', () => reject(init.signal?.reason));
+    });
+  };
+  const outcome = uploadVersion(upload(fetchImpl)).catch(codeOf);
+  await sent.promise;
+  vi.advanceTimersByTime(90_000);
+  vi.useRealTimers();
+  expect(await Promise.race([outcome, pause(1_000)])).toBe('office_file_timeout');
 });
 
 function upload(fetchImpl: typeof httpFetch): VersionUpload {

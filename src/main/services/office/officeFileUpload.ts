@@ -3,10 +3,10 @@ import type { OfficeFileRecord } from '../../../shared/channels/officeFiles.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
 import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
-import { SLICE_BYTES, streamOf } from '../../utils/byteSlices.ts';
+import { streamOf } from '../../utils/byteSlices.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import type { httpFetch } from '../../utils/http.ts';
-import { putToSignedUrl } from '../../utils/signedUploads.ts';
+import { putToSignedUrl, sendUnlessStalled } from '../../utils/signedUploads.ts';
 import { type OfficeApi, officeError, recordOfFile } from './officeFileApi.ts';
 import { type ReadPreview, readOfficeFilePreview } from './officeFilePreview.ts';
 
@@ -63,11 +63,14 @@ export async function uploadVersion(upload: VersionUpload): Promise<OfficeFileRe
 export async function putObject(fetchImpl: typeof httpFetch, target: unknown, bytes: Uint8Array): Promise<void> {
   const { url, headers } = recordOf(target);
   if (typeof url !== 'string' || !url) throw officeError('office_file_upload_failed');
-  // The runtime copies the bytes of a request at once, which would block the event loop for a large file.
-  const body = bytes.length > SLICE_BYTES ? streamOf(bytes) : (bytes as Uint8Array<ArrayBuffer>);
   const withLength = new Headers(recordOf(headers) as Record<string, string>);
   withLength.set('Content-Length', String(bytes.length));
-  const response = await fetchImpl(url, { method: 'PUT', headers: withLength, body });
+  // The runtime would copy the bytes at once without a stream, which would block the event loop for a large file.
+  const response = await sendUnlessStalled(streamOf(bytes), (body, signal) =>
+    fetchImpl(url, { method: 'PUT', headers: withLength, body, signal }),
+  ).catch((cause) => {
+    throw codeOf(cause) === 'upload_stalled' ? officeError('office_file_timeout', { cause }) : cause;
+  });
   await response.body?.cancel();
   // The same bytes are already stored.
   const { ok, status } = response;
