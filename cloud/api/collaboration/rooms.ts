@@ -75,8 +75,8 @@ interface Seat {
   /** The Yjs client id of the window's presence. It arrives with the first presence message. */
   presenceId: number | null;
   /**
-   * The list of boards that was sent last over this connection, as JSON. Empty at first, because the list in the window can
-   * be outdated: hidden boards disconnect.
+   * The list of boards that was sent last over this connection, as JSON. Empty at first, so that each new connection gets the
+   * list: hidden boards disconnect, and miss its changes until they connect again.
    */
   canvases: string;
 }
