@@ -25,7 +25,7 @@ const STALL_MS = 90_000;
 
 /**
  * Aborts an upload that makes no progress, for example after the computer has changed its network. Only a few uploads run at
- * once, so such ones would hold back all others for minutes.
+ * once, so stalled uploads would block all others for minutes. `send` must pass both the body and the signal to the request.
  */
 export async function sendUnlessStalled<Answer>(
   body: ReadableStream<Uint8Array>,
