@@ -108,8 +108,8 @@ function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
       // If the user opened and left the document again meanwhile, the session must stay open for the waiting save. Otherwise,
       // that would later replace newer changes.
       if (entry.holders > 0 || entry.isWaitingForBoard || held.get(docId) !== entry) return;
+      const name = opened.name || textOf('imageEditor:untitled');
       if (isSaving && state.getState().errorCode === OTHER_BOARD_OPEN) {
-        const name = opened.name || textOf('imageEditor:untitled');
         addToast({ message: textOf('imageEditor:save.waitsForBoard', { name }) });
         entry.isWaitingForBoard = true;
         // The working copy contains the changes, in case the program is closed before.
@@ -122,13 +122,11 @@ function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
       }
       // The save that the user started before leaving has ended by now, because `keep` waits for it.
       if (isSaving && state.getState().errorCode) {
-        const message = textOf('imageEditor:save.failedAfterLeaving', {
-          name: opened.name || textOf('imageEditor:untitled'),
-        });
+        const message = textOf('imageEditor:save.failedAfterLeaving', { name });
         addToast({ type: 'error', message, duration: 0 });
       } else if (state.getState().status === 'unsaved' && editor.state.getState().revision > 0) {
-        // Only the link back to the board asks. After a click on a tab, the board would show the old picture without a word.
-        const name = opened.name || textOf('imageEditor:untitled');
+        // Only the link back to the board asks about unsaved changes. After a click on a tab, they would seem to be lost,
+        // because the board still shows the last save.
         addToast({ message: textOf('imageEditor:save.leftUnsaved', { name }) });
       }
       held.delete(docId);
