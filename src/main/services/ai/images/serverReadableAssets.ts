@@ -11,7 +11,7 @@ import { saveAsset } from '../../file/assets/save/assetSave.ts';
 import { teamAssetDesktopClient } from '../../teamAssets/teamAssetDesktopClient.ts';
 import type { RequestAccount } from '../submits/requestAccount.ts';
 
-/** The user can solve these. Other codes would only say that the image can't be read. */
+/** These codes are kept, because the user can free up storage. Otherwise the error would blame the image. */
 const STORAGE_FULL_CODES = ['personal_storage_quota_exceeded', 'project_quota_exceeded', 'team_storage_quota_exceeded'];
 
 const NO_ANSWER_CODES = ['network_unavailable', 'auth_session_unavailable', 'paid_ai_server_timeout'];
