@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, it, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import type { ProjectId } from '../../shared/ids.ts';
-import { useProjectFigures } from './figures/projectFigures.ts';
+import { invalidateProjectFigures, useProjectFigures } from './figures/projectFigures.ts';
 import { useUpcoming } from './upcoming/useUpcoming.ts';
 
 const PROJECT = 'a' as ProjectId;
@@ -25,8 +25,9 @@ vi.mock('./figures/homeReads.ts', () => {
 });
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
+let shown: unknown;
 function Section({ useList }: { useList: () => unknown }) {
-  useList();
+  shown = useList();
   return null;
 }
 
@@ -43,5 +44,22 @@ it.each([
   const before = read.mock.calls.length;
   await act(async () => saving.setState({ status: 'saved' }));
   await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(before + 1));
+  act(() => root.unmount());
+});
+
+it('shows the saved schedule on the card although the answer from before saving arrives last', async () => {
+  const saving = createStore(() => ({ status: 'saving' }));
+  const answers: ((answer: unknown) => void)[] = [];
+  const read = () => new Promise((resolve) => answers.push(resolve));
+  Object.assign(parts, { saving, read });
+  invalidateProjectFigures();
+  const root = createRoot(document.body);
+  await act(async () => root.render(<Section useList={() => useProjectFigures(PROJECT)} />));
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  await act(async () => saving.setState({ status: 'saved' }));
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  await act(async () => answers[1]?.({ data: [{ boardId: PROJECT, calendar: 2 }] }));
+  await act(async () => answers[0]?.({ data: [{ boardId: PROJECT, calendar: 1 }] }));
+  expect(shown).toMatchObject({ calendar: 2 });
   act(() => root.unmount());
 });

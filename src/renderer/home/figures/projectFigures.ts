@@ -24,6 +24,9 @@ export interface ProjectFigureSet extends Partial<BoardListSummary> {
 
 const figures = createStore<Readonly<Record<string, ProjectFigureSet>>>(() => ({}));
 const asked = new Map<string, number>();
+let requests = 0;
+/** The number of the latest request for each project. */
+const latestRequests = new Map<string, number>();
 const wanted = new Set<string>();
 /** The projects whose counts could not be read. */
 const failed = new Set<string>();
@@ -63,7 +66,12 @@ async function readWanted(): Promise<void> {
   wanted.clear();
   if (boardIds.length === 0) return;
   const scope = captureAccountScope();
-  for (const boardId of boardIds) asked.set(boardId, Date.now());
+  requests += 1;
+  const request = requests;
+  for (const boardId of boardIds) {
+    asked.set(boardId, Date.now());
+    latestRequests.set(boardId, request);
+  }
   const [summaries, reviews] = await Promise.allSettled([
     loadBoardListSummaries(scope, boardIds, dateKeyOf(new Date())),
     readReviewOpenCounts(scope, boardIds),
@@ -78,15 +86,17 @@ async function readWanted(): Promise<void> {
   if (summaries.status === 'rejected' || reviews.status === 'rejected') {
     for (const boardId of boardIds) asked.delete(boardId);
   }
+  // After saving, the counts are read again. The answer from before may arrive last, with the previous dates.
+  const isLatest = ({ boardId }: { boardId: ProjectId }) => latestRequests.get(boardId) === request;
   // If only one of the two requests fails, its earlier counts stay.
   const held = figures.getState();
   const read: Record<string, ProjectFigureSet> = {};
-  for (const summary of rowsOf(summaries)) {
+  for (const summary of rowsOf(summaries).filter(isLatest)) {
     const { openReviews } = held[summary.boardId] ?? {};
     const keepsReviews = reviews.status === 'rejected' && openReviews !== undefined;
     read[summary.boardId] = keepsReviews ? { ...summary, openReviews } : summary;
   }
-  for (const { boardId, openCount } of rowsOf(reviews))
+  for (const { boardId, openCount } of rowsOf(reviews).filter(isLatest))
     read[boardId] = { ...(read[boardId] ?? held[boardId]), openReviews: openCount };
   figures.setState(read);
 }
