@@ -304,9 +304,11 @@ test('keeps a drop for the next document while the previous editor still waits f
 
 test('tells the user if a typed text is lost because the sheet was left before it was ready', async () => {
   for (const [keys, toasts] of [
-    ['v', 0],
-    ['oak', 1],
+    [['v'], 0],
+    [['o', 'a', 'k'], 1],
+    [['1', '2', 'Tab', '3', '0'], 1],
   ] as const) {
+    vi.mocked(addToast).mockClear();
     await open('#/sheets?sheet=a');
     click(document.querySelector('main') as Element, 5);
     press(...keys);

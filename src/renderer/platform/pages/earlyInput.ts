@@ -498,8 +498,8 @@ export function dropEarlyInput(): void {
   const inputs = endEarlyInput();
   const count = inputs.flatMap(filesOf).length;
   if (count > 0) addToast({ type: 'warning', message: i18n.t('common:filesNotAdded', { count }), duration: 0 });
-  // The user may have clicked a cell first.
-  const hasText = isWord(lettersOf(inputs.filter(({ type }) => type !== 'click')));
+  // Not `lettersOf`, which ends at the first click or Tab: the user may have filled in several cells.
+  const hasText = isWord(inputs.filter(isTyped));
   const message = i18n.t('common:textNotAdded');
   if (hasText) addToast({ type: 'warning', message, duration: 0, replaceKey: 'text-not-added' });
 }
@@ -521,13 +521,15 @@ const isPressed = ({ pressedAt }: EarlyInput) => performance.now() - pressedAt <
 
 const isText = (input: KeptInput | undefined): input is ComposedText => input?.type === 'text';
 
-/** Returns the keys and texts at the start that are typed into a text, without any shortcut or click. */
+/** Returns true for keys and texts that are typed into a text, and false for shortcuts and clicks. */
+const isTyped = (input: KeptInput): input is RepeatedKey | ComposedText =>
+  isText(input) ||
+  (input.type === 'key' &&
+    (input.modifiers & ~SHIFT) === 0 &&
+    (input.key.length === 1 || ['Enter', 'Backspace'].includes(input.key)));
+
+/** Returns the keys and texts at the start, up to the first shortcut or click. */
 function lettersOf(inputs: readonly KeptInput[]): readonly (RepeatedKey | ComposedText)[] {
-  const isTyped = (input: KeptInput): input is RepeatedKey | ComposedText =>
-    isText(input) ||
-    (input.type === 'key' &&
-      (input.modifiers & ~SHIFT) === 0 &&
-      (input.key.length === 1 || ['Enter', 'Backspace'].includes(input.key)));
   const end = inputs.findIndex((input) => !isTyped(input));
   return inputs.slice(0, end === -1 ? undefined : end).filter(isTyped);
 }
