@@ -45,7 +45,7 @@ export function DocumentWindow({
   useOtherPages(route, boardId);
   useEffect(() => {
     if (!userId) return;
-    // Without it, review comments would be signed with the email address, which clients see in PDFs.
+    // Without the profile name, review comments would be signed with the email address, which clients see in PDFs.
     void readProfileName();
     void readProjectsOnce().then(() => setRights(true));
   }, [userId]);

@@ -25,7 +25,10 @@ export function useAppUpdateState(): { updateState: UpdateState | null; restart:
   return { updateState, restart: restartForUpdate };
 }
 
-/** Asks first without a connection: after the restart, only the sign-in screen would appear until it is back. */
+/**
+ * Restarts the app to install the update. If the user is offline, this asks for confirmation first: after the restart, only
+ * the sign-in screen appears until the connection is back.
+ */
 export async function restartForUpdate(): Promise<RestartAnswer> {
   if (!hasDesktopBridge()) return { ok: false, reason: 'unavailable' };
   const isAgreed =
