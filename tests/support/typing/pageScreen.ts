@@ -33,7 +33,7 @@ export function pointAtLine(page: Page, content: PageText, line: number) {
   });
 }
 
-/** Returns the box of the nth line that has one. */
+/** Returns a point on the nth checkbox of the page. */
 export const pointAtCheckBox = (page: Page, index: number) => pointAt(page, `${BLOCKS} input`, { index, beside: -6 });
 
 /** Nobody clicks into a text that isn't visible yet. If it never appears, the round ends with a difference. */

@@ -133,7 +133,7 @@ function type(sheet: Sheet, text: string): Sheet | null {
   if (!open) {
     if (!object || object.text || text.startsWith(' ')) return null;
     const opened = openText(sheet, object);
-    // The first undo leaves the first letter of a new shape.
+    // The browser starts a new undo step after the first letter of a new shape, so what undo restores isn't known here.
     return opened.open && type({ ...opened, open: { ...opened.open, hasMovedCaret: false } }, text);
   }
   const { field, undone, hasMovedCaret } = open;
