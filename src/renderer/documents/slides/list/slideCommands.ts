@@ -45,7 +45,7 @@ export async function createSlides(boardId: ProjectId, canvas: string | null = n
 }
 
 /** Creates a full copy and opens it instead of the original. */
-export async function saveSlidesAs(session: SlideSession, boardId: ProjectId): Promise<void> {
+export async function saveSlidesAs(session: SlideSession, boardId: ProjectId, canvas: string | null): Promise<void> {
   const openNext = openPageFromHere();
   // What the user does from now on belongs to the copy. The original would otherwise get it.
   await keepInputWhile(async () => {
@@ -60,7 +60,8 @@ export async function saveSlidesAs(session: SlideSession, boardId: ProjectId): P
       activePageId: document.activePageId,
     });
     // The copy of the open page, where the user goes on working.
-    openNext('slides', { id: boardId, document: copy.document.id, page: copy.document.activePageId });
+    const page = copy.document.activePageId;
+    openNext('slides', { id: boardId, document: copy.document.id, page, ...(canvas && { canvas }) });
   });
 }
 

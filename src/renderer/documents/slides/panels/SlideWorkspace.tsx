@@ -162,7 +162,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
               canvas={canvas}
               onNew={() => void createSlides(boardId, canvas).catch(fail)}
               onOpen={() => setDialog('open')}
-              onSaveAs={() => void saveSlidesAs(session, boardId).catch(fail)}
+              onSaveAs={() => void saveSlidesAs(session, boardId, canvas).catch(fail)}
               onDownload={() => setDialog('pdf')}
               onPrint={() => setDialog('print')}
             />
