@@ -64,7 +64,14 @@ export default function SlidesPage({
   return (
     <OpenItemChrome chrome={{ before: <DocumentBackLink boardId={id} canvas={canvas ?? null} /> }} name={t('title')}>
       {session ? (
-        <OpenedSlides key={session.id} session={session} boardId={id} canvas={canvas ?? null} onTitle={onTitle} />
+        <OpenedSlides
+          key={session.id}
+          session={session}
+          boardId={id}
+          page={page}
+          canvas={canvas ?? null}
+          onTitle={onTitle}
+        />
       ) : (
         <Opening />
       )}
@@ -75,11 +82,13 @@ export default function SlidesPage({
 function OpenedSlides({
   session,
   boardId,
+  page,
   canvas,
   onTitle,
 }: {
   session: SlideSession;
   boardId: ProjectId;
+  page: string | undefined;
   canvas: string | null;
   onTitle: ((title: string) => void) | undefined;
 }) {
@@ -100,7 +109,7 @@ function OpenedSlides({
         detail={isGone ? t('goneDetail') : describeSlideError(error ?? '')}
       >
         <Button onClick={() => openPage('project', { id: boardId })}>{t('backToProject')}</Button>
-        {!isGone && <RetryButton onRetry={() => void session.open()} />}
+        {!isGone && <RetryButton onRetry={() => void session.open(page)} />}
       </Message>
     );
   }
