@@ -240,7 +240,7 @@ test('saves for a user who switches to another program without ending the text o
 });
 
 test('shows the first page if another user has deleted the open one', async () => {
-  const { session, loading } = await openSession();
+  const { session, loading, calls } = await openSession();
   const { canvasVersion } = session.store.getState();
   loading.run = async ({ pageId }) => {
     if (pageId) throw codedError('drawing_document_page_not_found');
@@ -249,6 +249,10 @@ test('shows the first page if another user has deleted the open one', async () =
   expect(session.store.getState()).toMatchObject({ saveState: 'saved', canvasVersion: canvasVersion + 1 });
   await session.open('page_of_an_old_link');
   expect(session.store.getState()).toMatchObject({ status: 'ready', error: null });
+  loading.run = () => Promise.reject(codedError('drawing_document_page_not_found'));
+  calls.length = 0;
+  await session.open();
+  expect(calls.filter((call) => call === 'load')).toHaveLength(1);
 });
 
 test('retries a new title with the latest revision if the server has a newer version', async () => {

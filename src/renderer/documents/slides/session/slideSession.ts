@@ -115,7 +115,7 @@ export function createSlideSession(
     try {
       await load(pageId, options);
     } catch (error) {
-      if (codeOf(error) !== 'drawing_document_page_not_found') throw error;
+      if (!pageId || codeOf(error) !== 'drawing_document_page_not_found') throw error;
       await load();
     }
   }
