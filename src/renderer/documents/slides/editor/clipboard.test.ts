@@ -67,6 +67,8 @@ test('copies a table with its cells, for sheets and other programs', () => {
   expect(written.pop()?.['text/html']).toMatch(/12,500<\/td>.*<p>Oak<br>Ash<\/p>/);
   setCopiedObjects({ ...place, objects: [{ sornTable }, { sornTable: createTable(1, 1) }] });
   expect(written.pop()?.['text/html'], 'with an empty table').toMatch(/12,500<\/td>.*<td/);
+  setCopiedObjects({ ...place, objects: [{ sornTable: createTable(1, 1) }, { type: 'rect' }, { text: 'Oak' }] });
+  expect(written.pop()).toMatchObject({ 'text/plain': 'Oak', 'text/html': expect.stringContaining('>Oak<') });
   // Boards paste the image of these objects, and would only paste the cells if there were any.
   setCopiedObjects({ ...place, objects: [{ sornTable }, { type: 'image' }] });
   expect(written.pop()?.['text/html']).not.toContain('<td');

@@ -90,7 +90,7 @@ function contentFor(objects: readonly LooseRecord[]) {
     const words = table ? tableToText(table) : textOf(text);
     return words || table ? { words, table } : [];
   });
-  const text = parts.map(({ words }) => words).join('\n');
+  const text = parts.flatMap(({ words }) => words || []).join('\n');
   const linesOf = (words: string) => escapeHtml(words).replaceAll('\n', '<br>');
   // Boards would paste a table without the photos and shapes that were copied with it.
   if (parts.length === objects.length && parts.some(({ table }) => table)) {
