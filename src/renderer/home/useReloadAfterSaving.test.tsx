@@ -9,7 +9,7 @@ import { useUpcoming } from './upcoming/useUpcoming.ts';
 
 const PROJECT = 'a' as ProjectId;
 const { parts } = vi.hoisted(() => ({
-  parts: { store: null as unknown, saving: null as unknown, read: null as unknown },
+  parts: { store: null as unknown, saving: null as unknown, people: null as unknown, read: null as unknown },
 }));
 vi.mock('../project/index.ts', () => ({
   projects: {
@@ -17,7 +17,7 @@ vi.mock('../project/index.ts', () => ({
       return parts.store;
     },
   },
-  openBoards: { all: () => [{ boardId: 'a', saving: parts.saving, people: null }] },
+  openBoards: { all: () => [{ boardId: 'a', saving: parts.saving, people: parts.people }] },
 }));
 vi.mock('./figures/homeReads.ts', () => {
   const read = () => (parts.read as () => unknown)();
@@ -62,4 +62,20 @@ it('shows the saved schedule on the card although the answer from before saving 
   await act(async () => answers[0]?.({ data: [{ boardId: PROJECT, calendar: 1 }] }));
   expect(shown).toMatchObject({ calendar: 2 });
   act(() => root.unmount());
+});
+
+it('reads the list again a moment after a shared board was saved, because the server updates its lists later', async () => {
+  vi.useFakeTimers();
+  const saving = createStore(() => ({ status: 'saving' }));
+  const read = vi.fn(async () => ({ data: [] }));
+  Object.assign(parts, { saving, read, people: {} });
+  const root = createRoot(document.body);
+  await act(async () => root.render(<Section useList={() => useUpcoming(PROJECT)} />));
+  await act(() => vi.advanceTimersByTimeAsync(5_000));
+  await act(async () => saving.setState({ status: 'saved' }));
+  read.mockClear();
+  await act(() => vi.advanceTimersByTimeAsync(2_000));
+  expect(read).toHaveBeenCalledOnce();
+  act(() => root.unmount());
+  vi.useRealTimers();
 });

@@ -12,13 +12,20 @@ const SHARED_SCHEDULE_MS = 2_000;
 export function useReloadAfterSaving(reload: () => Promise<void>, boardId: ProjectId | null): void {
   useEffect(() => {
     const sessions = openBoards.all().filter((session) => boardId === null || session.boardId === boardId);
-    const stops = sessions.map(({ saving }) =>
-      saving.subscribe(({ status }, before) => {
-        if (status === 'saved' && before.status !== 'saved') void reload();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const reloadShared = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => void reload(), SHARED_SCHEDULE_MS);
+    };
+    const stops = sessions.map((session) =>
+      session.saving.subscribe(({ status }, before) => {
+        if (status !== 'saved' || before.status === 'saved') return;
+        if (session.people) reloadShared();
+        else void reload();
       }),
     );
-    const isShared = sessions.some(({ people }) => people);
-    const timer = isShared ? setTimeout(() => void reload(), SHARED_SCHEDULE_MS) : undefined;
+    // A shared board may have been saved just before the user left it.
+    if (sessions.some(({ people }) => people)) reloadShared();
     return () => {
       clearTimeout(timer);
       for (const stop of stops) stop();
