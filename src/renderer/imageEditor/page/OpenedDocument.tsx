@@ -19,6 +19,7 @@ import styles from './OpenedDocument.module.css';
 import { type EditorPlace, openDocument, openInEditor } from './openRequests.ts';
 import type { NewContent } from './readRequest.ts';
 import { SaveFailure } from './SaveFailure.tsx';
+import { noteSavedLater } from './useDocumentSession.ts';
 import { useNewerVersions } from './useNewerVersions.ts';
 import { useTypeface } from './useTypeface.ts';
 
@@ -131,6 +132,10 @@ function LeaveLink({ to, session, isStoredPicture, isReadOnly }: LeaveLinkProps)
   const isUntouched = useIsUntouched(session, isStoredPicture);
   const [isAsking, setAsking] = useState(false);
   const leave = () => location.assign(to);
+  const saveLater = () => {
+    noteSavedLater(session.docId);
+    leave();
+  };
   /** The user may close the dialog and go on working, or go to another page, before the document is saved. */
   const isWanted = useRef(false);
   useEffect(() => {
@@ -163,7 +168,7 @@ function LeaveLink({ to, session, isStoredPicture, isReadOnly }: LeaveLinkProps)
         title={t('leave.title')}
         actions={
           <>
-            <Button onClick={leave}>{t('leave.later')}</Button>
+            <Button onClick={saveLater}>{t('leave.later')}</Button>
             <Button variant="primary" busy={status === 'saving'} onClick={() => void saveAndLeave()}>
               {t('leave.save')}
             </Button>

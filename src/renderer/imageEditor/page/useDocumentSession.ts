@@ -85,6 +85,8 @@ interface HeldSession {
   holders: number;
   /** True while a save waits until its board is opened again. It closes the session afterwards. */
   isWaitingForBoard: boolean;
+  /** True if the user was asked about unsaved changes and chose to save later. */
+  isSavedLater: boolean;
   unregister: () => void;
 }
 
@@ -94,10 +96,12 @@ function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
     opened,
     holders: 0,
     isWaitingForBoard: false,
+    isSavedLater: false,
     unregister: registerDocument(docId, { document: editor, keep, keepUnedited }),
   };
   held.set(docId, entry);
   entry.holders += 1;
+  entry.isSavedLater = false;
   return () => {
     entry.holders -= 1;
     setTimeout(async () => {
@@ -124,7 +128,7 @@ function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
       if (isSaving && state.getState().errorCode) {
         const message = textOf('imageEditor:save.failedAfterLeaving', { name });
         addToast({ type: 'error', message, duration: 0 });
-      } else if (state.getState().status === 'unsaved' && editor.state.getState().revision > 0) {
+      } else if (!entry.isSavedLater && state.getState().status === 'unsaved' && editor.state.getState().revision > 0) {
         // Only the link back to the board asks about unsaved changes. After a click on a tab, they would seem to be lost,
         // because the board still shows the last save.
         addToast({ message: textOf('imageEditor:save.leftUnsaved', { name }) });
@@ -134,6 +138,12 @@ function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
       void close();
     });
   };
+}
+
+/** Call it when the user chooses to save later. Otherwise, a notice would repeat what the dialog has just said. */
+export function noteSavedLater(docId: string): void {
+  const entry = held.get(docId);
+  if (entry) entry.isSavedLater = true;
 }
 
 /** `board` is the board that shows the saves. It may still be loading. */
