@@ -43,7 +43,6 @@ function separateName(line: readonly string[], { description, price, amount }: T
     (cell, column) =>
       column < Math.max(price, amount) &&
       Boolean(cell.trim()) &&
-      !isPlainNumber(cell) &&
       numberIn(cell) === undefined &&
       !UNIT.test(cell.trim()),
   );

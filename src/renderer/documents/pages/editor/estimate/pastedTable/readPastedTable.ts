@@ -1,9 +1,9 @@
 /**
  * Reads a table that was copied from a spreadsheet, a document or a message, so that its items can become rows of an estimate.
  *
- *     Item      | Size  | Qty | Unit price | Amount           Description | Qty | Unit | Unit price
- *     Wallpaper | Walls | 60  | 9,000      | 540,000    →     Wallpaper Walls | 60 |   | 9,000
- *     Delivery  |       |     |            | 80,000           Delivery    |     |      | 80,000
+ *     Item      | Size  | Qty | Unit price | Amount          Description     | Quantity | Unit | Unit price
+ *     Wallpaper | Walls | 60  | 9,000      | 540,000   →     Wallpaper Walls | 60       |      | 9,000
+ *     Delivery  |       |     |            | 80,000          Delivery        |          |      | 80,000
  *     Total     |       |     |            | 620,000
  *
  * 1. `pricesInWon.ts` converts prices such as "54만원", and tables in units of 1,000 won.

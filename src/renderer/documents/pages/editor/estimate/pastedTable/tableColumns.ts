@@ -114,6 +114,7 @@ export function withQuantityBeforePrice(lines: Lines): Lines {
   );
   // Lump sums have no quantity.
   const [price, quantity] = numbers.toSorted((first, second) => second.length - first.length)[0] ?? [];
+  // Numbers in the first column can be those of articles.
   if (!price || !quantity || price.column === 0) return lines;
   const items = numbers.filter((row) => row.some(({ column }) => column === quantity.column));
   const isReversed = items.every(([first, second, amount]) => {
