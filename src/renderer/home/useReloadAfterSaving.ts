@@ -9,7 +9,7 @@ const SHARED_SCHEDULE_MS = 2_000;
  * Calls `reload` when the project has been saved, or any project if `boardId` is null. A schedule is still being saved when
  * the user leaves it, so the first answer of the server has the previous dates.
  */
-export function useReloadAfterSaving(reload: () => Promise<void>, boardId: ProjectId | null): void {
+export function useReloadAfterSaving(reload: () => unknown, boardId: ProjectId | null): void {
   useEffect(() => {
     const sessions = openBoards.all().filter((session) => boardId === null || session.boardId === boardId);
     let timer: ReturnType<typeof setTimeout> | undefined;

@@ -34,18 +34,16 @@ const reading = createDebouncedRun(() => void readWanted(), ASK_TIMES);
 
 /** Returns undefined until the counts are loaded. */
 export function useProjectFigures(boardId: ProjectId): ProjectFigureSet | undefined {
-  // The home page may stay open for days. Without checks, its cards would show the next event of an earlier day.
-  const refreshIfOutdated = () => {
-    if (Math.abs(Date.now() - (asked.get(boardId) ?? 0)) < FRESH_MS) return;
-    wanted.add(boardId);
-    reading.schedule();
-  };
-  useChecksWhileVisible(refreshIfOutdated, boardId, CHECK_MS);
-  const readAgain = useCallback(async () => {
+  const refresh = useCallback(() => {
     wanted.add(boardId);
     reading.schedule();
   }, [boardId]);
-  useReloadAfterSaving(readAgain, boardId);
+  // The home page may stay open for days. Without checks, its cards would show the next event of an earlier day.
+  const refreshIfOutdated = () => {
+    if (Math.abs(Date.now() - (asked.get(boardId) ?? 0)) >= FRESH_MS) refresh();
+  };
+  useChecksWhileVisible(refreshIfOutdated, boardId, CHECK_MS);
+  useReloadAfterSaving(refresh, boardId);
   // The card may be scrolled out of view before the request is sent.
   useEffect(() => () => void wanted.delete(boardId), [boardId]);
   return useStore(figures, (held) => held[boardId]);
