@@ -11,7 +11,9 @@ import {
   mergeCells,
 } from 'prosemirror-tables';
 import { expect, test } from 'vitest';
+import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
+import { showBlocks } from '../showBlocks.ts';
 import { keepCursor } from './keepCursor.ts';
 
 const rows = [{ cells: ['a', 'b'] }, { cells: ['c', 'd'] }];
@@ -182,6 +184,16 @@ test.each([
   });
   editor.insertInlineContent('!');
   expect(textsOf(editor)).toEqual(texts);
+});
+
+test('stays in the selected cell when a colleague adds a row', () => {
+  const { editor } = openTable();
+  const [first = 0] = positionsOfCells(editor.prosemirrorState.doc);
+  editor.transact((change) => change.setSelection(CellSelection.create(change.doc, first)));
+  const content = { type: 'tableContent', rows: [...rows, { cells: ['e', 'f'] }] };
+  showBlocks(editor, [{ ...TABLE, content }] as PageBlock[]);
+  expect(textsOf(editor)).toEqual(['a', 'b', 'c', 'd', 'e', 'f']);
+  expect(editor.prosemirrorState.selection.from).toBeLessThan(positionsOfCells(editor.prosemirrorState.doc)[1] ?? 0);
 });
 
 test('Tab never leaves the text, except at the start of the page', () => {

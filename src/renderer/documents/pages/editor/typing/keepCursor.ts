@@ -5,6 +5,7 @@ import { AllSelection, NodeSelection, Plugin, Selection, TextSelection, type Tra
 import { addRowAfter, CellSelection, goToNextCell } from 'prosemirror-tables';
 import { Mapping } from 'prosemirror-transform';
 import { moveCursorBelow } from '../currentBlock.ts';
+import { isForeign } from '../foreignText.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 
@@ -59,6 +60,8 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
         // After an edit with the menu of a row or column, or a merge, one cell stays selected.
         appendTransaction(changes, { selection: before }, { selection, tr }) {
           if (!isSingleCell(selection) || !changes.some(({ docChanged }) => docChanged)) return null;
+          // If a colleague adds a row, the next letters must not go there.
+          if (changes.some(isForeign)) return null;
           const added = positionOfAddedCell(changes);
           if (added !== null) return tr.setSelection(Selection.near(tr.doc.resolve(added)));
           return isSingleCell(before) ? null : tr.setSelection(endOfCell(selection));
