@@ -26,6 +26,7 @@ import { textFormatFor } from '../../../../shared/board/table/tableTransfer.ts';
 import { parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { visibleCells } from '../../../board/nodes/table/visibleCells.ts';
 import { placeOf } from '../../../platform/pages/navigation.ts';
+import { mapReferences, type Span } from './formulaReferences.ts';
 
 interface CopiedCell extends Pick<ICellData, 'v' | 't'> {
   row: number;
@@ -46,6 +47,9 @@ interface CopiedFormulas {
 }
 
 interface CopiedFormula {
+  /** Its position in the copied cells. */
+  row: number;
+  column: number;
   f: string;
   /** True for a total that was copied without its cells. In another document, it would add up other cells. */
   readsOtherCells?: boolean;
@@ -95,17 +99,18 @@ export function keepCopiedValues(injector: Injector): void {
     });
 
     const names = Object.values(definedNames.getDefinedNameMap(unitId) ?? {}).map(({ name }) => name);
-    // Without the hidden cells, formulas would refer to the wrong cells.
-    const { formulas }: Pick<CopiedFormulas, 'formulas'> =
-      content.formulaClipboardPayload && !hasHiddenCells
-        ? JSON.parse(content.formulaClipboardPayload)
-        : { formulas: [] };
+    const { formulas }: Pick<CopiedFormulas, 'formulas'> = content.formulaClipboardPayload
+      ? JSON.parse(content.formulaClipboardPayload)
+      : { formulas: [] };
+    const shownFormulas = hasHiddenCells
+      ? formulas.flatMap((formula) => withoutHiddenCells(formula, range, copiedRows, copiedColumns) ?? [])
+      : formulas;
     const payload: CopiedFormulas = {
       rowCount: shownRows.length,
       columnCount: shownColumns.length,
       origin: { row: range.startRow, column: range.startColumn },
       // Another document can have different tabs and names, so only the values of these formulas are copied.
-      formulas: formulas
+      formulas: shownFormulas
         .filter(({ f }) => !usesTabsOrNames(f, names))
         .map((formula) => ({ ...formula, readsOtherCells: readsOtherCells(formula.f, range) })),
       cells,
@@ -158,6 +163,36 @@ function readsOtherCells(formula: string, copied: IRange): boolean {
       node.nodeType === sequenceNodeType.REFERENCE &&
       !Rectangle.contains(copied, deserializeRangeWithSheet(node.token).range),
   );
+}
+
+/**
+ * Adjusts the references of a formula, because the copied cells move together where hidden ones are left out. Returns null
+ * if the formula reads a hidden cell, such as the cost of an item. Then only its value is copied.
+ */
+function withoutHiddenCells(
+  formula: CopiedFormula,
+  copied: IRange,
+  copiedRows: ReadonlyMap<number, number>,
+  copiedColumns: ReadonlyMap<number, number>,
+): CopiedFormula | null {
+  const row = copiedRows.get(copied.startRow + formula.row);
+  const column = copiedColumns.get(copied.startColumn + formula.column);
+  if (row === undefined || column === undefined || readsOtherCells(formula.f, copied)) return null;
+  let readsHiddenCells = false;
+  const f = mapReferences(formula.f, (reference) => {
+    const rows = spanWithoutGaps(reference.rows, copiedRows, copied.startRow);
+    const columns = spanWithoutGaps(reference.columns, copiedColumns, copied.startColumn);
+    if (rows && columns) return { rows, columns };
+    readsHiddenCells = true;
+    return reference;
+  });
+  return readsHiddenCells ? null : { ...formula, row, column, f };
+}
+
+/** Returns null if a row or column of the span is hidden. */
+function spanWithoutGaps([first, last]: Span, copied: ReadonlyMap<number, number>, start: number): Span | null {
+  const [from, to] = [copied.get(first), copied.get(last)];
+  return from !== undefined && to !== undefined && to - from === last - first ? [start + from, start + to] : null;
 }
 
 function usesTabsOrNames(formula: string, names: readonly string[]): boolean {
