@@ -65,11 +65,6 @@ export function reportPaste(
       if (hasNumbers || PRICE_IN_TEXT.test(nameOf(line))) leftOut.push(nameOf(line));
     }
   }
-  // A total below the tax includes it, but the sum must not.
-  const taxRow = lines.findIndex((line, row) => !amounts[row] && isTaxName(nameOf(line)));
-  const isConfirmed = lines
-    .slice(0, taxRow < 0 ? undefined : taxRow)
-    .some((line, row) => !amounts[row] && line.some((text) => exactNumber(text) === sum));
   const items = rows.map((row, index) => ({
     text: row?.item?.d ?? '',
     amount: amounts[index] ?? 0,
@@ -80,7 +75,7 @@ export function reportPaste(
     sum,
     leftOut,
     takenForSums,
-    possibleSums: findPossibleSums(items, isConfirmed, leftOut).map(
+    possibleSums: findPossibleSums(items, hasCopiedTotal(lines, amounts, sum), leftOut).map(
       ({ text, amount }) => text || formatEstimateKrw(amount),
     ),
     unusedColumns: [...unused]
@@ -92,6 +87,15 @@ export function reportPaste(
       return cells?.every((text, place) => text === (lines[index]?.[place] ?? ''));
     }),
   };
+}
+
+/** Returns whether one of the lines that are not items has the sum of all items. */
+function hasCopiedTotal(lines: Lines, amounts: readonly (number | null)[], sum: number): boolean {
+  // A total below the tax includes it, but the sum must not.
+  const taxRow = lines.findIndex((line, row) => !amounts[row] && isTaxName(nameOf(line)));
+  return lines
+    .slice(0, taxRow < 0 ? undefined : taxRow)
+    .some((line, row) => !amounts[row] && line.some((text) => exactNumber(text) === sum));
 }
 
 /** `rows` are those without an amount. */
