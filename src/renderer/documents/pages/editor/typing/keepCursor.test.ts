@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
 import type { Node } from 'prosemirror-model';
-import { AllSelection, TextSelection } from 'prosemirror-state';
+import { AllSelection, NodeSelection, TextSelection } from 'prosemirror-state';
 import {
   addColumnAfter,
   addColumnBefore,
@@ -71,6 +71,26 @@ test.each(['a', 'Process'])('the key "%s" leaves a selected image, so that the l
     ['image', undefined],
     ['paragraph', [expect.objectContaining({ text: '!' })]],
     ['paragraph', [expect.objectContaining({ text: 'Oak' })]],
+  ]);
+});
+
+test('Enter splits the line behind a selected seal', () => {
+  const seal = { type: 'inlineImage', props: { url: 'tarvexbrd-asset:seal', name: 'seal.png' } };
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: [{ type: 'paragraph', content: ['Signed: ', seal, 'Mina'] }] as PagePartialBlock[],
+    extensions: [keepCursor()],
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.transact((change) => {
+    change.doc.descendants((node, position) => {
+      if (node.type.name === 'inlineImage') change.setSelection(NodeSelection.create(change.doc, position));
+    });
+  });
+  editor.domElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', cancelable: true }));
+  expect(editor.document).toMatchObject([
+    { content: [{ text: 'Signed: ' }, seal], children: [] },
+    { content: [{ text: 'Mina' }], children: [] },
   ]);
 });
 

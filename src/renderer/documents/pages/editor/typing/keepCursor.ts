@@ -80,7 +80,9 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
       // The editor ignores letters while an image or estimate is selected. Input methods need the cursor in a text
       // before they begin, so move it before the editor sees the key.
       const onKeyDown = (event: KeyboardEvent) => {
-        if (event.target !== dom || !isTyping(event)) return;
+        // At a selected image within a line, Enter would add an indented line, or split the table.
+        const isSplitting = event.key === 'Enter' && isInlineNode(editor.prosemirrorState.selection);
+        if (event.target !== dom || !(isTyping(event) || isSplitting)) return;
         if (event.key === 'Process') selectTextInstead(editor);
         leaveSelectedNode(editor);
       };
@@ -134,6 +136,10 @@ function isAtStart({ prosemirrorState: { selection, doc } }: PageEditorCore): bo
   return selection.empty && selection.from <= Selection.atStart(doc).from;
 }
 
+function isInlineNode(selection: Selection): boolean {
+  return selection instanceof NodeSelection && selection.node.isInline;
+}
+
 function isTyping({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   return !ctrlKey && !metaKey && !altKey && (key.length === 1 || key === 'Process');
 }
@@ -164,7 +170,7 @@ function leaveSelectedNode(editor: PageEditorCore): void {
     return;
   }
   if (!(selection instanceof NodeSelection)) return;
-  if (selection.node.isInline) {
+  if (isInlineNode(selection)) {
     editor.transact((change) => change.setSelection(TextSelection.create(change.doc, selection.to)));
     return;
   }
