@@ -6,6 +6,7 @@ import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawCovering, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
+import { textOf } from '../../../locales/index.ts';
 import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { useSlidePreview } from '../list/slidePreviews.ts';
 import { SlideCard } from './SlideCard.tsx';
@@ -23,7 +24,7 @@ function SlideNode({ node }: NodeViewProps) {
   const isGone = useIsDeleted(row === undefined ? slideCardOf(node).documentId : null, projects);
   const place = useRef<HTMLDivElement>(null);
   const preview = useSlidePreview(row, projectOfSlides(node, boardId), place);
-  const title = ownTitle(row?.title || slideCardOf(node).title) || t('markup:untitled');
+  const title = titleOf(row, node);
   const pages = row && t('markup:documents.pages', { count: row.pageCount });
   const isHidden = row === undefined && isCardOfHiddenProject(node, boardId);
   const detail = isHidden ? t('hidden') : isGone ? t('gone') : row?.serverOnly ? t('notHere') : pages;
@@ -56,18 +57,21 @@ function useIsDeleted(missingId: string | null, projects: string): boolean {
   return missingId !== null && missingId === deletedId;
 }
 
+function titleOf(row: ReturnType<typeof slidesOfCard>, node: NodeViewProps['node']): string {
+  return ownTitle(row?.title || slideCardOf(node).title) || textOf('markup:untitled');
+}
+
 function paint(brush: Brush, item: SceneItem): void {
   const { surface, colors } = brush;
   const { x, y, width, height, node } = item;
-  const card = slideCardOf(node);
-  const row = slidesOfCard(node, card.boardId);
+  const row = slidesOfCard(node, slideCardOf(node).boardId);
   surface.fillStyle = colors.surface;
   surface.fillRect(x, y, width, height);
   const previewHeight = Math.max(1, height - CAPTION_HEIGHT);
   const preview = row?.thumbnailUrl ? brush.picture(row.thumbnailUrl) : null;
   if (preview) drawCovering(brush, preview, { x, y, width, height: previewHeight });
   const words = { x: x + 12, y: y + previewHeight + 10, width: Math.max(1, width - 24), height: 20 };
-  drawText(brush, { text: row?.title || card.title, fontSize: 13, color: colors.ink }, words);
+  drawText(brush, { text: titleOf(row, node), fontSize: 13, color: colors.ink }, words);
 }
 
 export const slideView: NodeView = {
