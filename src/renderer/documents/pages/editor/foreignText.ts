@@ -53,7 +53,7 @@ export function isForeign(change: Transaction): boolean {
   return change.getMeta(foreignText) === true;
 }
 
-/** The editor before an undo that would have removed words of others, and the number of redo steps after it. */
+/** The editor state before an undo that would have removed words of others, and the number of redo steps after it. */
 interface Restored {
   state: EditorState;
   redoSteps: number;
@@ -108,8 +108,8 @@ function historyOf(state: EditorState): HistoryState {
 }
 
 /**
- * Replaces the result of a redo by the editor before the undo. The redo step contains the restored words, too, so it would
- * insert them a second time.
+ * Replaces the result of a redo with the editor state before the undo. The redo step contains the restored words, too, so
+ * it would insert them a second time.
  */
 function returnTo(state: EditorState, { tr: change }: EditorState): Transaction {
   change.replaceWith(0, change.doc.content.size, state.doc.content);
