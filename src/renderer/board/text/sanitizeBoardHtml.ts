@@ -3,6 +3,7 @@
  */
 import DOMPurify from 'dompurify';
 import { sanitizeRichTextNode } from '../../../shared/board/text/richText.ts';
+import { addLineBreaks, BLOCKS, replaceBlocks } from './copiedLines.ts';
 import { withBullets } from './wordBullets.ts';
 
 const ALLOWED_TAGS = 'b strong i em u s strike del sub sup code mark span br div p ul ol li'.split(' ');
@@ -73,16 +74,15 @@ function convertLayoutToTags(body: HTMLElement): void {
   for (const bold of body.querySelectorAll('b')) {
     if (bold.style.fontWeight === 'normal') bold.replaceWith(...bold.childNodes);
   }
+  replaceBlocks(body, ':is(caption, span, a)');
+  // Blocks and lists end their line, but text before them doesn't.
+  const itemOf = (node: Node | null) => (node instanceof Element ? node.closest('li') : null);
+  addLineBreaks(body, BLOCKS, (before, node) => before.contains(node) && itemOf(before) === itemOf(node.parentElement));
   for (const block of body.querySelectorAll('div, p')) {
-    const before = block.previousSibling;
-    const isBehindWords = before && INLINE.test(before.nodeName) && before.textContent?.trim();
-    if (isBehindWords) block.before(body.ownerDocument.createElement('br'));
     // Replace an empty block with its own line break. Otherwise there would be two.
     if (!block.textContent) block.replaceWith(...block.childNodes);
   }
 }
-
-const INLINE = /^(#text|span|a|b|strong|i|em|u|s|strike)$/i;
 
 const words = new Map<string, string>();
 
@@ -102,7 +102,7 @@ export function plainTextOf(html: unknown): string {
   const markup = FOREIGN_MARKUP.test(html) ? sanitizeBoardHtml(html) : html;
   const text = markup
     .replace(/<(?!\/?(?:br|div|p|li)\b)[^>]*>/g, '')
-    .replace(/(<br>)?<\/(div|p|li)>|<br>|(?<=[^>])<(div|p|li)\b[^>]*>/g, '\n')
+    .replace(/(<br>)?(<\/(div|p|li)>)+|<br>|(?<=[^>])<(div|p|li)\b[^>]*>/g, '\n')
     .replace(/<[^>]*>/g, '')
     .replace(/&\w+;/g, (character) => CHARACTERS[character] ?? character)
     .replace(/\n+$/, '');

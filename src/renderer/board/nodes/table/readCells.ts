@@ -13,6 +13,7 @@ import {
   type TableModel,
 } from '../../../../shared/board/table/tableModel.ts';
 import { TABLE_ATTRIBUTE, textToLines } from '../../../../shared/board/table/tableTransfer.ts';
+import { textWithLines } from '../../text/copiedLines.ts';
 import { correctSpreadsheetTables } from './spreadsheetTables.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
@@ -113,7 +114,7 @@ function cellsFromHtml(table: HTMLTableElement): TableBlock {
       for (let down = 0; down < rowSpan; down += 1) {
         for (let across = 0; across < columnSpan; across += 1) {
           const covered = cells[row + down];
-          if (covered) covered[column + across] = { text: down + across ? '' : textOf(cell) };
+          if (covered) covered[column + across] = { text: down + across ? '' : textWithLines(cell) };
         }
       }
       if (rowSpan * columnSpan > 1) merges.push({ row, column, rowSpan, columnSpan });
@@ -126,17 +127,6 @@ function cellsFromHtml(table: HTMLTableElement): TableBlock {
 /** One row and column more than a table can have, so that the paste can report missing cells. */
 const MAX_READ_ROWS = MAX_TABLE_ROWS + 1;
 const MAX_READ_COLUMNS = MAX_TABLE_COLUMNS + 1;
-
-/** A private-use character that marks line breaks while white space is collapsed. */
-const BREAK = '\uE000';
-
-function textOf(cell: Element): string {
-  for (const br of cell.querySelectorAll('br')) br.replaceWith(BREAK);
-  // Otherwise, the paragraphs "1200" and "600" would become 1200600.
-  for (const block of cell.querySelectorAll('p, div, li')) if (block.previousSibling) block.before(BREAK);
-  const text = (cell.textContent ?? '').replace(/\s+/g, ' ');
-  return text.replace(/ ?\uE000 ?/g, '\n').trim();
-}
 
 /** Widths relative to a default column. */
 const LETTER = 0.12;

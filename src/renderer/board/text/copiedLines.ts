@@ -1,0 +1,58 @@
+/**
+ * Keeps the lines of copied HTML apart in places that ignore its blocks. Otherwise, the lines "3" and "45,000" would become
+ * "345,000".
+ */
+
+/** Websites often write lines as inline elements, and browsers copy their styles. */
+const STYLED_BLOCKS =
+  ':is(span, a):is([style*="display: block"], [style*="display:block"], [style*="display: flex"] > *)';
+
+/** Elements that begin a new line, except table cells. */
+export const BLOCKS = `p, div, li, tr, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, figure, figcaption, caption, address, section, article, header, footer, main, aside, nav, ${STYLED_BLOCKS}`;
+
+/**
+ * Adds a <br> between texts of different blocks, and returns whether there were any. `isJoined` returns false for a text
+ * that is on another line than the block before it without a <br>.
+ */
+export function addLineBreaks(
+  root: Element,
+  blocks = `${BLOCKS}, td, th`,
+  isJoined: (before: Element, node: Node) => boolean = () => true,
+): boolean {
+  let hasChanged = false;
+  let before: Element | null = null;
+  const nodes = root.ownerDocument.createTreeWalker(root, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+  while (nodes.nextNode()) {
+    const node = nodes.currentNode as Element | Text;
+    const isRule = node.nodeName === 'HR';
+    if (node.nodeName === 'BR') before = null;
+    if (node.nodeName !== 'IMG' && !isRule && !(node instanceof Text && /[^ \t\r\n\f]/.test(node.data))) continue;
+    const block: Element = node.parentElement?.closest(blocks) ?? root;
+    if (before && (isRule || block !== before) && isJoined(before, node)) {
+      node.before(root.ownerDocument.createElement('br'));
+      hasChanged = true;
+    }
+    before = isRule ? null : block;
+  }
+  return hasChanged;
+}
+
+/** Returns the text with the line breaks that a browser shows. Changes the element. */
+export function textWithLines(element: Element): string {
+  addLineBreaks(element);
+  for (const br of element.querySelectorAll('br')) br.replaceWith(BREAK);
+  const text = (element.textContent ?? '').replace(/\s+/g, ' ');
+  return text.replace(/ ?\uE000 ?/g, '\n').trim();
+}
+
+/** A private-use character that marks line breaks while white space is collapsed. */
+const BREAK = '\uE000';
+
+/** Replaces blocks that a text can't contain with <div>. `filter` is a selector such as ":not(p)". */
+export function replaceBlocks(body: Element, filter: string): void {
+  for (const block of body.querySelectorAll(`:is(${BLOCKS})${filter}`)) {
+    const line = body.ownerDocument.createElement('div');
+    line.append(...block.childNodes);
+    block.replaceWith(line);
+  }
+}
