@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
+import { COPIED_LINES } from '../../../../../board/text/testCopiedLines.ts';
 import { readCopiedCells } from './copiedCells.ts';
 
 const cells = (...texts: string[]) => `<tr>${texts.map((text) => `<td><p>${text}</p></td>`).join('')}</tr>`;
@@ -54,6 +55,11 @@ test.each<[string, string, string, string]>([
 ])('reads %s', (_name, plain, html, expected) => {
   const getData = (type: string) => (type === 'text/html' ? html : plain);
   expect(readCopiedCells({ getData }, 'items.0.d')).toBe(expected);
+});
+
+test.each(COPIED_LINES)('keeps the words of a list item above a table apart: %s', (html, lines) => {
+  const getData = () => `<ul><li>${html}</li></ul><table>${cells('Paint', '5,000')}</table>`;
+  expect(readCopiedCells({ getData }, 'items.0.d')).toBe(`${lines.join(' ')}\nPaint\t5,000`);
 });
 
 test.each([`1${'만'.repeat(60)}`, 'word '.repeat(20_000), ' '.repeat(20_000)])(

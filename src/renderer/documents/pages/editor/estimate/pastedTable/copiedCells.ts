@@ -2,6 +2,7 @@
 import { tableToText } from '../../../../../../shared/board/table/tableTransfer.ts';
 import { readCells, readWholeTable } from '../../../../../board/nodes/table/readCells.ts';
 import { visibleText } from '../../../../../board/nodes/table/spreadsheetTables.ts';
+import { textWithLines } from '../../../../../board/text/copiedLines.ts';
 import { FIELD_FORMATS } from '../fieldText.ts';
 
 /**
@@ -44,7 +45,7 @@ function textWithTables(html: string): string | null {
     const transfer = { getData: (type: string) => (type === 'text/html' ? part.outerHTML : '') };
     const table = readWholeTable(transfer)?.table;
     if (table) return tableToText(table);
-    const cells = readCells(transfer)?.cells.flat() ?? [{ text: part.textContent ?? '' }];
+    const cells = readCells(transfer)?.cells.flat() ?? [{ text: textWithLines(part) }];
     return cells.map(({ text = '' }) => text.replace(/\s+/g, ' ').trim()).join(' ');
   };
   return parts.map(textOf).filter(Boolean).join('\n');
