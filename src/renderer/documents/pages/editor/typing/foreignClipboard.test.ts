@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
+import { COPIED_LINES } from '../../../../board/text/testCopiedLines.ts';
 import { correctedHtml } from './foreignClipboard.ts';
 
 const bullet = (font: string, letter: string) =>
@@ -39,6 +40,7 @@ test.each([
   ['<p>a<br></p><div><p>b</p></div>', ['a', 'b']],
   ['<table><tr><td>a</td><td>b</td></tr></table>', ['a', 'b']],
   ['a <b>b</b><br>c', ['a b', 'c']],
+  ...COPIED_LINES,
 ])('keeps the lines of the cell %s', (cell, lines) => {
   const corrected = correctedHtml({ html: `<table><tr><td>${cell}</td></tr></table>`, text: '' }, false);
   const text = corrected

@@ -5,6 +5,7 @@
 import { isInTable } from 'prosemirror-tables';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
 import { correctSpreadsheetTables } from '../../../../board/nodes/table/spreadsheetTables.ts';
+import { addLineBreaks } from '../../../../board/text/copiedLines.ts';
 import { withBullets } from '../../../../board/text/wordBullets.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
@@ -75,19 +76,7 @@ function withCellLines(html: string): string {
   let hasChanged = false;
   for (const cell of content.querySelectorAll('td, th')) {
     if (cell.parentElement?.closest('td, th')) continue; // The outer cell also contains the text of this one.
-    let line: Element | null = null;
-    const nodes = content.createTreeWalker(cell, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
-    while (nodes.nextNode()) {
-      const node = nodes.currentNode as Element | Text;
-      if (node.nodeName === 'BR') line = null;
-      if (node.nodeName !== 'IMG' && !(node instanceof Text && /[^ \t\r\n]/.test(node.data))) continue;
-      const block: Element | null = node.parentElement?.closest(OWN_LINE) ?? null;
-      if (line && block !== line) {
-        node.before(content.createElement('br'));
-        hasChanged = true;
-      }
-      line = block;
-    }
+    if (addLineBreaks(cell)) hasChanged = true;
   }
   return hasChanged ? content.body.innerHTML : html;
 }
