@@ -3,6 +3,7 @@
  * loads or runs something is removed.
  */
 import createPurifier, { type Config, type DOMPurify } from 'dompurify';
+import { textWithLines } from '../../board/text/copiedLines.ts';
 
 /** Text that is pasted from web pages has long styles. */
 const MAX_INPUT_LENGTH = 200_000;
@@ -18,7 +19,6 @@ const ALLOWED_PROPERTIES = new Set(
 );
 const ALLOWED_VALUE = /^[\w\s#.,%()+-]{1,120}$/;
 const FORBIDDEN_VALUE = /(url|expression)\s*\(|javascript:|[\\<>@]/i;
-const LINES = 'p, div, li, h1, h2, h3, h4, blockquote, br';
 
 const SETTINGS: Config = {
   ALLOWED_TAGS,
@@ -69,14 +69,5 @@ export function sanitizeVrInlineStyle(style: unknown): string {
 export function vrInfoHtmlToText(html: unknown): string {
   if (typeof html !== 'string' || !html.trim() || typeof DOMParser === 'undefined') return '';
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  for (const element of body.querySelectorAll(LINES)) {
-    element.before('\n');
-    element.after('\n');
-  }
-  return (body.textContent ?? '')
-    .replaceAll('\u00a0', ' ')
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean)
-    .join('\n');
+  return textWithLines(body).replace(/\n+/g, '\n');
 }

@@ -1,5 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
+import { COPIED_LINES } from '../../../board/text/testCopiedLines.ts';
+import { vrInfoHtmlToText } from '../../viewer/sanitizeVrHtml.ts';
 import { readCopiedText } from './editorFormats.ts';
 
 test.each([
@@ -13,4 +15,9 @@ test.each([
 ])('pastes %s', (_, html, plain, pasted) => {
   const clipboard = { getData: (type: string) => (type === 'text/html' ? html : plain) };
   expect(readCopiedText(clipboard)).toEqual(pasted);
+});
+
+test.each(COPIED_LINES)('keeps the lines of %s', (copied, lines) => {
+  const { html } = readCopiedText({ getData: () => copied });
+  expect(vrInfoHtmlToText(html).split('\n')).toEqual(lines);
 });

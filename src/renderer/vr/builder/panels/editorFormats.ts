@@ -1,4 +1,5 @@
 /** Font size, alignment and pasted text of the rich text editor, for which the browser's commands are too limited. */
+import { replaceBlocks } from '../../../board/text/copiedLines.ts';
 import { sanitizeVrInfoHtml } from '../../viewer/sanitizeVrHtml.ts';
 
 /**
@@ -48,5 +49,8 @@ export function readCopiedText(clipboard: Pick<DataTransfer, 'getData'>): { html
   const html = clipboard.getData('text/html');
   const plain = clipboard.getData('text/plain');
   const hasTable = /<table\b/i.test(html);
-  return { html: hasTable && plain ? '' : sanitizeVrInfoHtml(html), plain };
+  if (hasTable && plain) return { html: '', plain };
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  replaceBlocks(body, ':not(p, div, li, h1, h2, h3, h4, blockquote)');
+  return { html: sanitizeVrInfoHtml(body.innerHTML), plain };
 }
