@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
+import { COPIED_LINES } from '../../../board/text/testCopiedLines.ts';
 import { separateLines } from './pastedLines.ts';
 
 test('moves the text below a table of Word or Outlook into its last row', () => {
@@ -19,10 +20,11 @@ test.each([
   ['<table><tr><td>5</td></tr></table><br><p><b>Sum</b> 5<br>incl. tax</p>', '5|Sum 5|incl. tax'],
   ['<p>Oak <i>veneer</i><br>Ash</p>', 'Oak veneer|Ash'],
   ['<figure><table><tr><td>5</td></tr></table><figcaption>Sum</figcaption></figure>', '5|Sum'],
+  ...COPIED_LINES.map(([html, lines]) => [html, lines.join('|')]),
 ])('separates the lines of %s', (html, expected) => {
   const page = new DOMParser().parseFromString(separateLines(html), 'text/html');
   for (const lineBreak of page.querySelectorAll('br, tr + tr')) lineBreak.before('|');
-  expect(page.body.textContent).toBe(expected);
+  expect(page.body.textContent.replace(/ +/g, ' ')).toBe(expected);
 });
 
 test('keeps a quantity apart from its price, because the editor ignores a space between two elements', () => {

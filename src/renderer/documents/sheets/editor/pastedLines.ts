@@ -4,10 +4,11 @@
  */
 import { ISheetClipboardService } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
+import { BLOCKS as COPIED_BLOCKS } from '../../../board/text/copiedLines.ts';
 import { withBullets } from '../../../board/text/wordBullets.ts';
 
 const HTML = 'text/html';
-const BLOCKS = 'p, div, li, h1, h2, h3, h4, h5, h6, dt, dd, pre, blockquote, section, article, header, body';
+const BLOCKS = `${COPIED_BLOCKS}, body`;
 /** The editor separates the paragraphs of these programs itself, but not their headings. */
 const KNOWN_SOURCES = /UniverNormal|lark-|urn:schemas-microsoft-com:office/i;
 const HEADINGS = 'h1, h2, h3, h4, h5, h6';
