@@ -88,7 +88,9 @@ function arrangeItem(name: string | undefined, line: readonly string[], columns:
   // Without any quantity, the price of an item that hasn't been counted yet would be a lump sum.
   const isUncounted = !line[quantity]?.trim() && Boolean(numberIn(line[price])) && ZERO.test(line[amount] ?? '');
   const copiedCount = hasSeparatePrices ? line[quantity] : quantityWithDays(line, columns);
-  const count = isUncounted ? '0' : copiedCount;
+  // Lump sums often have a dash or a word as their quantity. It can't be read, so the row would have no amount.
+  const isLumpSum = !/\d/.test(line[quantity] ?? '') && isProduct(1, numberIn(line[price]), numberIn(line[amount]));
+  const count = isUncounted ? '0' : isLumpSum ? '' : copiedCount;
   // The other values of an overwritten row belong to its earlier name.
   const missing = name === undefined ? undefined : '';
   return [
