@@ -10,6 +10,9 @@ const STYLED_BLOCKS =
 /** Elements that begin a new line, except table cells. */
 export const BLOCKS = `p, div, li, tr, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, figure, figcaption, caption, address, section, article, header, footer, main, aside, nav, ${STYLED_BLOCKS}`;
 
+/** Matches text that HTML doesn't ignore. Protected spaces are text. */
+export const NOT_BLANK = /[^ \t\r\n\f]/;
+
 /**
  * Adds a <br> between texts of different blocks, and returns whether there were any. `isJoined` returns false for a text
  * that is on another line than the block before it without a <br>.
@@ -26,7 +29,7 @@ export function addLineBreaks(
     const node = nodes.currentNode as Element | Text;
     const isRule = node.nodeName === 'HR';
     if (node.nodeName === 'BR') before = null;
-    if (node.nodeName !== 'IMG' && !isRule && !(node instanceof Text && /[^ \t\r\n\f]/.test(node.data))) continue;
+    if (node.nodeName !== 'IMG' && !isRule && !(node instanceof Text && NOT_BLANK.test(node.data))) continue;
     const block: Element = node.parentElement?.closest(blocks) ?? root;
     if (before && (isRule || block !== before) && isJoined(before, node)) {
       node.before(root.ownerDocument.createElement('br'));

@@ -51,6 +51,12 @@ test.each([
     '<p>Floor</p><p><span style="font-family:Wingdings"><span style="mso-list:Ignore">l<span>&nbsp;</span></span></span>Oak</p>',
     'Floor<br>• Oak',
   ],
+  [
+    'nested blocks without empty lines',
+    '<section>\n<div><p>Oak</p>\n<p>Linen<br></p></div>\n</section><div><ul><li>Cork</li></ul></div>Wool',
+    'Oak<br>Linen<br><ul><li>Cork</li></ul>Wool',
+  ],
+  ['the empty lines of Word', '<p>Oak</p>\n<p><span>&nbsp;</span></p>\n<p>Linen</p>', 'Oak<br><br>Linen'],
   ['lines of another board text', 'Oak<div>Linen</div><div><br></div><div>Cork</div>', 'Oak<br>Linen<br><br>Cork'],
 ])('keeps the layout of pasted text: %s', (_, html, kept) => {
   expect(pastedRichText(html)).toBe(kept);

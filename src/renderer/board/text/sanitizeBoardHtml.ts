@@ -3,7 +3,7 @@
  */
 import DOMPurify from 'dompurify';
 import { sanitizeRichTextNode } from '../../../shared/board/text/richText.ts';
-import { addLineBreaks, BLOCKS, replaceBlocks } from './copiedLines.ts';
+import { addLineBreaks, BLOCKS, NOT_BLANK, replaceBlocks } from './copiedLines.ts';
 import { withBullets } from './wordBullets.ts';
 
 const ALLOWED_TAGS = 'b strong i em u s strike del sub sup code mark span br div p ul ol li'.split(' ');
@@ -78,9 +78,16 @@ function convertLayoutToTags(body: HTMLElement): void {
   // Blocks and lists end their line, but text before them doesn't.
   const itemOf = (node: Node | null) => (node instanceof Element ? node.closest('li') : null);
   addLineBreaks(body, BLOCKS, (before, node) => before.contains(node) && itemOf(before) === itemOf(node.parentElement));
-  for (const block of body.querySelectorAll('div, p')) {
-    // Replace an empty block with its own line break. Otherwise there would be two.
-    if (!block.textContent) block.replaceWith(...block.childNodes);
+  for (const block of body.querySelectorAll(`:is(${BLOCKS}):not(li, tr)`)) {
+    const last = [...block.childNodes].findLast(
+      ({ nodeName, textContent }) =>
+        nodeName === 'BR' || (nodeName !== '#comment' && NOT_BLANK.test(textContent ?? '')),
+    );
+    const isLineEnd = last instanceof Element && last.matches(`${BLOCKS}, br, ul, ol, table`);
+    // A block becomes a text with a line break. If it ends with one already, there would be an empty line.
+    if (isLineEnd || !block.textContent) block.replaceWith(...block.childNodes);
+    // Word writes a protected space into empty lines.
+    else if (last && !block.textContent.trim()) block.replaceWith(body.ownerDocument.createElement('br'));
   }
 }
 
