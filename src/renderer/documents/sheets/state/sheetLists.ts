@@ -111,7 +111,7 @@ export function createSheetLists({
       const answer = await invoke('sheets:states', { sheetIds: [sheetId] }).catch(() => null);
       const isDeleted = answer?.success ? (answer.states[0]?.deleted ?? true) : null;
       // The lists are older than the sheet. Otherwise, the card of a pasted sheet would stay empty for many seconds.
-      if (isDeleted === false) for (const boardId of boardIds) void load(boardId);
+      if (isDeleted === false && !find(sheetId)) for (const boardId of boardIds) void load(boardId);
       return isDeleted;
     },
 

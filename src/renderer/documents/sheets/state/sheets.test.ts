@@ -184,13 +184,17 @@ test('lists a restored sheet although the list was already being read', async ()
 
 test('lists a sheet that was pasted after the list was read', async () => {
   const sheets: object[] = [];
-  const invoke = async (channel: string) =>
+  const invoke = vi.fn(async (channel: string) =>
     channel === 'sheets:states'
       ? { success: true, states: [{ id: 's', deleted: false }] }
-      : { success: true, sheets: [...sheets], more: false };
+      : { success: true, sheets: [...sheets], more: false },
+  );
   const { lists } = createSheets({ invoke: invoke as unknown as InvokeMain, drafts: noDrafts() });
   await lists.load('b');
   sheets.push({ id: 's', boardId: 'b', title: 'Costs', updatedAt: 'monday' });
   expect(await lists.isDeleted('s', ['b'])).toBe(false);
   await vi.waitFor(() => expect(lists.find('s')?.title).toBe('Costs'));
+  invoke.mockClear();
+  await lists.isDeleted('s', ['b']);
+  expect(invoke.mock.calls.map(([channel]) => channel)).toEqual(['sheets:states']);
 });
