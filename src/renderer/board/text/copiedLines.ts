@@ -43,13 +43,22 @@ export function addLineBreaks(
 /** Returns the text with the line breaks that a browser shows. Changes the element. */
 export function textWithLines(element: Element): string {
   addLineBreaks(element);
-  for (const br of element.querySelectorAll('br')) br.replaceWith(BREAK);
-  const text = (element.textContent ?? '').replace(/\s+/g, ' ');
-  return text.replace(/ ?\uE000 ?/g, '\n').trim();
+  collapseSpaces(element, ' ');
+  for (const br of element.querySelectorAll('br')) br.replaceWith('\n');
+  const text = (element.textContent ?? '').replace(/[^\S\n]+/g, ' ');
+  return text.replace(/ ?\n ?/g, '\n').trim();
 }
 
-/** A private-use character that marks line breaks while white space is collapsed. */
-const BREAK = '\uE000';
+const KEEPS_SPACES = 'pre, [style*="white-space:pre"], [style*="white-space: pre"], [style*="collapse: preserve"]';
+
+/** Replaces white space that browsers show as one space, for example the line breaks in the HTML of Word. */
+export function collapseSpaces(root: Element, space: string): void {
+  const texts = root.ownerDocument.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+    if (!text.parentElement?.closest(KEEPS_SPACES))
+      text.nodeValue = text.nodeValue?.replace(/[ \t\r\n]+/g, space) ?? '';
+  }
+}
 
 /** Replaces blocks that a text can't contain with <div>. `filter` is a selector such as ":not(p)". */
 export function replaceBlocks(body: Element, filter: string): void {

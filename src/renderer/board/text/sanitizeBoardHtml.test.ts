@@ -62,8 +62,11 @@ test.each([
   expect(pastedRichText(html)).toBe(kept);
 });
 
-test.each(COPIED_LINES)('keeps the lines of %s in texts and table cells', (html, lines) => {
-  expect(plainTextOf(pastedRichText(html)).split('\n')).toEqual(lines);
-  const getData = () => `<table><tr><td>${html}</td></tr></table>`;
-  expect(readCells({ getData })?.cells).toEqual([[{ text: lines.join('\n') }]]);
-});
+test.each([...COPIED_LINES, ['<pre>Oak\n12</pre>', ['Oak', '12']] as const])(
+  'keeps the lines of %s in texts and table cells',
+  (html, lines) => {
+    expect(plainTextOf(pastedRichText(html)).split('\n')).toEqual(lines);
+    const getData = () => `<table><tr><td>${html}</td></tr></table>`;
+    expect(readCells({ getData })?.cells).toEqual([[{ text: lines.join('\n') }]]);
+  },
+);

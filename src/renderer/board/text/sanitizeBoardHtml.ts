@@ -3,7 +3,7 @@
  */
 import DOMPurify from 'dompurify';
 import { sanitizeRichTextNode } from '../../../shared/board/text/richText.ts';
-import { addLineBreaks, BLOCKS, NOT_BLANK, replaceBlocks } from './copiedLines.ts';
+import { addLineBreaks, BLOCKS, collapseSpaces, NOT_BLANK, replaceBlocks } from './copiedLines.ts';
 import { withBullets } from './wordBullets.ts';
 
 const ALLOWED_TAGS = 'b strong i em u s strike del sub sup code mark span br div p ul ol li'.split(' ');
@@ -52,8 +52,6 @@ export function pastedRichText(html: string): string {
   return sanitizeBoardHtml(kept);
 }
 
-const KEEPS_SPACES = 'pre, [style*="white-space:pre"], [style*="white-space: pre"], [style*="collapse: preserve"]';
-
 /**
  * Board texts keep all spaces and have no styles, so layout must be expressed with tags. White space that has no
  * meaning in the HTML becomes a form feed. Later it turns into one space between words, or is removed at the ends of a
@@ -66,10 +64,7 @@ function convertLayoutToTags(body: HTMLElement): void {
     paragraph.replaceWith(' ', ...paragraph.childNodes);
   }
   for (const cell of body.querySelectorAll('td, th')) cell.append(' ');
-  const texts = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
-  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
-    if (!text.parentElement?.closest(KEEPS_SPACES)) text.nodeValue = text.nodeValue?.replace(/[ \t\r\n]+/g, '\f') ?? '';
-  }
+  collapseSpaces(body, '\f');
   // Some editors wrap everything that is copied in a <b> with a normal font weight.
   for (const bold of body.querySelectorAll('b')) {
     if (bold.style.fontWeight === 'normal') bold.replaceWith(...bold.childNodes);
