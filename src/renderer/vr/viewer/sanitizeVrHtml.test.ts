@@ -30,6 +30,7 @@ test.each([
   ['one<div>two</div>', 'one\ntwo'],
   ['one<div><br></div>', 'one'],
   ['one<br>two', 'one\ntwo'],
+  ['one\ntwo', 'one\ntwo'],
   [' ', ''],
 ])('converts %s to plain text', (html, text) => {
   expect(vrInfoHtmlToText(html)).toBe(text);

@@ -68,6 +68,7 @@ export function sanitizeVrInlineStyle(style: unknown): string {
 /** Returns one line for each innermost block. Browsers leave the first line that a user types outside of any block. */
 export function vrInfoHtmlToText(html: unknown): string {
   if (typeof html !== 'string' || !html.trim() || typeof DOMParser === 'undefined') return '';
-  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  // Descriptions are shown with the line breaks of their HTML.
+  const { body } = new DOMParser().parseFromString(html.replaceAll('\n', '<br>'), 'text/html');
   return textWithLines(body).replace(/\n+/g, '\n');
 }

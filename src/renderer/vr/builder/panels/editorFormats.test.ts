@@ -7,6 +7,12 @@ import { readCopiedText } from './editorFormats.ts';
 test.each([
   ['formatted text', '<b>Tile</b>', 'Tile', { html: '<b>Tile</b>', plain: 'Tile' }],
   [
+    'text without the line breaks in the HTML of Word',
+    '<p>Oak\r\nfloor</p>\r\n<p>Tile</p>',
+    'Oak floor',
+    { html: '<p>Oak floor</p> <p>Tile</p>', plain: 'Oak floor' },
+  ],
+  [
     'a table as plain text, so that its cells do not run together',
     '<table><tr><td>3</td><td>45,000</td></tr></table>',
     '3\t45,000',

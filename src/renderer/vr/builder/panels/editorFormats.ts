@@ -1,5 +1,5 @@
 /** Font size, alignment and pasted text of the rich text editor, for which the browser's commands are too limited. */
-import { replaceBlocks } from '../../../board/text/copiedLines.ts';
+import { collapseSpaces, replaceBlocks } from '../../../board/text/copiedLines.ts';
 import { sanitizeVrInfoHtml } from '../../viewer/sanitizeVrHtml.ts';
 
 /**
@@ -51,6 +51,8 @@ export function readCopiedText(clipboard: Pick<DataTransfer, 'getData'>): { html
   const hasTable = /<table\b/i.test(html);
   if (hasTable && plain) return { html: '', plain };
   const { body } = new DOMParser().parseFromString(html, 'text/html');
+  // Descriptions are shown with the line breaks of their HTML, and that of Word has them within sentences.
+  collapseSpaces(body, ' ');
   replaceBlocks(body, ':not(p, div, li, h1, h2, h3, h4, blockquote)');
   return { html: sanitizeVrInfoHtml(body.innerHTML), plain };
 }
