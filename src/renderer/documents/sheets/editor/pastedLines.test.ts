@@ -18,6 +18,8 @@ test.each([
   ['<ul><li><p>Oak</p></li><li><p>Ash</p></li></ul>', 'Oak|Ash'],
   ['<h2>Prices</h2><table><tr><td><p>Oak</p><p>5</p></td></tr></table><div>Total</div>', 'PricesOak|5|Total'],
   ['<table><tr><td>5</td></tr></table><br><p><b>Sum</b> 5<br>incl. tax</p>', '5|Sum 5|incl. tax'],
+  ['<table><tr><td>5</td></tr></table><p>3<br> <b>45,000</b></p>', '5|3|45,000'],
+  ['<table><tr><td>5</td></tr></table> <p><b>Wal</b>nut</p>', '5|Walnut '],
   ['<p>Oak <i>veneer</i><br>Ash</p>', 'Oak veneer|Ash'],
   ['<figure><table><tr><td>5</td></tr></table><figcaption>Sum</figcaption></figure>', '5|Sum'],
   ...COPIED_LINES.map(([html, lines]) => [html, lines.join('|')]),
@@ -37,6 +39,15 @@ test('keeps a quantity apart from its price, because the editor ignores a space 
     '3',
     ' 8',
   ]);
+});
+
+test.each([
+  '<b>Oak</b><span> </span><br><b>Ash</b>',
+  '<b>Oak</b> <span><br></span><b>Ash</b>',
+  '<b>Oak</b> <table><tr><td>5</td></tr></table> <b>Ash</b>',
+])('adds no space at the start of a line: %s', (html) => {
+  const { body } = new DOMParser().parseFromString(separateLines(html), 'text/html');
+  expect([...body.querySelectorAll('b')].map(({ textContent }) => textContent)).toEqual(['Oak', 'Ash']);
 });
 
 test('removes the line breaks in the HTML of Word, which would turn amounts into texts', () => {

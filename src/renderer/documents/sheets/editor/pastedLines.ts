@@ -47,10 +47,10 @@ export function separateLines(copied: string): string {
   const tables = [...page.querySelectorAll('table')].filter((table) => !table.parentElement?.closest('table'));
   const tableAbove = (node: Node) =>
     tables.findLast((table) => table.compareDocumentPosition(node) & Node.DOCUMENT_POSITION_FOLLOWING);
-  const texts = page.createTreeWalker(page.body, NodeFilter.SHOW_TEXT);
   let last: Element | null = null;
   let cell: HTMLTableCellElement | null = null;
   let isAfterSpace = false;
+  let isLineStart = true;
   let hasChanged = joinSourceLines(page.body, isSeparated);
   // LibreOffice writes these formats as attributes, which the editor doesn't read.
   for (const styled of page.querySelectorAll<HTMLTableCellElement>('td[bgcolor], td[align="center"]')) {
@@ -58,33 +58,38 @@ export function separateLines(copied: string): string {
     if (styled.align === 'center') styled.style.textAlign ||= 'center';
     hasChanged = true;
   }
-  while (texts.nextNode()) {
-    const text = texts.currentNode as Text;
-    const block = text.parentElement?.closest(BLOCKS) ?? null;
-    if (text.parentElement?.closest('table, style')) continue;
-    if (!text.data.trim()) {
-      const isAtLineBreak = [text.previousSibling, text.nextSibling].some((node) => node instanceof HTMLBRElement);
-      isAfterSpace = text.data !== '' && !isAtLineBreak;
+  // Read all nodes first. A text that is moved into the table takes the walker back there.
+  const walker = page.createTreeWalker(page.body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+  const nodes: Node[] = [];
+  while (walker.nextNode()) nodes.push(walker.currentNode);
+  for (const node of nodes) {
+    if (node.parentElement?.closest('table, style')) continue;
+    if (/^(BR|TABLE)$/.test(node.nodeName)) isLineStart = true;
+    if (!(node instanceof Text)) continue;
+    const block = node.parentElement?.closest(BLOCKS) ?? null;
+    if (!node.data.trim()) {
+      isAfterSpace = node.data !== '';
       continue;
     }
+    const isNewLine = isLineStart || block !== last;
     // The editor ignores a space between two elements. The quantity 3 and the price 45,000 would become 345,000.
-    if (isAfterSpace && block === last) {
-      text.data = ` ${text.data}`;
+    if (isAfterSpace && !isNewLine) {
+      node.data = ` ${node.data}`;
       hasChanged = true;
     }
     isAfterSpace = false;
-    const table = tableAbove(text);
+    isLineStart = false;
+    const table = tableAbove(node);
     if (table) {
-      let part: ChildNode = text;
+      let part: ChildNode = node;
       // An element that contains a table, such as <figure>, must stay outside of the cell.
       while (part.parentElement && part.parentElement !== block && !part.parentElement.querySelector('table'))
         part = part.parentElement;
-      const isNewLine = block !== last || part.previousSibling instanceof HTMLBRElement;
       if (!cell || isNewLine || !table.contains(cell)) cell = table.insertRow().insertCell();
       cell.append(part);
       hasChanged = true;
     } else if (last && block !== last && (!isSeparated || last.matches(HEADINGS))) {
-      text.before(page.createElement('br'));
+      node.before(page.createElement('br'));
       hasChanged = true;
     }
     last = block;
