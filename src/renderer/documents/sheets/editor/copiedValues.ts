@@ -114,7 +114,7 @@ export function keepCopiedValues(injector: Injector): void {
         .filter(({ f }) => !usesTabsOrNames(f, names))
         .map((formula) => ({ ...formula, readsOtherCells: readsOtherCells(formula.f, range) })),
       cells,
-      sheet: openSheet(),
+      sheet: openSheetId(),
     };
     return { ...content, ...shown, formulaClipboardPayload: JSON.stringify(payload) };
   };
@@ -124,7 +124,7 @@ export function keepCopiedValues(injector: Injector): void {
   paste._applyFormulaClipboardPayload = (pasted, payload) => {
     const copied: Partial<CopiedFormulas> = recordOf(parsedJson(payload));
     const { cells = [], formulas = [], sheet } = copied;
-    const usable = formulas.filter(({ readsOtherCells }) => !readsOtherCells || sheet === openSheet());
+    const usable = formulas.filter(({ readsOtherCells }) => !readsOtherCells || sheet === openSheetId());
     const source = addFormulas(pasted, JSON.stringify({ ...copied, formulas: usable }));
     if (!source) return;
     for (const { row, column, v, t, n } of cells) {
@@ -152,7 +152,7 @@ export function keepCopiedTexts(injector: Injector): void {
   });
 }
 
-const openSheet = () => placeOf(location.hash).params.sheet;
+const openSheetId = () => placeOf(location.hash).params.sheet;
 
 const lexer = new LexerTreeBuilder();
 
