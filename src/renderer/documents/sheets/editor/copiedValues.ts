@@ -42,7 +42,7 @@ interface CopiedFormulas {
   origin: { row: number; column: number };
   formulas: CopiedFormula[];
   cells?: CopiedCell[];
-  /** The id of the document. */
+  /** The id of the document. Missing if the user has copied only the formulas. */
   sheet?: string | undefined;
 }
 
@@ -51,8 +51,6 @@ interface CopiedFormula {
   row: number;
   column: number;
   f: string;
-  /** True for a total that was copied without its cells. In another document, it would add up other cells. */
-  readsOtherCells?: boolean;
 }
 
 /** Adds the copied formulas to the cells from the clipboard, and returns undefined if they are unusable. Not public. */
@@ -110,9 +108,7 @@ export function keepCopiedValues(injector: Injector): void {
       columnCount: shownColumns.length,
       origin: { row: range.startRow, column: range.startColumn },
       // Another document can have different tabs and names, so only the values of these formulas are copied.
-      formulas: shownFormulas
-        .filter(({ f }) => !usesTabsOrNames(f, names))
-        .map((formula) => ({ ...formula, readsOtherCells: readsOtherCells(formula.f, range) })),
+      formulas: shownFormulas.filter(({ f }) => !usesTabsOrNames(f, names)),
       cells,
       sheet: openSheetId(),
     };
@@ -123,8 +119,16 @@ export function keepCopiedValues(injector: Injector): void {
   const addFormulas = paste._applyFormulaClipboardPayload.bind(clipboard);
   paste._applyFormulaClipboardPayload = (pasted, payload) => {
     const copied: Partial<CopiedFormulas> = recordOf(parsedJson(payload));
-    const { cells = [], formulas = [], sheet } = copied;
-    const usable = formulas.filter(({ readsOtherCells }) => !readsOtherCells || sheet === openSheetId());
+    const { cells = [], formulas = [], sheet, origin = { row: 0, column: 0 }, rowCount = 0, columnCount = 0 } = copied;
+    const range: IRange = {
+      startRow: origin.row,
+      endRow: origin.row + rowCount - 1,
+      startColumn: origin.column,
+      endColumn: origin.column + columnCount - 1,
+    };
+    // In another document, a total that was copied without its cells would add up other cells.
+    const isOtherDocument = sheet !== undefined && sheet !== openSheetId();
+    const usable = isOtherDocument ? formulas.filter(({ f }) => !readsOtherCells(f, range)) : formulas;
     const source = addFormulas(pasted, JSON.stringify({ ...copied, formulas: usable }));
     if (!source) return;
     for (const { row, column, v, t, n } of cells) {
