@@ -5,7 +5,7 @@
 
 /** Websites often write lines as inline elements, and browsers copy their styles. */
 const STYLED_BLOCKS =
-  ':is(span, a):is([style*="display: block"], [style*="display:block"], [style*="display: flex"] > *)';
+  ':is(span, a):is([style*="display: block"], [style*="display:block"], [style*="display: flex"], [style*="display: flex"] > *)';
 
 /** Elements that begin a new line, except table cells. */
 export const BLOCKS = `p, div, li, tr, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, figure, figcaption, caption, address, section, article, header, footer, main, aside, nav, ${STYLED_BLOCKS}`;
@@ -60,11 +60,24 @@ export function collapseSpaces(root: Element, space: string): void {
   }
 }
 
-/** Replaces blocks that a text can't contain with <div>. `filter` is a selector such as ":not(p)". */
+/** Replaces blocks that the target doesn't know with <div>. `filter` is a selector such as ":not(p)". */
 export function replaceBlocks(body: Element, filter: string): void {
   for (const block of body.querySelectorAll(`:is(${BLOCKS})${filter}`)) {
     const line = body.ownerDocument.createElement('div');
-    line.append(...block.childNodes);
-    block.replaceWith(line);
+    block.before(line);
+    if (block.matches('span, a')) {
+      // Keep the element, because it can be a link or bold.
+      removeDisplayStyle(block);
+      line.append(block);
+    } else {
+      line.append(...block.childNodes);
+      block.remove();
+    }
   }
+}
+
+/** Makes sure that the element is no longer found as a block, even if the browser doesn't understand its styles. */
+export function removeDisplayStyle(element: Element): void {
+  const style = element.getAttribute('style');
+  if (style) element.setAttribute('style', style.replace(/display:\s*(block|flex)/g, ''));
 }

@@ -5,7 +5,7 @@
 import { isInTable } from 'prosemirror-tables';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
 import { correctSpreadsheetTables } from '../../../../board/nodes/table/spreadsheetTables.ts';
-import { addLineBreaks } from '../../../../board/text/copiedLines.ts';
+import { addLineBreaks, removeDisplayStyle, replaceBlocks } from '../../../../board/text/copiedLines.ts';
 import { withBullets } from '../../../../board/text/wordBullets.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
@@ -31,8 +31,8 @@ export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEd
 
 export function correctedHtml({ html, text }: { html: string; text: string }, isInCell: boolean): string {
   if (html) {
-    const corrected = withCellLines(
-      withoutHiddenCells(withCellAlignment(withoutEmptyRest(withLimitedSpans(withBullets(html))))),
+    const corrected = withStyledLines(
+      withCellLines(withoutHiddenCells(withCellAlignment(withoutEmptyRest(withLimitedSpans(withBullets(html)))))),
     );
     return isInCell ? withoutLinesBesideTable(corrected) : textOfOneCell(corrected);
   }
@@ -79,6 +79,18 @@ function withCellLines(html: string): string {
     if (addLineBreaks(cell)) hasChanged = true;
   }
   return hasChanged ? content.body.innerHTML : html;
+}
+
+/** The editor ignores styles, and would join the lines that websites write as inline elements. */
+function withStyledLines(html: string): string {
+  if (!/display:\s*(block|flex)/i.test(html)) return html;
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const before = body.innerHTML;
+  replaceBlocks(body, ':is(span, a):not(td *, th *)');
+  // Cells have line breaks already. Without the style, the text of a single cell isn't corrected again.
+  for (const element of body.querySelectorAll(':is(td, th) :is(span, a)[style*="display"]'))
+    removeDisplayStyle(element);
+  return body.innerHTML === before ? html : body.innerHTML;
 }
 
 /**

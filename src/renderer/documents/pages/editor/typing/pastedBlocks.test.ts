@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { COPIED_LINES } from '../../../../board/text/testCopiedLines.ts';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { beginUndoStep } from '../undo.ts';
+import { correctedHtml } from './foreignClipboard.ts';
 import { leavePastedTable, pasteBelowText } from './pastedBlocks.ts';
 
 /** Copied cells of a page. */
@@ -92,4 +94,16 @@ test('undoes a paste without the text that was typed right before it', () => {
   core.pasteHTML('<p>Oak</p>', true);
   core.undo();
   expect(core.domElement?.textContent).toBe('Prices: ');
+});
+
+test.each(COPIED_LINES)('keeps the lines of %s', (html, lines) => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const editor = BlockNoteEditor.create({ schema: pageSchema });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const corrected = correctedHtml({ html, text: '' }, false);
+  editor.pasteHTML(corrected, true);
+  const { doc } = editor.prosemirrorState;
+  expect(doc.textBetween(0, doc.content.size, '\n', '\n').split(/\n+/).filter(Boolean)).toEqual(lines);
+  // The corrected content is pasted again, so it must not change any more.
+  expect(correctedHtml({ html: corrected, text: '' }, false)).toBe(corrected);
 });
