@@ -63,18 +63,19 @@ test('copies the exact values beside a hidden row, and formulas that read only v
       { v: 700 },
       { f: '=A1*2', v: 24.69 },
       { f: '=A2*2', v: 1_400 },
-      { f: '=SUM(A3:A$4)', v: 1_424.69 },
+      { f: '=SUM(A3:A4)', v: 1_424.69 },
+      { f: '=A$3*2', v: 49.38 },
       { f: '=SUM(A1:A4)', v: 2_137.035 },
       { f: '=SUM(2:3)', v: 0 },
     ],
     1,
   );
-  expect(copied).toMatchObject({ rowCount: 6, columnCount: 1 });
+  expect(copied).toMatchObject({ rowCount: 7, columnCount: 1 });
   expect(copied.formulas).toMatchObject([
     { row: 1, f: '=A1*2' },
-    { row: 3, f: '=SUM(A2:A$3)' },
+    { row: 3, f: '=SUM(A2:A3)' },
   ]);
-  expect(copied.cells.map(({ v }: ICellData) => v)).toEqual([12.345, 24.69, 1_400, 1_424.69, 2_137.035, 0]);
+  expect(copied.cells.map(({ v }: ICellData) => v)).toEqual([12.345, 24.69, 1_400, 1_424.69, 49.38, 2_137.035, 0]);
 });
 
 test('pastes totals as values into other documents if the cells that they add up were not copied', () => {

@@ -171,7 +171,7 @@ function readsOtherCells(formula: string, copied: IRange): boolean {
 
 /**
  * Adjusts the references of a formula, because the copied cells move together where hidden ones are left out. Returns null
- * if the formula reads a hidden cell, such as the cost of an item. Then only its value is copied.
+ * if this is impossible, or if the formula reads a hidden cell, such as the cost of an item. Then only its value is copied.
  */
 function withoutHiddenCells(
   formula: CopiedFormula,
@@ -182,6 +182,8 @@ function withoutHiddenCells(
   const row = copiedRows.get(copied.startRow + formula.row);
   const column = copiedColumns.get(copied.startColumn + formula.column);
   if (row === undefined || column === undefined || readsOtherCells(formula.f, copied)) return null;
+  // These references would stay the same wherever the user pastes the cells.
+  if (formula.f.includes('$')) return null;
   let readsHiddenCells = false;
   const f = mapReferences(formula.f, (reference) => {
     const rows = spanWithoutGaps(reference.rows, copiedRows, copied.startRow);
