@@ -22,14 +22,15 @@ test.each([
   expect(correctedHtml({ html: table + below, text: '' }, true)).toBe(table + kept);
 });
 
-test('keeps the alignment of cells from spreadsheets', () => {
+test('keeps the alignment of cells from spreadsheets and text documents', () => {
   const styles = '<style>td { text-align: general } .xl65 { text-align: center }</style>';
   const row = '<tr><td class="xl65">a</td><td align="right">1</td><td style="text-align: right">2</td><td>b</td></tr>';
-  const html = `<html><head>${styles}</head><body><table>${row}</table></body></html>`;
+  const wordRow = '<tr><td><p style="text-align: right">3</p></td><td align="right"><p align="left">c</p></td></tr>';
+  const html = `<html><head>${styles}</head><body><table>${row}${wordRow}</table></body></html>`;
   const corrected = correctedHtml({ html, text: '' }, false);
   const { body } = new DOMParser().parseFromString(corrected, 'text/html');
   const alignments = [...body.querySelectorAll('td')].map(({ dataset }) => dataset.textAlignment);
-  expect(alignments).toEqual(['center', 'right', 'right', undefined]);
+  expect(alignments).toEqual(['center', 'right', 'right', undefined, 'right', undefined]);
   // The corrected content is pasted again, so it must not change any more.
   expect(correctedHtml({ html: corrected, text: '' }, false)).toBe(corrected);
 });

@@ -40,8 +40,8 @@ export function correctedHtml({ html, text }: { html: string; text: string }, is
 }
 
 /**
- * Spreadsheets align cells with attributes and classes, which the editor ignores. The amounts of a price list would no
- * longer stand below each other.
+ * Spreadsheets align cells with attributes and classes, while Word and Hangul align the paragraphs in them. The editor
+ * ignores both, so the amounts of a price list would no longer stand below each other.
  */
 function withCellAlignment(html: string): string {
   if (!/<td/i.test(html)) return html;
@@ -49,10 +49,14 @@ function withCellAlignment(html: string): string {
   const styles = new CSSStyleSheet();
   styles.replaceSync([...content.querySelectorAll('style')].map(({ textContent }) => textContent).join('\n'));
   const rules = [...styles.cssRules].filter((rule) => rule instanceof CSSStyleRule && rule.style.textAlign);
+  const alignmentOf = (element: HTMLTableCellElement | HTMLParagraphElement) => {
+    const rule = (rules as CSSStyleRule[]).findLast(({ selectorText }) => element.matches(selectorText));
+    return element.style.textAlign || element.align || rule?.style.textAlign || '';
+  };
   let hasChanged = false;
   for (const cell of content.querySelectorAll<HTMLTableCellElement>('td, th')) {
-    const rule = (rules as CSSStyleRule[]).findLast(({ selectorText }) => cell.matches(selectorText));
-    const alignment = cell.style.textAlign || cell.align || rule?.style.textAlign || '';
+    const paragraph = cell.querySelector('p');
+    const alignment = (paragraph && alignmentOf(paragraph)) || alignmentOf(cell);
     if (cell.dataset.textAlignment || !/^(center|right)$/.test(alignment)) continue;
     cell.dataset.textAlignment = alignment;
     hasChanged = true;
