@@ -58,6 +58,9 @@ test.each([
   ],
   ['the empty lines of Word', '<p>Oak</p>\n<p><span>&nbsp;</span></p>\n<p>Linen</p>', 'Oak<br><br>Linen'],
   ['lines of another board text', 'Oak<div>Linen</div><div><br></div><div>Cork</div>', 'Oak<br>Linen<br><br>Cork'],
+  ['an empty second line', '<div>Oak<div><br></div><div>Linen</div></div>', 'Oak<br><br>Linen'],
+  ['a link with lines', '<a style="display: block"><span style="display: block">3</span></a><p>Oak</p>', '3<br>Oak'],
+  ['cells of Google Sheets', 'Oak<div><style>td {}</style><table><tr><td>3</td></tr></table></div>', 'Oak<br>3'],
 ])('keeps the layout of pasted text: %s', (_, html, kept) => {
   expect(pastedRichText(html)).toBe(kept);
 });

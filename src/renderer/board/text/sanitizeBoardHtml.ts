@@ -69,21 +69,38 @@ function convertLayoutToTags(body: HTMLElement): void {
   for (const bold of body.querySelectorAll('b')) {
     if (bold.style.fontWeight === 'normal') bold.replaceWith(...bold.childNodes);
   }
+  // Google Sheets writes its styles next to the table.
+  for (const style of body.querySelectorAll('style')) style.remove();
   replaceBlocks(body, ':is(caption, span, a)');
+  const lines = body.querySelectorAll(`:is(${BLOCKS}):not(li, tr)`);
+  // Word writes a protected space into empty lines, browsers a line break. The latter would only end the line above.
+  for (const line of lines) {
+    const [br, other] = line.querySelectorAll('br');
+    if (br && !other && !NOT_BLANK.test(line.textContent)) br.replaceWith('\u00a0');
+  }
   // Blocks and lists end their line, but text before them doesn't.
   const itemOf = (node: Node | null) => (node instanceof Element ? node.closest('li') : null);
   addLineBreaks(body, BLOCKS, (before, node) => before.contains(node) && itemOf(before) === itemOf(node.parentElement));
-  for (const block of body.querySelectorAll(`:is(${BLOCKS}):not(li, tr)`)) {
-    const last = [...block.childNodes].findLast(
-      ({ nodeName, textContent }) =>
-        nodeName === 'BR' || (nodeName !== '#comment' && NOT_BLANK.test(textContent ?? '')),
-    );
-    const isLineEnd = last instanceof Element && last.matches(`${BLOCKS}, br, ul, ol, table`);
+  for (const block of lines) {
+    const last = lastContent(block);
+    const isLineEnd = last?.nodeName === 'BR' || last?.parentElement?.closest(`${BLOCKS}, ul, ol, table`) !== block;
     // A block becomes a text with a line break. If it ends with one already, there would be an empty line.
     if (isLineEnd || !block.textContent) block.replaceWith(...block.childNodes);
-    // Word writes a protected space into empty lines.
-    else if (last && !block.textContent.trim()) block.replaceWith(body.ownerDocument.createElement('br'));
+    else if (last && !block.textContent.trim())
+      block.replaceWith(...block.querySelectorAll('br'), body.ownerDocument.createElement('br'));
   }
+}
+
+/** Returns the last text or line break, also if it is in a link or another element. */
+function lastContent(block: Element): Node | null {
+  const nodes = block.ownerDocument.createTreeWalker(block, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+  while (nodes.lastChild());
+  while (nodes.currentNode !== block) {
+    const node = nodes.currentNode;
+    if (node.nodeName === 'BR' || (node instanceof Text && NOT_BLANK.test(node.data))) return node;
+    nodes.previousNode();
+  }
+  return null;
 }
 
 const words = new Map<string, string>();
