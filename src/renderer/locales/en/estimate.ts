@@ -44,6 +44,7 @@ const estimate: English<typeof korean> = {
     full: 'An estimate can have up to {{max}} rows.',
   },
   refused: '“{{text}}” isn’t valid for “{{label}}”, so the previous value was restored.',
+  refusedDiscount: 'A quantity can’t be negative. For a discount, enter a negative unit price.',
   pasted_one: '{{count}} item pasted, {{sum}} in total',
   pasted_other: '{{count}} items pasted, {{sum}} in total',
   pasteReplaced: 'Overwritten: {{names}}',

@@ -42,6 +42,7 @@ const estimate = {
     full: '견적서에는 {{max}}행까지 넣을 수 있어요.',
   },
   refused: '‘{{label}}’에 ‘{{text}}’ 값을 쓸 수 없어서 이전 값으로 되돌렸어요.',
+  refusedDiscount: '수량은 음수로 쓸 수 없어요. 할인은 단가를 음수로 입력해 주세요.',
   pasted_other: '항목 {{count}}개를 붙여넣었어요. 합계 {{sum}}',
   pasteReplaced: '덮어쓴 행: {{names}}',
   pasteLeftOut: '합계에서 제외한 행: {{names}}',

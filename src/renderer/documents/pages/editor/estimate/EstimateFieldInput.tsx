@@ -57,8 +57,12 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
   const isRefused = isEdited && typed.isRefused;
   const editedText = typed?.value === value ? typed.text : format.edit(value);
   const shown = isEdited ? editedText : format.show(value);
-  const refuse = (text: string) =>
-    addToast({ type: 'warning', message: t('refused', { text, label }), replaceKey: 'estimate-field' });
+  const refuse = (text: string) => {
+    // In spreadsheets, a discount is often -1 × 50,000. Without its quantity, it would be added to the total.
+    const isDiscount = kind === 'quantity' && /^\s*[-−]/.test(text);
+    const message = isDiscount ? t('refusedDiscount') : t('refused', { text, label });
+    addToast({ type: 'warning', message, replaceKey: 'estimate-field' });
+  };
   const shared = {
     ref: field,
     className: styles.field,
