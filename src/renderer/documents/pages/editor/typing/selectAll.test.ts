@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
-import { AllSelection } from 'prosemirror-state';
+import { AllSelection, TextSelection } from 'prosemirror-state';
 import { expect, test } from 'vitest';
 import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { selectAll } from './selectAll.ts';
@@ -32,6 +32,30 @@ test.each([
   };
   expect(selected()).toEqual(['paragraph']);
   expect(selected()).toEqual(types);
+});
+
+test.each(['Price', ''])('Ctrl+A selects the text of the current table cell if the last cell contains "%s"', (last) => {
+  const rows = [{ cells: ['Oak', 'Tiles', last] }];
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: [{ type: 'table', content: { type: 'tableContent', rows } }, { type: 'paragraph' }],
+    extensions: [selectAll()],
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const view = editor.prosemirrorView;
+  view.state.doc.descendants((node, position) => {
+    if (node.text !== 'Tiles') return;
+    // Tab selects the whole text of the next cell.
+    const end = position + node.nodeSize;
+    editor.transact((change) => change.setSelection(TextSelection.create(change.doc, position, end)));
+  });
+  const press = () =>
+    view.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key: 'a', ctrlKey: true })));
+  press();
+  const { from, to } = view.state.selection;
+  expect(view.state.doc.textBetween(from, to, '|')).toBe('Tiles');
+  press();
+  expect(view.state.selection).toBeInstanceOf(AllSelection);
 });
 
 test('Ctrl+A on a read-only page selects the page without the notices around it', async () => {

@@ -4,7 +4,11 @@
  * around the text.
  */
 import { createExtension } from '@blocknote/core';
-import { AllSelection } from 'prosemirror-state';
+import { AllSelection, type Selection, TextSelection } from 'prosemirror-state';
+import { isInTable } from 'prosemirror-tables';
+
+/** The selection of the last Ctrl+A in a table cell. */
+let selectedCell: Selection | null = null;
 
 export const selectAll = createExtension(({ editor }) => ({
   key: 'selectAll',
@@ -27,12 +31,20 @@ export const selectAll = createExtension(({ editor }) => ({
     'Mod-a'() {
       const { doc, selection } = editor.prosemirrorState;
       const { $from, $to } = selection;
-      const isPartOfLine =
-        $from.parent.isTextblock && $from.sameParent($to) && ($from.parentOffset > 0 || $to.nodeAfter !== null);
+      const isInLine = $from.parent.isTextblock && $from.sameParent($to);
+      const isPartOfLine = isInLine && ($from.parentOffset > 0 || $to.nodeAfter !== null);
+      const isInCell = isInTable(editor.prosemirrorState);
+      // The editor would select the text of the first cell, or of all cells, and the next letters would replace it. Tab
+      // selects the text of a cell, too, so only a second Ctrl+A selects the page.
+      if (isInCell && isInLine && selection !== selectedCell) {
+        editor.transact((change) => change.setSelection(TextSelection.create(change.doc, $from.start(), $from.end())));
+        selectedCell = editor.prosemirrorState.selection;
+        return true;
+      }
       const blocks = doc.firstChild?.children ?? [];
       const startsAndEndsWithText = [blocks[0], blocks.at(-1)].every((block) => block?.firstChild?.isTextblock);
       // The first press selects the line with the cursor.
-      if (isPartOfLine || startsAndEndsWithText) return false;
+      if (isPartOfLine || (startsAndEndsWithText && !isInCell)) return false;
       editor.transact((change) => change.setSelection(new AllSelection(change.doc)));
       return true;
     },
