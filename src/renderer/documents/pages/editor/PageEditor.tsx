@@ -51,6 +51,7 @@ import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
 import { keepFocus } from './typing/keepFocus.ts';
 import { leavePastedTable, pasteBelowText } from './typing/pastedBlocks.ts';
+import { endLinksAtLineBreaks } from './typing/pastedLinks.ts';
 import { emptyPastedLines, pasteAsWritten } from './typing/pastedText.ts';
 import { quickTyping } from './typing/quickTyping.ts';
 import { selectAll } from './typing/selectAll.ts';
@@ -132,6 +133,7 @@ export default function PageEditor(props: PageEditorProps) {
         undoShortcuts(),
         typedDates(),
         emptyPastedLines(),
+        endLinksAtLineBreaks(),
         pasteBelowText(),
         unwantedMenu(),
         keepCursor(),
