@@ -35,12 +35,15 @@ interface Entry extends PendingAddition {
 
 /** The addition that was canceled last. Redo can continue it until the user makes another edit. */
 interface Canceled {
-  merge: string;
   resumable: readonly Entry[];
   /** The next steps of undo and redo after the cancellation. */
   next: readonly [undo: StepId, redo: StepId];
   /** The number of steps that redo has to bring back. */
   steps: number;
+  /** The merge keys of additions whose parts may still arrive. They don't count as edits of the user. */
+  late: ReadonlySet<string>;
+  /** The addition that was canceled right before this one. The next redo continues it. */
+  previous: Canceled | null;
 }
 
 const additions = new WeakMap<OpenBoard, Entry[]>();
@@ -80,7 +83,7 @@ export function startAddition(
   // The user may have made an edit since the first part was started. Undo must revert that edit first.
   const first = pending.find((other) => other.merge === merge);
   if (!first && !keepsRedo && board.history().redoEntries.length > 0) board.clearRedo();
-  const older = first?.older ?? new Set(pending.flatMap((other) => [other.merge, ...other.separateParts]));
+  const older = first?.older ?? new Set(mergeKeysOf(pending));
   const addition: Entry = {
     merge,
     undo: { merge, keepsRedo: true, startedAt: Date.now() },
@@ -91,10 +94,9 @@ export function startAddition(
     isCanceled: () => isCanceled,
     undoLatePart() {
       const canceled = canceledAdditions.get(board);
-      const isLatest = canceled?.merge === merge && isUnchanged(board, canceled);
+      const resumable = canceled?.late.has(merge) && isUnchanged(board, canceled) ? canceled : null;
       const steps = undoParts(board, merge);
-      if (isLatest)
-        canceledAdditions.set(board, { ...canceled, next: nextSteps(board, merge), steps: canceled.steps + steps });
+      if (resumable) rememberCanceled(board, { ...resumable, steps: resumable.steps + steps });
     },
     finish() {
       isFinished = true;
@@ -123,12 +125,20 @@ export function cancelAddition(board: OpenBoard): boolean {
   const addition = latestAddition(board);
   if (!addition) return false;
   const { merge } = addition;
+  const previous = resumableOn(board);
   const parts = pendingOn(board).filter((part) => part.merge === merge);
   for (const part of parts) part.cancel();
   const steps = undoParts(board, merge);
   const resumable = parts.filter(({ resume }) => resume);
-  canceledAdditions.set(board, { merge, resumable, next: nextSteps(board, merge), steps });
+  rememberCanceled(board, { resumable, steps, late: new Set([merge, ...(previous?.late ?? [])]), previous });
   return true;
+}
+
+function rememberCanceled(board: OpenBoard, canceled: Omit<Canceled, 'next'>): void {
+  const { undoEntries } = board.history();
+  const waiting = mergeKeysOf(pendingOn(board)).filter((key) => !undoEntries.some(({ mergeKey }) => mergeKey === key));
+  const late = new Set([...canceled.late, ...waiting]);
+  canceledAdditions.set(board, { ...canceled, late, next: nextSteps(board, late) });
 }
 
 /** Returns the number of steps that redo can bring back. */
@@ -148,6 +158,7 @@ export function resumeAddition(board: OpenBoard): boolean {
   canceledAdditions.delete(board);
   for (let count = 0; count < canceled.steps; count++) board.redo(changesCanvas);
   for (const { resume } of canceled.resumable) resume?.();
+  if (canceled.previous) rememberCanceled(board, canceled.previous);
   return true;
 }
 
@@ -156,13 +167,12 @@ function resumableOn(board: OpenBoard): Canceled | null {
   return canceled && canceled.resumable.length > 0 && isUnchanged(board, canceled) ? canceled : null;
 }
 
-function isUnchanged(board: OpenBoard, { merge, next }: Canceled): boolean {
-  return nextSteps(board, merge).every((step, index) => step === next[index]);
+function isUnchanged(board: OpenBoard, { late, next }: Canceled): boolean {
+  return nextSteps(board, late).every((step, index) => step === next[index]);
 }
 
-/** Ignores a part of the addition that has just arrived. */
-function nextSteps(board: OpenBoard, merge: string): Canceled['next'] {
-  return [latestStep(board, new Set([merge]))?.id, board.history().redoEntries.findLast(changesCanvas)?.id];
+function nextSteps(board: OpenBoard, late: ReadonlySet<string>): Canceled['next'] {
+  return [latestStep(board, late)?.id, board.history().redoEntries.findLast(changesCanvas)?.id];
 }
 
 /** Returns undefined if the user has made another edit since. */
@@ -178,3 +188,6 @@ function latestStep(board: OpenBoard, ignored: ReadonlySet<string>): UndoEntry |
 }
 
 const pendingOn = (board: OpenBoard) => (additions.get(board) ?? []).filter(({ isPending }) => isPending());
+
+const mergeKeysOf = (entries: readonly Entry[]) =>
+  entries.flatMap(({ merge, separateParts }) => [merge, ...separateParts]);
