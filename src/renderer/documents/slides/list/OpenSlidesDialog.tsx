@@ -61,7 +61,7 @@ function Choices({ boardId, view, onOpen }: { boardId: ProjectId; view: View; on
     >
       <ul className={`${styles.cards} ${styles.choices}`}>
         {rows.map((row) => (
-          <SlideCard key={row.id} row={row} onOpen={() => onOpen(row.id, row)} />
+          <SlideCard key={row.id} row={row} boardId={boardId} onOpen={() => onOpen(row.id, row)} />
         ))}
       </ul>
     </ListState>

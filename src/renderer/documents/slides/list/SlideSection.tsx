@@ -116,6 +116,7 @@ export function SlideSection({ boardId, canEdit, presentations }: SlideSectionPr
             <SlideCard
               key={row.id}
               row={row}
+              boardId={boardId}
               onOpen={() => openSlides(boardId, row.id)}
               nameField={
                 menu.renaming === row.id && (

@@ -1,0 +1,28 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from 'vitest';
+import { openTestScreen } from '../../../ui/testScreen.ts';
+import { callDrawings } from '../session/drawingCalls.ts';
+import { SlideCard } from './SlideCard.tsx';
+
+vi.mock('../session/drawingCalls.ts', async (original) => ({
+  ...(await original<typeof import('../session/drawingCalls.ts')>()),
+  callDrawings: vi.fn(() => new Promise(() => {})),
+}));
+vi.stubGlobal(
+  'IntersectionObserver',
+  class {
+    constructor(private readonly notify: (entries: object[]) => void) {}
+    observe() {
+      this.notify([{ isIntersecting: true }]);
+    }
+    disconnect() {}
+  },
+);
+
+test("loads the preview of a colleague's slides from the team", async () => {
+  const row = { id: 'slides', title: 'Lobby', boardId: null, updatedAt: null, pageCount: 1, serverOnly: true };
+  const { close } = await openTestScreen(<SlideCard row={row} boardId="teamboard_1" onOpen={() => {}} />);
+  const documentSpace = { kind: 'team', boardId: 'teamboard_1' };
+  expect(callDrawings).toHaveBeenCalledWith('drawing-document:load', { documentSpace, id: 'slides' });
+  await close();
+});
