@@ -59,7 +59,7 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
   const shown = isEdited ? editedText : format.show(value);
   const refuse = (text: string) => {
     // In spreadsheets, a discount is often -1 × 50,000. Without its quantity, it would be added to the total.
-    const isDiscount = kind === 'quantity' && /^\s*[-−]/.test(text);
+    const isDiscount = kind === 'quantity' && /^\s*[-−]\s*\d/.test(text);
     const message = isDiscount ? t('refusedDiscount') : t('refused', { text, label });
     addToast({ type: 'warning', message, replaceKey: 'estimate-field' });
   };
