@@ -30,6 +30,12 @@ test.each([
     'Oak <i>floor</i><br><ul><li>Linen</li></ul>',
   ],
   ['preserved spaces', '<span style="white-space: pre-wrap">Oak  12</span>', 'Oak  12'],
+  ['an indented line', '<div>Oak</div><div style="white-space: pre-wrap">  12</div>', 'Oak<br>  12'],
+  [
+    'table cells with preserved spaces',
+    '<table style="white-space: pre-wrap"><tr><td><p>Oak</p></td><td><p>12</p></td></tr></table>',
+    'Oak 12',
+  ],
   [
     'a wrapper that is not bold',
     '<b style="font-weight:normal"><p>Oak</p><p><b>Linen</b></p></b>',

@@ -61,9 +61,9 @@ function convertLayoutToTags(body: HTMLElement): void {
   // Table cells that are copied from Word and pages contain a paragraph. It would put each cell on a line of its own, for
   // example an amount below its name.
   for (const paragraph of body.querySelectorAll(':is(td, th) > p:only-child')) {
-    paragraph.replaceWith(' ', ...paragraph.childNodes);
+    paragraph.replaceWith('\f', ...paragraph.childNodes);
   }
-  for (const cell of body.querySelectorAll('td, th')) cell.append(' ');
+  for (const cell of body.querySelectorAll('td, th')) cell.append('\f');
   collapseSpaces(body, '\f');
   // Some editors wrap everything that is copied in a <b> with a normal font weight.
   for (const bold of body.querySelectorAll('b')) {
@@ -84,19 +84,19 @@ function convertLayoutToTags(body: HTMLElement): void {
   for (const block of lines) {
     const last = lastContent(block);
     const isLineEnd = last?.nodeName === 'BR' || last?.parentElement?.closest(`${BLOCKS}, ul, ol, table`) !== block;
-    // A block becomes a text with a line break. If it ends with one already, there would be an empty line.
-    if (isLineEnd || !block.textContent) block.replaceWith(...block.childNodes);
-    else if (last && !block.textContent.trim())
-      block.replaceWith(...block.querySelectorAll('br'), body.ownerDocument.createElement('br'));
+    // Remove the protected space of an empty line.
+    if (!isLineEnd && !block.textContent.trim()) last?.remove();
+    // Don't leave this to `sanitizeRichTextNode`, which removes the indent of the line.
+    block.replaceWith(...block.childNodes, ...(isLineEnd ? [] : [body.ownerDocument.createElement('br')]));
   }
 }
 
 /** Returns the last text or line break, also if it is in a link or another element. */
-function lastContent(block: Element): Node | null {
+function lastContent(block: Element): ChildNode | null {
   const nodes = block.ownerDocument.createTreeWalker(block, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
   while (nodes.lastChild());
   while (nodes.currentNode !== block) {
-    const node = nodes.currentNode;
+    const node = nodes.currentNode as ChildNode;
     if (node.nodeName === 'BR' || (node instanceof Text && NOT_BLANK.test(node.data))) return node;
     nodes.previousNode();
   }
