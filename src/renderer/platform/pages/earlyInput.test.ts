@@ -63,7 +63,7 @@ function press(...keys: string[]): void {
 }
 /** `detail` is 2 for the second click of a double click. */
 function click(target: Element, clientX: number, detail = 1): void {
-  for (const type of ['mousedown', 'mouseup', 'click'])
+  for (const type of ['pointerdown', 'mousedown', 'mouseup', 'click'])
     target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, clientX, detail }));
 }
 /** Types with an input method, which replaces the keys with "Process". */
@@ -135,6 +135,18 @@ test('keeps a click on the title and the new title until the editor has received
   hearRepeated.mockImplementation((input) => input.type === 'click' && title.focus());
   await repeatEarlyInput(section());
   expect(repeated).toEqual(['SECTION a', 'SECTION Tab', 'SECTION b', 'SECTION 40', 'INPUT c']);
+});
+
+test('keeps a click on "Done" until the editor has received the cells, but not while it is still loading', async () => {
+  await open('#/sheets?id=a&sheet=b');
+  const done = document.body.appendChild(document.createElement('button'));
+  const onClick = vi.fn();
+  done.addEventListener('click', onClick);
+  press('a', 'Tab', 'b');
+  hearRepeated.mockImplementationOnce(() => click(done, 40));
+  await repeatEarlyInput(section(), { whenReady: async () => repeated.length === 0 && click(done, 10) });
+  expect(onClick).toHaveBeenCalledOnce();
+  expect(repeated).toEqual(['SECTION a', 'SECTION Tab', 'SECTION b', 'SECTION 40']);
 });
 
 test('writes the rest of a Korean title into the title if the user goes on while its start is repeated', async () => {

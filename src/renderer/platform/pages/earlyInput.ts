@@ -27,6 +27,8 @@ interface EarlyInput {
   editor: HTMLElement | null;
   /** Set when the editor receives the input. The focus may then be in a text field outside of it. */
   isRepeating: boolean;
+  /** False while the editor is still loading, or again. The user must be able to leave it then. */
+  isReady: boolean;
   /** A text field outside of the editor, such as the title, that the user is typing into with an input method. */
   title: HTMLElement | null;
   /** What the browser is repeating, and the events of it that the page has received. All others come from the user. */
@@ -190,7 +192,9 @@ async function repeatInputs(
   // The editor may have taken the focus already.
   if (editor.contains(document.activeElement)) keepFocus();
   do {
+    kept.isReady = false;
     await whenReady?.();
+    kept.isReady = true;
     // The editor would otherwise only get the second half of the click, and ignore it.
     while (isPressed(kept)) await pause(ARRIVAL_MS);
     await untilTextComposed();
@@ -272,6 +276,7 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
     lastInputAt: 0,
     editor: null,
     isRepeating: false,
+    isReady: false,
     title: null,
     repeated: null,
     received: new Set(),
@@ -399,14 +404,17 @@ function keepComposedText(kept: EarlyInput): void {
 
 function keepClicks(kept: EarlyInput): void {
   let pressed: MouseEvent | null = null;
+  let isNext = false;
   const handle = (event: MouseEvent) => {
     const { type, target, clientX: x, clientY: y, detail } = event;
     const { editor, field } = kept;
     if (!(target instanceof Element) || isRepeated(kept, event)) return;
     const isInEditor = editor?.contains(target) === true && !target.closest(USABLE_PARTS);
+    // The editor can receive the last letter before the user releases the mouse button.
+    if (type === 'pointerdown') isNext = isNextButton(kept, target);
     const isElsewhere = unfinished > 0 || workArea.current?.contains(target) || target.closest(CLICK_OWNERS) !== null;
     if (type === 'mousedown') {
-      const isForEditor = event.button === 0 && (isInEditor || !isElsewhere || isNextField(kept, target));
+      const isForEditor = event.button === 0 && (isInEditor || !isElsewhere || isNext || isNextField(kept, target));
       // Many users double-click the link that opens a document. Repeated on a board, the second click would add a text.
       const isForLink = detail > 1 && !pressed;
       if (isForEditor && isForLink) event.preventDefault();
@@ -414,8 +422,9 @@ function keepClicks(kept: EarlyInput): void {
       if (pressed) kept.pressedAt = performance.now();
     }
     if (type === 'click') kept.pressedAt = -Infinity;
-    if (isInEditor) event.stopImmediatePropagation();
+    if (isInEditor || isNext) event.stopImmediatePropagation();
     if (!pressed) return;
+    if (isNext) event.preventDefault();
     // The focus stays where it is, but a Korean syllable ends before the click.
     if (type === 'mousedown') {
       event.preventDefault();
@@ -434,6 +443,17 @@ function keepClicks(kept: EarlyInput): void {
 function isNextField({ inputs, isRepeating }: EarlyInput, target: Element): boolean {
   const hasEarlierInput = isRepeating || inputs.length > 0;
   return hasEarlierInput && unfinished === 0 && target.matches(TEXT_FIELDS) && !target.closest(LAYERS);
+}
+
+/**
+ * With buttons such as "Done" and "Back to board", the user may leave an editor that still receives the text. The click has
+ * to wait, or the text would be lost.
+ */
+function isNextButton({ inputs, repeated, isReady }: EarlyInput, target: Element): boolean {
+  const hasEarlierInput = inputs.length > 0 || repeated !== null;
+  return (
+    isReady && hasEarlierInput && unfinished === 0 && target.closest('a, button') !== null && !target.closest(LAYERS)
+  );
 }
 
 function keepDrops(kept: EarlyInput): void {
