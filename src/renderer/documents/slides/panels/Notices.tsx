@@ -3,10 +3,10 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { confirmDiscard } from '../../../platform/drafts/confirmDiscard.ts';
-import { openPage } from '../../../platform/pages/navigation.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { addToast, Button } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
+import { openSlides } from '../list/slideCommands.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import { isInTrash, PROJECT_IN_TRASH } from './StatusPill.tsx';
 import styles from './Workspace.module.css';
@@ -18,7 +18,7 @@ const MEDIA_ISSUES: Readonly<Record<string, 'mediaRefused' | 'mediaLost'>> = {
 };
 
 /** Shows why the slides can't be edited, saved or sent, with a button that helps. */
-export function Notices({ boardId }: { boardId: ProjectId }) {
+export function Notices({ boardId, canvas }: { boardId: ProjectId; canvas: string | null }) {
   const { t } = useTranslation(['markup', 'common']);
   const { session, media, waitingImages } = useWorkspace();
   const { access, server, saveState, error, isMasterOpen } = useSlides((state) => state);
@@ -94,7 +94,7 @@ export function Notices({ boardId }: { boardId: ProjectId }) {
           <Button size="sm" onClick={() => setClosed(copyId)}>
             {t('notice.close')}
           </Button>
-          <Button size="sm" onClick={() => openPage('slides', { id: boardId, document: copyId })}>
+          <Button size="sm" onClick={() => openSlides(boardId, copyId, canvas)}>
             {t('notice.openCopy')}
           </Button>
         </Notice>

@@ -207,7 +207,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
             workspace.whenLoaded(() => canEdit(workspace) && take(files, event.nativeEvent));
           }}
         >
-          {workspace && <Notices boardId={boardId} />}
+          {workspace && <Notices boardId={boardId} canvas={canvas} />}
           {workspace && <StageOverlay />}
         </div>
         {workspace && <PropertyPanel />}
