@@ -44,7 +44,11 @@ export function ToolRail() {
     (tool) => (isEditable || tool.readOnly) && (tool.isAllowed?.(canvas) ?? true),
   );
   const entries = railEntries(bundleAppOnlyTools(offered, 'common:appOnly.bundle'));
-  const pickUp = (tool: BoardTool) => (tool.run ? tool.run(canvas) : canvas.setTool(tool.id));
+  const pickUp = (tool: BoardTool) => {
+    if (!tool.run) return canvas.setTool(tool.id);
+    canvas.endEditing();
+    tool.run(canvas);
+  };
   return (
     <>
       <nav

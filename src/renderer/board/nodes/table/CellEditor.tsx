@@ -113,9 +113,9 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
           if (isWaiting) return;
           const cells = readSeveralCells(event.clipboardData);
           // Excel adds a line break to the text of a single cell, and quotes if it has several lines.
-          const text =
+          const singleText =
             !cells && hasOnlyCells(event.clipboardData) && readCells(event.clipboardData)?.cells[0]?.[0]?.text;
-          if (text) document.execCommand('insertText', false, text);
+          if (singleText) document.execCommand('insertText', false, singleText);
           else if (!cells || !fitsTable(cells, selection) || !onChange({ action: 'paste-cells', payload: cells }))
             return;
           event.preventDefault();
