@@ -141,6 +141,7 @@ export async function repeatEarlyLine(target: HTMLElement): Promise<boolean> {
   kept.line = null;
   kept.editor = null;
   kept.isRepeating = false;
+  kept.isReady = false;
   return isOpen;
 }
 
@@ -411,7 +412,7 @@ function keepClicks(kept: EarlyInput): void {
     if (!(target instanceof Element) || isRepeated(kept, event)) return;
     const isInEditor = editor?.contains(target) === true && !target.closest(USABLE_PARTS);
     // The editor can receive the last letter before the user releases the mouse button.
-    if (type === 'pointerdown') isNext = isNextButton(kept, target);
+    if (type === 'pointerdown') isNext = event.button === 0 && isNextButton(kept, target);
     const isElsewhere = unfinished > 0 || workArea.current?.contains(target) || target.closest(CLICK_OWNERS) !== null;
     if (type === 'mousedown') {
       const isForEditor = event.button === 0 && (isInEditor || !isElsewhere || isNext || isNextField(kept, target));
@@ -430,8 +431,11 @@ function keepClicks(kept: EarlyInput): void {
       event.preventDefault();
       if (kept.isComposing) field.blur();
     }
-    const isClick = type === 'click' && Math.hypot(pressed.clientX - x, pressed.clientY - y) <= LONGEST_CLICK_PX;
+    const isOnPlace = isNext || Math.hypot(pressed.clientX - x, pressed.clientY - y) <= LONGEST_CLICK_PX;
+    const isClick = type === 'click' && isOnPlace;
     if (isClick) keep(kept, { type: 'click', x, y, clickCount: detail, modifiers: modifiersOf(event) });
+    // The next click can come from the keyboard, or from the button itself when it receives this one.
+    if (type === 'click') isNext = false;
   };
   for (const type of POINTER_EVENTS) addEventListener(type, handle, { capture: true, signal: kept.ending.signal });
 }
