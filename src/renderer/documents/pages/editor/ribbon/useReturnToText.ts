@@ -19,6 +19,8 @@ export function useReturnToText(editor: PageEditorCore) {
   return {
     onPointerDownCapture() {
       isDone.current = false;
+      // A click leaves the focus in the text, so `onFocus` is not called.
+      if (document.activeElement === editor.domElement) field.current = null;
     },
     onKeyDownCapture({ key }: KeyboardEvent) {
       isDone.current = key === 'Escape';
