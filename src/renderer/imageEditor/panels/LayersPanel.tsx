@@ -161,7 +161,12 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
             onClick={layers.toggleClipping}
           />
           <span className={styles.gap} />
-          <ActionMenu groups={() => layerMenu({ editor, layers }, () => setRenamedId(doc.activeLayerId))}>
+          {/* Wait until the menu has closed, because it then moves the focus back. */}
+          <ActionMenu
+            groups={() =>
+              layerMenu({ editor, layers }, () => setTimeout(() => setRenamedId(editor.doc().activeLayerId)))
+            }
+          >
             <IconButton icon={MoreHorizontal} size="sm" tipSide="top" label={t('layers.more')} disabled={!active} />
           </ActionMenu>
           <IconButton
