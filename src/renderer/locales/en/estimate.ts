@@ -62,6 +62,8 @@ const estimate: English<typeof korean> = {
     'The amounts in {{count}} rows are different from the copied amounts. Check the quantities and unit prices.',
   pasteTotal:
     'The pasted items add up to {{sum}}, but the copied total is {{total}}. Check whether an item is missing or counted twice.',
+  pasteVatTwice:
+    'The copied total already includes VAT, and the estimate adds it again. Change the unit prices to prices without VAT.',
   textCut: 'The end of the pasted text is missing, because there is only room for {{max}} characters.',
   pasteSkipped_one: '{{count}} cell wasn’t pasted because it isn’t a number.',
   pasteSkipped_other: '{{count}} cells weren’t pasted because they aren’t numbers.',

@@ -152,6 +152,21 @@ test('reports a sum that differs from the copied total', () => {
   expect(paste([['Total', '', '', '', '1472000']]).differentTotal).toBeNull();
 });
 
+test.each([
+  ['합계 (부가세 포함)|||694000', true, true],
+  ['합계 (부가세 포함)|||694000', false, false],
+  ['공급가액|||694000\n부가세|||69400\n합계 (부가세 포함)|||763400', true, false],
+  ['합계 (부가세 별도)|||694000', true, false],
+  ['Total incl. VAT|||694000', true, true],
+])('tells whether VAT would be charged twice with the total %s', (total, vat, hasVatTwice) => {
+  const cells = ['품목|수량|단가|금액', '도배|60|9900|594000', '조명|2|50000|100000', ...total.split('\n')];
+  const lines = cells.map((line) => line.split('|'));
+  expect(pasteEstimateCells({ ...createEstimateData(), vat }, { row: 0, field: 'd' }, lines)).toMatchObject({
+    differentTotal: null,
+    hasVatTwice,
+  });
+});
+
 test('names the copied rows and columns that are not in the sum', () => {
   const report = (...lines: string[]) =>
     pasteEstimateCells(

@@ -17,7 +17,7 @@ import { FIELD_FORMATS, kindOfField, losesDecimals } from '../fieldText.ts';
 import { isMarkedSum, isSumOfRows, itemTakenForSum } from './lumpSums.ts';
 import { type ItemTakenForSum, type PasteReport, reportPaste } from './pasteReport.ts';
 import { readPastedTable } from './readPastedTable.ts';
-import { canBeTotal, isGrandTotal } from './rowNames.ts';
+import { canBeTotal, isGrandTotal, isTaxName } from './rowNames.ts';
 import { type EstimateCells, isPlainNumber } from './tableCells.ts';
 
 export interface PasteResult {
@@ -32,6 +32,8 @@ export interface PasteResult {
   skippedRows: number;
   /** Set if the sum differs from the copied total, for example because the table contains a summary and its details. */
   differentTotal: { sum: number; total: number } | null;
+  /** True if the copied prices include VAT, which the estimate adds again. */
+  hasVatTwice: boolean;
   /** The names of the earlier rows that were overwritten. */
   replaced: string[];
   report: PasteReport;
@@ -84,6 +86,7 @@ export function pasteEstimateCells(
     replaced: replaced.filter(({ index }) => index < firstKept).map(({ name }) => name),
     skippedRows: table.skippedLines + excess,
     differentTotal: changedAmounts === 0 ? findDifferentTotal(written, rows, fields) : null,
+    hasVatTwice: data.vat && includesVat(written, rows, fields),
     report: reportPaste(end < 0 ? pasted : pasted.slice(0, end), table),
   };
 }
@@ -181,6 +184,16 @@ function findDifferentTotal(written: readonly EstimateItem[], rows: readonly Est
     [1, 1.1].some((factor) => Math.abs(sum * factor - each) <= rows.length),
   );
   return total && !isCorrect ? { sum, total } : null;
+}
+
+/** Returns true if a copied total such as "합계 (부가세 포함)" is the sum of the items. */
+function includesVat(written: readonly EstimateItem[], rows: readonly EstimateCells[], fields: Fields): boolean {
+  const sum = written.reduce((before, item) => before + (estimateLineAmount(item) ?? 0), 0);
+  return rows.some((cells) => {
+    const name = cells[0] ?? '';
+    const total = Number(cleanEstimatePriceText(cells[fields.length]));
+    return total > 0 && isTaxName(name) && /포함|incl/i.test(name) && Math.abs(sum - total) <= rows.length;
+  });
 }
 
 /** Adds rows that were taken for sums by mistake. The estimate can have changed since they were pasted. */

@@ -21,6 +21,7 @@ export function toastAfterPaste(result: PasteResult, addItems: () => void): Toas
     data.items.some((item) => item[field as 'd' | 'u'].length > length),
   )?.[1];
   const warnings = [
+    result.hasVatTwice && i18n.t('estimate:pasteVatTwice'),
     differentTotal &&
       i18n.t('estimate:pasteTotal', {
         sum: formatEstimateWon(differentTotal.sum),
