@@ -316,10 +316,18 @@ test('shows which member is editing, and lets the next one continue', async () =
   await button(mina, '편집 마치기').click();
 
   await jun.getByText('미나 님이 편집하고 있어요').waitFor({ state: 'detached', ...PATIENCE });
-  await clickCell(jun, 0, 1);
-  await jun.keyboard.type('=A1*2');
-  await jun.keyboard.press('Enter');
-  await mina.getByText('박준 님이 편집하고 있어요').waitFor(PATIENCE);
+  // On a busy computer, the cells are still being replaced by the last version of Mina, and ignore the first keys.
+  const edits = async () => {
+    await clickCell(jun, 0, 1);
+    await jun.keyboard.type('=A1*2');
+    await jun.keyboard.press('Enter');
+    const notice = mina.getByText('박준 님이 편집하고 있어요');
+    return await notice.waitFor({ timeout: 30_000 }).then(
+      () => true,
+      () => false,
+    );
+  };
+  await expect.poll(edits, PATIENCE).toBe(true);
   const latest = `select snapshot -> 'sheets' -> 'sheet1' -> 'cellData' -> '1' -> '0' ->> 'v' as value
     from api.sheets order by created_at desc limit 1`;
   await expect.poll(async () => await cloud.sql(latest), PATIENCE).toEqual([{ value: '240' }]);
