@@ -11,7 +11,10 @@ vi.mock('../session/drawingCalls.ts', async (original) => ({
 vi.stubGlobal(
   'IntersectionObserver',
   class {
-    constructor(private readonly notify: (entries: object[]) => void) {}
+    readonly notify: (entries: object[]) => void;
+    constructor(notify: (entries: object[]) => void) {
+      this.notify = notify;
+    }
     observe() {
       this.notify([{ isIntersecting: true }]);
     }
@@ -20,7 +23,7 @@ vi.stubGlobal(
 );
 
 test("loads the preview of a colleague's slides from the team", async () => {
-  const row = { id: 'slides', title: 'Lobby', boardId: null, updatedAt: null, pageCount: 1, serverOnly: true };
+  const row = { id: 'slides', title: 'Lobby', boardId: null, updatedAt: null, pageCount: 1, serverOnly: true } as const;
   const { close } = await openTestScreen(<SlideCard row={row} boardId="teamboard_1" onOpen={() => {}} />);
   const documentSpace = { kind: 'team', boardId: 'teamboard_1' };
   expect(callDrawings).toHaveBeenCalledWith('drawing-document:load', { documentSpace, id: 'slides' });
