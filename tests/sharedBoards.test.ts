@@ -5,6 +5,7 @@ import os from 'node:os';
 import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
+import { WebSocket } from 'ws';
 import type { CloudControl } from '../cloud/contract.ts';
 import { startCloud } from '../cloud/start.ts';
 import type { AuthSession } from '../src/main/supabase/auth/authSessionProvider.ts';
@@ -106,6 +107,22 @@ async function refuseWrites(table: string): Promise<() => Promise<void>> {
   return allow;
 }
 
+/** Holds back all messages, except those of `others`. Returns a function that delivers them, like a network that is back. */
+function loseNetwork(others: ReadonlySet<unknown>): () => void {
+  const { send } = WebSocket.prototype;
+  const held: (() => void)[] = [];
+  const sending = vi.spyOn(WebSocket.prototype, 'send').mockImplementation(function (this: WebSocket, ...message) {
+    const deliver = () => Reflect.apply(send, this, message);
+    if (others.has(this)) deliver();
+    else held.push(() => this.readyState === WebSocket.OPEN && deliver());
+  });
+  onTestFinished(() => sending.mockRestore());
+  return () => {
+    sending.mockRestore();
+    for (const deliver of held) deliver();
+  };
+}
+
 const rowOf = async (canvas = CANVAS) => {
   const [row] = await cloud.sql<{ nodes: { id: string }[] }>(
     'select nodes_json as nodes from board_canvases where id = $1',
@@ -155,6 +172,37 @@ it('merges offline edits of two people after the connection is back', async () =
   await vi.waitFor(() => expect(states()).toMatchObject([{ isUnsaved: false }, { isUnsaved: false }]), PATIENCE);
   await vi.waitFor(async () => expect(await rowOf()).toEqual(both), PATIENCE);
   await vi.waitFor(() => expect(words()).toEqual(['dark oak legs', 'dark oak legs']), PATIENCE);
+});
+
+it.each([
+  ['the socket has closed meanwhile', true],
+  ['the network returns before the socket closes', false],
+])('keeps new words in a text that was deleted during a short interruption, if %s', async (_, isClosed) => {
+  const sending = vi.spyOn(WebSocket.prototype, 'send');
+  const there = await join(jun);
+  const others = new Set(sending.mock.contexts);
+  sending.mockRestore();
+  const network = new EventTarget();
+  const here = await openLiveWindow(await join(mina), 2, createTestDisk(), network);
+  people.push({ leave: here.controller.dispose });
+  const id = `note-${isClosed}`;
+  here.add(id);
+  here.write(id, 'oak');
+  await vi.waitFor(() => expect(there.nodes()).toContain(`${id}@0`), PATIENCE);
+  await here.controller.saveNow();
+
+  const returnNetwork = loseNetwork(others);
+  if (!isClosed) network.dispatchEvent(new Event('offline'));
+  there.edit({ type: 'nodes.patch', patches: [{ id, set: { data: { textHtml: 'dark oak' } } }] });
+  here.remove(id);
+  await here.controller.saveLocally();
+  await vi.waitFor(() => expect(there.last('sync')).toMatchObject({ status: 'saved', durableSequence: 1 }), PATIENCE);
+  if (isClosed) await cloud.fault({ path: '/api/collaboration', effect: 'cut', times: 1 });
+  returnNetwork();
+  if (!isClosed) network.dispatchEvent(new Event('online'));
+  await vi.waitFor(() => expect(here.wordsIn(id)).toBe('dark oak'), PATIENCE);
+  await vi.waitFor(() => expect(here.controller.state.getState()).toMatchObject({ isUnsaved: false }), PATIENCE);
+  expect(there.nodes()).toContain(`${id}@0`);
 });
 
 it('reconnects when the main process has given up waiting for a connection', async () => {

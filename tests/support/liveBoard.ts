@@ -92,8 +92,9 @@ export async function openLiveWindow(
   program: Awaited<ReturnType<typeof openLiveBoard>>,
   id: number,
   unsent: UnsentEdits,
+  network?: EventTarget,
 ) {
-  const window = createWindow(program, id);
+  const window = createWindow(program, id, network);
   return { ...(await window.open(program.identity.boardId, unsent)), hear: window.hear, kill: window.kill };
 }
 
@@ -101,6 +102,7 @@ export async function openLiveWindow(
 export function createWindow(
   { service, identity: { expectedUserId: userId } }: Awaited<ReturnType<typeof openLiveBoard>>,
   id: number,
+  network?: EventTarget,
 ) {
   const listeners = new Set<(event: object, payload: never) => void>();
   const slots = createConnectionSlots();
@@ -130,6 +132,7 @@ export function createWindow(
         place: { userId, boardId, canvasId: `cv1_${boardId}` },
         unsent,
         slots,
+        ...(network && { network }),
         invoke: (async (channel: string, input: unknown) => operations[channel]?.(input, window as never)) as never,
         onEvent: ((_channel: string, listener: never) => {
           listeners.add(listener);
@@ -146,6 +149,7 @@ export function createWindow(
         backEnd,
         texts: () => backEnd.content.nodes.map((held) => held.id),
         add: (name: string) => edit({ type: 'nodes.add', nodes: [emptyNode(name)] }),
+        remove: (name: string) => edit({ type: 'nodes.remove', ids: [name] }),
         wordsIn: (id: string) => String(backEnd.content.nodes.find((held) => held.id === id)?.data.textHtml ?? ''),
         write: (id: string, textHtml: string) =>
           edit({ type: 'nodes.patch', patches: [{ id, set: { data: { textHtml } } }] }),

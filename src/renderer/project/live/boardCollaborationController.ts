@@ -33,6 +33,8 @@ export interface ControllerOptions {
   invoke?: InvokeMain;
   onEvent?: OnMainEvent;
   send?: typeof sendToMain;
+  /** Reports when this computer loses its network, and when it has one again. */
+  network?: Pick<EventTarget, 'addEventListener'>;
 }
 
 export type BoardCollaborationController = ReturnType<typeof createBoardCollaborationController>;
@@ -42,7 +44,7 @@ const leaving = new Map<string, Promise<void>>();
 
 export function createBoardCollaborationController(options: ControllerOptions) {
   const { place, unsent, slots = connectionSlots, invoke = invokeMain, onEvent = onMainEvent } = options;
-  const { send = sendToMain } = options;
+  const { send = sendToMain, network } = options;
   const { userId: expectedUserId, boardId, canvasId } = place;
   const state: StoreApi<BoardCollaborationState> = createStore(() => NOT_CONNECTED);
   const listeners = new Set<(local: boolean) => void>();
@@ -97,6 +99,9 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     if (isInstalled) follow(payload);
     else early.push(payload);
   });
+  const watching = new AbortController();
+  network?.addEventListener('offline', leaveNetwork, { signal: watching.signal });
+  network?.addEventListener('online', returnToNetwork, { signal: watching.signal });
 
   /** Rejects with an error code if there is neither a connection nor a local copy. */
   async function open({ needsServer = false } = {}): Promise<void> {
@@ -218,6 +223,22 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   }
 
   /**
+   * The socket stays open for half a minute. If the network returned before that, the deletion of a text would be sent without
+   * a comparison with newer words of others, which needs a new connection.
+   */
+  function leaveNetwork(): void {
+    if (!isInstalled) return;
+    isInstalled = false;
+    reconnectSoon('connection_lost');
+  }
+
+  function returnToNetwork(): void {
+    if (isInstalled || isDisposed || !isNeeded() || isClosed()) return;
+    retries.forget();
+    void connect();
+  }
+
+  /**
    * Resets the retry delay, but only when the server has all edits. A server that accepts connections but rejects edits
    * would otherwise be called in a tight loop.
    */
@@ -275,6 +296,7 @@ export function createBoardCollaborationController(options: ControllerOptions) {
     retries.cancel();
     await drain();
     isDisposed = true;
+    watching.abort();
     unlisten();
     await shared.close();
     await disconnect();

@@ -41,7 +41,8 @@ export async function openLiveStorage({
   teamAuthority: authorityKind = null,
   savedAt = null,
 }: LiveStorageOptions): Promise<BoardStorage> {
-  const controller = createBoardCollaborationController({ place, unsent: createUnsentEdits(place, projectName) });
+  const unsent = createUnsentEdits(place, projectName);
+  const controller = createBoardCollaborationController({ place, unsent, network: window });
   try {
     await controller.open({ needsServer });
   } catch (error) {

@@ -45,11 +45,14 @@ export function createSocketCloses(parts: ConnectionParts) {
     if (!(reason in FINAL_CODES) || (code !== DOCUMENT_CLOSED && code !== FINAL_CODES[reason])) return false;
     record.transportReady = false;
     const isRefused = reason === RECONNECT_REASON && record.saveRefusal?.generation === generation;
-    const detail = isRefused ? record.saveRefusal?.reason : undefined;
+    end(record, reason, isRefused ? record.saveRefusal?.reason : undefined);
+    return true;
+  }
+
+  function end(record: ConnectionRecord, reason: string, detail?: string): void {
     // Send it even if the token was refreshed meanwhile, or the window would keep a dead connection.
     parts.sendEvent(record, { type: 'status', status: 'closed', reason, ...(detail && { detail }) }, { token: false });
     void parts.removeRecord(record);
-    return true;
   }
 
   /** The server has not released the previous socket of this connection yet, so retry for a while. */
@@ -112,7 +115,12 @@ export function createSocketCloses(parts: ConnectionParts) {
       if (record.ownershipRetry?.stopped) return;
       record.transportReady = false;
       dropReceipts(record);
-      if (record.ready) parts.sendEvent(record, { type: 'status', status: 'reconnecting', reason: 'connection_lost' });
+      if (!record.ready) return;
+      // The server may lack these edits. The transport would merge them with its document at once, and the deletion of a text
+      // would take newer words of others with it. The window compares both when it connects again.
+      const hasUnsentEdits = record.kind === 'board' && record.acceptedUpdateSequence > record.durableUpdateSequence;
+      if (hasUnsentEdits) end(record, 'connection_lost');
+      else parts.sendEvent(record, { type: 'status', status: 'reconnecting', reason: 'connection_lost' });
     },
 
     onStatus(record: ConnectionRecord, transportStatus: string): void {
