@@ -22,6 +22,9 @@ const ENTRIES = { grid: ProjectCard, rows: ProjectRow } as const satisfies Recor
   (props: ProjectEntryProps) => React.JSX.Element
 >;
 
+/** Nobody notices faster that another project has the focus. */
+const REACTION_MS = 300;
+
 export interface ProjectListProps {
   items: readonly ProjectItem[];
   layout: ListLayout;
@@ -35,20 +38,46 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
   const drawn = useListWindow(scroller, list, SHAPES[layout], items.length);
   const [menu, setMenu] = useState<{ boardId: ProjectId; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
-  const [focused, setFocused] = useState<number | null>(null);
+  /** The project that gets the focus as soon as its entry is rendered. Its position can change until then. */
+  const [wanted, setWanted] = useState<ProjectId | null>(null);
+  const focusMovedAt = useRef(0);
+  const latestItems = useRef(items);
+  latestItems.current = items;
   /** The projects whose deletion hasn't finished yet. */
   const trashing = useRef(new Set<ProjectId>());
-  const { groupsFor, dialogs } = useProjectMenu({ rename: setRenaming });
+  const { groupsFor, dialogs } = useProjectMenu({ rename: setRenaming, onCopied: focusCopy });
   const menuItem = menu && items.find(({ board }) => board.id === menu.boardId);
   const Entry = ENTRIES[layout];
 
   /** Entries outside the visible part are rendered first and then focused. */
   useLayoutEffect(() => {
-    if (focused === null) return;
-    const entry = list.current?.querySelector<HTMLElement>(`[data-entry="${focused}"]`);
+    if (wanted === null) return;
+    const position = items.findIndex(({ board }) => board.id === wanted);
+    if (position >= 0) drawn.showEntry(position);
+    const entry = list.current?.querySelector<HTMLElement>(`[data-entry="${position}"]`);
     entry?.focus({ preventScroll: true });
-    if (entry) setFocused(null);
+    if (entry || position < 0) setWanted(null);
   });
+
+  /** Otherwise, F2 after "Duplicate" would rename the original. */
+  function focusCopy(boardId: ProjectId, copyId: ProjectId): void {
+    const { activeElement: active } = document;
+    const entry = active?.matches('a, button') && active.closest('li')?.querySelector<HTMLElement>('[data-entry]');
+    const isOnOriginal = entry && latestItems.current[Number(entry.dataset.entry)]?.board.id === boardId;
+    if (active === document.body || isOnOriginal) setWanted(copyId);
+  }
+
+  async function trash({ board: { id } }: ProjectItem, position: number): Promise<void> {
+    const neighbors = [...items.slice(position + 1), ...items.slice(0, position).reverse()];
+    trashing.current.add(id);
+    await trashProject(id);
+    trashing.current.delete(id);
+    // The focus is lost with the entry. If it is elsewhere, the user has moved it, and the next key is meant for that.
+    if (document.activeElement !== document.body) return;
+    const isListed = (item: ProjectItem) => latestItems.current.some(({ board }) => board.id === item.board.id);
+    focusMovedAt.current = performance.now();
+    setWanted(neighbors.find(isListed)?.board.id ?? null);
+  }
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const position = Number((event.target as HTMLElement).dataset.entry ?? Number.NaN);
@@ -57,22 +86,14 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
     const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: drawn.columns, ArrowUp: -drawn.columns }[event.key];
     const rights = projectRightsOf(item);
     if (step) {
-      const next = Math.min(Math.max(position + step, 0), items.length - 1);
-      drawn.showEntry(next);
-      setFocused(next);
+      const next = items[Math.min(Math.max(position + step, 0), items.length - 1)];
+      setWanted(next?.board.id ?? null);
     } else if (event.key === 'F2' && rights.rename) setRenaming(item.board.id);
     else if (event.key === 'Delete' && rights.trash) {
-      const { id } = item.board;
-      // A held key would also trash the next project, which gets the focus afterwards.
-      if (event.repeat || trashing.current.has(id)) return;
-      trashing.current.add(id);
-      void trashProject(id).then(() => {
-        trashing.current.delete(id);
-        // The user may be typing in a field by now, for example to search.
-        const active = document.activeElement;
-        if (active === document.body || active?.matches('[data-entry]'))
-          setFocused(Math.min(position, items.length - 2));
-      });
+      // A held or repeated key would also trash the next project, which gets the focus afterwards.
+      const isTooEarly = performance.now() - focusMovedAt.current < REACTION_MS;
+      if (event.repeat || isTooEarly || trashing.current.has(item.board.id)) return;
+      void trash(item, position);
     } else return;
     event.preventDefault();
   }

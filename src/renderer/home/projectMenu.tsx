@@ -11,7 +11,13 @@ import { MoveDialog } from './MoveDialog.tsx';
 import { removeFromComputer } from './project/boardCommands.ts';
 
 /** Returns the menu of a project, and the dialogs that it can open. */
-export function useProjectMenu({ rename }: { rename: (boardId: ProjectId) => void }): {
+export function useProjectMenu({
+  rename,
+  onCopied,
+}: {
+  rename: (boardId: ProjectId) => void;
+  onCopied?: (boardId: ProjectId, copyId: ProjectId) => void;
+}): {
   groupsFor: (item: ProjectItem) => MenuGroup[];
   dialogs: ReactNode;
 } {
@@ -38,7 +44,11 @@ export function useProjectMenu({ rename }: { rename: (boardId: ProjectId) => voi
             run: () => openShareDialog({ kind: 'project', boardId: id }),
           },
           rights.rename && { label: t('boardList.moveToFolder'), icon: FolderInput, run: () => setMoving(item) },
-          rights.rename && { label: t('boardList.copy'), icon: Copy, run: () => void copyProject(id, name) },
+          rights.rename && {
+            label: t('boardList.copy'),
+            icon: Copy,
+            run: () => void copyProject(id, name, (copyId) => onCopied?.(id, copyId)),
+          },
         ],
       },
       {

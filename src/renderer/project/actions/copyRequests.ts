@@ -1,11 +1,13 @@
 import { pause } from '../../../shared/async/pause.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
 import type { SkippedItemCounts } from '../../../shared/channels/project.ts';
+import type { ProjectId } from '../../../shared/ids.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { commonFailureOf } from '../../platform/errors/commonFailures.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
 
 export interface CopyResult {
+  boardId: ProjectId;
   /** False if the copy can lack the latest edits. */
   isWhole: boolean;
   skipped: SkippedItemCounts | undefined;

@@ -123,8 +123,8 @@ export function createProjectLifecycle(
         const { answer, isOutdated } = await changing(() =>
           requestCopy(copy, () => invoke('project:duplicate', request)),
         );
-        const { skipped } = confirmed(answer);
-        return { isWhole: isSaved && !isOutdated, skipped };
+        const { boardId: copyId, skipped } = confirmed(answer);
+        return { boardId: copyId, isWhole: isSaved && !isOutdated, skipped };
       });
       await sync();
       return copied;
