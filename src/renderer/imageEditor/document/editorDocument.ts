@@ -161,11 +161,12 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     },
     startPainting(layerId, field = 'canvas', options = {}) {
       painting?.commit();
-      const { doc: current, selection } = state.getState();
+      const { doc: docBefore, selection } = state.getState();
+      const current = options.addLayer?.(docBefore) ?? docBefore;
       const layer = findLayer(current.layers, layerId);
       if (!layer || (field === 'canvas' ? layer.type !== 'raster' : !layer.mask)) return null;
       const started = createPainting(
-        { doc: current, layer, field, selection, surfaces, ...options },
+        { docBefore, doc: current, layer, field, selection, surfaces, ...options },
         {
           onPixels: notify,
           onGrow(grown) {

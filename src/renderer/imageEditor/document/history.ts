@@ -33,6 +33,8 @@ export interface HistoryEntry {
   docAfter: ImageDocument;
   selectionBefore: Selection | null;
   selectionAfter: Selection | null;
+  /** Other canvases that are only kept as long as this step, such as moved pixels. */
+  kept?: readonly Canvas[] | undefined;
 }
 
 export function applyHistoryEntry(
@@ -192,7 +194,13 @@ function changedBy(change: DocChange): (step: Step) => Step {
 }
 
 /** Counts only the pixels that exist nowhere else but in the history. */
-function sizeOf({ patches, swaps }: HistoryEntry): number {
+function sizeOf({ patches, swaps, selectionBefore, selectionAfter, kept = [] }: HistoryEntry): number {
   const patched = patches.reduce((sum, { before }) => sum + 2 * before.data.length, 0);
-  return swaps.reduce((sum, { before }) => sum + (before ? before.width * before.height * 4 : 0), patched);
+  const mask = maskOf(selectionAfter);
+  const canvases = [...swaps.map(({ before }) => before), mask === maskOf(selectionBefore) ? undefined : mask, ...kept];
+  return canvases.reduce((sum, canvas) => sum + (canvas ? canvas.width * canvas.height * 4 : 0), patched);
+}
+
+function maskOf(selection: Selection | null): Canvas | undefined {
+  return selection?.kind === 'pixels' ? selection.mask : undefined;
 }

@@ -26,8 +26,8 @@ export interface Painting {
   draw(area: Rect, draw: (pen: Pen) => void): void;
   /** Restores the pixels from before the stroke, for tools that redraw their whole stroke. */
   restore(area: Rect): void;
-  /** Finishes the stroke as one undo step, which can also change the selection. */
-  commit(change?: { selection: Selection | null }): void;
+  /** Finishes the stroke as one undo step, which can also change the selection and keep other canvases. */
+  commit(change?: { selection: Selection | null; kept?: readonly Canvas[] }): void;
   /** Cancels the stroke and restores the pixels. */
   cancel(): void;
 }
@@ -35,9 +35,13 @@ export interface Painting {
 export interface PaintingOptions {
   /** If false, the tool can also draw outside the selection. */
   isClipped?: boolean;
+  /** Adds the painted layer, which then belongs to the same undo step. */
+  addLayer?: ((doc: ImageDocument) => ImageDocument) | undefined;
 }
 
 interface Painted extends PaintingOptions {
+  docBefore: ImageDocument;
+  /** The document with the painted layer, even if that is new. */
   doc: ImageDocument;
   layer: ImageLayer;
   field: SurfaceField;
@@ -123,7 +127,7 @@ export function createPainting(painted: Painted, { onPixels, onGrow, onEnd }: Ca
       }
       notify(inside, box);
     },
-    commit({ selection: selectionAfter } = { selection }) {
+    commit({ selection: selectionAfter, kept: canvases } = { selection }) {
       if (isOver) return;
       isOver = true;
       if (!surface || (kept.size === 0 && !surface.swap)) return onEnd(null);
@@ -138,10 +142,11 @@ export function createPainting(painted: Painted, { onPixels, onGrow, onEnd }: Ca
       onEnd({
         patches,
         swaps: swap ? [swap] : [],
-        docBefore: painted.doc,
+        docBefore: painted.docBefore,
         docAfter: doc,
         selectionBefore: selection,
         selectionAfter,
+        kept: canvases,
       });
     },
     cancel() {
@@ -151,7 +156,7 @@ export function createPainting(painted: Painted, { onPixels, onGrow, onEnd }: Ca
         for (const { rect, before } of kept.values()) penOf(surface.canvas).putImageData(before, rect.x, rect.y);
         if (surface.swap) {
           surfaces.assign(layer.id, field, surface.swap.before);
-          onGrow(painted.doc);
+          onGrow(painted.docBefore);
         } else surfaces.touch(layer.id, field);
         onPixels({ layerId: layer.id, field, area: null });
       }

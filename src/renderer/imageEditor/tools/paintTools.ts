@@ -2,9 +2,9 @@
 import { pause } from '../../../shared/async/pause.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import { findLayer, type ImageLayer, type RasterLayer } from '../../../shared/imageEditor/imageDocument.ts';
+import { findLayer, type ImageLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
-import { canPaintEverywhere, type Painting } from '../document/painting.ts';
+import { canPaintEverywhere, type Painting, type PaintingOptions } from '../document/painting.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, copyCanvas, createCanvas, type Pen, penOf, type SurfaceField } from '../document/surfaces.ts';
 import { isMaskedOut } from '../editor/hitLayers.ts';
@@ -21,6 +21,8 @@ import { toolOptions } from './toolOptions.ts';
 export interface PaintTarget {
   layerId: string;
   field: SurfaceField;
+  /** Adds the layer if it doesn't exist yet. */
+  addLayer?: PaintingOptions['addLayer'];
 }
 
 interface TargetOptions {
@@ -31,7 +33,7 @@ interface TargetOptions {
 
 /**
  * Returns the mask or the pixels of the active layer. If the active layer can't be painted on, such as a text, a group
- * or a layer far outside the document, a new layer is created.
+ * or a layer far outside the document, the stroke creates a new layer.
  */
 export function paintTarget(editor: ImageEditor, { addsLayer = true, at }: TargetOptions = {}): PaintTarget | null {
   if (editor.isReadOnly) return null;
@@ -49,9 +51,9 @@ export function paintTarget(editor: ImageEditor, { addsLayer = true, at }: Targe
     notifyEditor(isUnseen ? 'imageEditor:notices.maskedHere' : 'imageEditor:notices.noPixels');
     return null;
   }
-  const added: RasterLayer = newRasterLayer(editor.doc());
-  editor.document.change((doc) => addLayerAbove(doc, doc.activeLayerId, added));
-  return { layerId: added.id, field: 'canvas' };
+  const { activeLayerId } = editor.doc();
+  const added = newRasterLayer(editor.doc());
+  return { layerId: added.id, field: 'canvas', addLayer: (doc) => addLayerAbove(doc, activeLayerId, added) };
 }
 
 /** A layer in a hidden group is hidden, too. */
@@ -61,7 +63,7 @@ function isVisible(layers: readonly ImageLayer[], layer: ImageLayer): boolean {
 }
 
 function startPainting(editor: ImageEditor, target: PaintTarget | null): Painting | null {
-  return target && editor.document.startPainting(target.layerId, target.field);
+  return target && editor.document.startPainting(target.layerId, target.field, { addLayer: target.addLayer });
 }
 
 /** On a mask, colors are converted to gray: bright colors show the layer, dark colors hide it. */
@@ -151,7 +153,7 @@ function copyOf(editor: ImageEditor, target: PaintTarget, source: Point, start: 
 function pixelsToClone(editor: ImageEditor, target: PaintTarget, source: Point): { canvas: Canvas; box: Rect } | null {
   const surface = surfaceOf(editor, target);
   const isMask = target.field === 'maskCanvas';
-  const doc = editor.doc();
+  const doc = target.addLayer?.(editor.doc()) ?? editor.doc();
   const layer = findLayer(doc.layers, target.layerId);
   const isSeen = surface && hasPixelAt(surface, source) && !(layer && isMaskedOut(editor, layer, source));
   if (surface && (isMask || isSeen)) return { ...surface, canvas: copyCanvas(surface.canvas) };
