@@ -65,7 +65,7 @@ export function dropPixels(document: EditorDocument, painting: Painting, pixels:
   const covered = pixelsIn(document, layerId, box);
   painting.draw(box, (pen) => pen.drawImage(canvas, box.x, box.y));
   const selection = selectionAfter(pixels.selection, matrix, frame);
-  painting.commit({ selection });
+  painting.commit({ selection, kept: selection ? [canvas, covered.canvas] : [] });
   if (!selection) return;
   dropped.set(selection, { pixels: { layerId, selection, canvas, box, covered }, state: stateOf(document, layerId) });
 }

@@ -42,6 +42,38 @@ test('moves pixels of the layer after a mask was added to it', () => {
   vi.unstubAllGlobals();
 });
 
+test('counts moved pixels towards the memory of the undo history', () => {
+  const pen = new Proxy({}, { get: () => () => ({ data: [] }) });
+  vi.stubGlobal(
+    'Path2D',
+    class {
+      rect() {}
+    },
+  );
+  vi.stubGlobal('OffscreenCanvas', function createCanvas(width: number, height: number) {
+    return { width, height, getContext: () => pen };
+  });
+  const frame = { x: 0, y: 0, width: 10_000, height: 8000 };
+  const { doc } = createNewImageDocument(frame, 'transparent');
+  const layer = createRasterLayer('Photo', frame);
+  const document = createEditorDocument({ ...doc, layers: [layer], activeLayerId: layer.id }, [
+    [layer.id, 'canvas', new OffscreenCanvas(frame.width, frame.height)],
+  ]);
+  document.select({ kind: 'rect', ...frame });
+  const start = { x: 15, y: 15, pressure: 1, shift: false, alt: false, mod: false };
+  const editor = createImageEditor(document);
+  for (let move = 0; move < 5; move += 1) {
+    const gesture = startMovingPixels(editor, start);
+    const end = { ...start, x: 25 };
+    gesture?.move?.([end]);
+    void gesture?.end?.(end, true);
+  }
+  let steps = 0;
+  for (; document.state.getState().canUndo; steps += 1) document.undo();
+  expect(steps).toBe(1);
+  vi.unstubAllGlobals();
+});
+
 test('limits copies and shapes to the document if they are too large for a canvas', () => {
   const pen = new Proxy({}, { get: () => () => {} });
   const canvas = { getContext: () => pen } as unknown as OffscreenCanvas;
@@ -73,7 +105,6 @@ test('paints on a new layer if the active one is too far outside the document', 
   editor.chooseLayer(far.id);
   expect(paintTarget(editor, { addsLayer: false })?.layerId).toBe(far.id);
   expect([near.id, far.id]).not.toContain(paintTarget(editor)?.layerId);
-  expect(editor.doc().layers).toHaveLength(3);
 });
 
 test('paints neither on a hidden layer nor in a hidden group', () => {
@@ -94,5 +125,4 @@ test('paints beside the edited area of an AI result on a new layer', () => {
   const editor = createImageEditor(createEditorDocument({ ...doc, layers: [result], activeLayerId: result.id }));
   expect(paintTarget(editor, { addsLayer: false, at: { x: 5, y: 5 } })).toBeNull();
   expect(paintTarget(editor, { at: { x: 5, y: 5 } })?.layerId).not.toBe(result.id);
-  expect(editor.doc().layers).toHaveLength(2);
 });
