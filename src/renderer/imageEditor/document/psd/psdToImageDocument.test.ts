@@ -111,9 +111,13 @@ it('counts features that could not be imported', () => {
   expect(doc.layers.slice(0, 4).map(({ name }) => name)).toEqual(['Group', 'Pattern', 'Levels', 'Sofa']);
 });
 
-it('opens a file without layers as one layer', () => {
-  const { doc } = open({ imageData: imageData(4, 3) });
-  expect(doc.layers).toMatchObject([{ name: '이름 없음', x: 0, y: 0, width: 4000, height: 3000 }]);
+it('opens a flattened picture as one layer, also below an empty one', () => {
+  const flat = { name: '이름 없음', x: 0, y: 0, width: 4000, height: 3000 };
+  const layersOf = (children?: Layer[]) =>
+    open({ imageData: imageData(4, 3), ...(children && { children }) }).doc.layers;
+  expect(layersOf()).toMatchObject([flat]);
+  expect(layersOf([{ name: 'Layer 1' }])).toMatchObject([flat, { name: 'Layer 1', width: 0 }]);
+  expect(layersOf([pixels])).toMatchObject([{ name: 'Sofa' }]);
   expect(estimatePsdPixelArea({ width: 4000, height: 3000 })).toBe(12_000_000);
 });
 

@@ -181,9 +181,10 @@ export function convertPsd(
   }
 
   let layers = (psd.children ?? []).flatMap(convert);
-  if (layers.length === 0 && psd.imageData) {
+  // Some programs only save the flattened picture, with an empty layer above it.
+  if (surfaces.length === 0 && psd.imageData) {
     const box = { left: 0, top: 0, right: psd.width, bottom: psd.height };
-    layers = convert({ name: untitled, imageData: psd.imageData, ...box });
+    layers = [...convert({ name: untitled, imageData: psd.imageData, ...box }), ...layers];
   }
   const doc: ImageDocument = {
     docId: crypto.randomUUID(),

@@ -59,9 +59,9 @@ initializeCanvas(
 
 serveTasks<PsdTasks>({
   async flat(bytes) {
-    const { imageData, width, height, imageResources } = read(bytes, { skipLayerImageData: true });
-    // Without this flag, the file contains an empty picture instead of a flattened one.
-    if (!imageData || imageResources?.versionInfo?.hasRealMergedData === false) throw codedError('psd_unreadable');
+    const psd = read(bytes, { skipLayerImageData: true });
+    const { imageData, width, height } = psd;
+    if (!imageData || !hasFlatPicture(psd)) throw codedError('psd_unreadable');
     const canvas = createCanvas(width, height);
     penOf(canvas).putImageData(psdPixelsToImageData(imageData, penOf(canvas)), 0, 0);
     return canvas.convertToBlob({ type: 'image/png' });
@@ -70,11 +70,9 @@ serveTasks<PsdTasks>({
   layered({ bytes, untitled }) {
     const structure = read(bytes, STRUCTURE);
     if (exceedsImportLimits(structure)) throw codedError('psd_too_large');
-    const isFlat = !structure.children?.length;
     return damagedIfFailed(() => {
-      const psd = read(bytes, { useRawData: true, skipCompositeImageData: !isFlat });
-      const flat = isFlat && getCompositeImageData(psd);
-      const { surfaces, ...converted } = convertPsd(flat ? { ...psd, imageData: flat } : psd, { untitled }, ENCODED);
+      const layers = convertPsd(read(bytes, { useRawData: true, skipCompositeImageData: true }), { untitled }, ENCODED);
+      const { surfaces, ...converted } = layers.surfaces.length > 0 ? layers : convertFlat(bytes, untitled);
       waiting = surfaces;
       return { ...converted, surfaceCount: surfaces.length };
     });
@@ -96,6 +94,15 @@ serveTasks<PsdTasks>({
     return new Blob([bytes], { type: 'image/vnd.adobe.photoshop' });
   },
 });
+
+function convertFlat(bytes: ArrayBuffer, untitled: string) {
+  const psd = read(bytes, { useRawData: true });
+  const imageData = (!psd.children?.length || hasFlatPicture(psd)) && getCompositeImageData(psd);
+  return convertPsd(imageData ? { ...psd, imageData } : psd, { untitled }, ENCODED);
+}
+
+/** Without this flag, the file contains an empty picture instead of a flattened one. */
+const hasFlatPicture = ({ imageResources }: Psd) => imageResources?.versionInfo?.hasRealMergedData !== false;
 
 function read(bytes: ArrayBuffer, options: ReadOptions): Psd {
   return damagedIfFailed(() =>
