@@ -2,6 +2,7 @@
  * The state that the editor page shares with its tools: the document, the visible part of it, and the selected tool.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { pause } from '../../../shared/async/pause.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import {
@@ -97,6 +98,8 @@ export interface ImageEditor {
   fit(): void;
   /** Runs one heavy task at a time. The canvas is locked while it runs. */
   work<Result>(run: () => Promise<Result>): Promise<Result | undefined>;
+  /** Resolves when no heavy task is running, and its result is part of the document, for example a selection. */
+  idle(): Promise<void>;
 }
 
 const FIRST_VIEW: View = { x: 0, y: 0, zoom: 1 };
@@ -130,6 +133,8 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     isBusy: false,
     objectModel: null,
   }));
+
+  let running: Promise<unknown> | null = null;
 
   const editor: ImageEditor = {
     document,
@@ -201,9 +206,18 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
       if (ui.getState().isBusy) return undefined;
       ui.setState({ isBusy: true });
       try {
-        return await run();
+        const task = run();
+        running = task;
+        return await task;
       } finally {
         ui.setState({ isBusy: false });
+      }
+    },
+    async idle() {
+      while (ui.getState().isBusy) {
+        await Promise.allSettled([running]);
+        // The result may be combined with the selection by another task, which starts right afterwards.
+        await pause(0);
       }
     },
   };

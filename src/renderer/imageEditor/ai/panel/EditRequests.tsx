@@ -34,6 +34,14 @@ export function EditRequests({ requests, boardId }: { requests: readonly EditDra
     aiPanel.setState({ requests: left });
   }
 
+  /** The previous request keeps its area. The next selection belongs to the new request. */
+  async function add(): Promise<void> {
+    await editor.idle();
+    const { doc, selection } = editor.document.state.getState();
+    const fix = (each: EditDraft) => (each.area === 'current' ? { ...each, area: fixArea(selection, doc) } : each);
+    aiPanel.setState((state) => ({ requests: [...state.requests.map(fix), newRequest()] }));
+  }
+
   return (
     <>
       {requests.map((request, index) => (
@@ -48,23 +56,7 @@ export function EditRequests({ requests, boardId }: { requests: readonly EditDra
         />
       ))}
       {requests.length < IMG_EDIT_MAX_EDIT_REQUESTS && (
-        <Button
-          variant="quiet"
-          size="sm"
-          icon={Plus}
-          className={styles.add}
-          onClick={() =>
-            // The previous request keeps its area. The next selection belongs to the new request.
-            aiPanel.setState({
-              requests: [
-                ...requests.map((each) =>
-                  each.area === 'current' ? { ...each, area: fixArea(selection, editor.doc()) } : each,
-                ),
-                newRequest(),
-              ],
-            })
-          }
-        >
+        <Button variant="quiet" size="sm" icon={Plus} className={styles.add} onClick={() => void add()}>
           {t('ai.addRequest')}
         </Button>
       )}
