@@ -74,11 +74,14 @@ export function useConceptEditor(session: ToolSession) {
     changeSession.current({ settings: settingsOf(next), ...(hidesRoom && { shown: null }) });
   }, []);
 
-  // Opening a result replaces the room, which may be the work of an hour. So this can be undone.
+  // Opening a result replaces the room, which may be the work of an hour. So this can be undone, also after a restart.
+  const { replaced } = session;
   useEffect(() => {
     const { known, history: before } = editor.getState();
-    editor.setState({ known: brief, ...(known && { history: recordReplacement(before, known, brief) }) });
-  }, [brief]);
+    const isRestarted = replaced && before.undo.length + before.redo.length === 0;
+    const last = isRestarted ? readConceptBrief(replaced.settings) : known;
+    editor.setState({ known: brief, ...(last && { history: recordReplacement(before, last, brief) }) });
+  }, [brief, replaced]);
 
   /** Changes with the same `gesture` are undone in one step. */
   const change = useCallback(

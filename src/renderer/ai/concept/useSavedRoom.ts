@@ -18,10 +18,21 @@ export function useSavedRoom(session: ToolSession): void {
 /** The source is left out, because the room itself is the source. */
 function draftOfRoom(): Draft {
   const room = rooms.of('current');
+  const replacedRoom = rooms.of('replaced');
   return {
-    read: async () => ({ settings: await room.read() }),
-    write: (content) => room.write(recordOf(content).settings),
-    remove: room.remove,
+    async read() {
+      const [settings, replaced] = await Promise.all([room.read(), replacedRoom.read()]);
+      return { settings, ...(isRecord(replaced) && { replaced: { settings: replaced } }) };
+    },
+    async write(content) {
+      const { settings, replaced } = recordOf(content);
+      if (replaced) await replacedRoom.write(recordOf(replaced).settings);
+      else await replacedRoom.remove();
+      return room.write(settings);
+    },
+    async remove() {
+      await Promise.all([room.remove(), replacedRoom.remove()]);
+    },
   };
 }
 

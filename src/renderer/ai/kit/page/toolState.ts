@@ -40,7 +40,7 @@ export interface ToolState {
 }
 
 /** The part of the state that survives a restart. */
-export type SavedToolState = Pick<ToolState, 'source' | 'settings' | 'pictureSettings'>;
+export type SavedToolState = Pick<ToolState, 'source' | 'settings' | 'pictureSettings' | 'replaced'>;
 
 export type ShownResult =
   | {
@@ -159,10 +159,11 @@ export function fillToolState(tool: string, saved: SavedToolState): void {
     // board, the picture is a copy, and the results belong to the copy.
     const isKnown = source !== null && (source.boardId !== null || source.assetId !== saved.source?.assetId);
     const next = isKnown ? source : saved.source;
-    const { pictureSettings = {} } = saved;
+    const { pictureSettings = {}, replaced: earlier } = saved;
     // By default, results go to the project that was opened last. For a photo of another project, that would be wrong.
     const place = boardId === undefined && !isKnown && next?.boardId ? { boardId: next.boardId } : {};
-    changeToolState(tool, { source: next, pictureSettings, ...place, ...settingsFor(tool, next, saved) });
+    const work = { source: next, pictureSettings, ...place, ...settingsFor(tool, next, saved) };
+    changeToolState(tool, { ...work, ...(earlier && { replaced: earlier }) });
   }
 }
 

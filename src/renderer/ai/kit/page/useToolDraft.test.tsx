@@ -89,5 +89,7 @@ it('keeps the unfinished settings after a restart if the user has only looked at
 
   page = await openWindow();
   expect(page.settings()).toEqual({ exposure: 7 });
+  await page.undo();
+  expect(page.settings()).toEqual({ exposure: 1 });
   await page.close();
 });

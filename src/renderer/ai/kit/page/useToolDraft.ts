@@ -1,7 +1,7 @@
 /** Persists the picture and the settings of a tool page on this computer, so that they survive a restart. */
 import { useEffect, useState } from 'react';
 import type { PlainRecord } from '../../../../shared/board/model.ts';
-import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { isRecord, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { turnsOf } from '../../../board/nodes/picture/pictureOf.ts';
 import { createDrafts, type Draft } from '../../../platform/drafts/drafts.ts';
 import { useDebouncedSave } from '../../../platform/drafts/useDebouncedSave.ts';
@@ -18,10 +18,13 @@ export const draftOfTool = (toolId: string): Draft => toolDrafts.of(toolId);
 
 /** `draft` must stay the same between renders. Null if the page persists its settings itself. */
 export function useToolDraft(toolId: string, state: ToolState, draft: Draft | null): void {
-  const { source, settings, pictureSettings = NO_SETTINGS } = unfinishedWork(state);
+  const work = unfinishedWork(state);
+  const { source, settings, pictureSettings = NO_SETTINGS } = work;
+  // The user has changed a reopened result. The work that it has replaced is still unfinished.
+  const replaced = work.replaced && unfinishedWork(work.replaced);
   const [isRead, setRead] = useState(readTools.has(toolId));
   const scheduleSave = useDebouncedSave(toolId, SAVE_DELAY_MS);
-  const isEmpty = !source && [settings, pictureSettings].every((each) => Object.keys(each).length === 0);
+  const isEmpty = !source && !replaced && [settings, pictureSettings].every((each) => Object.keys(each).length === 0);
 
   useEffect(() => {
     if (!draft || isRead) return;
@@ -34,11 +37,21 @@ export function useToolDraft(toolId: string, state: ToolState, draft: Draft | nu
 
   useEffect(() => {
     if (draft && isRead)
-      scheduleSave(() => (isEmpty ? draft.remove() : draft.write({ source, settings, pictureSettings })));
-  }, [draft, source, settings, pictureSettings, isEmpty, isRead, scheduleSave]);
+      scheduleSave(() => {
+        const earlier = replaced && contentOf(replaced);
+        return isEmpty ? draft.remove() : draft.write({ source, settings, pictureSettings, replaced: earlier });
+      });
+  }, [draft, source, settings, pictureSettings, replaced, isEmpty, isRead, scheduleSave]);
 }
 
+const contentOf = ({ source, settings, pictureSettings }: ToolState) => ({ source, settings, pictureSettings });
+
 function readDraft(saved: unknown): SavedToolState {
+  const { replaced } = recordOf(saved);
+  return { ...readWork(saved), ...(isRecord(replaced) && { replaced: { ...readWork(replaced), shown: null } }) };
+}
+
+function readWork(saved: unknown): SavedToolState {
   const { source, settings, pictureSettings } = recordOf(saved);
   const { assetId, name, boardId, nodeId, photo } = recordOf(source);
   const picture = { name: textOf(name), boardId: textOf(boardId) || null, nodeId: textOf(nodeId) || null };
