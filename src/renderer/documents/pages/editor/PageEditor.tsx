@@ -39,6 +39,7 @@ import { PageBoardId } from './officeLink/OfficeLinkBlock.tsx';
 import { collectOfficeLinkCandidates, loadBoardNodesForPage } from './officeLink/officeLinkItems.tsx';
 import { PageSideMenuController } from './PageSideMenu.tsx';
 import { type PageEditorCore, pageSchema } from './pageSchema.tsx';
+import { imagesInCells } from './pictures/contentInCells.ts';
 import { copyWithPictures } from './pictures/copyWithPictures.ts';
 import { dropWithPictures, pasteWithPictures } from './pictures/incomingContent.ts';
 import { savePicture } from './pictures/insertPictures.ts';
@@ -142,6 +143,7 @@ export default function PageEditor(props: PageEditorProps) {
         zoomedColumns(),
         dropWithPictures(),
         copyWithPictures(),
+        imagesInCells(),
         reloadImages(),
         selectInlineImages(),
         quickTyping(),

@@ -97,6 +97,16 @@ test.each([
   await vi.waitUntil(() => shown(editor).includes(`tarvexbrd-asset:${assetId}`));
 });
 
+test('keeps the photos in the cells of a copied price list', async () => {
+  const editor = openEditor();
+  const html = '<table><tr><td><img src="https://shop.example/oak.jpg"></td><td>12,000</td></tr></table>';
+  expect(pasteWithPictures(clipboard({ 'text/html': html }), editor)).toBe(true);
+  await vi.waitUntil(() => editor.document.length > 2);
+  const photo = { type: 'inlineImage', props: { url: 'tarvexbrd-asset:oak' } };
+  const table = editor.document.find(({ type }) => type === 'table');
+  expect(table?.content).toMatchObject({ rows: [{ cells: [{ content: [photo] }, {}] }] });
+});
+
 test.each([
   ['text without images', { 'text/html': '<p>Oak</p>' }],
   ['placeholders of images', { 'text/html': '<img src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">' }],

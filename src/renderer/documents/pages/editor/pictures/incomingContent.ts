@@ -4,7 +4,7 @@
 import { createExtension, trackPosition } from '@blocknote/core';
 import type { ResolvedPos } from 'prosemirror-model';
 import { Selection, TextSelection } from 'prosemirror-state';
-import { cellAround } from 'prosemirror-tables';
+import { cellAround, isInTable } from 'prosemirror-tables';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
 import { captureAccountScope } from '../../../../bridge/index.ts';
@@ -16,6 +16,7 @@ import { blockIdAt, isBeforeText } from '../currentBlock.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { insertsOf } from '../undo.ts';
 import { addBlocksToClosedPage, addToClosedPage } from './closedPage.ts';
+import { hasBlocksForPage, withImagesInCells } from './contentInCells.ts';
 import { insertPictures, insertPicturesInCell, requireOpenPage } from './insertPictures.ts';
 import { readBlocksOfOtherProject } from './otherProjectPictures.ts';
 import {
@@ -36,10 +37,22 @@ const PASTE_NOTICE = 'page-paste';
 /** Returns false if the editor can handle the paste itself. */
 export function pasteWithPictures({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {
   if (!clipboardData) return false;
-  if (clipboardData.types.includes(OWN_CONTENT))
-    return takeFromOtherProject(editor, clipboardData, () => ownContentTarget(editor));
+  const isOwn = clipboardData.types.includes(OWN_CONTENT);
   const { from, to } = editor.prosemirrorState.selection;
-  return takeContent(clipboardData, editor, { from, to });
+  return (
+    (isOwn
+      ? takeFromOtherProject(editor, clipboardData, () => ownContentTarget(editor))
+      : takeContent(clipboardData, editor, { from, to })) ||
+    pasteBelowTable(editor, clipboardData.getData(isOwn ? OWN_CONTENT : 'text/html'))
+  );
+}
+
+/** Returns false if the cursor is not in a table, or if the content fits into its cells. */
+function pasteBelowTable(editor: PageEditorCore, html: string): boolean {
+  const { from } = editor.prosemirrorState.selection;
+  if (!isInTable(editor.prosemirrorState) || !hasBlocksForPage(editor, html)) return false;
+  pasteTargetAt(editor, { from, to: from }).pasteHTML(html);
+  return true;
 }
 
 /** Returns false for blocks of the same project. `rememberPlace` returns the function that inserts the copied blocks. */
@@ -74,12 +87,13 @@ function ownContentTarget(editor: PageEditorCore): (html: string) => void {
     // The user has left the page. Blocks that were cut from another page would be lost.
     if (editor.headless) return target.pasteHTML(html);
     const current = editor.prosemirrorState.selection;
-    if (current.eq(selection)) return editor.pasteHTML(html, true);
+    const paste = () => pasteBelowTable(editor, html) || editor.pasteHTML(html, true);
+    if (current.eq(selection)) return void paste();
     const cursor = trackPosition(editor, current.head);
     editor.transact((change) =>
       change.setSelection(TextSelection.between(change.doc.resolve(from()), change.doc.resolve(to()))),
     );
-    editor.pasteHTML(html, true);
+    paste();
     editor.transact((change) => change.setSelection(Selection.near(change.doc.resolve(cursor()))));
   };
 }
@@ -250,7 +264,7 @@ function pasteTargetAt(
     });
   };
   return {
-    pasteHTML: (html) => apply(() => insert(editor.tryParseHTMLToBlocks(html))),
+    pasteHTML: (html) => apply(() => insert(editor.tryParseHTMLToBlocks(withImagesInCells(html)))),
     pasteMarkdown: (markdown) => apply(() => insert(editor.tryParseMarkdownToBlocks(markdown))),
   };
 }

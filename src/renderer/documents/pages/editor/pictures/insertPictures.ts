@@ -11,6 +11,7 @@ import { blockIdAt, findCurrentBlock, isBeforeText, moveCursorBelow } from '../c
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { insertsOf } from '../undo.ts';
 import { addToClosedPage } from './closedPage.ts';
+import { MAX_CELL_WIDTH } from './contentInCells.ts';
 import { openPage, uploadPageImage } from './pagePictures.ts';
 
 const PAGE_CLOSED = 'page_closed';
@@ -20,7 +21,6 @@ const NOTICE = 'page-picture';
 const FILES = 'image/*';
 /** In pixels, about the height of two lines. */
 const INLINE_WIDTH = 48;
-const MAX_CELL_WIDTH = 240;
 /** The padding on both sides of a cell. */
 const CELL_PADDING = 20;
 

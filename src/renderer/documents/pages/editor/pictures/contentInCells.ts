@@ -1,0 +1,74 @@
+/**
+ * Cells of a table only contain text and the images within it. The editor leaves out everything else that is pasted into
+ * them, or that is in the cells of a pasted table.
+ */
+import { createExtension } from '@blocknote/core';
+import { Plugin } from 'prosemirror-state';
+import { isInTable } from 'prosemirror-tables';
+import { PAGE_INLINE_IMAGE_TYPE, parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
+import type { PageEditorCore } from '../pageSchema.tsx';
+
+/** In pixels. */
+export const MAX_CELL_WIDTH = 240;
+
+const BLOCK = '[data-content-type]';
+/** Nothing is lost if a cell has an image without its row, or a line without a divider. */
+const DISPENSABLE_BLOCKS = ['image', 'imageRow', 'divider', 'pageBreak'];
+
+export const imagesInCells = createExtension(() => ({
+  key: 'imagesInCells',
+  prosemirrorPlugins: [
+    new Plugin({
+      props: { transformPastedHTML: (html, view) => withImagesInCells(html, isInTable(view.state)) },
+    }),
+  ],
+}));
+
+/** Places stored images within the text of their cells. `isForCell` is true if all of the content goes into one. */
+export function withImagesInCells(html: string, isForCell = false): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const images = [...body.querySelectorAll<HTMLElement>(`${BLOCK}[data-url], img`)].filter(
+    (image) =>
+      (isForCell || image.closest('td, th')) &&
+      !image.closest(`[data-inline-content-type=${PAGE_INLINE_IMAGE_TYPE}]`) &&
+      parsePageAssetUrl(urlOf(image)),
+  );
+  for (const image of images) {
+    const inline = body.ownerDocument.createElement('span');
+    const width = Number(image.dataset.previewWidth ?? image.getAttribute('width')) || MAX_CELL_WIDTH;
+    Object.assign(inline.dataset, {
+      inlineContentType: PAGE_INLINE_IMAGE_TYPE,
+      url: urlOf(image),
+      name: image.dataset.name ?? image.getAttribute('alt') ?? '',
+      previewWidth: Math.min(width, MAX_CELL_WIDTH),
+    });
+    if (!image.matches(BLOCK)) {
+      image.replaceWith(inline);
+      continue;
+    }
+    const line = body.ownerDocument.createElement('div');
+    line.className = 'bn-inline-content';
+    line.append(inline);
+    if (image.dataset.caption) line.append(body.ownerDocument.createElement('br'), image.dataset.caption);
+    image.dataset.contentType = 'paragraph';
+    image.replaceChildren(line);
+  }
+  return images.length > 0 ? body.innerHTML : html;
+}
+
+/** Returns whether the content has blocks that a cell would lose, such as an estimate, or a table below a text. */
+export function hasBlocksForPage(editor: PageEditorCore, html: string): boolean {
+  if (!html) return false;
+  const blocks: { type: string; hasText: boolean }[] = [];
+  const add = (placed: ReturnType<PageEditorCore['tryParseHTMLToBlocks']>) => {
+    for (const { type, content, children } of placed) {
+      blocks.push({ type, hasText: Array.isArray(content) });
+      add(children);
+    }
+  };
+  add(editor.tryParseHTMLToBlocks(html));
+  const isTable = blocks.length === 1 && blocks[0]?.type === 'table';
+  return !isTable && blocks.some(({ type, hasText }) => !hasText && !DISPENSABLE_BLOCKS.includes(type));
+}
+
+const urlOf = (image: HTMLElement) => image.dataset.url ?? image.getAttribute('src') ?? '';
