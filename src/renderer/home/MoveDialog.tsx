@@ -21,7 +21,7 @@ export function MoveDialog({ item, onClose }: { item: ProjectItem; onClose: () =
   );
   const firstOther = folders.find(({ id }) => id !== item.folder.id)?.id;
   return (
-    <Dialog open onClose={onClose} title={t('boardList.moveToFolder')} width={360}>
+    <Dialog open onClose={onClose} title={t('boardList.moveMenuLabel', { name: item.board.name })} width={360}>
       <div
         className={styles.folders}
         role="menu"

@@ -8,6 +8,7 @@ import { change } from '../project/commands/projectCommands.ts';
 import { projectActions, teams } from '../project/index.ts';
 import { canManageTeam } from '../project/teams/teamMembership.ts';
 import { addToast, Button, confirm, IconButton, ListState, Message, Select } from '../ui/index.ts';
+import { timeText } from '../ui/timeAgo.ts';
 import home from './HomePage.module.css';
 import { ProjectPicture } from './ProjectPicture.tsx';
 import styles from './TrashList.module.css';
@@ -41,12 +42,17 @@ export function TrashList() {
 }
 
 function TrashOf({ organizationId, choice }: { organizationId: string | null; choice: ReactNode }) {
-  const { t } = useTranslation(['common', 'team']);
+  const { t, i18n } = useTranslation(['common', 'team']);
   const [loaded, reload] = useLoaded(() => projectActions.listTrash(organizationId));
   // The user may restore a project with the "Undo" button of its notice, and colleagues use the same trash.
   useReloadWithProjects(reload);
   const [isBusy, setBusy] = useState(false);
   const boards = loaded.status === 'ready' ? loaded.value : [];
+
+  function nameOf({ boardId, name, deletedAt }: TrashedBoard): string {
+    const isAmbiguous = boards.some((other) => other.boardId !== boardId && other.name === name);
+    return isAmbiguous ? `${name} · ${timeText(deletedAt, i18n.language)}` : name;
+  }
 
   async function run(name: string, task: () => Promise<unknown>): Promise<void> {
     setBusy(true);
@@ -113,8 +119,8 @@ function TrashOf({ organizationId, choice }: { organizationId: string | null; ch
               <span className={styles.picture}>
                 <ProjectPicture seed={board.boardId} assetId={board.thumbnailAssetId} />
               </span>
-              <span className={styles.name} title={board.name}>
-                {board.name}
+              <span className={styles.name} title={nameOf(board)}>
+                {nameOf(board)}
               </span>
               <span className={styles.time}>{t('trashList.purgedIn', { count: daysUntil(board.purgeAfter) })}</span>
               <Button size="sm" icon={RotateCcw} disabled={isBusy} onClick={() => void restore(board)}>
@@ -126,7 +132,7 @@ function TrashOf({ organizationId, choice }: { organizationId: string | null; ch
                 label={t('trashList.deleteForGood')}
                 disabled={isBusy}
                 onClick={() =>
-                  void purge([board], t('trashList.confirmOne', { name: board.name }), t('trashList.deleteForGood'))
+                  void purge([board], t('trashList.confirmOne', { name: nameOf(board) }), t('trashList.deleteForGood'))
                 }
               />
             </li>

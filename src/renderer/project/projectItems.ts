@@ -9,6 +9,10 @@ export interface ProjectItem {
   folder: ProjectRecord;
 }
 
+export function projectItemsOf(folders: readonly ProjectRecord[]): ProjectItem[] {
+  return folders.flatMap((folder) => folder.boards.map((board) => ({ board, folder })));
+}
+
 export type ListPlace = { kind: 'all' } | { kind: 'starred' } | { kind: 'folder'; folderId: FolderId };
 
 export const PROJECT_ORDERS = ['edited', 'opened', 'name', 'created'] as const;
@@ -18,10 +22,8 @@ export function listProjects(
   folders: readonly ProjectRecord[],
   { place, order, language }: { place: ListPlace; order: ProjectOrder; language: string },
 ): ProjectItem[] {
-  const items = folders
-    .filter((folder) => place.kind !== 'folder' || folder.id === place.folderId)
-    .flatMap((folder) => folder.boards.map((board) => ({ board, folder })))
-    .filter(({ board }) => place.kind !== 'starred' || board.starred === true);
+  const listed = folders.filter((folder) => place.kind !== 'folder' || folder.id === place.folderId);
+  const items = projectItemsOf(listed).filter(({ board }) => place.kind !== 'starred' || board.starred === true);
   const compareNames = new Intl.Collator(language, { numeric: true }).compare;
   const byName = (a: ProjectItem, b: ProjectItem) => compareNames(a.board.name, b.board.name);
   if (order === 'name') return items.sort(byName);

@@ -34,6 +34,11 @@ export function deadlineOf(time: string, language: string): string {
   return `${dayOf(time, language)} ${formatsOf(language).clock.format(new Date(time))}`;
 }
 
+/** Returns the date with the year and the time. */
+export function timeText(time: string | number, language: string): string {
+  return new Intl.DateTimeFormat(language, { dateStyle: 'medium', timeStyle: 'short' }).format(new Date(time));
+}
+
 function midnightBefore(time: number): number {
   return new Date(time).setHours(0, 0, 0, 0);
 }

@@ -3,9 +3,9 @@ import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { isHomeProject } from '../../project/access/homeProject.ts';
-import { ownerNameOf } from '../../project/access/ownerLabel.ts';
+import { projectDetails } from '../../project/access/ownerLabel.ts';
 import { projects } from '../../project/index.ts';
-import { kindOf } from '../../project/projectItems.ts';
+import { kindOf, projectItemsOf } from '../../project/projectItems.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { Dialog, Message, SearchableMenu } from '../../ui/index.ts';
 import { type CopyTarget, copyTargetsFor } from './itemCopies.ts';
@@ -35,15 +35,9 @@ export function copyTargetsOf({ boardId }: { boardId: ProjectId }): CopyTarget[]
 
 /** Returns all projects in which the account may create documents, including shared ones and those of teams. */
 export function editableProjects(): CopyTarget[] {
-  return projects.store
-    .getState()
-    .projects.flatMap((folder) => folder.boards.map((board) => ({ board, folder })))
+  return projectItemsOf(projects.store.getState().projects)
     .filter(({ board, folder }) => board.home !== true && canEditProjectItems({ board, project: folder }))
-    .map((item) => ({
-      id: item.board.id,
-      name: item.board.name ?? '',
-      detail: ownerNameOf(item),
-    }));
+    .map(({ board }) => ({ id: board.id, name: board.name ?? '' }));
 }
 
 export interface CopyItemDialogProps {
@@ -64,13 +58,20 @@ export interface ProjectDialogProps extends Omit<CopyItemDialogProps, 'boardId'>
 }
 
 export function ProjectDialog({ title, targets, onChoose, onClose }: ProjectDialogProps) {
-  const { t } = useTranslation('pages');
+  const { t } = useTranslation(['pages', 'common', 'tools']);
+  const items = projectItemsOf(projects.store.getState().projects);
+  const detailOf = projectDetails(items);
+  const itemsById = new Map(items.map((item) => [item.board.id, item]));
+  const entries = targets.map((target) => {
+    const item = itemsById.get(target.id);
+    return { ...target, detail: item ? detailOf(item) : null };
+  });
   return (
     <Dialog open onClose={onClose} title={title} width={360}>
       {targets.length === 0 && <Message title={t('copy.noProject')} />}
       <SearchableMenu
         label={title}
-        entries={targets}
+        entries={entries}
         iconOf={() => <FolderOpen size={16} strokeWidth={1.6} aria-hidden />}
         onChoose={(target) => {
           onChoose(target);

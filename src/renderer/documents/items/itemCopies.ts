@@ -13,8 +13,6 @@ export interface LibrarySpace {
 export interface CopyTarget {
   id: string;
   name: string;
-  /** The team or the owner of the project, if the account doesn't own it. */
-  detail?: string | null;
 }
 
 /** Returns the other projects of the same space, without the hidden home project. */

@@ -7,11 +7,13 @@ import { freeName, freeNumberedName } from '../../../shared/records/texts.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
+import { projectLabels } from '../../project/access/ownerLabel.ts';
 import { createCanvasId } from '../../project/actions/canvases.ts';
 import { change, reportSkippedDocuments, showWhile } from '../../project/commands/projectCommands.ts';
-import { projectActions, syncSupabaseProjects } from '../../project/index.ts';
+import { projectActions, projects, syncSupabaseProjects } from '../../project/index.ts';
 import type { LostEdits } from '../../project/live/lostEdits.ts';
 import { removeUnsentEdits } from '../../project/live/unsentEdits.ts';
+import { projectItemsOf } from '../../project/projectItems.ts';
 import { isBoardCanvasFull } from '../../project/records/boardCanvasFull.ts';
 import { removeLocalCopyNotice } from '../../project/saving/bodyPipeline.ts';
 import { dismissBoardNotice } from '../../project/savingNotices.ts';
@@ -135,8 +137,14 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
 
 /** Deletes the local copy of a project, or of one of its boards, that no longer exists on the server. */
 export async function removeFromComputer(boardId: ProjectId, canvasId?: BoardId): Promise<void> {
+  const items = projectItemsOf(projects.store.getState().projects);
+  const item = items.find(({ board }) => board.id === boardId);
+  await i18n.loadNamespaces(['project', 'tools']);
   const isAgreed = await confirm({
-    title: i18n.t('project:conflict.discardQuestion'),
+    title:
+      item && !canvasId
+        ? i18n.t('project:conflict.discardProjectQuestion', { name: projectLabels(items)(item) })
+        : i18n.t('project:conflict.discardQuestion'),
     message: i18n.t('project:conflict.discardDetail'),
     confirmLabel: i18n.t('project:conflict.discard'),
     danger: true,

@@ -9,7 +9,7 @@ import { i18n } from '../../locales/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { folderNameOf } from '../../project/folderNames.ts';
 import { projects } from '../../project/index.ts';
-import { type BoardKind, editedAt, kindOf, type ProjectItem } from '../../project/projectItems.ts';
+import { type BoardKind, editedAt, kindOf, type ProjectItem, projectItemsOf } from '../../project/projectItems.ts';
 import { placeCopiedItem } from './onlineItems.ts';
 import { putOnShownBoard, type Refusal, shownBoard } from './shownBoard.ts';
 
@@ -28,9 +28,7 @@ export function useLibraryRequests(): void {
   useMainEvent('library:project-catalog-request', async ({ requestId }) => {
     // These texts include the names of folders that the program created.
     await i18n.loadNamespaces('tools');
-    const items = projects.store
-      .getState()
-      .projects.flatMap((folder) => folder.boards.map((board) => ({ board, folder })));
+    const items = projectItemsOf(projects.store.getState().projects);
     const rows = items.sort((a, b) => editedAt(b.board) - editedAt(a.board)).map(catalogRowOf);
     sendToMain('library:project-catalog-reply', { requestId, userId: currentExpectedUserId(), rows });
   });

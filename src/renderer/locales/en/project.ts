@@ -115,6 +115,7 @@ const project: English<typeof korean> = {
     takeTheirs: 'Use the other version',
     discard: 'Remove from this computer',
     discardQuestion: 'Remove this from your computer?',
+    discardProjectQuestion: 'Remove “{{name}}” from your computer?',
     discardDetail: 'Changes that are only on this computer will be lost. This can’t be undone.',
     copyName: '{{name}} (my version)',
     imagesMissing:

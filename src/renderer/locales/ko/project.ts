@@ -108,6 +108,7 @@ const project = {
     takeTheirs: '다른 버전 사용',
     discard: '이 컴퓨터에서 삭제',
     discardQuestion: '이 컴퓨터에서 삭제할까요?',
+    discardProjectQuestion: '이 컴퓨터에서 ‘{{name}}’ 프로젝트를 삭제할까요?',
     discardDetail: '이 컴퓨터에만 있는 변경 내용이 사라져요. 되돌릴 수 없어요.',
     copyName: '{{name}} (내 버전)',
     imagesMissing:

@@ -12,10 +12,12 @@ import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere, placeOf } from '../../platform/pages/navigation.ts';
 import { addToast, confirm, dismissToast } from '../../ui/index.ts';
 import { describeAccessChange, readAccessChange } from '../access/folderAccess.ts';
+import { projectLabels } from '../access/ownerLabel.ts';
 import { createFolderId } from '../actions/folders.ts';
 import type { NewProject } from '../actions/projectLifecycle.ts';
 import { boardSharing, projectActions, projects } from '../index.ts';
 import { removeWithoutNotice } from '../ownRemovals.ts';
+import { projectItemsOf } from '../projectItems.ts';
 import { createBoardId } from '../records/boardRecord.ts';
 import { dismissBoardNotice } from '../savingNotices.ts';
 import { canvasLists } from '../state/canvasLists.ts';
@@ -126,12 +128,17 @@ async function confirmAccessChange(boardId: ProjectId, folder: { id: FolderId | 
 /** Leaves room for the word "copy" and a number: the name of a team project has at most 120 characters. */
 const MOST_COPIED_CHARACTERS = 110;
 
-export async function copyProject(boardId: ProjectId, name: string): Promise<void> {
+export async function copyProject(
+  boardId: ProjectId,
+  name: string,
+  onCopied?: (copyId: ProjectId) => void,
+): Promise<void> {
   const requestId = crypto.randomUUID();
   const copied = cutText(name, MOST_COPIED_CHARACTERS);
   const title = freeProjectName(i18n.t('common:boardList.copyName', { name: copied }));
   const copy = async () => {
-    const { isWhole, skipped } = await projectActions.copyProject(boardId, title, requestId);
+    const { boardId: copyId, isWhole, skipped } = await projectActions.copyProject(boardId, title, requestId);
+    onCopied?.(copyId);
     if (isWhole) addToast({ type: 'success', message: i18n.t('common:boardList.copied') });
     else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0 });
     reportSkippedDocuments(skipped);
@@ -171,15 +178,19 @@ export function reportSkippedDocuments(skipped: SkippedItemCounts | undefined): 
 
 /** Deletes without asking, because the user can undo it here or restore the project from the trash. */
 export async function trashProject(boardId: ProjectId): Promise<void> {
-  const place = findBoard(projects.store.getState().projects, boardId);
-  const organizationId = place?.project.organizationId;
+  const items = projectItemsOf(projects.store.getState().projects);
+  const item = items.find(({ board }) => board.id === boardId);
+  const organizationId = item?.folder.organizationId;
+  // This text can include the name of a folder that the program created.
+  await i18n.loadNamespaces('tools');
+  const title = item && projectLabels(items)(item);
   await change(async () => {
     const canvases = canvasLists.getState()[boardId] ?? [];
     await removeWithoutNotice(boardId, () => projectActions.trashProject(boardId));
     for (const { id } of canvases) dismissBoardNotice(id);
     addToast({
       // After several deletions, the user has to know which project each notice restores.
-      title: place?.board.name,
+      title,
       message: i18n.t('common:boardList.trashed'),
       actions: [
         { label: i18n.t('common:boardList.undo'), onClick: () => void restoreFromTrash(boardId, organizationId) },

@@ -1,11 +1,11 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
-import { nameWithOwner } from '../../../project/access/ownerLabel.ts';
+import { projectLabels } from '../../../project/access/ownerLabel.ts';
 import { projects } from '../../../project/index.ts';
 import { listProjects } from '../../../project/projectItems.ts';
 import { addToast } from '../../../ui/index.ts';
@@ -43,10 +43,20 @@ export interface ToolSession extends ToolState {
   picture: LoadedPicture;
   isStarting: boolean;
   change: (changes: Partial<ToolState>) => void;
-  /** Starts the tool and shows its progress. `size` is the size of the result, if it differs from the source. */
-  run: (settings: RunSettings, options?: { size?: Size }) => Promise<void>;
+  /** Starts the tool and shows its progress. */
+  run: (settings: RunSettings, options?: RunOptions) => Promise<void>;
   /** For tools that start their runs themselves. The button of the page is disabled until `start` has finished. */
   whileStarting: <Result>(start: () => Promise<Result>) => Promise<Result>;
+}
+
+interface RunOptions {
+  /** The size of the result, if it differs from the source. */
+  size?: Size;
+  /**
+   * The page keeps the user's settings instead of those of the run. Use it if a team has fewer options. Otherwise, the next
+   * run for another project would have them, too.
+   */
+  keepsSettings?: boolean;
 }
 
 /** Pass a function if the settings contain pictures, such as a mask, which must be stored before the run. */
@@ -62,25 +72,25 @@ export interface PreparedRun {
 export function useTool(id: string, params: Readonly<Record<string, string>> = {}): ToolSession {
   const tool = aiToolOf(id);
   if (!tool) throw new Error(`There is no tool "${id}".`);
-  const { i18n } = useTranslation();
+  const { i18n } = useTranslation(['common', 'tools']);
   const state = useToolState(id);
   const [draft] = useState(() => (tool.hasOwnDraft ? null : draftOfTool(id)));
   useToolDraft(id, state, draft);
-  const { projects: folders, currentBoardId } = useStore(projects.store);
+  const { projects: folders } = useStore(projects.store);
   const items = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language });
+  const labelOf = projectLabels(items);
   const boards = items
     .filter(({ board }) => canGenerateOn(board.id) && (tool.isAllowedOn?.(board.id) ?? true))
-    .map((item) => ({ value: item.board.id, label: nameWithOwner(item) }));
-  const isOffered = (boardId: ProjectId | null | undefined) => boards.some(({ value }) => value === boardId);
-  const wanted = [state.boardId, params.board, currentBoardId, boards[0]?.value].find(isOffered) ?? null;
+    .map((item) => ({ value: item.board.id, label: labelOf(item) }));
+  const wanted = useWantedBoard(state.boardId ?? params.board, boards);
   const boardId = state.boardId === null && !tool.needsBoard ? null : wanted;
-  const board = useResultBoard(boardId);
+  const board = useOfferedBoard(boardId, boards);
   const { source } = state;
   const assets = assetsOfBoard(source?.boardId);
   const picture = usePicture(assets, source?.assetId ?? null);
   const isStarting = useIsStarting(id);
 
-  async function start(wanted: RunSettings, size: Size | undefined): Promise<void> {
+  async function start(wanted: RunSettings, { size, keepsSettings = false }: RunOptions): Promise<void> {
     const session = boardForResult(board);
     const target = session ? boardId : null;
     const assetId = source && (await sourceFor(source, target, id));
@@ -97,7 +107,8 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
         ? placeUnseen(session.board, nodeId, sizeOfAspect(shape ? `${shape.width}:${shape.height}` : '1:1'))
         : { kind: 'window' },
     });
-    if (jobId) showToolResult(id, state, { settings, shown: { kind: 'run', jobId, boardId: target, source } });
+    const next = keepsSettings ? state.settings : settings;
+    if (jobId) showToolResult(id, state, { settings: next, shown: { kind: 'run', jobId, boardId: target, source } });
   }
 
   return {
@@ -111,9 +122,9 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
     picture,
     isStarting,
     change: (changes) => changeToolState(id, changes),
-    async run(settings, { size } = {}) {
+    async run(settings, options = {}) {
       try {
-        await whileStarting(id, () => finishBeforeClosing(boardId, () => start(settings, size)));
+        await whileStarting(id, () => finishBeforeClosing(boardId, () => start(settings, options)));
       } catch (error) {
         console.warn('[ai] a run could not be started:', messageOf(error));
         addToast({ type: 'error', message: sourceFailureText(error) });
@@ -121,4 +132,26 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
     },
     whileStarting: (start) => whileStarting(id, () => finishBeforeClosing(boardId, start)),
   };
+}
+
+type Boards = ToolSession['boards'];
+
+/**
+ * Returns the project for the results. By default, that is the current one, or the one that was opened last. If it is
+ * deleted or its tab is closed while the page is open, the results must not be added to another project.
+ */
+function useWantedBoard(chosen: ProjectId | undefined, boards: Boards): ProjectId | null {
+  const shown = useRef<ProjectId | null>(null);
+  const { currentBoardId } = useStore(projects.store);
+  const current = boards.find(({ value }) => value === currentBoardId) ?? boards[0];
+  shown.current = chosen ?? shown.current ?? current?.value ?? null;
+  return shown.current;
+}
+
+/** Opens the board if results can still be added to it. */
+function useOfferedBoard(boardId: ProjectId | null, boards: Boards): ResultBoard {
+  const isListed = useStore(projects.store, ({ isComplete, isOffline }) => isComplete || isOffline);
+  const isOffered = boards.some(({ value }) => value === boardId);
+  const board = useResultBoard(isOffered ? boardId : null);
+  return boardId && !isOffered ? { status: isListed ? 'failed' : 'opening', session: null } : board;
 }

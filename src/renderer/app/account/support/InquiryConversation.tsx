@@ -4,12 +4,12 @@ import { SUPPORT_MESSAGE_MAX_LENGTH } from '../../../../shared/support/supportIn
 import { invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { Button, Form, ListState, TextArea } from '../../../ui/index.ts';
+import { timeText } from '../../../ui/timeAgo.ts';
 import { accountErrorText } from '../describeAccountError.ts';
 import { useSending } from '../useSending.ts';
 import { BackButton } from './BackButton.tsx';
 import { createRequestKeys } from './requestKey.ts';
 import styles from './support.module.css';
-import { timeText } from './timeText.ts';
 import { removeSentText, useUnsentText } from './useUnsentText.ts';
 
 /** The interval for loading new answers from support. */

@@ -5,11 +5,11 @@ import type { SupportInquiry } from '../../../../shared/support/supportInquiryCo
 import { invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { Badge, Button, ListState, Message } from '../../../ui/index.ts';
+import { timeText } from '../../../ui/timeAgo.ts';
 import { accountErrorText } from '../describeAccountError.ts';
 import { InquiryConversation } from './InquiryConversation.tsx';
 import { hasUnsentInquiry, NewInquiry } from './NewInquiry.tsx';
 import styles from './support.module.css';
-import { timeText } from './timeText.ts';
 
 type Place = { at: 'list' } | { at: 'new' } | { at: 'inquiry'; inquiryId: string };
 
