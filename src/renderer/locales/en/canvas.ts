@@ -284,6 +284,9 @@ const canvas: English<typeof korean> = {
     notAllowed: 'Couldn’t paste because you can no longer edit this board.',
     documentsUnsent:
       'Couldn’t paste because a copied document has changes that aren’t uploaded yet. Open it to see why, then paste again.',
+    documentsUploading:
+      'Couldn’t paste because photos are still being added to a copied document. Paste again when they’re done.',
+    editsSeparate: 'Your edits are now in a separate file. To paste them, copy the card of that file.',
     fileOpen: 'Couldn’t move a file because it’s open in another program. Close it, then try again.',
     cutReturned: 'The items you cut are back on their original board.',
   },

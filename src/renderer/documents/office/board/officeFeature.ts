@@ -74,7 +74,10 @@ export const officeFeature: BoardFeature = {
   /** The server copies its own versions, so the user first decides about newer edits on this computer. */
   async copyDocuments(_boardId, nodes) {
     for (const fileId of new Set(nodes.flatMap((node) => officeFileOf(node)?.id ?? []))) {
-      if ((await settleUnsyncedEdits(fileId)) !== fileId) throw codedError('item_copy_unsent');
+      const wantedId = await settleUnsyncedEdits(fileId);
+      if (!wantedId) throw codedError('item_copy_unsent');
+      // The new file has a card of its own, and may be in a project that the user can still edit.
+      if (wantedId !== fileId) throw codedError('office_edits_separate');
     }
   },
   Overlay: OfficeLayer,
