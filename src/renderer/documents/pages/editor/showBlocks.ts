@@ -8,6 +8,7 @@ import type { Transaction } from 'prosemirror-state';
 import { ReplaceStep } from 'prosemirror-transform';
 import { changesOf } from '../../../../shared/board/text/mergeTexts.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { PAGE_ESTIMATE_TYPE } from '../../../../shared/pages/pageEstimateContract.ts';
 import { markAsForeign } from './foreignText.ts';
 import type { PageEditorCore } from './pageSchema.tsx';
 import { toEditorBlocks } from './unsupported/unsupportedBlocks.ts';
@@ -54,6 +55,12 @@ function updateBlock(change: Transaction, position: number, next: Node): void {
   if (text?.isTextblock && nextText?.isTextblock && !text.eq(nextText)) {
     if (!text.sameMarkup(nextText)) change.setNodeMarkup(position + 1, nextText.type, nextText.attrs);
     replaceWords(change, position + 2, text, nextText);
+  }
+  // Replacing an estimate would remove its undo steps.
+  if (text?.type.name === PAGE_ESTIMATE_TYPE && text.type === nextText?.type) {
+    for (const [name, value] of Object.entries(nextText.attrs)) {
+      if (value !== text.attrs[name]) change.setNodeAttribute(position + 1, name, value);
+    }
   }
   if (group && nextGroup) replaceBlocks(change, position + 1 + (shownBlock().firstChild?.nodeSize ?? 0), nextGroup);
   replaceDifference(change, position, shownBlock(), next);

@@ -2,6 +2,7 @@ import type { Node } from 'prosemirror-model';
 import { PAGE_ESTIMATE_TYPE, type PageEstimateDesign } from '../../../../../shared/pages/pageEstimateContract.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { undo } from '../undo.ts';
+import { EstimateStep } from './estimateStep.ts';
 
 interface EstimateProps {
   design?: PageEstimateDesign;
@@ -24,7 +25,9 @@ export function createEstimateHistory(editor: PageEditorCore, blockId: string): 
       if (place === null) return;
       // `updateBlock` would replace the block. The history joins replacements of the same place within half a second, so
       // that one undo would revert several fields.
-      for (const [name, value] of Object.entries(props)) change.setNodeAttribute(place, name, value);
+      for (const [name, value] of Object.entries(props)) {
+        change.step(new EstimateStep(place, name, change.doc.nodeAt(place)?.attrs[name], value));
+      }
       for (const [name, value] of Object.entries(meta)) change.setMeta(name, value);
     });
   }
