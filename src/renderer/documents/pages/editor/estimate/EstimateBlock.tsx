@@ -151,6 +151,7 @@ function LiveEstimate({
   const data = normalizeEstimateData(text);
   const latest = useRef(data);
   latest.current = data;
+  const recipientEdit = useRef({ previous: '', hasTyped: false });
   const beginStep = () => {
     lastTyping -= 1;
     typing.current = lastTyping;
@@ -169,14 +170,20 @@ function LiveEstimate({
     styleTarget,
     startEdit(key) {
       beginStep();
+      // The user may empty the name and look up the next one in another window, so that the field loses the focus.
+      recipientEdit.current = { previous: data.recipient.name || recipientEdit.current.previous, hasTyped: false };
       setEditingKey(key);
     },
     endEdit() {
-      if (editingKey?.startsWith('recipient.')) rememberRecipient(data.recipient);
+      const [section, field = ''] = editingKey?.split('.') ?? [];
+      const { previous, hasTyped } = recipientEdit.current;
+      if (section === 'recipient') rememberRecipient(data.recipient, { previous, typed: hasTyped ? field : null });
       setEditingKey(null);
     },
-    writeField: (key, value) =>
-      write({ data: serializeEstimateData(writeEstimateField(data, key, value)) }, typing.current),
+    writeField(key, value) {
+      recipientEdit.current.hasTyped = true;
+      write({ data: serializeEstimateData(writeEstimateField(data, key, value)) }, typing.current);
+    },
     change,
     fillIn: (values) => change({ ...latest.current, ...values }),
     insertRow(row) {
