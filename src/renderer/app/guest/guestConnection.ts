@@ -204,7 +204,8 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     if (!binding || !updates.length) return;
     try {
       const before = binding.snapshot;
-      const mine = applyRemoteUpdate(binding, Y.mergeUpdates(updates));
+      const reconnection = { isReconnected: offlineEdits !== null, unsynced: offlineEdits };
+      const mine = applyRemoteUpdate(binding, Y.mergeUpdates(updates), reconnection);
       // Otherwise, the edits of others would later be merged as edits of this guest.
       if (base) base = withChangesOfOthers(base, { base: before, mine });
       if (editedDeletions) restoreEditedTexts(binding, editedDeletions);

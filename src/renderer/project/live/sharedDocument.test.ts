@@ -185,3 +185,42 @@ it.each([
   expect(colleague.snapshot).toEqual(binding.snapshot);
   if (ids.includes('note')) expect(binding.snapshot.nodes[2]).toMatchObject({ position: { x: 5, y: 5 }, data });
 });
+
+it.each([
+  ['one after the other', false],
+  ['at the same time', true],
+])(
+  'keeps the words of two people who wrote offline in a text that a third one deleted, and reconnect %s',
+  async (_, isSimultaneous) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const documentId = `board_collab_${crypto.randomUUID()}`;
+    const written = (textHtml: string) => board({ nodes: [node('note', { data: { textHtml } })] });
+    const server = createBoardCollaborationDocument({ boardId: 'house', documentId, content: written('sofa') });
+    const people = ['red sofa', 'sofa of oak'].map((textHtml) => {
+      const person = openDocument(Y.encodeStateAsUpdate(server));
+      mergeRowEdits(person.binding, { base: person.binding.snapshot, mine: written(textHtml) });
+      return person;
+    });
+    const third = createCollaborationBinding({ boardId: 'house', state: Y.encodeStateAsUpdate(server) });
+    mergeRowEdits(third, { base: third.snapshot, mine: board({ nodes: [] }) });
+    Y.applyUpdate(server, Y.encodeStateAsUpdate(third.doc));
+
+    const deleted = Y.encodeStateAsUpdate(server);
+    for (const { shared, updates } of people) {
+      shared.reinstall(isSimultaneous ? deleted : Y.encodeStateAsUpdate(server), documentId);
+      for (const update of updates) Y.applyUpdate(server, update);
+    }
+    for (let round = 0; round < 3; round += 1) {
+      for (const { shared, updates } of people) {
+        shared.take(Y.encodeStateAsUpdate(server));
+        await vi.advanceTimersByTimeAsync(1_000);
+        for (const update of updates) Y.applyUpdate(server, update);
+      }
+    }
+    for (const { binding } of people) {
+      const [note, ...others] = binding.snapshot.nodes;
+      expect([note?.data.textHtml, others]).toEqual(['red sofa of oak', []]);
+    }
+  },
+);

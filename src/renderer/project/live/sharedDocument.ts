@@ -12,6 +12,7 @@ import {
   REMOTE_ORIGIN,
 } from '../../../shared/board/collaboration/collaborationBinding.ts';
 import { type RowEdits, withChangesOfOthers } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import type { Reconnection } from '../../../shared/board/collaboration/concurrentTexts.ts';
 import {
   findEditedDeletions,
   mergeUnsyncedEdits,
@@ -61,7 +62,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
       const missed = Y.diffUpdate(update, Y.encodeStateVector(binding.doc));
       const unsynced = storedContent && edits.isPending() ? { base: storedContent, mine: binding.snapshot } : null;
       const deletions = unsynced && findEditedDeletions(binding, unsynced.base, update);
-      applyForeign(binding, missed, { isReconnected: true });
+      applyForeign(binding, missed, { isReconnected: true, unsynced });
       if (deletions) restoreEditedTexts(binding, deletions);
       if (unsynced) restoreWrittenTexts(binding, unsynced);
     } else {
@@ -139,9 +140,9 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
    * Also applies the changes of others to `storedContent`. Otherwise, they would count as unsynced edits of this window, and
    * overwrite newer changes when the document is replaced.
    */
-  function applyForeign(current: CollaborationBinding, update: Uint8Array, options?: { isReconnected: boolean }): void {
+  function applyForeign(current: CollaborationBinding, update: Uint8Array, reconnection?: Reconnection): void {
     const { snapshot: base } = current;
-    const mine = applyRemoteUpdate(current, update, options);
+    const mine = applyRemoteUpdate(current, update, reconnection);
     if (storedContent && edits.isPending()) storedContent = withChangesOfOthers(storedContent, { base, mine });
   }
 

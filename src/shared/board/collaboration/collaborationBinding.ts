@@ -9,7 +9,7 @@ import type { ProjectId } from '../../ids.ts';
 import { refersOnlyToBoard } from '../content/recordRules.ts';
 import { type BoardHistory, createBoardHistory, type UndoEntry } from '../editing/history.ts';
 import type { BoardContent } from '../model.ts';
-import { type ConcurrentTexts, createConcurrentTexts, type TextMerge } from './concurrentTexts.ts';
+import { type ConcurrentTexts, createConcurrentTexts, type Reconnection, type TextMerge } from './concurrentTexts.ts';
 import { contractError, normalizeBoundedId } from './contractError.ts';
 import {
   BOARD_COLLABORATION_DOCUMENT_SCHEMA_VERSION,
@@ -85,12 +85,12 @@ export function createCollaborationBinding({
 
 /**
  * Applies a remote update or complete state. If it would break the document, throws an error with a code and leaves the
- * board unchanged. Set `isReconnected` if others may have edited the board while there was no connection.
+ * board unchanged. Describe the `reconnection` if others may have edited the board while there was no connection.
  */
 export function applyRemoteUpdate(
   binding: CollaborationBinding,
   update: Uint8Array,
-  { isReconnected = false } = {},
+  reconnection: Reconnection = {},
 ): BoardContent {
   const { doc, validationDoc, validationTypes } = binding;
   const changes = watchDocument(validationTypes);
@@ -102,7 +102,7 @@ export function applyRemoteUpdate(
   let planning: PlanningLists = [];
   const planningBefore = readPlanningLists(validationTypes.planning);
   const findMerges = (transaction: Y.Transaction) => {
-    merges = binding.texts.mergesFor(validationTypes, transaction, isReconnected);
+    merges = binding.texts.mergesFor(validationTypes, transaction, reconnection);
     if (binding.hasPlanned) planning = joinReplacedLists(validationTypes.planning, planningBefore, transaction);
   };
   validationDoc.on('update', keepRepair);

@@ -6,7 +6,7 @@
 import * as Y from 'yjs';
 import { isSameValue } from '../content/plainValues.ts';
 import type { ChangePath } from '../editing/changes.ts';
-import type { BoardContent, PlainValue } from '../model.ts';
+import type { BoardContent, BoardNode, PlainValue } from '../model.ts';
 import type { DocumentTypes, RecordMap } from './documentLayout.ts';
 import { canMergeField, MERGED_DATA_KEYS, MERGED_MAPS, mergeBaseOf, mergeField } from './mergeFields.ts';
 
@@ -26,6 +26,8 @@ interface OwnText {
   mapId?: string | undefined;
   /** What others have done since the last write of this window. */
   since?: 'edited' | 'deleted';
+  /** This window has restored the deleted text. Others may restore it with their own words at the same time. */
+  isRestored?: boolean | undefined;
 }
 
 /** Consecutive writes of this window. */
@@ -38,6 +40,13 @@ interface Stretch {
 
 export interface TextMerge extends OwnText {
   value: PlainValue;
+}
+
+export interface Reconnection {
+  /** Others may have edited the board while there was no connection. */
+  isReconnected?: boolean;
+  /** The edits that this window has made without a connection. */
+  unsynced?: { base: BoardContent | null; mine: BoardContent } | null;
 }
 
 export type ConcurrentTexts = ReturnType<typeof createConcurrentTexts>;
@@ -59,18 +68,31 @@ export function createConcurrentTexts() {
     if (!item || before === undefined) return;
     const earlier = texts.get(placeOf({ nodeId, key }));
     // The writes before a deletion belong to another value. Merging them again could restore deleted words.
-    const isRestored = earlier?.since === 'deleted' || earlier?.mapId !== mapIdOf(item);
-    const stretches = isRestored ? [] : (earlier?.stretches ?? []);
+    const isOther = earlier?.since === 'deleted' || earlier?.mapId !== mapIdOf(item);
+    const stretches = isOther ? [] : (earlier?.stretches ?? []);
     const last = stretches.at(-1);
     const isContinued = last && item.origin && idOf(item.origin) === [...last.writes.keys()].at(-1);
-    const text = { nodeId, key, stretches: isContinued ? stretches : [...stretches, { before, writes: new Map() }] };
-    continueWith(item, text);
+    const isRestored = !isOther && earlier?.isRestored;
+    const text = { nodeId, key, isRestored };
+    continueWith(item, { ...text, stretches: isContinued ? stretches : [...stretches, { before, writes: new Map() }] });
   }
 
-  function continueWith(item: Y.Item, { nodeId, key, stretches }: OwnText): void {
+  function noteNodes(types: DocumentTypes, nodes: readonly BoardNode[], stored: readonly BoardNode[]): void {
+    const storedData = new Map(stored.map(({ id, data }) => [id, data]));
+    for (const { id, data } of nodes) {
+      const before = storedData.get(id);
+      if (!before || before === data) continue;
+      for (const key of MERGED_DATA_KEYS) {
+        if (!isSameValue(data[key], before[key])) noteWrite(types, id, key, before[key]);
+      }
+    }
+  }
+
+  function continueWith(item: Y.Item, { nodeId, key, isRestored, stretches }: OwnText): void {
     const { before = null, writes = [] } = stretches.at(-1) ?? {};
     const recent = new Map([...writes].slice(1 - MOST_WRITES)).set(idOf(item.lastId), contentOf(item));
-    keep({ nodeId, key, mapId: mapIdOf(item), stretches: [...stretches.slice(0, -1), { before, writes: recent }] });
+    const latest = [...stretches.slice(0, -1), { before, writes: recent }];
+    keep({ nodeId, key, isRestored, mapId: mapIdOf(item), stretches: latest });
   }
 
   /** Returns null if nothing has to be written again. */
@@ -78,7 +100,7 @@ export function createConcurrentTexts() {
     types: DocumentTypes,
     text: OwnText,
     { beforeState }: Y.Transaction,
-    isReconnected: boolean,
+    { isReconnected = false, unsynced = null }: Reconnection,
   ): TextMerge | null {
     const current = itemOf(types, text.nodeId, text.key);
     if (!current) {
@@ -90,7 +112,7 @@ export function createConcurrentTexts() {
     // The deletion and the restored text can arrive together.
     if (text.since === 'deleted' || text.mapId !== mapIdOf(current)) {
       texts.delete(placeOf(text));
-      return mergeRestored(text, contentOf(current));
+      return mergeRestored(text, contentOf(current), unsynced);
     }
     const isNew = ({ id }: Y.Item) => id.clock >= (beforeState.get(id.client) ?? 0);
     const isOwn = text.stretches.at(-1)?.writes.has(idOf(current.lastId));
@@ -136,12 +158,16 @@ export function createConcurrentTexts() {
       for (const map of MERGED_MAPS) {
         if (!isSameValue(content[map], stored[map])) noteWrite(types, BOARD, map, stored[map]);
       }
-      const storedData = new Map(stored.nodes.map(({ id, data }) => [id, data]));
-      for (const { id, data } of nodes) {
-        const before = storedData.get(id);
-        if (!before || before === data) continue;
+      noteNodes(types, nodes, stored.nodes);
+    },
+
+    /** Call this after this window has restored texts with its own words. `stored` are the texts without them. */
+    noteRestored(types: DocumentTypes, nodes: readonly BoardNode[], stored: readonly BoardNode[]): void {
+      noteNodes(types, nodes, stored);
+      for (const { id } of nodes) {
         for (const key of MERGED_DATA_KEYS) {
-          if (!isSameValue(data[key], before[key])) noteWrite(types, id, key, before[key]);
+          const text = texts.get(placeOf({ nodeId: id, key }));
+          if (text) text.isRestored = true;
         }
       }
     },
@@ -153,8 +179,8 @@ export function createConcurrentTexts() {
     },
 
     /** Call this before the transaction of an update ends, because Yjs then deletes the replaced values. */
-    mergesFor: (types: DocumentTypes, transaction: Y.Transaction, isReconnected: boolean): TextMerge[] =>
-      [...texts.values()].flatMap((text) => mergeFor(types, text, transaction, isReconnected) ?? []),
+    mergesFor: (types: DocumentTypes, transaction: Y.Transaction, reconnection: Reconnection): TextMerge[] =>
+      [...texts.values()].flatMap((text) => mergeFor(types, text, transaction, reconnection) ?? []),
 
     /** Must be called inside a transaction. */
     writeMerges(types: DocumentTypes, merges: readonly TextMerge[]): void {
@@ -169,14 +195,24 @@ export function createConcurrentTexts() {
 
 /**
  * Whoever deletes a text may not have received the last words of this window. Their undo restores the text without these
- * words. Returns null if nothing is missing.
+ * words. Somebody else who also wrote in it without a connection restores it with other words. Returns null if nothing is
+ * missing.
  */
-function mergeRestored({ nodeId, key, stretches }: OwnText, restored: PlainValue): TextMerge | null {
+function mergeRestored(text: OwnText, restored: PlainValue, unsynced: Reconnection['unsynced']): TextMerge | null {
+  const { nodeId, key, stretches } = text;
   const { before = null, writes = [] } = stretches.at(-1) ?? {};
   const values = [before, ...[...writes].map(([, value]) => value)];
-  const value = values.at(-1) ?? null;
-  if (isSameValue(value, restored) || !values.some((earlier) => isSameValue(earlier, restored))) return null;
+  const latest = values.at(-1) ?? null;
+  const isEarlier = values.some((earlier) => isSameValue(earlier, restored));
+  const [base, mine] = text.isRestored && !text.since ? [stretches[0]?.before, latest] : unsyncedEdit(text, unsynced);
+  const merged = base === undefined || mine === undefined ? restored : mergeField(key, base, mine, restored);
+  const value = isEarlier ? latest : merged;
+  if (isSameValue(value, restored)) return null;
   return { nodeId, key, value, stretches: [{ before: restored, writes: new Map() }] };
+}
+
+function unsyncedEdit({ nodeId, key }: OwnText, unsynced: Reconnection['unsynced']) {
+  return [unsynced?.base, unsynced?.mine].map((content) => content?.nodes.find(({ id }) => id === nodeId)?.data[key]);
 }
 
 /** Merges into their text what this window wrote and they hadn't received yet. */

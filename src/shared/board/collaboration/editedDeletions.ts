@@ -57,7 +57,11 @@ export function mergeUnsyncedEdits(binding: CollaborationBinding, edits: RowEdit
 export function restoreWrittenTexts(binding: CollaborationBinding, edits: RowEdits): void {
   const { snapshot: base } = binding;
   const mine = withWrittenTexts(base, edits);
-  if (mine !== base) mergeRowEdits(binding, { base, mine });
+  if (mine === base) return;
+  mergeRowEdits(binding, { base, mine });
+  const known = new Set(base.nodes.map(({ id }) => id));
+  const restored = binding.snapshot.nodes.filter(({ id }) => !known.has(id));
+  binding.texts.noteRestored(binding.types, restored, edits.base?.nodes ?? []);
 }
 
 /** Does the same for the content of a board that is no longer shared. Returns `merged` if there is nothing to restore. */
