@@ -1,11 +1,12 @@
 /** Puts the cells of one copied line into the order of an estimate. */
 import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
 import { discountedPrice, quantityWithDays, sumOfPrices } from './combinedColumns.ts';
-import { isClearTotal, isDiscountName, isGrandTotal } from './rowNames.ts';
+import { isClearTotal, isDiscountName, isGrandTotal, isSizeName } from './rowNames.ts';
 import {
   type EstimateCells,
   isPlainNumber,
   isProduct,
+  LEAST_OFFER,
   LEAST_PRICE,
   type Lines,
   numberIn,
@@ -67,7 +68,10 @@ function amountOfTotal(
 
 /** In a price list, the price is the amount. It can also be the sum of a section or a total. */
 function arrangePrice(name: string | undefined, line: readonly string[], { unit, price }: TableColumns): EstimateCells {
-  const remark = name && numberIn(line[price]) === undefined ? line[price]?.trim() : '';
+  const text = line[price]?.trim() ?? '';
+  if (name && isSizeName(name) && /^[\d,.]+$/.test(text) && (numberIn(text) ?? 0) < LEAST_OFFER)
+    return [`${name} ${text}`, '', '', '', ''];
+  const remark = name && numberIn(text) === undefined ? text : '';
   return [remark ? `${name} (${remark})` : name, '', line[unit] ?? '', '', line[price]];
 }
 

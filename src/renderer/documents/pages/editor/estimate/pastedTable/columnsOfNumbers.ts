@@ -2,6 +2,7 @@
 import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { quantityWithDays } from './combinedColumns.ts';
+import { isClearTotal } from './rowNames.ts';
 import {
   COLUMNS_MAX,
   columnOfRowNumbers,
@@ -135,7 +136,9 @@ export function columnsOfPrices(lines: Lines, start: EstimateItemField): Columns
 export function priceListColumns(lines: Lines, start: EstimateItemField): Columns | null {
   if (start !== 'd') return null;
   const first = columnOfRowNumbers(lines) + 1;
-  const prices = lines.flatMap((line) =>
+  // Totals can be right beside their name, where the items have their size.
+  const items = lines.filter((line) => !isClearTotal(line[first]));
+  const prices = (items.length > 0 ? items : lines).flatMap((line) =>
     line.flatMap((text, column) => (isPlainNumber(text) && column >= first ? { text, column } : [])),
   );
   const price = prices[0]?.column ?? 0;
@@ -144,7 +147,11 @@ export function priceListColumns(lines: Lines, start: EstimateItemField): Column
   const isOneColumn = prices.every(({ column }) => column === price);
   // Behind these columns, the estimate has the price itself.
   if (price < first + 1 || price > first + 2 || !isOneColumn || !prices.some(({ text }) => isPrice(text))) return null;
-  return { description: price === first + 1 ? [first] : [first, first + 1], quantity: -1, unit: -1, price, amount: -1 };
+  const columns = { description: [first], quantity: -1, unit: -1, price, amount: -1 };
+  if (price === first + 1) return columns;
+  // "12㎡ | 45,000" is usually the price of all 12㎡, unless the copied total is that of the products.
+  const { ofPrices, ofProducts } = countCorrectTotals(lines, first + 1, price);
+  return ofProducts > ofPrices ? { ...columns, quantity: first + 1 } : { ...columns, description: [first, first + 1] };
 }
 
 function columnsAround(lines: Lines, quantity: number, price: number, amount: number): Columns {

@@ -43,9 +43,14 @@ export function withLumpSumsAsPrices(
 ): (EstimateCells | null)[] {
   const reader = createCellReader(fields);
   const { nameOf, quantityOf, totalOf, lineAmountOf } = reader;
-  const sums = findSums(readRows(copied, reader));
+  const read = readRows(copied, reader);
+  const firstCost = costNamedLikeTotal(read);
+  const sums = findSums(read.map((row) => (row === firstCost ? { ...row, text: '' } : row)));
   const rows = copied.map((line, row) => markSum(line, sums.get(row), reader));
-  const itemNames = namesOfItems(rows.map((line) => ({ text: nameOf(line), amount: lineAmountOf(line) })));
+  const itemNames = namesOfItems(
+    rows.map((line) => ({ text: nameOf(line), amount: lineAmountOf(line) })),
+    firstCost?.text,
+  );
   // Without other items, payments such as a deposit are the items.
   const hasItems = copied.some((line) => lineAmountOf(line) && !canBeTotal(nameOf(line)));
   const isTotalName = (text: string) => canBeTotal(text) && (hasItems || !isPayment(text)) && !itemNames.has(text);
@@ -242,9 +247,26 @@ function summaryRows(amounts: Amounts, firstTotal: number): ReadonlySet<number> 
   return new Set();
 }
 
-/** Returns names such as "Total painting" if their amount is not the sum of other rows. */
-function namesOfItems(rows: readonly { text: string; amount: number }[]): ReadonlySet<string> {
-  const names = new Set<string>();
+interface NamedAmount {
+  text: string;
+  amount: number;
+}
+
+/**
+ * Returns the first row if it is named like a total, but a later total includes it. Summaries begin with the direct cost
+ * (직접공사비), followed by overheads.
+ */
+function costNamedLikeTotal<Row extends NamedAmount>(rows: readonly Row[]): Row | undefined {
+  const [first, ...others] = rows.filter(({ amount }) => amount !== 0);
+  if (!first || !isClearTotal(first.text)) return undefined;
+  const end = others.findIndex(({ text }) => canBeTotal(text));
+  const sum = others.slice(0, Math.max(0, end)).reduce((before, { amount }) => before + amount, first.amount);
+  return end > 0 && Math.abs(sum - (others[end]?.amount ?? 0)) <= 1 ? first : undefined;
+}
+
+/** Returns names such as "Total painting" if their amount is not the sum of other rows. `known` is always an item. */
+function namesOfItems(rows: readonly NamedAmount[], known?: string): ReadonlySet<string> {
+  const names = new Set(known === undefined ? [] : [known]);
   for (const [row, { text, amount }] of rows.entries()) {
     if (!amount || !canBeTotal(text) || isClearTotal(text)) continue;
     const amounts = rows.map((other) =>

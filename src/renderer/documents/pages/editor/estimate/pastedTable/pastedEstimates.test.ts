@@ -314,6 +314,30 @@ test.each<[string, number, string]>([
     감리|8주|20%|2,400,000
     합계|14주|100%|12,000,000`,
   ],
+  [
+    'a direct cost that the total includes',
+    12_000_000,
+    `구분|금액
+    직접공사비|10,000,000
+    일반관리비|1,000,000
+    이윤|1,000,000
+    공급가액|12,000,000
+    부가세|1,200,000
+    합계|13,200,000`,
+  ],
+  [
+    'units in the quantities of a list without a header',
+    1_080_000,
+    `욕실 타일|12㎡|45,000원
+    도배|60㎡|9,000원
+    합계||1,080,000원`,
+  ],
+  [
+    'the height of the room above the prices',
+    1_500_000,
+    `천장고|2,400
+    도배|1,500,000`,
+  ],
 ])('the total of a pasted estimate with %s is correct', (_name, total, table) => {
   const lines = table.split('\n').map((line) => line.trim().split('|'));
   const { data, differentTotal, skippedCells } = pasteEstimateCells(

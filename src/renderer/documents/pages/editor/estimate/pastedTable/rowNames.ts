@@ -32,6 +32,12 @@ export const TAX = /세|vat|tax|gst/i;
 export const OVERHEAD =
   /이윤|관리비|잡비|처리비|운반비|청소비|설계비|감리비|보험료|수수료|overhead|profit|contingency|insurance|\bfee\b/i;
 
+/** Notes above the items can have sizes such as "천장고 | 2,400", which look like prices. */
+const SIZE =
+  /^(?:천장고|층고|높이|너비|폭|길이|깊이|둘레|(?:바닥|전용|실|시공)?\s*면적|평수|평형|(?:ceiling\s*)?height|width|length|depth|(?:floor\s*)?area)(?:\s*\([^()]*\))?$/i;
+
+export const isSizeName = (text: string): boolean => SIZE.test(text.trim());
+
 export function canBeTotal(text = ''): boolean {
   return TOTAL.test(text.replace(VAT_REMARK, ''));
 }
