@@ -55,9 +55,23 @@ it.each<[string, base: string[], mine: string[], theirs: string[], merged: strin
   ['others have written in another cell', ['sofa', 'oak'], ['red sofa', 'oak'], ['sofa', 'ash'], ['red sofa', 'ash']],
   ['others have corrected another cell', ['sofa', '1200'], ['red sofa', '1200'], ['sofa', '120'], ['red sofa', '120']],
   ['half of a word has arrived', ['w', ''], ['wall', ''], ['wa', ''], ['wall', '']],
+  [
+    'half of a word has arrived, but not a new row above it',
+    ['sofa', 'oak', 'w', 'red'],
+    ['sofa', 'oak', '', '', 'wall', 'red'],
+    ['sofa', 'oak', 'wa', 'red'],
+    ['sofa', 'oak', '', '', 'wall', 'red'],
+  ],
+  [
+    'half of a word has arrived, but not the removal of a row',
+    ['sofa', 'oak', 'w', 'red'],
+    ['wall', 'red'],
+    ['sofa', 'oak', 'wa', 'red'],
+    ['wall', 'red'],
+  ],
 ])('adds unsaved cells to a board that was shared meanwhile when %s', (_name, base, mine, theirs, merged) => {
   const written = (texts: string[]) =>
-    boardOf({ table: { ...createTable(1, 2), cells: texts.map((text) => ({ ...EMPTY_CELL, text })) } });
+    boardOf({ table: { ...createTable(texts.length / 2, 2), cells: texts.map((text) => ({ ...EMPTY_CELL, text })) } });
   const documentId = `board_collab_${crypto.randomUUID()}`;
   const document = createBoardCollaborationDocument({ boardId: 'house', documentId, content: written(theirs) });
   const binding = createCollaborationBinding({ boardId: 'house', state: Y.encodeStateAsUpdate(document) });

@@ -14,6 +14,8 @@ import { applyBoardCommands, removeNodes } from '../editing/commands.ts';
 import type { EntryFilter, HistoryMove } from '../editing/history.ts';
 import { describeStep, RECORD_MAPS, revertStep, SHARED_MAPS } from '../editing/steps.ts';
 import type { BoardContent, BoardEnvelope, BoardNode, CommitRefusal, PlainRecord, PlainValue } from '../model.ts';
+import { followTableCells } from '../table/mergeTables.ts';
+import { normalizeTable } from '../table/tableModel.ts';
 import { assertCollaborationDocumentIdentity, type CollaborationBinding } from './collaborationBinding.ts';
 import type { ConcurrentTexts } from './concurrentTexts.ts';
 import { normalizeBoundedId } from './contractError.ts';
@@ -94,11 +96,14 @@ export function findWrittenTexts({ base, mine }: Pick<RowEdits, 'base' | 'mine'>
       const data = latest?.get(nodeId);
       if (!data || key === 'layerStack') return false;
       if (key === 'textStyle') return true;
-      const [before, own, theirs] = [partsOf(earlier?.get(nodeId)?.[key]), partsOf(data[key]), partsOf(value)];
+      const [base, latestValue] = [earlier?.get(nodeId)?.[key], data[key]];
       // Others have added or removed rows or columns.
-      if (own.length === before.length && theirs.length !== own.length) return false;
-      return theirs.every((part, index) => {
+      if (isSameSize(base, latestValue) && !isSameSize(latestValue, value)) return false;
+      const [before, own] = [partsOf(base, value), partsOf(latestValue, value)];
+      return partsOf(value, value).every((part, index) => {
         const latestPart = own[index];
+        // This window has removed the row or column.
+        if (latestPart === undefined) return part !== undefined && isSameValue(part, before[index]);
         if (isSameValue(latestPart, before[index])) return isSameValue(part, latestPart);
         return containsLetters(textOfPart(latestPart), textOfPart(part));
       });
@@ -106,10 +111,21 @@ export function findWrittenTexts({ base, mine }: Pick<RowEdits, 'base' | 'mine'>
   };
 }
 
-/** Returns the text, or all cells of a table. */
-function partsOf(value: PlainValue | undefined): readonly (PlainValue | undefined)[] {
+function isSameSize(value: PlainValue | undefined, other: PlainValue | undefined): boolean {
+  if (!isPlainRecord(value) || !isPlainRecord(other)) return true;
+  return isSameValue(value.rows, other.rows) && isSameValue(value.columns, other.columns);
+}
+
+/** Returns the text, or the cells of a table in the order of the other version, which may have other rows and columns. */
+function partsOf(value: PlainValue | undefined, other: PlainValue | undefined): readonly (PlainValue | undefined)[] {
   if (!isPlainRecord(value)) return [value];
-  return Array.isArray(value.cells) ? value.cells : [];
+  if (isSameSize(value, other)) return Array.isArray(value.cells) ? value.cells : [];
+  try {
+    return followTableCells(normalizeTable(other), normalizeTable(value));
+  } catch {
+    // A newer version has created the table.
+    return [];
+  }
 }
 
 const textOfPart = (part: PlainValue | undefined) => String((isPlainRecord(part) ? part.text : part) ?? '');

@@ -60,6 +60,12 @@ export function followTableRect<Rect extends TableRect>(
   return { ...rect, row, column, endRow, endColumn };
 }
 
+/** Returns the cells of the later version for each cell of the earlier one. Undefined if the cell was removed. */
+export function followTableCells(before: TableModel, after: TableModel): (TableCell | null | undefined)[] {
+  const [rows, columns] = [shiftBetween(before, after, 'rows').moved, shiftBetween(before, after, 'columns').moved];
+  return rows.flatMap((row) => columns.map((column) => cellAt(after, row, column)));
+}
+
 function mergedTracks(base: TableModel, mine: TableModel, theirs: TableModel, axis: Axis): Track[] {
   const [ownLines, otherLines] = [linesOf(mine, axis), linesOf(theirs, axis)];
   const [own, other] = [shiftBetween(base, mine, axis), shiftBetween(base, theirs, axis)];
