@@ -44,6 +44,7 @@ import { copySingleNumbers } from './filledNumbers.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
 import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
 import { formatNewFormulas } from './formulaFormats.ts';
+import { keepFormulasWhole } from './formulaParts.ts';
 import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
 import { addNewRowsToTotals } from './growingTotals.ts';
@@ -272,6 +273,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     api.createWorkbook({ ...shown, id: UNIT, locale } as unknown as Partial<IWorkbookData>);
     // The editor creates its services with the first workbook.
     if (!hasWorkbook) {
+      keepFormulasWhole(univer.__getInjector());
       keepUndoOfLargeTabs(univer.__getInjector());
       storeFilledFormulas(univer.__getInjector());
       copySingleNumbers(univer.__getInjector());
