@@ -20,9 +20,8 @@ import {
 } from '@univerjs/presets';
 import type { CellStyle, WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { UNKNOWN_FUNCTION, whenCalculated } from './calculation.ts';
-import { keepDatesInSums } from './dateFormulas.ts';
+import { correctFormulas } from './correctFormulas.ts';
 import { clearEmptyTexts } from './emptyCells.ts';
-import { writeAmountsInKorean } from './koreanAmounts.ts';
 import { askBeforeLoadingImages } from './linkedImages.ts';
 
 /** Returns the workbook with its old results if the calculation takes too long. */
@@ -40,8 +39,7 @@ export async function calculateFormulas(workbook: WorkbookSnapshot): Promise<Wor
       UniverInstanceType.UNIVER_SHEET,
       copy as unknown as Partial<IWorkbookData>,
     );
-    keepDatesInSums(univer.__getInjector());
-    writeAmountsInKorean(univer.__getInjector());
+    correctFormulas(univer.__getInjector());
     // Nobody sees the images of a closed workbook.
     askBeforeLoadingImages(univer.__getInjector(), () => {});
     // Without this, the calculation would wait until the workbook is drawn.

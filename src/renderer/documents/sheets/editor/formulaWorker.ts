@@ -1,8 +1,7 @@
 /** Calculates the formulas of the open workbook. In the window, one extreme formula would freeze everything for minutes. */
 import { UniverSheetsCoreWorkerPreset } from '@univerjs/preset-sheets-core/worker';
 import { createUniver, IUniverInstanceService, LocaleType, UniverInstanceType } from '@univerjs/presets';
-import { keepDatesInSums } from './dateFormulas.ts';
-import { writeAmountsInKorean } from './koreanAmounts.ts';
+import { correctFormulas } from './correctFormulas.ts';
 
 const { univer } = createUniver({
   // In every language, functions such as PMT return amounts in won.
@@ -16,7 +15,6 @@ const added = injector
   .get(IUniverInstanceService)
   .getTypeOfUnitAdded$(UniverInstanceType.UNIVER_SHEET)
   .subscribe(() => {
-    keepDatesInSums(injector);
-    writeAmountsInKorean(injector);
+    correctFormulas(injector);
     added.unsubscribe();
   });

@@ -2,14 +2,9 @@
  * Lets NUMBERSTRING return the same texts as Korean spreadsheets. For 1200, they are "일천이백", "壹阡貳百" with type 2, and
  * "일이영영" with type 3. The editor returns simplified Chinese characters.
  */
-import {
-  type ArrayValueObject,
-  type BaseValueObject,
-  type FunctionVariantType,
-  IFunctionService,
-  StringValueObject,
-} from '@univerjs/preset-sheets-core';
+import { type ArrayValueObject, type BaseValueObject, StringValueObject } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
+import { correctFunction } from './correctFunction.ts';
 
 const CHINESE = [...'〇一二三四五六七八九十百千万亿兆'];
 const KOREAN = [...'영일이삼사오육칠팔구십백천만억조'];
@@ -19,20 +14,10 @@ const FORMAL_KOREAN = [...'零壹貳參四伍六七八九拾百阡萬億兆'];
 
 /** Estimates often repeat their total in words, so that nobody can change a digit. */
 export function writeAmountsInKorean(injector: Injector): void {
-  const functions = injector.get(IFunctionService);
-  const find = functions.getExecutor.bind(functions);
-  const changed = new Set<unknown>();
-  functions.getExecutor = (name) => {
-    const executor = find(name);
-    if (!executor || String(name) !== 'NUMBERSTRING' || changed.has(executor)) return executor;
-    const calculate = executor.calculate.bind(executor) as (...values: FunctionVariantType[]) => BaseValueObject;
-    executor.calculate = (...values: FunctionVariantType[]) => {
-      const result = calculate(...values);
-      return result.isArray() ? (result as ArrayValueObject).mapValue(inKorean) : inKorean(result);
-    };
-    changed.add(executor);
-    return executor;
-  };
+  correctFunction(injector, ['NUMBERSTRING'], (calculate) => (...values) => {
+    const result = calculate(...values) as BaseValueObject;
+    return result.isArray() ? (result as ArrayValueObject).mapValue(inKorean) : inKorean(result);
+  });
 }
 
 function inKorean(value: BaseValueObject): BaseValueObject {

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import { calculateFormulas } from './calculateFormulas.ts';
+
+const ROWS = [
+  ['Chair', 'Seats', 2, 100],
+  ['Lamp', null, 3, 40],
+  [null, 'Seats', 0, 7],
+  ['1200*600', '=""', 4, 5],
+  ['1200*1600', 'Desks', 4, 6],
+];
+
+/** The results are those of Excel and LibreOffice. */
+test('returns the same results as other spreadsheets', async () => {
+  const results = {
+    '=TRUNC(-5)': -5,
+    '=TRUNC(-1234.567,2)': -1234.56,
+    '=TRUNC(4.35*100)': 435,
+    // An empty criterion is 0, but an empty text stands for cells without a value.
+    '=SUMIF(B1:B5,Z9,D1:D5)': 0,
+    '=SUMIF(C1:C5,Z9,D1:D5)': 7,
+    '=SUMIFS(D1:D5,B1:B5,Z9)': 0,
+    '=COUNTIFS(C1:C5,Z9)': 1,
+    '=SUMIF(B1:B5,"",D1:D5)': 45,
+    '=SUM(SUMIF(B1:B5,B1:B2,D1:D5))': 107,
+    // The range of the sums is shorter than that of the criteria.
+    '=SUMIF(B1:B5,"Desks",D1:D2)': 6,
+    '=SUM(D1:D2)': 140,
+    '=A4="1200*600"': true,
+    '=A5="1200*600"': false,
+    '=SUMPRODUCT((A1:A5="1200*600")*D1:D5)': 5,
+    '=COUNTIF(A1:A5,"1200*")': 2,
+    '=""=Z9': true,
+    '=IFERROR(VLOOKUP("",A1:D5,4,FALSE),"-")': '-',
+    '=IFERROR(MATCH(Z9&"",A1:A5,0),"-")': '-',
+    '=MATCH("",B1:B5,0)': 4,
+    '=TEXT(DATE(2026,1,3),"m/d (aaa)")': '1/3 (토)',
+    '=TEXT(DATE(2026,1,3),"aaaa, ddd")': '토요일, 토',
+    '=TEXT(DATE(2026,1,3),"ddd")': 'Sat',
+    '="a ""b"" "&C1*1.10': 'a "b" 2.2',
+  };
+  const cellData = Object.fromEntries(
+    ROWS.map((row, index) => [
+      index,
+      Object.fromEntries(row.map((v, column) => [column, String(v).startsWith('=') ? { f: v } : { v }])),
+    ]),
+  );
+  for (const [index, f] of Object.keys(results).entries()) cellData[10 + index] = { 5: { f } };
+  const sheet = { id: 's', name: 's', rowCount: 99, columnCount: 30, cellData };
+  const { sheets } = await calculateFormulas({ id: 'w', sheetOrder: ['s'], sheets: { s: sheet } });
+  const calculated = Object.keys(results).map((formula, index) => {
+    const { v, t } = sheets.s?.cellData?.[10 + index]?.[5] ?? {};
+    return [formula, t === 3 ? v === 1 : v];
+  });
+  expect(Object.fromEntries(calculated)).toEqual(results);
+});

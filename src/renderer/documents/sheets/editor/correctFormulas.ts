@@ -1,0 +1,146 @@
+/**
+ * Lets formulas return the same results as in other spreadsheets. Both the open editor and the calculation of closed
+ * sheets use this, so that a card never shows another sum than the sheet.
+ */
+import {
+  type ArrayValueObject,
+  BaseReferenceObject,
+  type BaseValueObject,
+  IFunctionService,
+  NumberValueObject,
+  StringValueObject,
+} from '@univerjs/preset-sheets-core';
+import type { Injector } from '@univerjs/presets';
+import { correctFunction } from './correctFunction.ts';
+import { keepDatesInSums } from './dateFormulas.ts';
+import { keepFormulasWhole } from './formulaParts.ts';
+import { writeAmountsInKorean } from './koreanAmounts.ts';
+
+type Value = BaseValueObject;
+
+separateRanges();
+
+export function correctFormulas(injector: Injector): void {
+  keepFormulasWhole(injector);
+  keepDatesInSums(injector);
+  writeAmountsInKorean(injector);
+  truncateNegativeNumbers(injector);
+  compareWholeTexts(injector);
+  readEmptyCriteriaAsZero(injector);
+  findNoEmptyCells(injector);
+  writeWeekdaysInKorean(injector);
+}
+
+/**
+ * Gives each reference a range of its own. All formulas that contain E2:E9 share one, but functions such as SUMIF and
+ * LOOKUP change it if it is shorter than their first range. SUM(E2:E9) would then add up other rows, too.
+ */
+function separateRanges(): void {
+  const { setRangeData } = BaseReferenceObject.prototype;
+  BaseReferenceObject.prototype.setRangeData = function (range) {
+    setRangeData.call(this, { ...range });
+  };
+}
+
+/** TRUNC(-5) would be -4. ROUNDDOWN does the same without that error. */
+function truncateNegativeNumbers(injector: Injector): void {
+  const functions = injector.get(IFunctionService);
+  correctFunction(injector, ['TRUNC'], (calculate) => (number, digits = NumberValueObject.create(0)) => {
+    const roundDown = functions.getExecutor('ROUNDDOWN');
+    return (roundDown?.calculate(number as Value, digits as Value) as Value) ?? calculate(number, digits);
+  });
+}
+
+/**
+ * Compares sizes such as "1200*600" letter by letter. The editor takes * and ? for wildcards, which only functions such as
+ * SUMIF and MATCH have. It also finds that ""=A1 is false for an empty cell.
+ */
+function compareWholeTexts(injector: Injector): void {
+  correctFunction(injector, ['COMPARE'], (calculate) => (...values) => {
+    const [first, second] = values as [Value, Value];
+    if (first.isString() && second.isNull()) return calculate(first, StringValueObject.create(''));
+    if (!values.some((value) => contains(value as Value, hasWildcard))) return calculate(first, second);
+    return calculate(mapped(first, withoutWildcards), mapped(second, withoutWildcards));
+  });
+}
+
+const hasWildcard = (value: Value) => value.isString() && /[*?]/.test(String(value.getValue()));
+
+/** Replaces them with their wide forms, which belong to the same place of the alphabet. */
+function withoutWildcards(value: Value): Value {
+  if (!hasWildcard(value)) return value;
+  return StringValueObject.create(String(value.getValue()).replaceAll('*', '＊').replaceAll('?', '？'));
+}
+
+/** The positions of the first criteria, beginning with 0. The others follow at every second position. */
+const FIRST_CRITERION: Readonly<Record<string, number>> = {
+  SUMIF: 1,
+  AVERAGEIF: 1,
+  COUNTIFS: 1,
+  SUMIFS: 2,
+  AVERAGEIFS: 2,
+  MAXIFS: 2,
+  MINIFS: 2,
+};
+
+/**
+ * If G2 is empty, =SUMIF(B:B,G2,E:E) adds up the rows with 0. The editor adds up the rows without a value, so that an
+ * unused line of a summary shows the sum of all items that have no group.
+ */
+function readEmptyCriteriaAsZero(injector: Injector): void {
+  const zeroForNull = (value: Value) => (value.isNull() ? NumberValueObject.create(0) : value);
+  correctFunction(injector, Object.keys(FIRST_CRITERION), (calculate, name) => (...values) => {
+    const first = FIRST_CRITERION[name] ?? 0;
+    const changed = values.map((value, index) => {
+      if (index < first || (index - first) % 2 === 1 || !value?.isReferenceObject()) return value;
+      const cells = (value as BaseReferenceObject).toArrayValueObject();
+      return contains(cells, (cell) => cell.isNull()) ? mapped(cells, zeroForNull) : value;
+    });
+    return calculate(...changed);
+  });
+}
+
+/**
+ * Lets lookups of an empty text fail, as the error handling of formulas expects. The editor finds the first empty cell, so
+ * that an item without a name could get the price of a heading or total.
+ */
+function findNoEmptyCells(injector: Injector): void {
+  correctFunction(injector, ['VLOOKUP', 'HLOOKUP', 'MATCH'], (calculate, name) => (...values) => {
+    const [wanted, cells, ...others] = values as Value[];
+    const text = wanted?.isArray() ? (wanted as ArrayValueObject).getFirstCell() : wanted;
+    if (!cells?.isArray() || !text?.isString() || text.getValue() !== '') return calculate(...values);
+    const searched = (cells as ArrayValueObject).mapValue((cell, row, column) => {
+      const isSearched = name === 'MATCH' || (name === 'VLOOKUP' ? column === 0 : row === 0);
+      return isSearched && cell.isNull() ? NumberValueObject.create(0) : cell;
+    });
+    return calculate(wanted as Value, searched, ...others);
+  });
+}
+
+/** Korean spreadsheets write "토" for the format "aaa" and "토요일" for "aaaa", and use English names only for "ddd". */
+function writeWeekdaysInKorean(injector: Injector): void {
+  correctFunction(
+    injector,
+    ['TEXT'],
+    (calculate) => (value, format) => calculate(value as Value, mapped(format as Value, inKorean)),
+  );
+}
+
+function inKorean(format: Value): Value {
+  const pattern = String(format.getValue());
+  const isWeekday = format.isString() && /aaa/i.test(pattern.replace(/"[^"]*"/g, ''));
+  return isWeekday ? StringValueObject.create(`[$-412]${pattern}`) : format;
+}
+
+function contains(value: Value, isMeant: (value: Value) => boolean): boolean {
+  if (!value.isArray()) return isMeant(value);
+  let isFound = false;
+  (value as ArrayValueObject).iterator((one) => {
+    isFound = Boolean(one && isMeant(one));
+    return !isFound;
+  });
+  return isFound;
+}
+
+const mapped = (value: Value, change: (value: Value) => Value): Value =>
+  value.isArray() ? (value as ArrayValueObject).mapValue(change) : change(value);
