@@ -153,13 +153,9 @@ test('cuts a frame without the placeholder of an AI job, because its result woul
   const clip = clipSelection(canvas);
   expect(clip?.nodes.map(({ id }) => id)).toEqual(['frame', 'inside', 'fixed']);
   if (clip) await cutItems(board, clip);
-  expect(canvas.content().nodes.map(({ id, parentId }) => [id, parentId])).toEqual([
-    ['waiting', undefined],
-    ['fixed', undefined],
-  ]);
-  // If the paste fails, the locked node in the clip must not keep the others from returning.
+  expect(canvas.content().nodes.map(({ id, parentId }) => [id, parentId])).toEqual([['waiting', undefined]]);
   expect(clip && returnCutItems(clip)).toBe(true);
-  expect(canvas.content().nodes.map(({ id }) => id)).toEqual(expect.arrayContaining(['frame', 'inside']));
+  expect(canvas.content().nodes.map(({ id }) => id)).toEqual(expect.arrayContaining(['frame', 'inside', 'fixed']));
 });
 
 test.each([
@@ -168,11 +164,7 @@ test.each([
     ['locked', 'inside'],
     ['free', 'locked', 'inside', 'onFree', 'onLocked'],
   ],
-  [
-    'a frame with a locked frame in it, but keeps the locked one',
-    ['free', 'locked', 'inside'],
-    ['locked', 'inside', 'onLocked'],
-  ],
+  ['a frame with a locked frame in it, and removes both', ['free', 'locked', 'inside'], []],
 ])('copies %s on a cut', async (_case, copied, left) => {
   const style = { width: 200, height: 200 };
   const nodes = [

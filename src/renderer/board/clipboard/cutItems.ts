@@ -169,7 +169,10 @@ function returnToFrames({ before, after }: Removal, now: BoardContent): RecordPa
   });
 }
 
-/** Locked items and the content of locked frames are only copied. Edges are removed with their nodes. */
+/**
+ * Locked items are only copied, with their content. Those in a frame go with it, as in a drag: otherwise, they would be on both
+ * boards after a paste. Edges are removed with their nodes.
+ */
 function removeUnchanged({ board, clip, copied: earlier, addition }: PendingCut): void {
   const { nodes, flowStrokes } = itemsOf(board, clip);
   const copied = new Map([...earlier.nodes, ...earlier.flowStrokes].map((item) => [item.id, item]));
@@ -179,7 +182,9 @@ function removeUnchanged({ board, clip, copied: earlier, addition }: PendingCut)
   }
   const edits: BoardEdit[] = [];
   const scene = createScene(board.store.getState().content.nodes);
-  const locked = nodes.filter(isLocked).flatMap(({ id }) => scene.byId.get(id) ?? []);
+  const copiedIds = new Set(nodes.map(({ id }) => id));
+  const fixed = nodes.filter((node) => isLocked(node) && !copiedIds.has(node.parentId ?? ''));
+  const locked = fixed.flatMap(({ id }) => scene.byId.get(id) ?? []);
   const lockedIds = new Set(itemsWithContent(scene, locked).map(({ id }) => id));
   const lockedStrokes = strokesOn(scene, locked, flowStrokes);
   const free = nodes.filter(({ id }) => !lockedIds.has(id));
