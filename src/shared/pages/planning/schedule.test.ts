@@ -115,9 +115,31 @@ test('moves successors to working days and adjusts groups to their tasks', () =>
     walls: '2026-03-11 3',
     floor: '2026-03-16 2',
   });
-  // Tasks are never moved to an earlier day automatically, and users may place them too early.
+  // Users may place tasks too early.
   const early = moveTask('floor', { start: '2026-03-03' })(before);
   expect(delayOf(early.ganttTasks, 'walls', 'floor')).toBe(2);
+});
+
+test.each<[string, Partial<PlanningTask>, [paint: string, handover: string]]>([
+  ['brings back the tasks directly behind it', {}, ['2026-03-05', '2026-03-09']],
+  ['keeps tasks that have begun', { progress: 10 }, ['2026-03-09', '2026-03-11']],
+])('dragging a task away and back %s', (_case, paint, [start, handover]) => {
+  const before = plan(
+    [task('walls', '2026-03-02', 3), task('paint', '2026-03-05', 2, paint), task('handover', '2026-03-09', 1)],
+    [
+      // The chain is stored in the opposite order.
+      ['paint', 'handover'],
+      ['walls', 'paint'],
+    ],
+  );
+  const away = moveTask('walls', { start: '2026-03-06' })(before);
+  expect(spans(away)).toMatchObject({ paint: '2026-03-09 2', handover: '2026-03-11 1' });
+  const back = moveTask('walls', { start: '2026-03-02' })(away);
+  expect(spans(back)).toEqual({ walls: '2026-03-02 3', paint: `${start} 2`, handover: `${handover} 1` });
+  const earlier = moveTask('walls', { start: '2026-02-26' })(
+    plan([task('walls', '2026-03-02', 3), task('visit', '2026-03-06', 1)], [['walls', 'visit']]),
+  );
+  expect(spans(earlier), 'appointment').toMatchObject({ visit: '2026-03-06 1' });
 });
 
 const frame = task('frame', '2026-03-09', 3, { parent: 'carpentry' });

@@ -53,7 +53,10 @@ export function groupIdsOf(tasks: TaskList): ReadonlySet<string> {
   return new Set(tasks.map(({ parent }) => String(parent)).filter((parent) => ids.has(parent)));
 }
 
-/** Moves or resizes a task. A group moves together with its tasks, and successors are moved if necessary. */
+/**
+ * Moves or resizes a task. A group moves together with its tasks. Successors are moved if necessary, and those right behind
+ * the task stay right behind it.
+ */
 export function rescheduleTask(
   tasks: TaskList,
   links: readonly PlanningLink[],
@@ -69,7 +72,8 @@ export function rescheduleTask(
   const moved = isGroup
     ? shiftSubtree(tasks, links, taskId, daysBetween(current.start, start), now)
     : tasks.map((other) => (other === task ? withDays(other, start, days, now) : other));
-  return rescheduleDependents({ ganttTasks: tasks, ganttLinks: links }, { ganttTasks: moved, ganttLinks: links }, now);
+  const ganttTasks = pullFollowers(tasks, withGroupDays(moved, groupIdsOf(moved), now), links, now);
+  return rescheduleDependents({ ganttTasks: tasks, ganttLinks: links }, { ganttTasks, ganttLinks: links }, now);
 }
 
 /**
@@ -125,6 +129,42 @@ export function rescheduleDependents(before: Schedule, after: Schedule, now = ne
   }
   updateGroups();
   return settled;
+}
+
+/**
+ * Moves tasks that were right behind one that now ends earlier. Otherwise, they would stay late when the user drags a task
+ * away and back. A gap can be an appointment, and tasks that have begun stay where they are.
+ */
+function pullFollowers(before: TaskList, after: TaskList, links: readonly PlanningLink[], now: Date): TaskList {
+  const find = (tasks: TaskList, taskId: string) => tasks.find(({ id }) => id === taskId);
+  const endsEarlier = (taskId: string) => {
+    const [earlier, now] = [find(before, taskId), find(tasks, taskId)];
+    return earlier && now && taskDays(now).end < taskDays(earlier).end;
+  };
+  /** The first day after all predecessors. */
+  const firstDay = (tasks: TaskList, target: PlanningTask) =>
+    links
+      .filter((link) => link.target === target.id)
+      .flatMap(({ source }) => find(tasks, source) ?? [])
+      .map((source) => nextWorkingDay(earliestStartAfter(source, target)))
+      .toSorted()
+      .at(-1) ?? '';
+  let tasks = after;
+  // Each round reaches at least the next task of a chain.
+  for (let round = 0; round < links.length; round += 1) {
+    const settled = tasks;
+    for (const { source, target } of links) {
+      const [earlier, task] = [find(before, target), find(tasks, target)];
+      if (!earlier || !task || !endsEarlier(source)) continue;
+      const hasBegun = subtreeOf(tasks, target).some(({ progress, status }) => progress > 0 || status === 'done');
+      const day = firstDay(tasks, task);
+      if (hasBegun || day >= taskDays(task).start || taskDays(earlier).start !== firstDay(before, earlier)) continue;
+      tasks = shiftSubtree(tasks, links, target, daysBetween(taskDays(task).start, day), now);
+    }
+    if (tasks === settled) break;
+    tasks = withGroupDays(tasks, groupIdsOf(tasks), now);
+  }
+  return tasks;
 }
 
 /** Returns by how many days the target starts too early. */
