@@ -1,23 +1,12 @@
 // @vitest-environment jsdom
-import { MantineProvider } from '@mantine/core';
 import { act } from 'react';
-import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { ConfirmDialog, confirm } from './confirm.tsx';
-
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+import { askWhich, ConfirmDialog, confirm } from './confirm.tsx';
+import { openTestScreen } from './testScreen.ts';
 
 test('ignores Enter until the user can have read the question', async () => {
-  vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
   const now = vi.spyOn(performance, 'now').mockReturnValue(10_000);
-  const root = createRoot(document.body);
-  act(() =>
-    root.render(
-      <MantineProvider env="test">
-        <ConfirmDialog />
-      </MantineProvider>,
-    ),
-  );
+  const { close } = await openTestScreen(<ConfirmDialog />);
   await act(async () => void confirm({ title: 'Replace?', confirmLabel: 'Replace' }));
   const isAllowed = (time: number) => {
     now.mockReturnValue(time);
@@ -26,6 +15,26 @@ test('ignores Enter until the user can have read the question', async () => {
       ?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
   };
   expect([isAllowed(10_100), isAllowed(11_000)]).toEqual([false, true]);
-  act(() => root.unmount());
+  await act(async () => document.querySelector<HTMLElement>('footer button')?.click());
+  close();
   vi.restoreAllMocks();
+});
+
+test('carries out neither of two actions after Escape or the close button', async () => {
+  const { close } = await openTestScreen(<ConfirmDialog />);
+  const question = { title: 'New version?', confirmLabel: 'New version', otherLabel: 'Add separately' };
+  const press = (selector: string) => document.querySelector<HTMLElement>(selector)?.click();
+  const ways = [
+    () => dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' })),
+    () => press('header button'),
+    () => press('footer button:first-child'),
+    () => press('footer button:last-child'),
+  ];
+  const answers: (boolean | null)[] = [];
+  for (const answer of ways) {
+    await act(async () => void askWhich(question).then((chosen) => answers.push(chosen)));
+    await act(async () => void answer());
+  }
+  expect(answers).toEqual([null, null, false, true]);
+  close();
 });

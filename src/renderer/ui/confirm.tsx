@@ -12,20 +12,36 @@ export interface Question {
   message?: string;
   /** Names the action: "Delete", not "OK". */
   confirmLabel: string;
+  /** Must mean that nothing happens, because Escape has the same effect. For a second action, use `askWhich`. */
   cancelLabel?: string;
   danger?: boolean;
   /** When this resolves, there is nothing left to ask about: the question closes, as if the user had agreed. */
   obsolete?: Promise<unknown>;
 }
 
+interface Choice extends Omit<Question, 'cancelLabel'> {
+  /** The second action. */
+  otherLabel: string;
+}
+
 interface Asked extends Question {
-  answer: (agreed: boolean) => void;
+  otherLabel?: string;
+  answer: (agreed: boolean | null) => void;
 }
 
 const useQuestions = create<{ asked: Asked[] }>(() => ({ asked: [] }));
 
 /** Asks in a dialog and resolves to the answer. Concurrent questions are shown one after another. */
-export function confirm(question: Question): Promise<boolean> {
+export async function confirm(question: Question): Promise<boolean> {
+  return (await ask(question)) === true;
+}
+
+/** Asks which of two actions is wanted. Resolves to false for the second one, and to null if the user wants neither. */
+export function askWhich(question: Choice): Promise<boolean | null> {
+  return ask(question);
+}
+
+function ask(question: Question | Choice): Promise<boolean | null> {
   return new Promise((resolve) => {
     const asked: Asked = {
       ...question,
@@ -48,7 +64,7 @@ export function ConfirmDialog() {
     if (question) shownAt.current = performance.now();
   }, [question]);
   if (!question) return null;
-  const { title, message, confirmLabel, cancelLabel = t('actions.cancel'), danger = false, answer } = question;
+  const { title, message, confirmLabel, otherLabel, danger = false, answer } = question;
   const ignoreEarlyKeys = (event: KeyboardEvent) => {
     const isPress = event.key === 'Enter' || event.key === ' ';
     if (isPress && performance.now() - shownAt.current < READING_MS) event.preventDefault();
@@ -56,15 +72,16 @@ export function ConfirmDialog() {
   return (
     <Dialog
       open
-      insistent
+      // With two actions, the dialog needs its close button, because none of the others cancels.
+      insistent={!otherLabel}
       title={title}
       width={400}
-      onClose={() => answer(false)}
+      onClose={() => answer(null)}
       actions={
         <>
           {/* Enter confirms, except for actions that cannot be undone: there the focus starts on "Cancel". */}
           <Button data-autofocus={danger || undefined} onKeyDown={ignoreEarlyKeys} onClick={() => answer(false)}>
-            {cancelLabel}
+            {otherLabel ?? question.cancelLabel ?? t('actions.cancel')}
           </Button>
           <Button
             variant={danger ? 'danger' : 'primary'}

@@ -16,7 +16,7 @@ export {
 } from '@mantine/core';
 export { BackLink } from './BackLink.tsx';
 export { Button, IconButton, type IconButtonProps, TextButton, Tip } from './Button.tsx';
-export { confirm } from './confirm.tsx';
+export { askWhich, confirm } from './confirm.tsx';
 export { Dialog } from './Dialog.tsx';
 export { useEscape } from './escape.ts';
 export { Form, FormFailure, SettingsForm } from './Form.tsx';

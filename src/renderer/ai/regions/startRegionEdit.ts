@@ -9,7 +9,7 @@ import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { i18n, textOf } from '../../locales/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
-import { confirm } from '../../ui/index.ts';
+import { askWhich } from '../../ui/index.ts';
 import { isImageDocument } from '../board/generateDock.ts';
 import { placeUnseen } from '../board/places.ts';
 import { alphaOf, hardenEdges, isMaskEmpty, joinedMaskFile, type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
@@ -55,12 +55,16 @@ export interface StartedEdit {
   settings: RegionSettings;
 }
 
-/** Returns null if the user has signed out. */
+/** Returns null if the user has signed out or doesn't want the edit any more. */
 export async function startRegionEdit(
   session: BoardSession,
   source: SourcePicture,
   { pictureSize, isUnseen = false, ...edit }: RegionEdit,
 ): Promise<StartedEdit | null> {
+  // With a larger result, the whole photo would be replaced instead of only the areas.
+  const isMarked = edit.areas.length > 0 || edit.sketch.length > 0;
+  const sizeChoice = isMarked ? 'fit' : await chooseSize(edit, pictureSize);
+  if (!sizeChoice) return null;
   const node = findSourceNode(session, source) ?? (await addSourceNode(session, source, pictureSize));
   if (!canHaveLayers(session, node)) throw codedError(PICTURE_LOCKED);
   const { boardId } = session;
@@ -81,9 +85,6 @@ export async function startRegionEdit(
       return { id, label, prompt, reference, item, figure, maskAssetId, box };
     }),
   );
-  // With a larger result, the whole photo would be replaced instead of only the areas.
-  const isMarked = areas.length > 0 || edit.sketch.length > 0;
-  const sizeChoice = isMarked ? 'fit' : await chooseSize(edit, pictureSize);
   const isRotated = isRotatedSince(node, source);
   const analysisItems = (!isRotated && knownAnalysis(session.board, node)?.items) || [];
   const settings: RegionSettings = { ...edit, references, areas, analysisItems, ...pictureSize };
@@ -114,17 +115,18 @@ export function startFailureText(error: unknown): string {
   return code === PICTURE_LOCKED ? textOf('regions:locked') : failureText(code ?? messageOf(error));
 }
 
-/** Asks whether a much larger result should enlarge the picture. */
-async function chooseSize(quality: Quality, size: Size): Promise<SizeChoice> {
+/** Asks whether a much larger result should enlarge the picture. Returns null if the user cancels the edit. */
+async function chooseSize(quality: Quality, size: Size): Promise<SizeChoice | null> {
   const ratio = (resultLongEdge(quality, size) ?? 0) / Math.max(size.width, size.height);
   if (ratio <= FULL_RESULT_RATIO) return 'fit';
   const enlarged = sizeText({ width: Math.round(size.width * ratio), height: Math.round(size.height * ratio) });
-  const isEnlarged = await confirm({
+  const isEnlarged = await askWhich({
     title: textOf('regions:enlarge.title'),
     message: i18n.t('regions:enlarge.detail', { size: sizeText(size), enlarged }),
     confirmLabel: textOf('regions:enlarge.enlarge'),
-    cancelLabel: textOf('regions:enlarge.keep'),
+    otherLabel: textOf('regions:enlarge.keep'),
   });
+  if (isEnlarged === null) return null;
   return isEnlarged ? 'full' : 'fit';
 }
 

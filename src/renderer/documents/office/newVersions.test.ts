@@ -9,6 +9,7 @@ vi.mock('../../bridge/index.ts', async (readOriginal) => ({ ...(await readOrigin
 vi.mock('../../ui/index.ts', async (readOriginal) => ({
   ...(await readOriginal<object>()),
   confirm: vi.fn(async () => true),
+  askWhich: vi.fn(async () => true),
 }));
 
 it.each(['office_file_not_found', 'office_file_edit_forbidden'])(
@@ -52,7 +53,6 @@ it.each([
 });
 
 it('uploads newer edits on this computer before the server copies the file', async () => {
-  vi.mocked(confirm).mockReset().mockResolvedValue(true);
   const channels: string[] = [];
   const edits = [{ fileId: 'office_1', title: 'Estimate', path: '/Estimate.xlsx', savedAt: '2026-01-01T00:00:00Z' }];
   vi.stubGlobal('tarvexbrdBridge', {

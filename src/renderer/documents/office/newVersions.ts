@@ -12,7 +12,7 @@ import { i18n } from '../../locales/index.ts';
 import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { openPageFromHere } from '../../platform/pages/navigation.ts';
 import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
-import { addToast, confirm, dismissToast, isToastShown, type Toast } from '../../ui/index.ts';
+import { addToast, askWhich, confirm, dismissToast, isToastShown, type Toast } from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
@@ -55,18 +55,21 @@ export function isSameFile(file: AddedFile, name: string): boolean {
   return officeKindOfName(name) === file.kind && titleOfOfficeName(name.normalize('NFC')) === file.title;
 }
 
-/** Asks first, because nobody can go back to an earlier version. */
-export async function offerNewVersion(boardId: ProjectId, file: AddedFile, dropped: File): Promise<boolean> {
+/**
+ * Asks first, because nobody can go back to an earlier version. Returns false if the dropped file should be added
+ * separately, and null if the user doesn't want it at all.
+ */
+export async function offerNewVersion(boardId: ProjectId, file: AddedFile, dropped: File): Promise<boolean | null> {
   const { title: name } = file;
   const { version, lastChange } = await readCurrentVersion(file.id);
-  const isAgreed = await confirm({
+  const isVersion = await askWhich({
     title: t('officeFiles:dropped.question', { name }),
     message: sentences(t('officeFiles:dropped.detail'), lastChange, t('officeFiles:replaced.detail')),
     confirmLabel: t('officeFiles:dropped.newVersion'),
-    cancelLabel: t('officeFiles:dropped.separately'),
+    otherLabel: t('officeFiles:dropped.separately'),
   });
-  if (isAgreed) await addNewVersion(boardId, file, dropped, version);
-  return isAgreed;
+  if (isVersion) await addNewVersion(boardId, file, dropped, version);
+  return isVersion;
 }
 
 interface CurrentVersion {
@@ -169,17 +172,18 @@ async function dismissEdits(fileId: string): Promise<void> {
 
 /**
  * Call this before reading a file. Otherwise, the user would silently get the version before the edits that could not be
- * uploaded. Returns the id of the file with the wanted version, or null if its edits are still not uploaded.
+ * uploaded. Returns the id of the file with the wanted version, or null if the user cancels or the upload fails.
  */
 export async function settleUnsyncedEdits(fileId: string): Promise<string | null> {
   const { edits } = await callOffice('office-files:unsynced-edits', { fileId });
   const [edit] = edits;
   if (!edit) return fileId;
-  const isWanted = await confirm({
+  const isWanted = await askWhich({
     ...describeEdits(edit),
     confirmLabel: t('officeFiles:unsynced.use'),
-    cancelLabel: t('officeFiles:unsynced.ignore'),
+    otherLabel: t('officeFiles:unsynced.ignore'),
   });
+  if (isWanted === null) return null;
   return isWanted ? uploadEdits(edit) : fileId;
 }
 

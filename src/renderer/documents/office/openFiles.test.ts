@@ -2,7 +2,7 @@
 import { beforeAll, expect, it, vi } from 'vitest';
 import { startTexts } from '../../locales/index.ts';
 import { languageSetting } from '../../platform/language.ts';
-import { addToast, confirm, dismissToast } from '../../ui/index.ts';
+import { addToast, askWhich, dismissToast } from '../../ui/index.ts';
 import { uploadEdits } from './newVersions.ts';
 import { downloadOfficeFile, openFiles, openOfficeFile } from './openFiles.ts';
 
@@ -10,7 +10,7 @@ vi.mock('../../ui/index.ts', async (readOriginal) => ({
   ...(await readOriginal<object>()),
   addToast: vi.fn(),
   dismissToast: vi.fn(),
-  confirm: vi.fn(),
+  askWhich: vi.fn(),
 }));
 
 beforeAll(async () => {
@@ -63,18 +63,20 @@ it('shows that a file over the board is read-only after the window was reloaded'
 it.each([
   ['the edits that were not uploaded', true, 'office_edits'],
   ['the version of the project', false, 'office_1'],
+  ['nothing', null, null],
 ])('downloads %s if the user chooses them', async (_, isWanted, fileId) => {
-  vi.mocked(confirm).mockResolvedValueOnce(isWanted);
+  vi.mocked(askWhich).mockResolvedValueOnce(isWanted);
   const edits = [{ fileId: 'office_1', title: 'Contract', savedAt: '2026-01-01T00:00:00Z', path: '/contract.docx' }];
   const file = { id: 'office_edits', title: 'Contract (edits)', boardId: 'house' };
-  const invoke = vi.fn(async () => ({ success: true, edits, file, files: [] }));
+  const invoke = vi.fn(async (_channel: string, _request: object) => ({ success: true, edits, file, files: [] }));
   vi.stubGlobal('tarvexbrdBridge', { invoke });
   await downloadOfficeFile('office_1');
-  expect(invoke).toHaveBeenLastCalledWith('office-files:download', { fileId });
+  const downloads = invoke.mock.calls.filter(([channel]) => channel === 'office-files:download');
+  expect(downloads).toEqual(fileId ? [['office-files:download', { fileId }]] : []);
 });
 
 it('opens the new file if the edits that were not uploaded had to be added separately', async () => {
-  vi.mocked(confirm).mockResolvedValueOnce(true);
+  vi.mocked(askWhich).mockResolvedValueOnce(true);
   const edits = [
     { fileId: 'office_deleted', title: 'Contract', savedAt: '2026-01-01T00:00:00Z', path: '/contract.docx' },
   ];

@@ -64,7 +64,7 @@ export const officeFeature: BoardFeature = {
     const next = file && files.find(({ name }) => isSameFile(file, name));
     if (next) {
       void offerNewVersion(canvas.board.boardId, file, next).then((isVersion) => {
-        if (!isVersion) void addOfficeFiles(canvas, [next], at);
+        if (isVersion === false) void addOfficeFiles(canvas, [next], at);
       });
     }
     const taken = files.filter((given) => given !== next && OFFICE_FILE.test(given.name));
