@@ -62,13 +62,17 @@ export function detachNodeLayerStack(node: BoardNode, { sameBoard, stackIds, mak
 
 /**
  * Gives a copied image document a new id immediately. If the id were set later, that change would prevent undo from
- * removing the node. The image editor has the server copy the document named by `imageDocSource`.
+ * removing the node. The image editor has the server copy the document named by `imageDocSource`, unless that was saved
+ * again since: `saveId` is the version that the node shows.
  */
 export function detachImageDocument(node: BoardNode, userId: string | null, boardId: ProjectId): BoardNode {
-  const { docId } = recordOf(node.data.imageDocRef);
+  const { docId, saveId } = recordOf(node.data.imageDocRef);
   if (typeof docId !== 'string' || !userId) return node;
   const imageDocRef = { docId: crypto.randomUUID(), saveId: crypto.randomUUID() };
-  return { ...node, data: { ...node.data, imageDocRef, imageDocSource: { docId, userId, boardId } } };
+  return {
+    ...node,
+    data: { ...node.data, imageDocRef, imageDocSource: { docId, saveId: textOf(saveId), userId, boardId } },
+  };
 }
 
 /** Returns the id of the page, sheet, slides or file that a card shows. */

@@ -35,6 +35,7 @@ const NOT_COPIED = {
   offline: 'imageEditor:notices.notCopied',
   refused: 'canvas:picture.notCopied',
   'source-gone': 'imageEditor:notices.originalGone',
+  'source-changed': 'imageEditor:notices.originalChanged',
 } as const satisfies Record<Exclude<CopyOutcome, 'copied'>, string>;
 
 const placeOf = ({ board, viewId }: BoardCanvasCore) => ({ boardId: board.boardId, canvasId: viewId ?? null });
@@ -52,7 +53,10 @@ async function openNode(canvas: BoardCanvasCore, shown: BoardNode, tool?: 'crop'
     if (isWanted())
       openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label), tool });
   } else {
-    addToast({ type: 'error', message: textOf(NOT_COPIED[outcome]) });
+    const isFinal = outcome === 'source-gone' || outcome === 'source-changed';
+    addToast({ type: isFinal ? 'warning' : 'error', message: textOf(NOT_COPIED[outcome]) });
+    // The user can still edit the picture that the board shows.
+    if (isFinal && isWanted()) await openPicture(canvas, node);
   }
 }
 

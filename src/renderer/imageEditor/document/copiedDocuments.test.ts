@@ -145,3 +145,18 @@ test.each([
   );
   expect(await outcome).toBe(isPasted);
 });
+
+test('does not copy the layers if the original was saved again since the user has copied it', async () => {
+  const server = vi.mocked(requestImageDoc).mockClear();
+  const load = vi.mocked(loadImageDoc);
+  const copyFrom = (saveId: string) => {
+    const data = { imageDocRef: { docId: `copy-of-${saveId}`, saveId: 's' } };
+    const imageDocSource = { docId: 'original', saveId, userId: 'mina', boardId: BOARD_ID };
+    return copyDocument(BOARD_ID, node('copy', { data: { ...data, imageDocSource } }));
+  };
+  load.mockImplementation(async (_, docId) => (docId === 'original' ? ({ saveId: 'second' } as never) : null));
+  expect(await copyFrom('first')).toBe('source-changed');
+  expect(server).not.toHaveBeenCalled();
+  expect(await copyFrom('second')).toBe('copied');
+  expect(server).toHaveBeenCalledOnce();
+});

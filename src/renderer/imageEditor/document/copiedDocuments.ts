@@ -30,11 +30,16 @@ const SOURCE_GONE: readonly unknown[] = ['image_doc_not_found', 'board_asset_sou
 /** After these failures, the same request can succeed a moment later. */
 const TEMPORARY: readonly (CommonFailure | null)[] = ['offline', 'serverBusy', 'signInAgain'];
 
-/** "refused" means that the server can be reached, but has not created the copy. */
-export type CopyOutcome = 'copied' | 'offline' | 'refused' | 'source-gone';
+/**
+ * "refused" means that the server can be reached, but has not created the copy. With "source-changed", the original was saved
+ * again before it could be copied. The server only has the latest version, which is not what the user has copied.
+ */
+export type CopyOutcome = 'copied' | 'offline' | 'refused' | 'source-gone' | 'source-changed';
 
 /** The ids of documents that already exist on the server. */
 const copied = new Set<string>();
+/** Copies that can't be created any more, because their original was saved again. */
+const outdated = new Set<string>();
 /** Copies that were not created on the server yet, by document id. */
 const waiting = new Map<string, { boardId: ProjectId; node: Pick<BoardNode, 'data'> }>();
 const queue = createKeyedQueue();
@@ -109,20 +114,28 @@ export function separateSharedDocument(board: OpenBoard, docId: string): void {
 
 /** Resolves with the reason if the document of a copied node does not exist on the server. */
 export async function copyDocument(boardId: ProjectId, node: Pick<BoardNode, 'data'>): Promise<CopyOutcome> {
-  const { docId: sourceDocId, userId, boardId: sourceBoardId } = recordOf(node.data.imageDocSource);
+  const { docId: sourceDocId, saveId, userId, boardId: sourceBoardId } = recordOf(node.data.imageDocSource);
   const own = imageDocRefOf(node);
   // Nodes that another user has copied are handled in that user's account.
   if (!own || !textOf(sourceDocId) || userId !== currentExpectedUserId()) return 'copied';
   if (!copied.has(own.docId)) waiting.set(own.docId, { boardId, node });
   return queue.run(own.docId, async () => {
     if (copied.has(own.docId)) return 'copied';
+    if (outdated.has(own.docId)) return 'source-changed';
     // The original can be a copy that was made offline. If its node was cut since, nothing else would create it.
     const original = waiting.get(textOf(sourceDocId));
     const outcome = original ? await copyDocument(original.boardId, original.node) : 'copied';
     // Without the original, the server would answer that it was deleted.
     if (outcome !== 'copied') return outcome;
     try {
-      await copyOnServer({ boardId, own, sourceDocId: textOf(sourceDocId), sourceBoardId: textOf(sourceBoardId) });
+      const source = { sourceDocId: textOf(sourceDocId), sourceBoardId: textOf(sourceBoardId) };
+      if (await isSavedAgain(source, textOf(saveId))) {
+        // An earlier start may have created the copy in time.
+        if (!(await loadImageDoc(boardId, own.docId))) {
+          outdated.add(own.docId);
+          return 'source-changed';
+        }
+      } else await copyOnServer({ boardId, own, ...source });
     } catch (error) {
       // This error means that the copy already exists and has been changed since.
       if (codeOf(error) !== 'image_doc_save_conflict') {
@@ -137,12 +150,21 @@ export async function copyDocument(boardId: ProjectId, node: Pick<BoardNode, 'da
   });
 }
 
-interface DocumentCopy {
-  boardId: ProjectId;
-  own: ImageDocRef;
+interface CopySource {
   sourceDocId: string;
   /** The board on which the original node is. */
   sourceBoardId: ProjectId;
+}
+
+interface DocumentCopy extends CopySource {
+  boardId: ProjectId;
+  own: ImageDocRef;
+}
+
+/** Returns false if the account can't open the original. The server then tells why it can't copy it. */
+async function isSavedAgain({ sourceDocId, sourceBoardId }: CopySource, copiedSaveId: string): Promise<boolean> {
+  const source = copiedSaveId ? await loadImageDoc(sourceBoardId, sourceDocId) : null;
+  return (source?.saveId ?? copiedSaveId) !== copiedSaveId;
 }
 
 /** The error codes of the server for documents and pictures that belong to a team or to another user. */

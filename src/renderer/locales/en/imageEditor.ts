@@ -403,6 +403,8 @@ const imageEditor: English<typeof korean> = {
     tooLarge: 'A picture can have at most {{max}} pixels per side.',
     notCopied: 'You can open a copied image document once you’re online.',
     originalGone: 'The layers weren’t copied, because the original was deleted or is no longer shared with you.',
+    originalChanged:
+      'The original was changed before its layers could be copied. You have the image as it was when you copied it.',
     hiddenLayer: 'You can’t paint on a hidden layer. Show it first.',
     maskedHere: 'This part of the layer is hidden. Select the layer that you want to change.',
     noPixels: 'Select a layer that has pixels.',
