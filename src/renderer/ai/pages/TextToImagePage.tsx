@@ -85,7 +85,7 @@ export default function TextToImagePage({ params }: PageProps) {
         run: () =>
           void session.run(
             async ({ boardId }) => ({ ...settings, references: await storedReferences(settings, boardId) }),
-            { size: sizeOfAspect(settings.aspectRatio) },
+            { size: sizeOfAspect(settings.aspectRatio), keepsSettings: true },
           ),
       }}
     />

@@ -94,7 +94,7 @@ export default function VideoPage({ params }: PageProps) {
                 referenceAssetIds.map((id) => settingsPictureFor(id, target, 'video')),
               ),
             }),
-            shapeOf(settings),
+            { ...shapeOf(settings), keepsSettings: true },
           ),
       }}
     />

@@ -64,6 +64,7 @@ const aiTools: English<typeof korean> = {
   destination: {
     label: 'Add result to',
     historyOnly: 'History only',
+    board: 'It will be on the board “{{name}}”.',
     readOnly: 'You can only view this board. Choose another one.',
     failed: 'Couldn’t open this board. The result will be in your history.',
     notOpened: 'Couldn’t open this board. Choose another one.',

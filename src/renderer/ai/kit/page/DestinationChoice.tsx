@@ -1,5 +1,7 @@
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { canvasLists } from '../../../project/state/canvasLists.ts';
 import { Select } from '../../../ui/index.ts';
 import { destinationProblemOf } from './destinationProblem.ts';
 import { NewProjectButton, useHasNoProject } from './NewProjectButton.tsx';
@@ -8,12 +10,19 @@ import type { ToolSession } from './useTool.ts';
 
 const HISTORY_ONLY = 'history';
 
+/** Returns the name of the board for the result if its project has several ones. */
+function useBoardName({ board: { session } }: ToolSession): string | null {
+  const canvases = useStore(canvasLists, (lists) => lists[session?.boardId ?? '']) ?? [];
+  return canvases.length > 1 ? (canvases.find(({ id }) => id === session?.canvasId)?.name ?? null) : null;
+}
+
 /** Lets the user choose a board for the result, or only the history. */
 export function DestinationChoice({ session }: { session: ToolSession }) {
   const { t } = useTranslation('aiTools');
   const { boards, boardId, change } = session;
   const { needsBoard = false } = session.tool;
   const hasNoProject = useHasNoProject(boards);
+  const boardName = useBoardName(session);
   const select = (boardId: ProjectId | null) => change({ boardId });
   if (needsBoard && hasNoProject) {
     return (
@@ -34,6 +43,7 @@ export function DestinationChoice({ session }: { session: ToolSession }) {
         value={boardId ?? (needsBoard ? null : HISTORY_ONLY)}
         onChange={(value) => select(value === HISTORY_ONLY ? null : value)}
       />
+      {boardName && !problem && <p className={styles.hint}>{t('destination.board', { name: boardName })}</p>}
       {problem && (
         <p className={styles.warning} role="status">
           {t(`destination.${problem.text}`)}

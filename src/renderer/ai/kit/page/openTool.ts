@@ -66,7 +66,9 @@ export async function reopenEntry(listed: HistoryEntry | string, inBoardId?: str
   const state = stateOfEntry(tool, entry);
   // The user wants to change the settings, so the page shows the source with its selections. Without one, the result is
   // all there is to show.
-  openTool(tool.id, { ...state, ...(boardId && { boardId }), shown: state.source ? null : { kind: 'entry', entry } });
+  // By default, the result of a deleted project is repeated for the current one.
+  const place = boardId && isKnown(boardId) ? { boardId } : {};
+  openTool(tool.id, { ...state, ...place, shown: state.source ? null : { kind: 'entry', entry } });
 }
 
 /** Replaces the settings of the page by those of the entry that it shows. */
