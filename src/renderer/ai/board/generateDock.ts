@@ -7,7 +7,13 @@ import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { offerReplacedText } from '../kit/presets/offerReplacedText.ts';
-import { type CreateReference, type CreateSettings, createModelsOn, readCreateSettings } from '../tools/create.ts';
+import {
+  type CreateReference,
+  type CreateSettings,
+  createModelsOn,
+  readCreateSettings,
+  usesReferences,
+} from '../tools/create.ts';
 
 export interface GenerateDockState {
   isOpen: boolean;
@@ -29,6 +35,12 @@ export const generateDock = createStore<GenerateDockState>(() => ({
 export function useSettingsOn(boardId: ProjectId | undefined): CreateSettings {
   const { settings } = useStore(generateDock);
   return boardId ? readCreateSettings(settings, createModelsOn(boardId)) : settings;
+}
+
+/** Returns whether the user has added references that this board doesn't support. */
+export function useIgnoresReferences(boardId: ProjectId): boolean {
+  const { settings } = useStore(generateDock);
+  return usesReferences(settings) && !usesReferences(readCreateSettings(settings, createModelsOn(boardId)));
 }
 
 export function changeSettings(changes: Partial<CreateSettings>): void {

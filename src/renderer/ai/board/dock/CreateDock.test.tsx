@@ -35,6 +35,7 @@ vi.mock('../generateDock.ts', () => ({
   suggestedReference: () => ({ id: 'photo' }),
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the dock opens
   useDockFocus: (focus: () => void) => useEffect(focus, []),
+  useIgnoresReferences: () => false,
   useSettingsOn: () => ({ prompt: 'a chair', references: [] }),
 }));
 vi.mock('../places.ts', () => ({ placeInView: () => null }));

@@ -22,6 +22,7 @@ import {
   generateDock,
   suggestedReference,
   useDockFocus,
+  useIgnoresReferences,
   useSettingsOn,
 } from '../generateDock.ts';
 import { placeInView } from '../places.ts';
@@ -30,10 +31,11 @@ import styles from './Dock.module.css';
 
 /** Creates new pictures on the board from a prompt. */
 export function CreateDock({ menu, close }: DockPanelProps) {
-  const { t } = useTranslation(['textToImage', 'common']);
+  const { t } = useTranslation(['textToImage', 'common', 'aiTools']);
   const canvas = useCanvas();
   const { boardId } = canvas.board;
   const settings = useSettingsOn(boardId);
+  const ignoresReferences = useIgnoresReferences(boardId);
   const isHistoryOpen = useIsPanelOpen('history');
   const scene = useCanvasState((state) => state.scene);
   const selection = useCanvasState((state) => state.selection);
@@ -102,6 +104,11 @@ export function CreateDock({ menu, close }: DockPanelProps) {
         />
         <IconButton icon={X} size="sm" label={t('common:actions.close')} tipSide="top" onClick={close} />
       </div>
+      {ignoresReferences && (
+        <p className={styles.warning} role="status">
+          {t('aiTools:destination.noReferences')}
+        </p>
+      )}
       <div className={styles.settings}>
         {menu}
         <ModelChoice {...fields} />
