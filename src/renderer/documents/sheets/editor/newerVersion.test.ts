@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest';
-import { cellKey } from './newerVersion.ts';
+// @vitest-environment jsdom
+import type { FUniver } from '@univerjs/presets';
+import { expect, test, vi } from 'vitest';
+import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import { cellKey, createNewerVersion } from './newerVersion.ts';
 
 type Row = (string | number | null)[];
 const toCells = (rows: Row[]) =>
@@ -23,4 +26,31 @@ test.each<[string, Row[], { row: number; column?: number; f?: string }, boolean]
 ])('a typed price belongs to the same cell if %s: %s', (_change, rows, { row, column = 2, f }, isSame) => {
   const cell = f ? { f } : { v: 1 };
   expect(cellKey(toCells(rows), row, column, cell) === cellKey(toCells(OLD), row, column, cell)).toBe(isSame);
+});
+
+test('shows the latest version if it arrives right after the cell was closed', async () => {
+  const [shown, listeners]: [string[], Record<string, () => void>] = [[], {}];
+  const version = (id: string): WorkbookSnapshot => ({ id, sheetOrder: [], sheets: {} });
+  let isCellEditing = true;
+  const api = {
+    Event: { CommandExecuted: 'executed', SheetEditEnded: 'ended' },
+    addEvent: (name: string, listener: () => void) => Object.assign(listeners, { [name]: listener }),
+    getActiveWorkbook: () => ({ isCellEditing: () => isCellEditing }),
+  };
+  const newerVersion = createNewerVersion(api as unknown as FUniver, {
+    container: document.body,
+    snapshot: () => version('first'),
+    replace: ({ id }) => shown.push(String(id)),
+    isEditable: () => true,
+    onNotEntered: vi.fn(),
+  });
+  const show = (workbook: WorkbookSnapshot) => {
+    if (!newerVersion.waitForTyping(workbook)) shown.push(String(workbook.id));
+  };
+  show(version('second'));
+  isCellEditing = false;
+  listeners.ended?.();
+  show(version('third'));
+  await vi.waitFor(() => expect(newerVersion.isWaiting()).toBe(false));
+  expect(shown).toEqual(['third']);
 });

@@ -57,7 +57,8 @@ export function createNewerVersion(
   return {
     /** Returns false if no cell is open, so that the workbook can be shown at once. */
     waitForTyping(workbook: WorkbookSnapshot): boolean {
-      if (!isTyping()) return false;
+      // Right after a cell was closed, the previous version is still waiting. It must not replace this one.
+      if (!isTyping() && !newer) return false;
       before ??= snapshot();
       newer = workbook;
       // The user has clicked a button or the title, and may not return to the cell.
