@@ -57,15 +57,27 @@ test.each<[string, [Step, number][], number[]]>([
   expect(calibrate.mock.calls.map(([length]) => length)).toEqual(lengths);
 });
 
-test('undo removes the last point, and counted items are kept when another tool is selected', () => {
+function startCount(zoom: number) {
   const add = vi.fn();
   const page = { measure: { mmPerPx: null, unit: 'mm', calibratedAt: null } };
   const context = {
     preview: () => {},
     style: () => ({ color: '#000000' }),
-    surface: { canvas: { getZoom: () => 1 }, page: () => page, markScale: () => 1, add, commit: () => {} },
+    surface: { canvas: { getZoom: () => zoom }, page: () => page, markScale: () => 1, add, commit: () => {} },
   } as unknown as ToolContext;
-  const tool = measureTool(context, 'count', () => ({ legend: '', pieces: String }));
+  return { add, tool: measureTool(context, 'count', () => ({ legend: '', pieces: String })) };
+}
+
+test('counts the last item once if the mouse moves between the clicks of the final double click', () => {
+  const { add, tool } = startCount(0.5);
+  const event = (x: number) => ({ point: { x, y: 0 }, shift: false, alt: false });
+  for (const x of [0, 100, 200, 206]) tool.up?.(event(x));
+  tool.doubleClick?.(event(206));
+  expect(add.mock.calls[0]?.[0].sornMeasure.points).toHaveLength(3);
+});
+
+test('undo removes the last point, and counted items are kept when another tool is selected', () => {
+  const { add, tool } = startCount(1);
   for (const x of [0, 100, 200]) tool.up?.({ point: { x, y: 0 }, shift: false, alt: false });
   expect(tool.undo?.()).toBe(true);
   tool.leave?.();

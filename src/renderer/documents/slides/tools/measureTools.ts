@@ -5,11 +5,9 @@ import { createLegend, createMeasure, type MeasureLook, type MeasureTexts } from
 import { createRegion } from '../objects/shapes.ts';
 import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
 
-/** In page units. Points that are closer than this count as one. */
-const SAME_POINT = 1.5;
 /** In screen pixels. A click this close to the first point closes the shape. */
 const CLOSING_REACH = 10;
-/** In screen pixels. A shorter drag counts as a click. */
+/** In screen pixels. A shorter drag counts as a click, and a second click at this distance as the same point. */
 const SMALLEST_DRAG = 5;
 
 interface PointsRule {
@@ -39,13 +37,17 @@ function pointsTool(
     if (distance(pressed, point) * surface.canvas.getZoom() >= SMALLEST_DRAG) points.push(pressed);
   }
 
+  /** The mouse moves a little between the clicks of a double click, which would otherwise count an item twice. */
+  function isSamePoint(point: XY): boolean {
+    const last = points.at(-1);
+    return last !== undefined && distance(last, point) * surface.canvas.getZoom() < SMALLEST_DRAG;
+  }
+
   function finish(): void {
-    const kept = points.filter(
-      (point, index) => index === 0 || distance(point, points[index - 1] ?? point) > SAME_POINT,
-    );
+    const drawn = points;
     points = [];
     preview(null);
-    if (kept.length >= minimum) done(kept);
+    if (drawn.length >= minimum) done(drawn);
   }
 
   function showLine(line: XY[]): void {
@@ -75,6 +77,7 @@ function pointsTool(
       const [first] = points;
       const isClosed = closes && first && points.length >= minimum;
       if (isClosed && distance(first, point) * surface.canvas.getZoom() < CLOSING_REACH) return finish();
+      if (isSamePoint(point)) return;
       points.push(point);
       if (points.length === complete) finish();
     },
