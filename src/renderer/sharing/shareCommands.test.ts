@@ -5,13 +5,18 @@ import { invokeMain } from '../bridge/index.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { boardSharing, openBoards, projects, teams } from '../project/index.ts';
 import { isOwnRemoval } from '../project/ownRemovals.ts';
-import { addToast, confirm } from '../ui/index.ts';
+import { addToast, askWhich, confirm } from '../ui/index.ts';
 import { leaveProject, startSharing, stopSharing } from './shareCommands.ts';
 import { closeShareDialog, openShareDialog } from './shareDialogState.ts';
 import { leaveTeam } from './teams/teamChanges.ts';
 
 vi.mock(import('../bridge/index.ts'), async (original) => ({ ...(await original()), invokeMain: vi.fn() }));
-vi.mock(import('../ui/index.ts'), async (original) => ({ ...(await original()), confirm: vi.fn(), addToast: vi.fn() }));
+vi.mock(import('../ui/index.ts'), async (original) => ({
+  ...(await original()),
+  confirm: vi.fn(),
+  askWhich: vi.fn(),
+  addToast: vi.fn(),
+}));
 
 const jun = { userId: 'jun', displayName: 'Jun', emailLabel: 'jun@example.com', memberKind: 'member' };
 
@@ -23,7 +28,8 @@ it.each([
 ])('a project in a folder %s', async (_name, { members, agrees, asked, shared }) => {
   setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
   projects.store.setState({ projects: [{ id: 'p', name: 'P', boards: [{ id: 'b', name: 'B' }] }] });
-  vi.mocked(invokeMain).mockResolvedValue(members ? { success: true, status: 'ready', members } : { success: false });
+  const answer = { success: true, status: 'ready', members, canvases: [] };
+  vi.mocked(invokeMain).mockResolvedValue(members ? answer : { success: false });
   vi.mocked(confirm).mockReset().mockResolvedValue(agrees);
   const share = vi.spyOn(boardSharing, 'share').mockReset().mockResolvedValue(true);
   expect(await startSharing('b')).toBe(shared);
@@ -33,11 +39,34 @@ it.each([
 });
 
 it.each([
+  ['lets them work again', true, { revoked: [], shared: true }],
+  ['revokes them', false, { revoked: ['client', 'cv_1'], shared: true }],
+  ['cancels', null, { revoked: [], shared: false }],
+])('asks about guest links from earlier, and the owner %s', async (_name, choice, { revoked, shared }) => {
+  projects.store.setState({ projects: [{ id: 'p', name: 'P', boards: [{ id: 'b', name: 'B' }] }] });
+  const links = [
+    { id: 'client', label: 'Client', kind: 'view', expired: false },
+    { id: 'old', label: 'Old', kind: 'view', expired: true },
+  ];
+  const canvases = [{ canvasId: 'cv_1', name: 'Lobby', url: 'https://pages/v/1', links }];
+  vi.mocked(invokeMain).mockReset().mockResolvedValue({ success: true, status: 'ready', members: [], canvases });
+  vi.mocked(askWhich).mockReset().mockResolvedValue(choice);
+  const share = vi.spyOn(boardSharing, 'share').mockReset().mockResolvedValue(true);
+  expect(await startSharing('b')).toBe(shared);
+  expect([vi.mocked(askWhich).mock.calls.length, share.mock.calls.length]).toEqual([1, Number(shared)]);
+  const ended = vi
+    .mocked(invokeMain)
+    .mock.calls.filter(([channel]) => /revoke|disable/.test(channel))
+    .map(([, wish]) => wish as { linkId?: string; canvasId?: string });
+  expect(ended.map(({ linkId, canvasId }) => linkId ?? canvasId).sort()).toEqual(revoked);
+});
+
+it.each([
   ['starting', 'shared', () => startSharing('b')],
   ['stopping', 'private', () => stopSharing('b', [])],
 ] as const)('shows that %s to share has failed after the dialog was closed', async (_name, wish, change) => {
   projects.store.setState({ projects: [{ id: 'p', name: 'P', boards: [{ id: 'b', name: 'B' }] }] });
-  vi.mocked(invokeMain).mockResolvedValue({ success: true, status: 'ready', members: [] });
+  vi.mocked(invokeMain).mockResolvedValue({ success: true, status: 'ready', members: [], canvases: [] });
   vi.mocked(confirm).mockReset().mockResolvedValue(true);
   const fail = async () => {
     boardSharing.works.setState({ b: { wish, status: 'failed', code: 'http_500' } });

@@ -14,7 +14,8 @@ import { boardSharing, projects } from '../project/index.ts';
 import { removeWithoutNotice } from '../project/ownRemovals.ts';
 import { findBoard } from '../project/state/projectsState.ts';
 import { closeBoardTab } from '../project/tabs.ts';
-import { addToast, confirm, dismissToast } from '../ui/index.ts';
+import { addToast, askWhich, confirm, dismissToast } from '../ui/index.ts';
+import { type PausedLink, readPausedLinks } from './links/guestLinks.ts';
 import { closeShareDialog, openShareDialog, useShareDialog } from './shareDialogState.ts';
 
 const REFUSALS = ['invitee_unavailable', 'conflict'] as const;
@@ -49,31 +50,48 @@ export async function removePerson(target: ShareTarget, person: SharePerson): Pr
 }
 
 /**
- * Asks first if people share the project's folder, because sharing also gives them access. Returns false if the project
- * stays private.
+ * Asks first if sharing would also let others in: people who share the project's folder, and everybody with a guest link
+ * from the last time. Returns false if the project stays private.
  */
 export async function startSharing(boardId: ProjectId): Promise<boolean> {
   const place = findBoard(projects.store.getState().projects, boardId);
   // The dialog may have been closed before it noticed that sharing has started.
   if (place && isShared(place.board)) return true;
   let people: readonly SharePerson[];
+  let links: readonly PausedLink[];
   try {
-    people = place ? await folderPeople(place.project.id, invokeMain).readPeople() : [];
+    [people, links] = await Promise.all([
+      place ? folderPeople(place.project.id, invokeMain).readPeople() : [],
+      readPausedLinks(boardId),
+    ]);
   } catch (error) {
-    console.warn('[share] the people of a folder could not be read:', messageOf(error));
+    console.warn('[share] it is unknown who else would get access:', messageOf(error));
     boardSharing.showFailure(boardId, error);
     notifyFailureIfClosed(boardId);
     return false;
   }
   const names = people.filter(({ standing }) => standing === 'member').map(({ name }) => name);
-  const isAgreed =
-    !names.length ||
-    (await confirm({
-      title: i18n.t('share:start.question'),
-      message: i18n.t('common:boardList.moveAdds', { names: names.join(', ') }),
-      confirmLabel: i18n.t('share:start.confirm'),
-    }));
+  const isAgreed = await confirmAccess(names, links);
   return isAgreed && changeSharing(boardId, boardSharing.share);
+}
+
+async function confirmAccess(people: readonly string[], links: readonly PausedLink[]): Promise<boolean> {
+  const linkNames = links.map(({ name }) => name).join(', ');
+  const question = {
+    title: i18n.t('share:start.question'),
+    message: [
+      people.length > 0 && i18n.t('common:boardList.moveAdds', { names: people.join(', ') }),
+      links.length > 0 && i18n.t('share:start.links', { names: linkNames }),
+    ]
+      .filter(Boolean)
+      .join(' '),
+    confirmLabel: i18n.t('share:start.confirm'),
+  };
+  if (links.length === 0) return people.length === 0 || confirm(question);
+  const keepsLinks = await askWhich({ ...question, otherLabel: i18n.t('share:start.withoutLinks') });
+  if (keepsLinks !== false) return keepsLinks === true;
+  const revoked = await Promise.all(links.map(({ revoke }) => revoke()));
+  return revoked.every(Boolean);
 }
 
 export async function stopSharing(boardId: ProjectId, people: readonly SharePerson[]): Promise<void> {

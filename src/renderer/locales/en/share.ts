@@ -57,7 +57,12 @@ const share: English<typeof korean> = {
     busy: 'Your work is safe. Try again once everything has synced.',
     tooLarge: 'A board in this project is too large to share. Delete something on it and try again.',
   },
-  start: { question: 'Turn on sharing?', confirm: 'Turn on' },
+  start: {
+    question: 'Turn on sharing?',
+    links: 'Guest links from earlier will work again: {{names}}.',
+    confirm: 'Turn on',
+    withoutLinks: 'Revoke links and turn on',
+  },
   stop: {
     question: 'Turn off sharing?',
     detail: 'Only you will have access to this project. Everyone’s work stays in it.',

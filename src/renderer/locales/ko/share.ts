@@ -54,7 +54,12 @@ const share = {
     busy: '작업은 안전하게 보관되어 있어요. 동기화가 끝나면 다시 시도해 주세요.',
     tooLarge: '공유하기에는 너무 큰 보드가 있어요. 보드의 항목을 줄인 뒤 다시 시도해 주세요.',
   },
-  start: { question: '공유를 켤까요?', confirm: '공유 켜기' },
+  start: {
+    question: '공유를 켤까요?',
+    links: '예전에 만든 게스트 링크로 다시 보드를 열 수 있게 돼요: {{names}}.',
+    confirm: '공유 켜기',
+    withoutLinks: '링크 취소하고 켜기',
+  },
   stop: {
     question: '공유를 끌까요?',
     detail: '나만 이 프로젝트를 열 수 있게 돼요. 함께 한 작업은 그대로 남아요.',

@@ -55,6 +55,35 @@ export function useGuestLinks(boardId: ProjectId, { isPaused }: { isPaused: bool
   return { state, guests, reload };
 }
 
+export interface PausedLink {
+  name: string;
+  /** Returns false after a failure, which is already shown to the user. */
+  revoke: () => Promise<boolean>;
+}
+
+/** Returns the links that will open boards again when the private project is shared. Throws if they can't be read. */
+export async function readPausedLinks(boardId: ProjectId): Promise<PausedLink[]> {
+  const answer = await invokeMain('public-board-link:state', { ...accountOfCommand(), boardId });
+  if (!isSuccess(answer)) {
+    // A project that was just created can have none, and the server may not know it yet.
+    if (UNKNOWN_PROJECT.includes(answer.error)) return [];
+    throw codedError(answer.error);
+  }
+  return answer.canvases.flatMap(({ canvasId, url, links }) => [
+    ...(url
+      ? [{ name: i18n.t('share:guestLink.names.view'), revoke: () => disableGuestLink({ boardId, canvasId }) }]
+      : []),
+    ...links
+      .filter(({ expired }) => !expired)
+      .map(({ id: linkId, label, kind }) => ({
+        name: label || i18n.t(`share:guestLink.names.${kind}`),
+        revoke: () => revokeGuestLink({ boardId, linkId }),
+      })),
+  ]);
+}
+
+const UNKNOWN_PROJECT: readonly string[] = ['public_board_link_board_not_found', 'http_404'];
+
 type WishOf<Name extends keyof PublicBoardLinkCalls> = Omit<
   PublicBoardLinkCalls[Name]['argument'],
   'expectedUserId' | 'expectedAccountScope'
