@@ -22,7 +22,7 @@ import { bringClip, clipWithNewIds, withoutRefusedDocuments } from './copies.ts'
 import { orderNodesByEdges } from './insertedNodes.ts';
 import { adoptLayerStack, layerStacksOf } from './layerStacks.ts';
 import { convertVideoLayersToStills, prepareNodeForClipboard, rehomeNodeToBoard } from './prepareNodes.ts';
-import { embeddedImages, readPastedImageUrl } from './readTransfer.ts';
+import { embeddedImages, readFullImages, readPastedImageUrl } from './readTransfer.ts';
 
 vi.mock('../../platform/drafts/draftDatabase.ts', async (original) => ({
   ...(await original<typeof import('../../platform/drafts/draftDatabase.ts')>()),
@@ -236,6 +236,18 @@ test('copies a page only when its photos are uploaded', async () => {
   expect(invoke).toHaveBeenCalledOnce();
 });
 
+test('stops waiting for photos that are never added to a copied document', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  registerDraftSenders({ page: vi.fn() }, () => new Promise(() => {}));
+  onTestFinished(() => registerDraftSenders({}, async () => {}));
+  const clip = { boardId: 'a', nodes: [node('n', { documentId: 'slides' }, { type: 'slideDocumentNode' })] };
+  const copied = expect(copyCardDocuments(clip, 'b', vi.fn())).rejects.toThrow('item_copy_uploading');
+  await vi.advanceTimersByTimeAsync(60_000);
+  await copied;
+});
+
 test.each([
   ['one picture of a page', '<p><img src="https://a.example/oak.png"></p>', '', 'https://a.example/oak.png'],
   [
@@ -262,6 +274,22 @@ test.each([
   Object.assign(Uint8Array, { fromBase64: (text: string) => Uint8Array.from(Buffer.from(text, 'base64')) });
   const html = `<p>Oak</p><img alt="${alt}" src="data:image/png;base64,${'AAAA'.repeat(1_000)}">`;
   expect(embeddedImages(html).map((file) => file.name)).toEqual([name]);
+});
+
+test('pastes the stored photo of a page instead of its reduced copy, unless it cannot be read', async () => {
+  Object.assign(Uint8Array, { fromBase64: (text: string) => Uint8Array.from(Buffer.from(text, 'base64')) });
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const invoke = vi.fn(async (_channel: string, { assetId, sharedBoardId }: PlainRecord) =>
+    assetId === 'plan' && sharedBoardId === 'team' ? { address: 'data:image/jpeg,full-size' } : {},
+  );
+  vi.stubGlobal('tarvexbrdBridge', { invoke, flags: {} });
+  const image = (id: string) =>
+    `<img alt="${id}" data-asset-id="${id}" data-project-id="team" src="data:image/png;base64,${'AAAA'.repeat(1_000)}">`;
+  const read = await readFullImages(`${image('plan')}${image('gone')}`);
+  expect(read.map(({ name, size }) => [name, size])).toEqual([
+    ['plan.jpeg', 'full-size'.length],
+    ['gone.png', 3_000],
+  ]);
 });
 
 test.each([

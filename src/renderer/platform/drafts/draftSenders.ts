@@ -1,4 +1,6 @@
 /** Sends the drafts of closed documents. `documents` registers its kinds, because the project can't import the editors. */
+import { pause } from '../../../shared/async/pause.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { listDrafts } from './draftDatabase.ts';
 
@@ -58,15 +60,21 @@ export async function listLostDrafts(userId: string): Promise<(LostDraft & { doc
   return (await Promise.all(lost)).flat();
 }
 
+/** Longer than many large photos take. Slides that can't be saved because the disk is full would never be complete. */
+const UPLOAD_TIMEOUT_MS = 60_000;
+
 /**
  * Returns the documents that could not be sent. Call it before the server copies documents. `documentIds` are the
- * documents to send. Without them, all drafts of the account are sent.
+ * documents to send. Without them, all drafts of the account are sent. Throws an error with a code if photos are still
+ * being added to one of the documents after a minute.
  */
 export async function sendDrafts(userId: string, documentIds?: readonly string[]): Promise<UnsentDraft[]> {
   const unsent: UnsentDraft[] = [];
   if (!Object.keys(senders).length) return unsent;
   // The copy of a page would lack photos that are still uploading. If its card was cut, they would be lost.
-  await Promise.all((documentIds ?? []).map(untilComplete));
+  const completed = Promise.all((documentIds ?? []).map(untilComplete)).then(() => true);
+  const isComplete = await Promise.race([completed, pause(UPLOAD_TIMEOUT_MS).then(() => false)]);
+  if (!isComplete) throw codedError('item_copy_uploading');
   for (const [, kind, documentId] of await listDrafts(userId)) {
     if (documentIds && !documentIds.includes(documentId)) continue;
     const sender = await senders[kind]?.();
