@@ -36,7 +36,11 @@ function Threads({ review, canvas }: ReviewPanelProps) {
   const { t } = useTranslation('tools');
   const { status, threads, canWrite, truncated, unread } = useStore(review.store);
   const threadId = useStore(reviewUi, (desk) => desk.threadId);
-  const [shown, setShown] = useState<ReviewThreadStatus>('open');
+  const hasNews = (wanted: ReviewThreadStatus) =>
+    threads.some(({ id, status: actual }) => actual === wanted && unread.has(id));
+  const [shown, setShown] = useState<ReviewThreadStatus>(() =>
+    hasNews('resolved') && !hasNews('open') ? 'resolved' : 'open',
+  );
   const listed = threads.filter((thread) => thread.status === shown);
   /** Projects with very many comments load only the latest ones. */
   const numberOf = (wanted: ReviewThreadStatus) =>
@@ -61,7 +65,12 @@ function Threads({ review, canvas }: ReviewPanelProps) {
         onChange={(value) => setShown(value as ReviewThreadStatus)}
         data={(['open', 'resolved'] as const).map((value) => ({
           value,
-          label: t(`project.review.${value}`, { number: numberOf(value) }),
+          label: (
+            <span className={styles.filter}>
+              {t(`project.review.${value}`, { number: numberOf(value) })}
+              {hasNews(value) && value !== shown && <NewMark />}
+            </span>
+          ),
         }))}
       />
       <ListState
@@ -162,7 +171,12 @@ function ThreadRow({ review, canvas, thread, isUnread, isOpen, onOpen }: ThreadR
           <span className={styles.answers}>{t('project.review.answers', { count: answerCount })}</span>
         )}
       </span>
-      {isUnread && <span className={styles.unread} role="img" aria-label={t('project.review.unread')} />}
+      {isUnread && <NewMark />}
     </button>
   );
+}
+
+function NewMark() {
+  const { t } = useTranslation('tools');
+  return <span className={styles.unread} role="img" aria-label={t('project.review.unread')} />;
 }

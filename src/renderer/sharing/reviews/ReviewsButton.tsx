@@ -26,7 +26,7 @@ export function ReviewsButton({ review }: { review: BoardReview }) {
         onClick={() => togglePanel('reviews')}
       >
         <MessagesSquare size={16} strokeWidth={1.6} aria-hidden />
-        {count > 0 && <span>{unread.size || count}</span>}
+        {(unread.size || count) > 0 && <span>{unread.size || count}</span>}
       </button>
     </Tip>
   );

@@ -113,6 +113,27 @@ it('tells a removed member why commenting fails, and not that the project is sti
   expect(review.store.getState().status).toBe('lost');
 });
 
+it('shows replies to the user as new although their threads were resolved, but not those from before', () => {
+  const kept = new Map<string, string>();
+  const storage = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => void kept.set(key, value),
+  };
+  const seen = createSeenThreads({ userId: 'me', boardId: 'b' }, storage);
+  const resolved = (id: string, ...comments: object[]) => ({
+    ...threadOf(1, comments),
+    id,
+    status: 'resolved' as const,
+  });
+  const before = resolved('before', said('me', '2026-01-01'), said('other', '2026-01-02'));
+  expect([...seen.unreadIn([before])]).toEqual([]);
+  const answered = resolved('answered', said('me', '2026-01-03'), said('other', '2026-01-04'));
+  const foreign = resolved('foreign', said('jun', '2026-01-03'), said('other', '2026-01-04'));
+  expect([...seen.unreadIn([before, answered, foreign])]).toEqual(['answered']);
+  seen.note(answered);
+  expect([...seen.unreadIn([before, answered, foreign])]).toEqual([]);
+});
+
 it('comments of others are unread until the thread is opened, also after an outage', async () => {
   vi.useFakeTimers();
   const { review, server, countOf, tell } = openReview({});
