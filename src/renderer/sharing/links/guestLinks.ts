@@ -41,13 +41,14 @@ export function useGuestLinks(boardId: ProjectId, { isPaused }: { isPaused: bool
     setGuests(new Map(presence?.links.map((link) => [link.linkId, link])));
   }, [boardId]);
   useRetry(state === 'failed', reload);
+  // biome-ignore lint/correctness/useExhaustiveDependencies(isPaused): turning on sharing can revoke links
   useEffect(() => {
     void reload();
     // Update the guests, because they may have changed while the window was in the background.
     const refresh = () => void reload();
     addEventListener('focus', refresh);
     return () => removeEventListener('focus', refresh);
-  }, [reload]);
+  }, [reload, isPaused]);
   useEffect(() => {
     // The server disconnects all guests when sharing is turned off.
     if (isPaused) setGuests(new Map());
