@@ -57,6 +57,7 @@ import {
   hasLinkedImages,
   readClipboardItems,
   readCopiedSystemPicture,
+  readFullImages,
   readPastedImageUrl,
   readSystemClipboard,
 } from './readTransfer.ts';
@@ -272,11 +273,13 @@ async function receive(
     await addFiles(canvas, files, at);
     return;
   }
-  const embedded = embeddedImages(html);
-  if (embedded.length) {
+  if (embeddedImages(html).length) {
     if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
     pasteWords(canvas, html, at);
-    await addFiles(canvas, embedded, at);
+    const reading = startAddition(canvas.board);
+    const images = await readFullImages(html);
+    reading.finish();
+    if (!reading.isCanceled()) await addFiles(canvas, images, at);
     return;
   }
   const download = startAddition(canvas.board, { keepsRedo: !pictureUrl });

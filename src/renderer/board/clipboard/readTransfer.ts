@@ -1,5 +1,7 @@
 /** Reads the data of a paste or drop event. */
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
+import { readStoredFile } from '../assets/readStoredFile.ts';
 
 export interface ClipboardItemContent {
   type: string;
@@ -79,15 +81,41 @@ const SHORTEST_PHOTO = 2_000;
  * it would lie on the board by itself.
  */
 export function embeddedImages(html: string): File[] {
+  return findEmbedded(html).map(({ file }) => file);
+}
+
+/**
+ * Returns the same photos in their full size. Pages embed reduced copies, in which the dimensions of a plan can't be read,
+ * and the ids of the stored images.
+ */
+export function readFullImages(html: string): Promise<File[]> {
+  const reads = findEmbedded(html).map(async ({ file, assetId, projectId }) => {
+    if (!assetId) return file;
+    try {
+      const stored = await readStoredFile(assetId, null).catch(() => readStoredFile(assetId, projectId));
+      return new File([stored], withType(file.name, stored.type), { type: stored.type });
+    } catch (error) {
+      console.warn('[board] a photo of a page is pasted in its reduced size:', messageOf(error));
+      return file;
+    }
+  });
+  return Promise.all(reads);
+}
+
+function findEmbedded(html: string): { file: File; assetId: string; projectId: string }[] {
   if (!html.includes('data:image/')) return [];
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  return [...body.querySelectorAll<HTMLImageElement>('img:not([data-seal])')].flatMap(({ src, alt }) => {
+  return [...body.querySelectorAll<HTMLImageElement>('img:not([data-seal])')].flatMap(({ src, alt, dataset }) => {
     const [, type, base64] = /^data:(image\/(?:png|jpeg|webp|gif|avif));base64,([a-z\d+/]+=*)$/i.exec(src) ?? [];
     if (!type || !base64 || src.length < SHORTEST_PHOTO) return [];
-    // The board recognizes files by their extension, and the alternative text can be any name, even "Offer.pdf".
-    const name = `${alt.replace(/\.[a-z]\w*$/i, '') || 'image'}.${type.replace('image/', '')}`;
-    return new File([Uint8Array.fromBase64(base64)], name, { type });
+    const file = new File([Uint8Array.fromBase64(base64)], withType(alt, type), { type });
+    return { file, assetId: dataset.assetId ?? '', projectId: dataset.projectId ?? '' };
   });
+}
+
+/** The board recognizes files by their extension, and the alternative text can be any name, even "Offer.pdf". */
+function withType(name: string, type: string): string {
+  return `${name.replace(/\.[a-z]\w*$/i, '') || 'image'}.${type.replace('image/', '')}`;
 }
 
 /**

@@ -3,10 +3,11 @@
  * image is downloaded and scaled only once.
  */
 import { createPermits } from '../../../shared/async/permits.ts';
-import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { BoardAssets, PictureSize } from '../../board/assets/boardAssets.ts';
 import { dataUrlOf } from '../../board/assets/dataUrlOf.ts';
+import { readStoredFile } from '../../board/assets/readStoredFile.ts';
 import { createPromiseCache, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 
 /** The account or board whose images are read. */
@@ -68,13 +69,7 @@ export function createAccountAssets({
 
   return {
     loadAsset: (assetId, size) => addresses.resolve(keyOf(assetId, size), () => permits.run(() => load(assetId, size))),
-    async readFile(assetId) {
-      const loaded = await invoke('asset:load', { assetId, sharedBoardId, asAddress: true });
-      const file = 'address' in loaded ? await fetch(loaded.address) : null;
-      const failureCode = 'failureCode' in loaded ? loaded.failureCode : null;
-      if (!file?.ok) throw codedError('board_document_source_load_failed', { failureCode });
-      return file.blob();
-    },
+    readFile: (assetId) => readStoredFile(assetId, sharedBoardId, invoke),
     mediaAddress: (assetId) => invoke('asset:media-address', { assetId, sharedBoardId }),
     convertPresentation: (request) => invoke('board-document:convert-presentation', { request, sharedBoardId }),
     discardPreview(assetId) {

@@ -70,7 +70,8 @@ test('pastes the content that was copied last', async () => {
   const photo = `<img alt="room.jpg" src="data:image/jpeg;base64,${'AAAA'.repeat(600)}">`;
   paste({ html: `<p>Oak</p>${photo}<img src="data:image/png;base64,AAAA">`, text: 'room.jpg\r\nOak' });
   const photos = [expect.objectContaining({ name: 'room.jpeg', size: 1_800 })];
-  expect(workspace.insertPictures).toHaveBeenLastCalledWith(photos, undefined, 'Oak');
+  expect(workspace.insertPictures).toHaveBeenLastCalledWith(expect.any(Promise), undefined, 'Oak');
+  expect(await (workspace.insertPictures.mock.lastCall as unknown[])[0]).toEqual(photos);
   await vi.waitFor(() => expect(workspace.insertText).toHaveBeenLastCalledWith('Oak', { isBelowSelection: true }));
 
   const undoKey = expect.any(String);

@@ -1,7 +1,12 @@
 import { useEffect } from 'react';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
-import { alternativeTextsOf, embeddedImages, hasLinkedImages } from '../../../board/clipboard/readTransfer.ts';
+import {
+  alternativeTextsOf,
+  embeddedImages,
+  hasLinkedImages,
+  readFullImages,
+} from '../../../board/clipboard/readTransfer.ts';
 import { isLetter, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { hasOnlyCells, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import { textWithBullets } from '../../../board/text/wordBullets.ts';
@@ -156,7 +161,7 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
     } else if (table?.isWhole) insertTable(table.table);
     else if (pictures.length) void insertPictures(pictures);
     else if (embedded.length)
-      void insertPictures(embedded, undefined, words).then((isWanted) => {
+      void insertPictures(readFullImages(html), undefined, words).then((isWanted) => {
         if (isWanted && words) insertText(words, { isBelowSelection: true });
       });
     else if (text) {

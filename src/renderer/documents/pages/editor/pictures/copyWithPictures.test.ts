@@ -53,6 +53,26 @@ test.each([
   expect(clipboardData.types).toContain('tarvexbrd/page-project');
 });
 
+test('embeds the image of a block that is dragged by its handle', async () => {
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: [{ type: 'image', props: { url: 'tarvexbrd-asset:oak' } } as PagePartialBlock],
+    extensions: [copyWithPictures()],
+    resolveFileUrl: async () => OAK,
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  await expect.poll(() => editor.domElement?.innerHTML).toContain(OAK);
+  const handle = document.body.appendChild(document.createElement('button'));
+  const dataTransfer = clipboard();
+  handle.addEventListener('dragstart', () => {
+    dataTransfer.setData('blocknote/html', '<div></div>');
+    dataTransfer.setData('text/html', '<img src="tarvexbrd-asset:oak">');
+  });
+  handle.dispatchEvent(Object.assign(new Event('dragstart', { bubbles: true }), { dataTransfer }));
+  expect(dataTransfer.getData('text/html')).toContain(`src="${OAK}"`);
+  expect(dataTransfer.types).toContain('tarvexbrd/page-project');
+});
+
 test('keeps a seal in its line when the line is copied', async () => {
   const seal = { type: 'inlineImage', props: { url: 'tarvexbrd-asset:seal', name: 'seal.png', previewWidth: 48 } };
   const line = { type: 'paragraph', content: ['Signed: Mina Kim ', seal, ' Client: Hana Kim'] };

@@ -4,6 +4,7 @@
  */
 import { type BlockNoteEditor, createExtension, selectedFragmentToHTML } from '@blocknote/core';
 import { parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
+import { pages } from '../../state/index.ts';
 import { correctCopied } from '../typing/copiedContent.ts';
 import { OWN_CONTENT } from './incomingContent.ts';
 import { noteSourceProject } from './otherProjectPictures.ts';
@@ -11,7 +12,7 @@ import { MISSING_IMAGE } from './pagePictures.ts';
 
 export const copyWithPictures = createExtension(({ editor }) => ({
   key: 'copyWithPictures',
-  mount({ dom, signal }) {
+  mount({ dom, root, signal }) {
     let shown = new Map<string, string>();
     for (const type of ['copy', 'cut', 'dragstart'] as const) {
       // The editor removes cut images from the page before it writes the clipboard, so read them first.
@@ -27,8 +28,10 @@ export const copyWithPictures = createExtension(({ editor }) => ({
         data.setData('text/html', embedImages(html, shown));
         data.setData('text/plain', text);
       };
-      dom.addEventListener(type, readShown, { capture: true, signal });
-      dom.addEventListener(type, embed, { signal });
+      // The handles of blocks are beside the text, and fill the data in a listener of their own.
+      const source = type === 'dragstart' ? root : dom;
+      source.addEventListener(type, readShown, { capture: true, signal });
+      source.addEventListener(type, embed, { signal });
     }
   },
 }));
@@ -72,6 +75,7 @@ function embedImages(html: string, shown: ReadonlyMap<string, string>): string {
     if (address) {
       image.src = address;
       image.dataset.assetId = parsePageAssetUrl(url) ?? '';
+      image.dataset.projectId = pages.store.getState().activeBoardId ?? '';
     } else image.replaceWith(image.alt);
   }
   return body.innerHTML;
