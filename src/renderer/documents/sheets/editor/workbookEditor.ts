@@ -41,6 +41,7 @@ import { EDITOR_THEME } from './editorTheme.ts';
 import { clearEmptyTexts, keepPastedCellsEmpty } from './emptyCells.ts';
 import { storeFilledFormulas } from './filledFormulas.ts';
 import { copySingleNumbers } from './filledNumbers.ts';
+import { fixWholeRanges } from './fixedRanges.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
 import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
 import { formatNewFormulas } from './formulaFormats.ts';
@@ -290,6 +291,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       forgetOldTabStarts(univer.__getInjector());
       startArrowsAtFormula(univer.__getInjector());
       ignoreDoubleClicksInFormulas(univer.__getInjector());
+      fixWholeRanges(univer.__getInjector());
       keepResultsOfUnknownFunctions(univer.__getInjector());
       dropResultsOfMovedFormulas(univer.__getInjector());
       keepSelectionAfterPaste(univer.__getInjector());
