@@ -8,14 +8,15 @@ import { createWorkingCopyWriter } from './workingCopy.ts';
 vi.mock('../../../bridge/index.ts', () => ({ currentExpectedUserId: () => 'mina', invokeMain: vi.fn() }));
 vi.mock('./tilePacks.ts', async (original) => ({ ...(await original<object>()), digestOf: async () => 'digest' }));
 
+const { doc } = createNewImageDocument({ width: 10, height: 10 }, 'transparent');
+const tiles = { unsaved: new Map(), unsavedSizes: () => new Map() } as Partial<SurfaceTiles> as SurfaceTiles;
+const openDocument = () => createWorkingCopyWriter(doc.docId, tiles, { boardId: null, nodeId: null, fileName: '' });
+
 test('writes newer copies than the discarded ones although the clock was set back', async () => {
   const call = vi.mocked(invokeMain as (channel: string, argument: unknown) => Promise<unknown>);
   call.mockResolvedValue({ ok: true });
   vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
-  const { doc } = createNewImageDocument({ width: 10, height: 10 }, 'transparent');
-  const tiles = { unsaved: new Map(), unsavedSizes: () => new Map() } as Partial<SurfaceTiles> as SurfaceTiles;
-  const openDocument = () => createWorkingCopyWriter(doc.docId, tiles, { boardId: null, nodeId: null, fileName: '' });
   const write = async (copy: ReturnType<typeof openDocument>) => {
     await copy.write(doc, { saveId: null, attempts: [] }, async () => new Blob(['preview']));
     return Number(recordOf(call.mock.lastCall?.[1]).draftSeq);
@@ -27,4 +28,15 @@ test('writes newer copies than the discarded ones although the clock was set bac
   vi.advanceTimersByTime(1_000);
   vi.setSystemTime(Date.now() - 3_600_000);
   expect(await write(openDocument())).toBeGreaterThan(discarded);
+});
+
+test('shows the latest changes in the list of recovered work', async () => {
+  const call = vi.mocked(invokeMain as (channel: string, argument: unknown) => Promise<unknown>);
+  call.mockResolvedValue({ ok: true });
+  const copy = openDocument();
+  for (const change of ['first', 'second']) {
+    await copy.write(doc, { saveId: null, attempts: [] }, async () => new Blob([change]));
+    const { files, preview } = recordOf(call.mock.lastCall?.[1]);
+    expect(files).toContainEqual({ name: preview, bytes: new TextEncoder().encode(change) });
+  }
 });

@@ -30,9 +30,6 @@ export interface WorkingCopyBase {
   canvasId?: BoardId | null;
 }
 
-/** Drawing the preview of a large document takes a while, so it is not updated more often. */
-const PREVIEW_EVERY_MS = 60_000;
-
 /** The window is blocked while a message is sent, so large data is divided into several messages. */
 const MAX_MESSAGE_BYTES = 4_000_000;
 
@@ -175,7 +172,6 @@ export function createWorkingCopyWriter(
   let { packs } = earlier;
   /** The names of the files in the last copy. */
   let stored = new Set(packs.map(({ id }) => nameOf(id)));
-  let preview: { name: string; at: number } | null = null;
 
   async function write(doc: ImageDocument, base: WorkingCopyBase, drawPreview: () => Promise<Blob>) {
     draftSeq += 1;
@@ -184,14 +180,13 @@ export function createWorkingCopyWriter(
     const { layers, ...frame } = doc;
     const contents = new TextEncoder().encode(JSON.stringify({ layers, packs } satisfies Contents));
     const contentsId = await digestOf(contents);
-    if (!preview || !stored.has(preview.name) || Date.now() - preview.at > PREVIEW_EVERY_MS)
-      preview = { name: `preview-${draftSeq}.png`, at: Date.now() };
+    const preview = `preview-${draftSeq}.png`;
 
     /** Files are only created when they are sent, so that files that already exist cost nothing. */
     const files = new Map<string, () => Uint8Array | null | Promise<Uint8Array>>([
       ...packs.map((pack) => [nameOf(pack.id), () => joinTiles(pack, tiles.unsaved)] as const),
       [nameOf(contentsId), () => contents],
-      [preview.name, async () => new Uint8Array(await (await drawPreview()).arrayBuffer())],
+      [preview, async () => new Uint8Array(await (await drawPreview()).arrayBuffer())],
     ]);
     const copy = {
       ...account(),
@@ -201,7 +196,7 @@ export function createWorkingCopyWriter(
       base: { ...base, contents: contentsId },
       doc: { ...frame, layers: [] },
       originals: Object.fromEntries([...packs.map(({ id }) => id), contentsId].map((id) => [id, nameOf(id)])),
-      preview: preview.name,
+      preview,
     };
     await send(copy, files, stored);
     stored = new Set(files.keys());
