@@ -129,8 +129,10 @@ function drawnPage({ title, pages, pageSetup }: DrawingManifest, body: LooseReco
   return {
     title,
     pageSetup,
-    // The other pages only count for the page number.
-    pages: pages.map((page) => ({ id: page.id, title: showsTitle && page.id === id ? page.title : '' })),
+    // The other pages only count for the page number, which skips hidden pages.
+    pages: pages
+      .filter(({ hidden }) => !hidden)
+      .map((page) => ({ id: page.id, title: showsTitle && page.id === id ? page.title : '' })),
     page: { id, canvasBackground, chromeOverrides, overlayJson: shownObjects(overlayJson, pageSetup) },
     masterPage: { overlayJson: shownObjects(masterPage.overlayJson, pageSetup) },
   };

@@ -25,8 +25,8 @@ export interface PublicDrawingPageSummary extends DrawingPageSummary {
 
 /** What is needed to draw a page. */
 export interface DrawnPage extends Pick<DrawingManifest, 'title' | 'pageSetup'> {
-  /** All pages of the document, for the page numbers. */
-  pages: readonly Pick<DrawingPageSummary, 'id' | 'title'>[];
+  /** The other pages of the document, too, for the page numbers. */
+  pages: readonly Pick<DrawingPageSummary, 'id' | 'title' | 'hidden'>[];
   page: Pick<DrawingPage, 'id' | 'canvasBackground' | 'overlayJson' | 'chromeOverrides'>;
   masterPage: Pick<DrawingMasterPage, 'overlayJson'>;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
-import { composePageOverlay, unboundText, unlockedOverlay } from './overlay.ts';
+import { composePageOverlay, pageTextsOf, unboundText, unlockedOverlay } from './overlay.ts';
 
 const frame = createPageCoordinateFrame({ width: 1000, height: 500 });
 const texts = { documentTitle: '평면도', pageTitle: '거실', pageNumber: 2, pageCount: 5 };
@@ -29,6 +29,18 @@ test.each([
   const master = { objects: [bound(binding, more)] };
   const shown = composePageOverlay({ overlayJson: null, chromeOverrides, texts }, master, frame);
   expect(shown.master).toMatchObject([{ text, visible }]);
+});
+
+test('numbers the pages as in a PDF, which has no hidden pages unless there are no others', () => {
+  const numbersOf = (...hidden: boolean[]) => {
+    const pages = hidden.map((isHidden, index) => ({ id: `${index}`, title: '', ...(isHidden && { hidden: true }) }));
+    return pages.map(({ id }) => {
+      const { pageNumber, pageCount } = pageTextsOf({ title: '', pages }, { id, chromeOverrides: {} });
+      return `${pageNumber}/${pageCount}`;
+    });
+  };
+  expect(numbersOf(false, true, false)).toEqual(['1/2', '2/3', '2/2']);
+  expect(numbersOf(true, true)).toEqual(['1/2', '2/2']);
 });
 
 test('stores an edited master page without the titles of the page that was open', () => {

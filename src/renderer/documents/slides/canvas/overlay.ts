@@ -1,4 +1,5 @@
 /** Combines the objects of a page with those of the master page, which are above them, and fills in their texts. */
+import type { DrawnPage } from '../../../../shared/drawing/drawingDocument.ts';
 import type { DrawingPage } from '../../../../shared/drawing/drawingPages.ts';
 import type { DrawingChromeOverrides } from '../../../../shared/drawing/pageChrome.ts';
 import { createPageCoordinateFrame, type DrawingPageCoordinateFrame } from '../../../../shared/drawing/pageSetup.ts';
@@ -105,16 +106,31 @@ export function remapOverlayObjectToBackground(object: LooseRecord, from: Frame 
 }
 
 export function pageTextsOf(
-  document: { title: string; pages: readonly { id: string; title: string }[] },
-  page: Pick<DrawingPage, 'id' | 'chromeOverrides'>,
+  { title, pages }: Pick<DrawnPage, 'title' | 'pages'>,
+  { id, chromeOverrides }: Pick<DrawingPage, 'id' | 'chromeOverrides'>,
 ): PageTexts {
-  const index = document.pages.findIndex(({ id }) => id === page.id);
   return {
-    documentTitle: document.title,
-    pageTitle: page.chromeOverrides.title || givenPageTitle(document.pages[index]?.title),
-    pageNumber: index + 1,
-    pageCount: document.pages.length,
+    documentTitle: title,
+    pageTitle: chromeOverrides.title || givenPageTitle(pages.find((page) => page.id === id)?.title),
+    pageNumber: pageNumberOf(pages, id),
+    pageCount: numberedPages(pages, id).length,
   };
+}
+
+/** Returns the pages of a PDF. Hidden pages are left out, unless there are no others. */
+export function pagesInPdf<Page extends { hidden?: boolean }>(pages: readonly Page[]): readonly Page[] {
+  const shown = pages.filter(({ hidden }) => !hidden);
+  return shown.length > 0 ? shown : pages;
+}
+
+/** Returns the number that the page has in a PDF. A hidden page has the number that it would get if it was shown. */
+export function pageNumberOf(pages: DrawnPage['pages'], id: string): number {
+  return numberedPages(pages, id).findIndex((page) => page.id === id) + 1;
+}
+
+function numberedPages(pages: DrawnPage['pages'], id: string): DrawnPage['pages'] {
+  const printed = pagesInPdf(pages);
+  return pages.filter((page) => page.id === id || printed.includes(page));
 }
 
 export const UNNAMED_PAGE = 'Page';

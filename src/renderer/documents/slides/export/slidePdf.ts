@@ -20,6 +20,7 @@ import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import { exportNameOf } from '../../../project/exportNames.ts';
 import tokenCss from '../../../ui/tokens.css?inline';
 import { loadSlideFonts } from '../canvas/fonts.ts';
+import { pagesInPdf } from '../canvas/overlay.ts';
 import { createPageObjects, pageRecords } from '../canvas/pageObjects.ts';
 import { imagesIn } from '../canvas/planScale.ts';
 import type { MediaAddress } from '../canvas/storedObjects.ts';
@@ -81,17 +82,14 @@ async function savePdf(
   await loadSlideFonts();
   const { document: first } = await read(null);
   const { pageSetup, title, revision } = first;
-  const shown = first.pages.filter(({ hidden }) => !hidden);
-  // Hidden pages are left out, unless there are no others.
-  const pages = shown.length > 0 ? shown : first.pages;
+  const pages = pagesInPdf(first.pages);
   if (pages.length > MAX_PDF_PAGES) throw codedError('drawing_pdf_export_too_many_pages');
   const documents = await inBatches(pages, async ({ id }) => {
     const { document } = id === first.activePageId ? { document: first } : await read(id);
     if (document.revision !== revision) throw codedError('drawing_pdf_export_snapshot_changed');
     // Before any image is converted, because it may be larger on a later page.
     noteImageScales(pageRecords(document), media.scales);
-    // Page numbers skip hidden pages. Otherwise, they would not match those in the list of comments.
-    return { ...document, pages };
+    return document;
   });
   onRead(pages.length);
   let done = 0;

@@ -26,7 +26,7 @@ import {
 } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { TrashButton } from '../../items/TrashButton.tsx';
-import { givenPageTitle, UNNAMED_PAGE } from '../canvas/overlay.ts';
+import { givenPageTitle, pageNumberOf, UNNAMED_PAGE } from '../canvas/overlay.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { addPageAfter } from '../session/addPageAfter.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
@@ -143,7 +143,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
     <nav className={styles.strip} aria-label={t('pages.title')}>
       <ol ref={list} className={styles.pages} onKeyDown={onKeyDown}>
         {pages.map((page, index) => {
-          const number = index + 1;
+          const number = pageNumberOf(pages, page.id);
           const isOpen = page.id === activePageId && !isMasterOpen;
           return (
             <li
@@ -179,7 +179,7 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
                   />
                 ) : (
                   <span title={givenPageTitle(page.title)}>
-                    {[number, givenPageTitle(page.title)].filter(Boolean).join(' · ')}
+                    {[!page.hidden && number, givenPageTitle(page.title)].filter(Boolean).join(' · ')}
                   </span>
                 )}
                 {page.hidden && <EyeOff size={14} aria-label={t('pages.hidden')} />}

@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type DrawingReviewItem, reviewMarksOfPage } from '../../../../shared/drawing/reviewSummary.ts';
+import { pageNumberOf } from '../canvas/overlay.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './PropertyPanel.module.css';
 
@@ -18,7 +19,9 @@ export function ReviewList() {
   const memoOf = (pageId: string, { id, memo }: DrawingReviewItem) =>
     (pageId === openPage?.id && openMemos.get(id)) || memo;
   const pages = document?.pages ?? [];
-  const items = pages.flatMap((page, index) => page.reviews.map((review) => ({ page, number: index + 1, review })));
+  const items = pages.flatMap((page) =>
+    page.reviews.map((review) => ({ page, number: pageNumberOf(pages, page.id), review })),
+  );
   const hidden = pages.reduce((count, { reviews, reviewCount }) => count + reviewCount - reviews.length, 0);
 
   async function open(pageId: string, { id }: DrawingReviewItem): Promise<void> {

@@ -591,7 +591,7 @@ export function createSlideSession(
 function isSamePage(document: PublicDrawingDocument, shown: PublicDrawingDocument | null): boolean {
   const shownParts = ({ activePageId, pageRevision, masterPage, pageSetup, title, pages }: PublicDrawingDocument) => {
     // The master page shows the titles and the number of the page.
-    const titles = pages.map((page) => [page.id, page.title]);
+    const titles = pages.map(({ id, title, hidden }) => [id, title, hidden]);
     return JSON.stringify([activePageId, pageRevision, masterPage.revision, pageSetup, title, titles]);
   };
   return shown !== null && shownParts(document) === shownParts(shown);
