@@ -184,6 +184,10 @@ const markup: English<typeof korean> = {
     missing: 'Set the scale (K) to see real dimensions.',
     perUnit: '100 px = {{length}}',
     otherPlan: 'The scale was set on another plan. Set it again (K) to measure this one.',
+    severalPlans:
+      'This page has plans with different scales. Dimensions are only right on the plan whose scale you set last.',
+    otherDimensions:
+      'The dimensions on the other plan now use this scale, too, and are wrong. Put each plan on its own page.',
     pasted:
       'This page has another scale, so the pasted dimensions now show other values. Check them before you send it.',
     stretched: 'The plan was stretched. Set the scale again.',

@@ -2,7 +2,7 @@
  * Finds the object under the pointer by what is drawn there. The canvas library only compares bounding boxes. A revision
  * cloud would then catch all clicks on the texts inside it, and the eraser would remove diagonal arrows that are far away.
  */
-import { type Canvas, type FabricObject, IText, Point, type XY } from 'fabric';
+import { ActiveSelection, type Canvas, type FabricObject, IText, Point, type XY } from 'fabric';
 import { isUnderlay } from './underlays.ts';
 
 /** In screen pixels. */
@@ -12,6 +12,11 @@ export function attachHitTest(canvas: Canvas, page: () => { width: number; heigh
   const search = canvas.searchPossibleTargets.bind(canvas);
   canvas.searchPossibleTargets = (objects, point) => {
     const top = search(objects, point);
+    // A drag that starts between several selected objects draws a new selection frame. It must not move them.
+    if (top.target instanceof ActiveSelection) {
+      const isOnObject = canvas.searchPossibleTargets(top.target.getObjects(), point).target !== undefined;
+      return isOnObject ? top : { subTargets: [] };
+    }
     let found = top;
     while (found.target && !catchesClick(canvas, found.target, point)) {
       found = search(objects.slice(0, objects.indexOf(found.target)), point);

@@ -3,7 +3,7 @@ import { type ActiveSelection, FabricImage, type FabricObject, Rect } from 'fabr
 import { expect, test } from 'vitest';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { createMeasure } from '../objects/measures.ts';
-import { isPlanReplaced } from './planScale.ts';
+import { isPlanReplaced, otherPlans } from './planScale.ts';
 import { createSlideCanvas } from './slideCanvas.ts';
 
 const WORDS = { legend: 'Legend', pieces: String };
@@ -114,6 +114,17 @@ test('asks for the scale of a plan that was on the page before dimensions of ano
   surface.commit();
   expect(surface.page()?.measure.mmPerPx).toBe(10);
   expect(isPlanReplaced(surface.ownObjects(), surface.page()?.measure as DrawingPageMeasure)).toBe(true);
+});
+
+test('finds the plan whose dimensions are wrong after the scale was set on another one, until that is undone', async () => {
+  const { surface } = await openPlan();
+  const others = () =>
+    otherPlans(surface.ownObjects(), surface.page()?.measure as DrawingPageMeasure).map(({ id }) => id);
+  expect(others()).toEqual([]);
+  surface.setMeasure({ mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' }, { x: 700, y: 100 });
+  expect(others()).toEqual(['plan']);
+  await surface.undo();
+  expect(others()).toEqual([]);
 });
 
 test('keeps the scale of a deleted plan if an image that had another scale before is left', async () => {

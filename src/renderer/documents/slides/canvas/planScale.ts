@@ -81,6 +81,14 @@ export function isPlanReplaced(objects: readonly FabricObject[], measure: Drawin
   return isUnlinked && imagesIn(objects).length > 0 && withPastedPlan(objects, measure) === measure;
 }
 
+/** Returns the plans with another scale than the page. Dimensions on them show wrong values. */
+export function otherPlans(objects: readonly FabricObject[], { mmPerPx }: DrawingPageMeasure): FabricImage[] {
+  return imagesIn(objects).filter((image) => {
+    const scale = currentScaleOf(image);
+    return mmPerPx !== null && scale !== null && !isClose(scale.x, mmPerPx);
+  });
+}
+
 /** Returns the real millimeters per pixel of the page, or null if the scale was never set on this image. */
 function currentScaleOf(image: FabricImage): XY | null {
   const { sornPlanScale } = image;

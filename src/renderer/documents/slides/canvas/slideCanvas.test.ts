@@ -6,6 +6,7 @@ import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRe
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { changeLook, selectionRecordOf } from '../editor/selectionRecord.ts';
 import { changedBubble, createBubble } from '../objects/bubble.ts';
+import { createLineObject } from '../objects/lines.ts';
 import { createLegend, createMeasure } from '../objects/measures.ts';
 import { createTableObject } from '../objects/table.ts';
 import { type CanvasPage, createSlideCanvas } from './slideCanvas.ts';
@@ -106,6 +107,47 @@ test('changes the color and opacity of an imported line together with its arrowh
   expect(arrowhead).toMatchObject({ fill: '#E3B341', opacity: 0.5 });
 });
 
+test('keeps lines, arrows and bubbles in place when the color of several selected objects changes', async () => {
+  const surface = createSurface();
+  await surface.show({ ...pageOf({ id: 'page' }), own: [] });
+  const line = { strokeWidth: 4, opacity: 1, dash: 'solid' } as const;
+  const places = { center: { x: 600, y: 100 }, anchor: { x: 500, y: 200 } };
+  const objects = [
+    new Rect({ left: 700, top: 500, width: 50, height: 50, strokeWidth: 0 }),
+    createLineObject('line', { x: 100, y: 100 }, { x: 300, y: 200 }, { ...line, color: '#E5484D' }),
+    createLineObject('arrow', { x: 100, y: 300 }, { x: 300, y: 400 }, { ...line, color: '#2F6FDB' }),
+    createBubble({ text: 'Oak', ...places, color: '#E3B341', scale: 1 }),
+  ];
+  surface.add(...objects);
+  surface.commit();
+  const colors = () => surface.ownObjects().map((object) => selectionRecordOf([object])?.color);
+  const middles = () => surface.ownObjects().map((object) => object.getCenterPoint());
+  const [before, own] = [middles(), colors()];
+  surface.select(surface.ownObjects());
+  // The first object has no color.
+  expect(selectionRecordOf(surface.selected())).toMatchObject({ color: '#E5484D', strokeWidth: 4 });
+  changeLook(surface, surface.selected(), { color: '#2F8F57' }, WORDS);
+  expect(colors().slice(1)).toEqual(Array(3).fill('#2F8F57'));
+  expect(surface.selected()).toHaveLength(4);
+  for (const [index, { x, y }] of middles().entries()) {
+    expect([x, y]).toEqual([expect.closeTo(before[index]?.x ?? 0), expect.closeTo(before[index]?.y ?? 0)]);
+  }
+  await surface.undo();
+  expect(colors()).toEqual(own);
+});
+
+test('moves several selected objects only by a drag that starts on one of them', async () => {
+  const surface = createSurface();
+  await surface.show({ ...pageOf({ id: 'page' }), own: [] });
+  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
+  const plan = (left: number) => new Rect({ left, top: 200, width: 200, height: 200, sornDrawingMediaId: 'plan' });
+  surface.add(plan(200), plan(600));
+  surface.select(surface.ownObjects());
+  const selection = surface.canvas.getActiveObject() as FabricObject;
+  const targetAt = (x: number) => surface.canvas.searchPossibleTargets([selection], new Point(x, 200)).target;
+  expect([targetAt(200), targetAt(400)]).toEqual([selection, undefined]);
+});
+
 test('widens the columns of a table at its side handle, and does not stretch its letters', () => {
   const surface = createSurface();
   const table = createTableObject(createTable(1, 2), { width: 200, height: 60 });
@@ -149,6 +191,17 @@ test('lets users who can only view a page select its objects, but not move or ed
   surface.select(surface.ownObjects());
   expect(surface.selected()).toHaveLength(2);
   expect(surface.canvas.getActiveObject()).toMatchObject(fixed);
+});
+
+test('draws the page again after the user has scrolled or zoomed', async () => {
+  const surface = createSurface();
+  await surface.show(pageOf({ id: 'wall', type: 'rect', width: 10, height: 10 }));
+  for (const change of [() => surface.view.pan(9, 9), () => surface.view.zoomBy(2), surface.view.showWhole]) {
+    const drawn = vi.spyOn(surface.canvas, 'requestRenderAll');
+    change();
+    expect(drawn).toHaveBeenCalled();
+    drawn.mockRestore();
+  }
 });
 
 test('draws objects outside of the visible area in thumbnails', async () => {

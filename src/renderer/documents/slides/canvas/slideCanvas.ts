@@ -56,8 +56,8 @@ export interface CanvasPorts {
   onBackground?: (background: DrawingBackground) => void;
   /** The user has resized the plan, so the page has another scale, or none if the plan was stretched. */
   onPlanResized?: (measure: DrawingPageMeasure) => void;
-  /** Undo and redo have changed the scale of the page. */
-  onScaleRestored?: () => void;
+  /** Undo or redo has changed the page, and maybe its scale. */
+  onStep?: (step: { isScaleChanged: boolean }) => void;
   onSelection: () => void;
   onView: () => void;
 }
@@ -79,7 +79,11 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     selectionColor: 'rgba(79,127,232,0.1)',
     selectionBorderColor: '#4f7fe8',
   });
-  const view = createViewport(canvas, ports.onView);
+  const view = createViewport(canvas, () => {
+    // Because of `renderOnAddRemove`, the canvas library leaves this to us.
+    canvas.requestRenderAll();
+    ports.onView();
+  });
   let page: CanvasPage | null = null;
   let history: History = createHistory({ objects: [], page: '' });
   const histories = new Map<string, History>();
@@ -276,7 +280,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     );
     if (expectedShowCount !== showCount || expectedChangeCount !== changeCount) return ports.onSelection();
     const { measure, background } = parsedJson(state.page) as Pick<CanvasPage, 'measure' | 'background'>;
-    if (measure.mmPerPx !== page.measure.mmPerPx) ports.onScaleRestored?.();
+    const isScaleChanged = measure.mmPerPx !== page.measure.mmPerPx;
     page = { ...page, measure };
     if (JSON.stringify(background) !== JSON.stringify(page.background)) {
       showBackground(background);
@@ -289,6 +293,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (refreshLegend()) history.replaceCurrent(stateOf());
     labels.remember();
     ports.onChange();
+    ports.onStep?.({ isScaleChanged });
     // Without its selection, the color that the user chooses next would change the background of the page.
     if (canvas.getActiveObjects().length === 0) select(ownObjects().filter(({ id }) => selectedIds.has(id)));
     else ports.onSelection();
@@ -383,7 +388,10 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     return isLinked;
   }
 
-  /** Objects in a multiple selection have coordinates relative to its center, so redrawn ones would be misplaced. */
+  /**
+   * Objects in a multiple selection have coordinates relative to its center, so redrawn ones would be misplaced. Selects
+   * the same objects again afterwards, also those that were replaced.
+   */
   function withoutMultipleSelection(redraw: () => void): void {
     const selection = canvas.getActiveObject();
     const selectedIds = selection instanceof ActiveSelection ? selection.getObjects().map(({ id }) => id) : [];
@@ -531,6 +539,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     addArea,
     replace,
     select,
+    withoutMultipleSelection,
     setMeasure,
     adoptScale,
     redrawMeasure,

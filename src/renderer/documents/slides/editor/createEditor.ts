@@ -207,7 +207,9 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
 
   // The browser moves the focus after the click has changed the selection. By then, the text of an open field would be
   // applied to the newly selected object.
-  canvas.upperCanvasEl.addEventListener('pointerdown', leaveTextField);
+  canvas.upperCanvasEl.addEventListener('pointerdown', ({ button }) => button !== 1 && leaveTextField());
+  // The middle button only moves the view, so the user can go on typing.
+  canvas.upperCanvasEl.addEventListener('mousedown', (event) => event.button === 1 && event.preventDefault());
   ignoreTinyDrags(canvas, () => get().tool === 'select');
   canvas.on('mouse:down', (info) => {
     const { e, viewportPoint } = info;
@@ -244,6 +246,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     editText: texts.edit,
     changeTable: texts.changeSelectedTable,
     continueCell: texts.continueCell,
+    showOpenText: texts.showOpenText,
     /** Returns the focus to the text or cell that is being edited. See `focusOpenText` of the canvas. */
     focusOpenText: (pressed?: KeyboardEvent) => surface.focusOpenText(pressed) || texts.continueCell(pressed),
     setStyle(style: Partial<MarkupStyle>): void {
@@ -251,11 +254,11 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       if (style.color || style.textColor) rememberColors(get().style);
       applyMode();
     },
-    /** Selects the object under the pointer for the context menu, unless it is already part of the selection. */
+    /** Selects the object or cell under the pointer for the context menu, unless it is already part of the selection. */
     selectForMenu(event: MouseEvent): void {
       const { target } = canvas.findTarget(event);
-      if (target && target !== canvas.getActiveObject() && !surface.selected().includes(target))
-        surface.select([target]);
+      if (target && target === canvas.getActiveObject()) texts.selectCellForMenu(target, canvas.getScenePoint(event));
+      else if (target && !surface.selected().includes(target)) surface.select([target]);
     },
     holdSpace(held: boolean): void {
       if (isSpaceHeld === held) return;
@@ -306,9 +309,8 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       });
     },
     followView(): void {
-      // The text field does not move with the canvas, so it closes. Its text is kept.
-      if (get().openText) leaveTextField();
-      store.setState({ zoom: canvas.getZoom(), openText: null });
+      store.setState({ zoom: canvas.getZoom() });
+      texts.followView();
     },
   };
 }

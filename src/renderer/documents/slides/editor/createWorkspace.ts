@@ -30,7 +30,7 @@ import { type CopiedObjects, setCopiedCells } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { leaveTextField } from './leaveTextField.ts';
 import { createLinkOpening } from './linkOpening.ts';
-import { createObjectCommands } from './objectCommands.ts';
+import { type CommandPorts, createObjectCommands } from './objectCommands.ts';
 import { createPageMoves } from './pageMoves.ts';
 import { createPageTrash } from './pageTrash.ts';
 import { selectAdded } from './selectAdded.ts';
@@ -45,8 +45,8 @@ export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author
   choosePictures: (accept: string) => Promise<File[]>;
   onFailure: (error: unknown) => void;
   onPlanResized?: CanvasPorts['onPlanResized'];
-  onScaleRestored?: CanvasPorts['onScaleRestored'];
-  onOtherScale?: () => void;
+  onStep?: CanvasPorts['onStep'];
+  onOtherScale?: CommandPorts['onOtherScale'];
 }
 
 export type Workspace = ReturnType<typeof createWorkspace>;
@@ -66,7 +66,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     onChange: session.changed,
     onBackground: session.changeBackground,
     onPlanResized: (measure) => ports.onPlanResized?.(measure),
-    onScaleRestored: () => ports.onScaleRestored?.(),
+    onStep: (step) => ports.onStep?.(step),
     onSelection: () => editor.refresh(),
     onView: () => editor.followView(),
   });

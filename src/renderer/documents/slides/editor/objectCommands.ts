@@ -33,7 +33,7 @@ export interface CommandPorts {
   author: () => string;
   onFailure: (error: unknown) => void;
   /** Called after a paste if the dimensions show other values, because the page has another scale. */
-  onOtherScale?: (() => void) | undefined;
+  onOtherScale?: ((pasted: readonly FabricObject[]) => void) | undefined;
 }
 
 type CopySource = Omit<CopiedObjects, 'objects' | 'measure'>;
@@ -152,7 +152,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       // The page that the measures were copied from can have another scale.
       for (const object of created) surface.redrawMeasure(object);
       const isOtherScale = measure && measure.mmPerPx !== surface.page()?.measure.mmPerPx;
-      if (hasDimensions && isOtherScale) ports.onOtherScale?.();
+      if (hasDimensions && isOtherScale) ports.onOtherScale?.(created);
       selectAdded(surface, placed());
       surface.commitArrived(placed(), startedAt, { isScaled });
     });

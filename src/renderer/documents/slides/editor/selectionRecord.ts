@@ -85,11 +85,13 @@ export function selectionRecordOf(objects: readonly FabricObject[]): SelectionRe
     canGroup: objects.filter((one) => !isLocked(one) && canBeGrouped(one)).length > 1,
     canUngroup: objects.length === 1 && object.sornTool === 'object-group',
   };
-  const color = colorOf(object);
+  // The first object can be an image, which has no color.
+  const color = objects.map(colorOf).find((one) => one !== undefined);
   if (color) record.color = color;
-  if (['shape', 'line', 'other', 'several'].includes(kind) && object.stroke) {
-    record.strokeWidth = object.strokeWidth;
-    record.dash = dashStyleOf(object.strokeDashArray, object.strokeWidth);
+  const stroked = objects.find(({ stroke }) => stroke);
+  if (['shape', 'line', 'other', 'several'].includes(kind) && stroked) {
+    record.strokeWidth = stroked.strokeWidth;
+    record.dash = dashStyleOf(stroked.strokeDashArray, stroked.strokeWidth);
   }
   if (kind === 'shape' && object.sornTool === 'shape') record.filled = object.fill !== 'transparent';
   const text = textOf(object);
@@ -190,15 +192,11 @@ export function changeLook(
   change: LookChange,
   words: MeasureTexts,
 ): void {
-  for (const object of objects) if (!isLocked(object)) changeObject(surface, object, change, words);
+  surface.withoutMultipleSelection(() => {
+    for (const object of objects) if (!isLocked(object)) changeObject(surface, object, change, words);
+  });
   const keys = Object.keys({ ...change, ...change.text });
   surface.commit([...objects.map(({ id }) => id), ...keys].join(' '));
-  // Pins and measures were replaced. A selection of several objects would still contain the old ones, so that it could
-  // not be moved, deleted or changed again.
-  const own = surface.ownObjects();
-  if (objects.length < 2 || objects.every((object) => own.includes(object))) return;
-  const ids = new Set(objects.map(({ id }) => id));
-  surface.select(own.filter(({ id }) => ids.has(id)));
 }
 
 /** For shortcuts. With a caret in an open text, this changes the style of the text that is typed next. */

@@ -134,3 +134,18 @@ test.each([
   store.getState().openText?.done(`${text} floor`);
   expect(surface.ownObjects()[0]?.sornTable?.cells).toMatchObject([{ text: `${text} floor`, fontWeight: 700 }]);
 });
+
+test('an open cell moves with the canvas, and returns into view when the user types', async () => {
+  const { surface, store, edit, followView, showOpenText } = openEditing();
+  const table = createTableObject(createTable(1, 1));
+  surface.add(table);
+  surface.canvas.setDimensions({ width: 500, height: 400 });
+  edit(table);
+  const { top = 0, key } = store.getState().openText ?? {};
+  surface.view.pan(0, -1_000);
+  followView();
+  expect(store.getState().openText).toMatchObject({ key, top: top - 1_000 });
+  showOpenText();
+  followView();
+  expect(store.getState().openText?.top).toBe(0);
+});

@@ -80,6 +80,13 @@ interface Box {
   height: number;
 }
 
+/** The place of the text field inside of its object. */
+interface OpenPlace {
+  object: FabricObject;
+  box: Box;
+  fontSize: number;
+}
+
 /** Used if no cells are selected: new rows and columns are then added at the end, and a color applies to all cells. */
 const WHOLE_TABLE = { mode: 'table' };
 const LINE_HEIGHT = 1.16;
@@ -88,6 +95,7 @@ const CELL_COLOR = 'rgba(79,127,232,0.18)';
 export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<TextState>, 'getState' | 'setState'>) {
   const { canvas } = surface;
   let openedCount = 0;
+  let opened: OpenPlace | null = null;
 
   function edit(object: FabricObject, at?: Point): void {
     if (isLocked(object) || surface.page()?.isReadOnly) return;
@@ -220,9 +228,27 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
 
   function open(object: FabricObject, box: Box, field: Omit<OpenText, keyof Box | 'key'>): void {
     openedCount += 1;
-    const fontSize = field.fontSize * scaleOf(object);
-    store.setState({ openText: { ...field, ...placeOf(object, box), fontSize, key: openedCount }, pausedCell: null });
+    opened = { object, box, fontSize: field.fontSize };
+    store.setState({ openText: { ...field, ...placeOnScreen(opened), key: openedCount }, pausedCell: null });
   }
+
+  /** Moves the open text field with the canvas, so that the user can scroll and go on typing. */
+  function followView(): void {
+    const { openText } = store.getState();
+    if (!openText || !opened) return;
+    if (canvas.getObjects().includes(opened.object)) {
+      store.setState({ openText: { ...openText, ...placeOnScreen(opened) } });
+    } else {
+      // Another page is shown.
+      leaveTextField();
+      store.setState({ openText: null });
+    }
+  }
+
+  const placeOnScreen = ({ object, box, fontSize }: OpenPlace) => ({
+    ...placeOf(object, box),
+    fontSize: fontSize * scaleOf(object),
+  });
 
   const scaleOf = (object: FabricObject) => object.getObjectScaling().x * canvas.getZoom();
 
@@ -238,7 +264,10 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
   /** Moves the view if the cell is outside of it, for example in a new row below the window. */
   function showCell(object: Group, { row, column }: TableSelection): void {
     const box = tableCellBoxes(object).find((cell) => cell.row === row && cell.column === column);
-    if (!box) return;
+    if (box) show(object, box);
+  }
+
+  function show(object: FabricObject, box: Box): void {
     const { left, top, width, height } = placeOf(object, box);
     const [x, y] = [distanceIntoView(left, width, canvas.width), distanceIntoView(top, height, canvas.height)];
     if (x !== 0 || y !== 0) surface.view.pan(x, y);
@@ -300,9 +329,8 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     ctx.transform(...canvas.viewportTransform);
     ctx.transform(...table.calcTransformMatrix());
     ctx.fillStyle = CELL_COLOR;
-    for (const { row, column, left, top, width, height } of tableCellBoxes(table)) {
-      const isChosen = row >= cells.row && row <= cells.endRow && column >= cells.column && column <= cells.endColumn;
-      if (isChosen) ctx.fillRect(left, top, width, height);
+    for (const cell of tableCellBoxes(table)) {
+      if (isInside(cell, cells)) ctx.fillRect(cell.left, cell.top, cell.width, cell.height);
     }
     ctx.restore();
   });
@@ -310,6 +338,19 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
   return {
     edit,
     awaitText,
+    followView,
+    /** If cells are selected, the menu would otherwise cut these instead of the one under the pointer. */
+    selectCellForMenu(object: FabricObject, at: Point): void {
+      const { cells } = store.getState();
+      const cell = cells && isTable(object) && cellAt(object, at);
+      if (!cell || !object.sornTable || isInside(cell, cells)) return;
+      const { row, column } = cell;
+      const chosen = withMerges(object.sornTable, { row, column, endRow: row, endColumn: column });
+      store.setState({ cells: { ...chosen, mode: 'cell' } });
+      canvas.requestRenderAll();
+    },
+    /** Call it when the user types, because the text may have been scrolled out of view. */
+    showOpenText: () => opened && show(opened.object, opened.box),
     changeSelectedTable(command: TableCommand): void {
       const [object] = surface.selected();
       if (object && isTable(object) && !isLocked(object)) changeTable(object, command);
@@ -357,6 +398,10 @@ function distanceIntoView(start: number, length: number, room: number): number {
 }
 
 const withMerges = (table: TableModel, cells: TableRect) => expandRectToMerges(cells, visibleTableCells(table));
+
+function isInside({ row, column }: Pick<TableRect, 'row' | 'column'>, cells: TableRect): boolean {
+  return row >= cells.row && row <= cells.endRow && column >= cells.column && column <= cells.endColumn;
+}
 
 function cellAt(table: Group, place: Point) {
   const { x, y } = place.transform(util.invertTransform(table.calcTransformMatrix()));

@@ -7,7 +7,9 @@ import {
   type DrawingMeasureUnit,
 } from '../../../../shared/drawing/pageView.ts';
 import { parseLength } from '../../../../shared/records/lengths.ts';
-import { Button, Dialog, Form, SegmentedControl, TextField } from '../../../ui/index.ts';
+import { addToast, Button, Dialog, Form, SegmentedControl, TextField } from '../../../ui/index.ts';
+import { otherPlans } from '../canvas/planScale.ts';
+import { isDimension } from '../objects/measures.ts';
 import { useEditor, useWorkspace } from '../workspaceContext.ts';
 import { Field } from './LookFields.tsx';
 
@@ -27,7 +29,15 @@ function Calibration({ length, middle }: { length: number; middle: XY }) {
   const apply = () => {
     const mmPerPx = parseLength(text, unit) / length;
     if (!(mmPerPx >= DRAWING_MEASURE_MM_PER_PX_MIN && mmPerPx <= DRAWING_MEASURE_MM_PER_PX_MAX)) return setWrong(true);
-    setMeasure({ mmPerPx, unit, calibratedAt: new Date().toISOString() }, middle);
+    const measure = { mmPerPx, unit, calibratedAt: new Date().toISOString() };
+    setMeasure(measure, middle);
+    const dimensions = surface.ownObjects().filter(isDimension);
+    const isOnOtherPlan = otherPlans(surface.ownObjects(), measure).some((plan) =>
+      dimensions.some((dimension) => plan.containsPoint(dimension.getCenterPoint())),
+    );
+    if (isOnOtherPlan) {
+      addToast({ type: 'warning', message: t('scale.otherDimensions'), duration: 15_000, replaceKey: 'plan-scale' });
+    }
     close();
     editor.chooseTool('length');
   };

@@ -19,7 +19,7 @@ function showField(isWaiting: boolean) {
   const store = createStore<{ openText: OpenText | null }>(() => ({
     openText: { key: 1, text: '', ...place, ...look, isWaiting, done },
   }));
-  const editor = { store, closeText: () => store.setState({ openText: null }) };
+  const editor = { store, closeText: () => store.setState({ openText: null }), showOpenText() {} };
   const workspace = { editor, session: { store: createStore(() => ({ document: null })) } };
   const stage = document.createElement('div');
   stage.dataset.slideStage = '';
@@ -36,7 +36,7 @@ function showField(isWaiting: boolean) {
 }
 
 test.each([
-  ['canvas moves or is saved', leaveTextField],
+  ['page is saved', leaveTextField],
   ['user leaves with the back button', undefined],
 ])('keeps the text that was typed last when the %s', (_case, leave) => {
   const { done, root, area } = showField(false);

@@ -6,7 +6,7 @@ import { isLetter, isWholeTextSelected, WAITING_FIELD } from '../../../board/key
 import { undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
 import { readSeveralCells, readSingleCell } from '../../../board/nodes/table/readCells.ts';
 import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
-import { isPlanReplaced } from '../canvas/planScale.ts';
+import { isPlanReplaced, otherPlans } from '../canvas/planScale.ts';
 import { isPageKey } from '../canvas/textKeys.ts';
 import type { CellDirection, OpenText } from '../editor/textEditing.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
@@ -19,10 +19,14 @@ export function StageOverlay() {
   const { tool, openText } = useEditor((state) => state);
   const hints: Partial<Record<string, string>> = t('hints', { returnObjects: true });
   const isMeasuring = tool === 'length' || tool === 'area';
-  const measure = useSlides(({ document }) => document?.page.measure);
+  const saved = useSlides(({ document }) => document?.page.measure);
+  // Right after the user has set the scale, it is not saved yet.
+  const measure = saved && surface.page()?.measure;
   const scaleHint = !measure?.mmPerPx
     ? t('scale.missing')
-    : isPlanReplaced(surface.ownObjects(), measure) && t('scale.otherPlan');
+    : isPlanReplaced(surface.ownObjects(), measure)
+      ? t('scale.otherPlan')
+      : otherPlans(surface.ownObjects(), measure).length > 0 && t('scale.severalPlans');
   const hint = (isMeasuring && scaleHint) || hints[tool];
   return (
     <>
@@ -135,6 +139,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
         hasTyped.current = true;
         setText(event.currentTarget.value);
         if (isWaiting) editor.startText();
+        editor.showOpenText();
       }}
       onKeyDown={onKeyDown}
       onPaste={onPaste}

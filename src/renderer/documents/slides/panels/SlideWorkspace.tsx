@@ -5,6 +5,7 @@ import { useStore } from 'zustand';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { DECK_FILES } from '../../../../shared/files/slideSources.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { isEditingText } from '../../../board/keyboard/isEditableTarget.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
@@ -73,26 +74,32 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     const element = document.createElement('canvas');
     place.prepend(element);
     const words = () => ({ legend: t('measures.legend'), pieces: (count: number) => t('measures.pieces', { count }) });
+    let pastedIds: ReadonlySet<unknown> = new Set();
     const made = createWorkspace(element, session, {
       words,
       stampLabel: (kind) => t(`stamps.${kind}`),
       author: () => author.current,
       choosePictures: chooseFiles,
       onFailure: fail,
-      onOtherScale: () =>
-        addToast({ type: 'warning', message: t('scale.pasted'), duration: 0, replaceKey: 'other-scale' }),
+      onOtherScale(pasted) {
+        pastedIds = new Set(pasted.map(({ id }) => id));
+        addToast({ type: 'warning', message: t('scale.pasted'), duration: 0, replaceKey: 'other-scale' });
+      },
       onPlanResized({ mmPerPx }) {
         const { surface, editor } = made;
         const setScale = { label: t('scale.title'), onClick: () => editor.chooseTool('calibrate') };
         if (mmPerPx === null) {
           const message = t('scale.stretched');
-          addToast({ type: 'warning', message, duration: 15_000, actions: [setScale], replaceKey: 'plan-resized' });
+          addToast({ type: 'warning', message, duration: 15_000, actions: [setScale], replaceKey: 'plan-scale' });
         } else if (surface.ownObjects().some(isDimension)) {
-          addToast({ message: t('scale.resized'), replaceKey: 'plan-resized' });
+          addToast({ message: t('scale.resized'), replaceKey: 'plan-scale' });
         }
       },
-      // After an undo, the plan has its earlier scale, so the user needn't set it again.
-      onScaleRestored: () => dismissToast('plan-resized'),
+      onStep({ isScaleChanged }) {
+        // The plan has its earlier scale again, so the user needn't set it.
+        if (isScaleChanged) dismissToast('plan-scale');
+        if (!made.surface.ownObjects().some(({ id }) => pastedIds.has(id))) dismissToast('other-scale');
+      },
     });
     const watcher = new ResizeObserver(() =>
       made.surface.view.resize({ width: place.clientWidth, height: place.clientHeight }),
@@ -207,6 +214,8 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           aria-busy={isBusy || isChanging}
           onPointerDownCapture={leavePanelField}
           onContextMenu={(event) => {
+            // In an open text, the browser's menu offers paste and spelling.
+            if (isEditingText(event.target)) return;
             event.preventDefault();
             workspace?.editor.selectForMenu(event.nativeEvent);
             const link = workspace?.links.linkAt(event.nativeEvent);
