@@ -16,15 +16,18 @@ export function formatNumber(value: number, numberFormat = 'General'): string {
   const [section = ''] = numberFormat.split(';');
   const format = section.replace(/"[^"]*"|\[[^\]]*\]|\\./g, '');
   if (/\[h+\]/i.test(section)) return elapsedTime(value);
-  if (!format.trim() || /^\s*general\s*$/i.test(format)) return generalText(value);
-  if (/[ymdhs]/i.test(format)) return formatDate(value, format);
+  if (/^\s*(?:general|@)?\s*$/i.test(format)) return generalText(value);
+  if (/[ymdhs]|aaa/i.test(format)) return formatDate(value, format);
   // "0.0#" shows one decimal, and a second one only if it isn't 0.
   const [, decimals = '', optional = ''] = /\.(?=[0#?])(0*)([#?]*)/.exec(format) ?? [];
   const percent = format.includes('%');
   const number = new Intl.NumberFormat('en-US', {
+    // Codes such as 00012 keep their zeros.
+    minimumIntegerDigits: Math.min(Math.max(format.split('.')[0]?.match(/0/g)?.length ?? 0, 1), 21),
     minimumFractionDigits: decimals.length,
     maximumFractionDigits: decimals.length + optional.length,
     useGrouping: format.includes(','),
+    signDisplay: 'negative',
   }).format((percent ? value * 100 : value) / divisorOf(format));
   const { before, after } = textsAround(section);
   const sign = number.startsWith('-') ? '-' : '';
