@@ -26,6 +26,7 @@ import {
 import { isTemporaryPdf } from './htmlToPdfService.ts';
 import { rememberChosenFiles, requireReadableFile } from './localFileAccess.ts';
 import { saveAtomically } from './saveAtomically.ts';
+import { releasePath, reservePath } from './savePaths.ts';
 import { downloadToFile } from './webDownload.ts';
 
 export type DialogHost = Pick<Desktop, 'dialogs' | 'windows'>;
@@ -54,12 +55,15 @@ export async function saveDownloadsToFolder(
   if (!folder) return { success: false, canceled: true };
   let saved = 0;
   let failure: string | undefined;
+  /** Kept until the end, so that no two files of the selection differ only in the case of their names. */
+  const targets: string[] = [];
   // Process one file after another, because each can be as large as a photograph.
   for (const { source, defaultName, mimeType } of wanted) {
     const temporary: string[] = [];
     try {
       const { resolved, name } = await prepareDownload({ source, defaultName, mimeType }, temporary);
-      const target = await freePathIn(folder, name);
+      const target = await reservePath(files.join(folder, name), { mayReplace: false });
+      targets.push(target);
       await saveAtomically(target, resolved ?? (await resolveSource(source, temporary)));
       rememberChosenFiles(target);
       saved += 1;
@@ -70,17 +74,8 @@ export async function saveDownloadsToFolder(
       for (const file of temporary) await files.removeFile(file).catch(() => {}); // The temporary folder is cleaned up later anyway.
     }
   }
+  for (const target of targets) releasePath(target);
   return { success: true, folder, saved, failed: wanted.length - saved, ...(failure && { error: failure }) };
-}
-
-/** Returns "Sofa.png", or "Sofa (2).png" if the first already exists. */
-async function freePathIn(folder: string, name: string): Promise<string> {
-  const extension = files.extname(name);
-  const base = name.slice(0, name.length - extension.length);
-  for (let copy = 1; ; copy += 1) {
-    const path = files.join(folder, copy === 1 ? name : `${base} (${copy})${extension}`);
-    if (!(await files.exists(path))) return path;
-  }
 }
 
 /**
@@ -89,7 +84,7 @@ async function freePathIn(folder: string, name: string): Promise<string> {
  */
 async function prepareDownload({ source, defaultName, mimeType }: DownloadRequest, temporary: string[]) {
   // The name comes from a page. This also prevents it from leading to another folder.
-  const name = maskEngineNamesInFileName(defaultName || `download_${Date.now()}`);
+  const name = maskEngineNamesInFileName(defaultName || `download_${Date.now()}`).normalize('NFC');
   const stored = await storedFileOf(source);
   const withExtension = stored ? replaceFileExt(name, extensionOf(stored) ?? '') : name;
   if (!mayBeImageDownload(withExtension, mimeType)) return { resolved: null, name: withExtension };
@@ -107,11 +102,16 @@ export async function saveDownloadInteractive(
   const source = given.source ?? (request as DownloadSource);
   /** Files that must be deleted at the end. */
   const temporary = isTemporaryPdf(source.localPath) ? [source.localPath] : [];
+  let target: string | null = null;
   try {
     const { resolved, name } = await prepareDownload({ source, defaultName, mimeType }, temporary);
     const window = windows.fromPage(sender);
     const options = { window, defaultPath: name, filters: filtersFor(name, mimeType) };
-    let target = await dialogs.save(options);
+    const choosePath = async (title?: string) => {
+      const chosen = await dialogs.save({ ...options, ...(title && { title }) });
+      return chosen && reservePath(chosen, { mayReplace: true });
+    };
+    target = await choosePath();
     if (!target) return { success: false, canceled: true };
     const content = resolved ?? (await resolveSource(source, temporary));
     for (let isSaved = false; !isSaved; ) {
@@ -122,7 +122,8 @@ export async function saveDownloadInteractive(
         // The temporary PDF is deleted at the end, and a large one took minutes. The chosen file may be open elsewhere.
         if (!isTemporaryPdf(source.localPath)) throw error;
         console.warn('[downloadSaveService] a PDF needs another place:', messageOf(error));
-        target = await dialogs.save({ ...options, title: mainTexts(application.locale).downloads.chooseOther });
+        releasePath(target);
+        target = await choosePath(mainTexts(application.locale).downloads.chooseOther);
         if (!target) throw error;
       }
     }
@@ -136,6 +137,7 @@ export async function saveDownloadInteractive(
     console.warn('[downloadSaveService] save failed:', messageOf(error));
     return { success: false, error: errorTextForPage(error, 'download_save_failed') };
   } finally {
+    if (target) releasePath(target);
     for (const file of temporary) await files.removeFile(file).catch(() => {}); // The temporary folder is cleaned up later anyway.
   }
 }

@@ -12,7 +12,7 @@ const MAX_NAME_LENGTH = 255;
 /** Returns null unless it is the name of a file that a library can contain. */
 export function downloadNameOf(fileName: unknown): string | null {
   const last = typeof fileName === 'string' ? (fileName.split(/[\\/]/).at(-1) ?? '') : '';
-  const name = last.slice(0, MAX_NAME_LENGTH);
+  const name = last.normalize('NFC').slice(0, MAX_NAME_LENGTH);
   try {
     libraryFileFormat(name);
     return name;
