@@ -211,6 +211,15 @@ test('shows guests the current title of a page that was renamed while another bo
   }
 });
 
+test('shows guests the new title of a page that is renamed while they have the board open', async () => {
+  const { token } = await createLink();
+  const guest = connect(await enter(token, 'Kim'));
+  await guest.arrived();
+  await cloud.sql('update pages set title = $1 where id = $2', ['Kitchen', PAGES[LOBBY]]);
+  const data = () => recordOf(guest.nodes().get('sofa')?.toJSON().data);
+  await vi.waitFor(() => expect(data()).toMatchObject({ title: 'Kitchen' }), PATIENCE);
+});
+
 test('shows guests the beginning of a page only if its card is on their board', async () => {
   const link = await createLink();
   const { ticket } = await enter(link.token, 'Kim');

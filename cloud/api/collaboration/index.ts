@@ -79,12 +79,13 @@ export function isPresent(cloud: Cloud, userId: string, boardId: string): boolea
 
 /** Access for the pages of guests, which can't use the routes above. */
 export function guestAccess(cloud: Cloud) {
-  const { accept, guests, showsPicture, cardTypeOf, updateCardTitles } = roomsOf(cloud);
+  const { accept, guests, presentAt, showsPicture, cardTypeOf, updateCardTitles } = roomsOf(cloud);
   return {
     accept: (request: IncomingMessage, socket: Duplex, head: Buffer) =>
       accept(request, socket, head, { isGuest: true }),
     check: guests.check,
     countOthers: guests.countOthers,
+    presentAt,
     showsPicture,
     cardTypeOf,
     updateCardTitles,

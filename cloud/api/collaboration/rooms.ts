@@ -438,7 +438,7 @@ export function openRooms(cloud: Cloud) {
 
   /**
    * Disconnects people who lost their access or whose session has ended, and notifies the others if the list of boards
-   * has changed.
+   * or the title of a document has changed.
    */
   async function review(): Promise<void> {
     // Boards that nobody edits again would otherwise keep their entries until the server stops.
@@ -448,6 +448,11 @@ export function openRooms(cloud: Cloud) {
     const valid = new Set<string | null>();
     for (const token of tokens) if (await cloud.verifyToken(token)) valid.add(token);
     for (const connection of connections) await reviewConnection(connection, valid);
+    // Somebody may have renamed a document while the guest has the board open.
+    const seats = connections.map(({ context }) => context as Seat);
+    const staying = seats.filter(({ guest, socket }) => isSeated(guest) && socket.readyState === socket.OPEN);
+    const places = new Map(staying.map(({ place }) => [documentNameOf(place), place]));
+    for (const place of places.values()) await updateCardTitles(place);
   }
 
   async function reviewConnection(connection: Connection, validTokens: ReadonlySet<string | null>): Promise<void> {
@@ -466,6 +471,20 @@ export function openRooms(cloud: Cloud) {
     const isReadOnly = access?.role === 'viewer';
     if (closeReason || isReadOnly !== connection.readOnly) end(seat.socket, closeReason ?? CLOSE_REASONS.accessChanged);
     else if (access) sendCanvasList(connection, seat, access.canvases);
+  }
+
+  /** Call it before guests see the board. */
+  function updateCardTitles(place: Place): Promise<void> {
+    const name = documentNameOf(place);
+    return documentQueue.run(name, async () => {
+      await seedMissingDocument(place);
+      const open = server.documents.get(name);
+      const update = await titleUpdateOf(database, place, open ?? (await readDocument(database, place)));
+      if (!update) return;
+      const nothingAdded = { newPictures: [], newPictureIds: [], imageDocuments: [] };
+      await logUpdate(database, place, { update, userId: null, ...nothingAdded });
+      if (open) Y.applyUpdate(open, update, { source: 'local' });
+    });
   }
 
   /** Sends the list only to programs that support this message. Others would close the board because of it. */
@@ -512,19 +531,7 @@ export function openRooms(cloud: Cloud) {
       const document = server.documents.get(documentNameOf(place)) ?? (await readDocument(database, place));
       return readCardDocuments(documentTypes(document)).get(documentId) ?? null;
     },
-    /** Call it before guests see the board. */
-    updateCardTitles(place: Place): Promise<void> {
-      const name = documentNameOf(place);
-      return documentQueue.run(name, async () => {
-        await seedMissingDocument(place);
-        const open = server.documents.get(name);
-        const update = await titleUpdateOf(database, place, open ?? (await readDocument(database, place)));
-        if (!update) return;
-        const nothingAdded = { newPictures: [], newPictureIds: [], imageDocuments: [] };
-        await logUpdate(database, place, { update, userId: null, ...nothingAdded });
-        if (open) Y.applyUpdate(open, update, { source: 'local' });
-      });
-    },
+    updateCardTitles,
     flush,
     flushNewImageDocuments,
     /**
