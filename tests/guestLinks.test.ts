@@ -138,6 +138,8 @@ test('shows a board live to clients, and lets a guest edit it under a name', asy
   await Promise.all([mina, client].map((page) => textOnBoard(page, 'stairs').waitFor()));
   await guest.mouse.move(640, 420);
   await mina.getByText('준호', { exact: true }).waitFor();
+  await mina.mouse.move(640, 440);
+  await guest.getByText('미나', { exact: true }).waitFor();
   await guest.getByText('저장됨').waitFor();
 
   // The owner sees the guest's edits after a restart, and revokes the link.

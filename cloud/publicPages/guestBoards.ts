@@ -6,7 +6,12 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type ByteRange, withoutMetadata } from '../../server/shared/mediaMetadata/withoutMetadata.ts';
-import { GUEST_LINK_PATHS, GUEST_ROUTES, type GuestPreview } from '../../src/shared/board/guestPage.ts';
+import {
+  GUEST_LINK_PATHS,
+  GUEST_ROUTES,
+  type GuestBoardMember,
+  type GuestPreview,
+} from '../../src/shared/board/guestPage.ts';
 import { sha256Hex } from '../../src/shared/records/shapes.ts';
 import type { AssetObject } from '../api/assets/objects.ts';
 import { type Guest, openLink } from '../api/boardLinks/guests.ts';
@@ -51,8 +56,8 @@ export function createGuestBoards(cloud: Cloud) {
       await sendVideo(request, response, pathname.slice(GUEST_ROUTES.videos.length));
     } else if (pathname.startsWith(GUEST_ROUTES.previews) && isRead) {
       await sendPreview(request, response, pathname.slice(GUEST_ROUTES.previews.length));
-    } else if (pathname.startsWith(STATIC_FILES) && isRead)
-      await sendFile(response, pathname.slice(STATIC_FILES.length));
+    } else if (pathname === GUEST_ROUTES.members && isRead) await sendMembers(request, response);
+    else if (pathname.startsWith(STATIC_FILES) && isRead) await sendFile(response, pathname.slice(STATIC_FILES.length));
     else if (Object.hasOwn(GUEST_LINK_PATHS, first) && token && !more.join('') && isRead) await sendPage(response);
     else return false;
     return true;
@@ -77,8 +82,7 @@ export function createGuestBoards(cloud: Cloud) {
     const body = parseJson(await readBody(request, MAX_BODY_BYTES));
     const answer = await openLink({ cloud, visitor, countOthers }, body);
     if (answer.status === 'open') await updateCardTitles(answer);
-    const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' };
-    response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(JSON.stringify(answer));
+    sendJson(response, answer);
   }
 
   async function admit(request: IncomingMessage): Promise<Guest> {
@@ -88,11 +92,22 @@ export function createGuestBoards(cloud: Cloud) {
     return guest;
   }
 
+  /** Guests see the pointers of members, so they get their names. Visitors who only view the board don't. */
+  async function sendMembers(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { boardId, kind } = await admit(request);
+    const present = kind === 'edit' ? guestAccess(cloud).presentAt(boardId) : [];
+    const members = await cloud.database.sql<GuestBoardMember & Record<string, unknown>>(
+      `select id as "userId", internal.public_name(display_name) as name from public.profiles
+       where id = any($1) and internal.public_name(display_name) <> ''`,
+      [present.map(({ userId }) => userId)],
+    );
+    sendJson(response, members);
+  }
+
   async function sendPreview(request: IncomingMessage, response: ServerResponse, documentId: string) {
     const preview = await buildPreview(await admit(request), documentId);
     if (!preview) throw new Refusal(404, 'preview_not_found');
-    const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' };
-    response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(JSON.stringify(preview));
+    sendJson(response, preview);
   }
 
   async function buildPreview(guest: Guest, documentId: string): Promise<GuestPreview | null> {
@@ -168,6 +183,11 @@ export function createGuestBoards(cloud: Cloud) {
       else socket.destroy();
     },
   };
+}
+
+function sendJson(response: ServerResponse, answer: unknown): void {
+  const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' };
+  response.writeHead(200, { ...SAFE_HEADERS, ...headers }).end(JSON.stringify(answer));
 }
 
 /** One link may show previews, another link to the same board may not. */

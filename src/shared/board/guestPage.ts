@@ -14,6 +14,7 @@ export const GUEST_ROUTES = {
   videos: '/api/board-links/videos/',
   /** The id of a document follows. */
   previews: '/api/board-links/previews/',
+  members: '/api/board-links/members',
 } as const;
 
 /** The first part of a link's path. The token follows it. */
@@ -52,6 +53,12 @@ export type GuestOpening =
    * board.
    */
   | { status: 'closed'; reason: 'missing' | 'deleted' | 'expired' | 'revoked' | 'paused' | 'full' };
+
+/** A member who has the project open. */
+export interface GuestBoardMember {
+  userId: string;
+  name: string;
+}
 
 /** What the card of a document shows. Guests get nothing else of the document. */
 export type GuestPreview =

@@ -1,13 +1,12 @@
 import { type RefObject, Suspense, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { createStore } from 'zustand/vanilla';
 import type { RowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import type { OpenedGuestBoard } from '../../../shared/board/guestPage.ts';
 import { createCanvas } from '../../board/canvas/canvas.ts';
 import { BoardParticipants } from '../../board/people/BoardParticipants.tsx';
 import { PeopleLayer } from '../../board/people/PeopleLayer.tsx';
-import { type BoardPeople, createOwnPresence } from '../../board/people/people.ts';
+import { createOwnPresence } from '../../board/people/people.ts';
 import { BoardScreen } from '../../board/screen/BoardScreen.tsx';
 import { ZoomControl } from '../../board/screen/ZoomControl.tsx';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
@@ -23,6 +22,7 @@ import styles from './GuestPage.module.css';
 import { createGuestAssets } from './guestAssets.ts';
 import { connectGuest, type GuestConnection } from './guestConnection.ts';
 import { editorFeature, viewerFeature } from './guestFeature.ts';
+import { peopleOf } from './guestPeople.ts';
 
 interface GuestBoardProps {
   opened: OpenedGuestBoard;
@@ -69,7 +69,7 @@ export function GuestBoard({ opened, unsentEdits, onEnded }: GuestBoardProps) {
 
 function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connection: GuestConnection }) {
   const { boardId, canvasId, guest, title } = opened;
-  const people = useMemo(() => peopleOf(connection), [connection]);
+  const people = useMemo(() => peopleOf(opened, connection), [opened, connection]);
   const presence = useMemo(() => createOwnPresence(people), [people]);
   const canvas = useMemo(() => {
     const backEnd = createLiveBackEnd(connection);
@@ -138,15 +138,4 @@ function ConnectionState({ connection, isGuestWriting }: { connection: GuestConn
       {t(`state.${shown}`)}
     </span>
   );
-}
-
-function peopleOf({ state, show, ownSession }: GuestConnection): BoardPeople {
-  return {
-    here: state,
-    // Guests only get the names of other guests.
-    profiles: createStore(() => new Map()),
-    reviewing: createStore(() => new Set<string>()),
-    show,
-    ownSession,
-  };
 }
