@@ -61,7 +61,7 @@ const aiTools = {
   destination: {
     label: '결과를 추가할 곳',
     historyOnly: '기록에만 저장',
-    board: '‘{{name}}’ 보드에 추가돼요.',
+    board: '‘{{name}}’에 추가돼요.',
     readOnly: '보기만 할 수 있는 보드예요. 다른 보드를 선택해 주세요.',
     failed: '보드를 열지 못했어요. 결과는 기록에 저장돼요.',
     notOpened: '보드를 열지 못했어요. 다른 보드를 선택해 주세요.',
