@@ -14,7 +14,8 @@ import { addToast, confirm } from '../ui/index.ts';
 export async function createFolder(name: string): Promise<void> {
   const openNext = openPageFromHere();
   const id = createFolderId();
-  await change(async () => openNext('home', { in: await projectActions.createFolder(name, { id }) }), 'create-folder');
+  const create = async () => openNext('home', { in: await projectActions.createFolder(name, { id }) });
+  await change(create, `create-folder ${name}`);
 }
 
 export async function createTeamFolder(beside: ProjectRecord, name: string): Promise<void> {

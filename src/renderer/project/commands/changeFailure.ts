@@ -92,6 +92,8 @@ export function changeFailureOf(error: unknown): ChangeFailure {
 /** Retrying would fail again. */
 const FINAL: readonly ChangeFailure[] = ['notAllowed', 'lastBoard', 'updateNeeded'];
 
+export const isRetryable = (error: unknown): boolean => !FINAL.includes(changeFailureOf(error));
+
 /** Pass `retry` so that the user can repeat the change. Otherwise, a name that was typed would be lost. */
 export async function showChangeFailure(
   title: string,
@@ -100,14 +102,14 @@ export async function showChangeFailure(
 ): Promise<void> {
   const failure = changeFailureOf(error);
   const code = codeOf(error) ?? messageOf(error).slice(0, 120);
-  const isRetryable = retry && !FINAL.includes(failure);
   const toast = {
     title,
     replaceKey,
-    ...(isRetryable && {
-      duration: 0,
-      actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry() }],
-    }),
+    ...(retry &&
+      isRetryable(error) && {
+        duration: 0,
+        actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry() }],
+      }),
   };
   if (failure !== 'changedMeanwhile') {
     addToast({ ...toast, type: 'error', message: i18n.t(`common:changeFailures.${failure}`, { code }) });

@@ -10,7 +10,7 @@ import {
 } from './projectCommands.ts';
 
 const { addToast, dismissToast } = vi.hoisted(() => ({ addToast: vi.fn(), dismissToast: vi.fn() }));
-vi.mock('../../ui/index.ts', () => ({ addToast, dismissToast }));
+vi.mock('../../ui/index.ts', () => ({ addToast, dismissToast, isToastShown: () => true }));
 
 it('removes the notice of a failed deletion only after the project was deleted', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -25,6 +25,16 @@ it('removes the notice of a failed deletion only after the project was deleted',
   expect(dismissToast).not.toHaveBeenCalled();
   await trashProject('lobby');
   expect(dismissToast).toHaveBeenCalledExactlyOnceWith(replaceKey);
+});
+
+it('repeats all changes that failed without a connection, but none that has succeeded since', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const star = vi.spyOn(projectActions, 'starProject').mockRejectedValue(new Error('fetch failed'));
+  for (const id of ['lobby', 'office', 'house']) await toggleStar(id, false);
+  star.mockReset().mockResolvedValue(undefined as never);
+  await toggleStar('office', false);
+  addToast.mock.lastCall?.[0].actions[0].onClick();
+  await vi.waitFor(() => expect(star.mock.calls.map(([id]) => id)).toEqual(['office', 'lobby', 'house']));
 });
 
 it('shows failed creations and copies in separate notices, because each has its own button to retry', async () => {

@@ -10,7 +10,7 @@ import { i18n } from '../../locales/index.ts';
 import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere, placeOf } from '../../platform/pages/navigation.ts';
-import { addToast, confirm, dismissToast } from '../../ui/index.ts';
+import { addToast, confirm, dismissToast, isToastShown } from '../../ui/index.ts';
 import { describeAccessChange, readAccessChange } from '../access/folderAccess.ts';
 import { projectLabels } from '../access/ownerLabel.ts';
 import { createFolderId } from '../actions/folders.ts';
@@ -22,7 +22,7 @@ import { createBoardId } from '../records/boardRecord.ts';
 import { dismissBoardNotice } from '../savingNotices.ts';
 import { canvasLists } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
-import { showChangeFailure } from './changeFailure.ts';
+import { isRetryable, showChangeFailure } from './changeFailure.ts';
 
 export function openProject(boardId: ProjectId): void {
   openPage('project', { id: boardId });
@@ -210,32 +210,49 @@ async function restoreFromTrash(boardId: ProjectId, organizationId: string | nul
 }
 
 const FAILURE_TOAST = 'project-change';
-/** For each notice that was shown, the name of the change that has failed. */
-const failedChanges = new Map<string, string | undefined>();
+/** For each notice, the failed changes that its button repeats, by their names. */
+const failedChanges = new Map<string, Map<string, () => Promise<unknown>>>();
 
 /**
  * Returns false if the change failed, after showing the reason. `name` identifies the change and its project: when it
- * succeeds later, the notice of the failed attempt disappears. The button of that notice would repeat the attempt, and
- * could for example delete a project again that was restored meanwhile.
+ * succeeds later, the notice no longer repeats the failed attempt. Otherwise, its button could for example delete a project
+ * again that was restored meanwhile.
  */
 export function change(task: () => Promise<unknown>, name?: string): Promise<boolean> {
   return tellFailure(i18n.t('common:boardList.changeFailed'), task, name);
 }
 
-async function tellFailure(title: string, task: () => Promise<unknown>, name?: string): Promise<boolean> {
+async function tellFailure(
+  title: string,
+  task: () => Promise<unknown>,
+  name: string = crypto.randomUUID(),
+): Promise<boolean> {
   // Notices with different titles must not replace each other: their buttons repeat different changes.
   const notice = `${FAILURE_TOAST} ${title}`;
+  const failed = failedChanges.get(notice) ?? new Map<string, () => Promise<unknown>>();
+  failedChanges.set(notice, failed);
   try {
     await task();
-    if (name && name === failedChanges.get(notice)) dismissToast(notice);
+    if (failed.delete(name) && !failed.size) dismissToast(notice);
     return true;
   } catch (error) {
     const code = codeOf(error) ?? '';
     // The account has changed, so the new user must not see the failure.
     if (code === 'project_write_account_changed') return false;
     console.warn('[projects] a change failed:', error);
-    failedChanges.set(notice, name);
-    await showChangeFailure(title, error, { replaceKey: notice, retry: () => tellFailure(title, task, name) });
+    if (!isRetryable(error)) {
+      await showChangeFailure(title, error, { replaceKey: `${notice} ${name}` });
+      return false;
+    }
+    // The user has closed the notice of the earlier ones.
+    if (!isToastShown(notice)) failed.clear();
+    failed.set(name, task);
+    const retry = async () => {
+      const changes = [...failed];
+      failed.clear();
+      for (const [earlier, again] of changes) await tellFailure(title, again, earlier);
+    };
+    await showChangeFailure(title, error, { replaceKey: notice, retry });
     return false;
   }
 }
