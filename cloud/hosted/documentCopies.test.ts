@@ -249,6 +249,46 @@ test('copies the slides that were drawn on an image together with its board', as
   }
 });
 
+test('gives each copy of an image its own marks, without those of the same image on other boards', async () => {
+  const { user, folder, boardId } = await makeSource();
+  const target = `board_own_${people}`;
+  const [shown, internal] = ['client', 'office'].map((name) => {
+    return { id: `media_${crypto.randomUUID()}`, type: 'mediaNode', data: { assetId: PICTURE, name } };
+  });
+  await sql('update board_canvases set nodes_json = $2 where board_id = $1', [boardId, JSON.stringify([shown])]);
+  await sql('insert into board_canvases (id, board_id, name, position, nodes_json) values ($1, $2, $3, 1, $4)', [
+    ...[`cv_office_${people}`, boardId, 'Office', JSON.stringify([internal])],
+  ]);
+  for (const node of [shown, internal]) {
+    const manifest = { title: node?.data.name, pages: [], sourceAssetId: PICTURE, sourceNodeId: `${node?.id}@0` };
+    await sql('insert into api.drawing_documents (id, board_id, manifest) values ($1, $2, $3)', [
+      ...[`drawing_${node?.data.name}_${people}`, boardId, manifest],
+    ]);
+  }
+  const markups = (id: string) =>
+    sql<{ title: string; node: string }>(
+      `select title, split_part(source_node_id, '@', 1) as node from api.drawing_documents
+       where board_id = $1 and source_node_id is not null order by created_at, title`,
+      [id],
+    );
+  await call(user, 'create_private_board_snapshot', user.id, folder, row(target));
+  for (const [index, place] of [target, boardId].entries()) {
+    const copyId = `cv_copy_${index}_${people}`;
+    await call(user, 'rpc_board_canvas_copy', boardId, `cv1_${boardId}`, place, copyId, 'Board');
+    const [copy] = await sql<{ id: string }>(
+      "select node ->> 'id' as id from board_canvases, json_array_elements(nodes_json) as node where id = $1",
+      [copyId],
+    );
+    const before =
+      place === boardId ? [shown, internal].map((node) => ({ title: node?.data.name, node: node?.id })) : [];
+    expect(await markups(place)).toEqual([...before, { title: 'client', node: copy?.id }]);
+  }
+
+  const pasted = [[`drawing_office_${people}`], target, 'key', boardId, [], { [internal?.id ?? '']: 'pasted' }];
+  await call(user, 'rpc_board_documents_copy', ...pasted);
+  expect(await markups(target)).toContainEqual({ title: 'office', node: 'pasted' });
+});
+
 test('lists the documents of a duplicated project in the order of the original', async () => {
   const { user, boardId, ids } = await makeSource();
   for (const table of ['sheets', 'office_files', 'drawing_documents']) {

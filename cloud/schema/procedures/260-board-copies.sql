@@ -43,13 +43,30 @@ create function internal.items_on_canvas(p_canvas_id text) returns setof text la
   where id = p_canvas_id and item is not null
 $$;
 
+-- Returns the same UUID whenever the key is the same. Programs reject UUIDs without a valid version and variant.
+create function internal.uuid_of(p_key text) returns uuid language sql immutable as $$
+  select overlay(overlay(md5(p_key) placing '4' from 13) placing '8' from 17)::uuid
+$$;
+
+-- Replaces the UUID at the end of an id. Short ids of older versions have none, and stay.
+create function internal.with_new_uuid(p_id text, p_key text) returns text language sql immutable as $$
+  select regexp_replace(p_id, '[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$', internal.uuid_of(p_key || p_id)::text)
+$$;
+
 -- Returns the ids of the slides that were made by drawing on an image of this board (canvas). They have no card: the program
--- finds them by the image.
+-- finds them by the image. Slides for the same image on another board are left out, because people who receive a copy of
+-- this board must not see them. The nodes of a new copy already have new ids.
 create function internal.markups_on_canvas(p_board_id text, p_canvas_id text) returns setof text
 language sql stable set search_path = public as $$
-  select id from api.drawing_documents where board_id = p_board_id and deleted_at is null and source_asset_id in (
-    select unnest(array[node #>> '{data,assetId}', node #>> '{data,thumbnailAssetId}'])
-    from board_canvases c, json_array_elements(c.nodes_json) as node where c.id = p_canvas_id)
+  with nodes as materialized (select c.id as canvas_id, node from board_canvases c, json_array_elements(c.nodes_json) as node
+    where c.id = p_canvas_id or c.board_id = p_board_id)
+  select d.id from api.drawing_documents d, split_part(d.source_node_id, '@', 1) as drawn_on
+  where d.board_id = p_board_id and d.deleted_at is null
+    and d.source_asset_id in (
+      select unnest(array[node #>> '{data,assetId}', node #>> '{data,thumbnailAssetId}']) from nodes where canvas_id = p_canvas_id)
+    and (not exists (select from nodes where canvas_id <> p_canvas_id and node ->> 'id' = drawn_on)
+      or exists (select from nodes where canvas_id = p_canvas_id
+        and node ->> 'id' in (drawn_on, internal.with_new_uuid(drawn_on, p_canvas_id))))
 $$;
 
 -- Returns the pictures that a copy of a project, or of one of its boards (canvases), contains. `p_with_items` is true if
@@ -107,16 +124,6 @@ returns void language sql set search_path = public as $$
     internal.readdressed(internal.edges_between(edges_json, nodes), board_id, p_board_id), draw_strokes_map_json,
     flow_strokes_json, global_references_json, object_analysis_json
   from board_canvases, internal.without_placeholders(nodes_json) as nodes where id = p_canvas_id
-$$;
-
--- Returns the same UUID whenever the key is the same. Programs reject UUIDs without a valid version and variant.
-create function internal.uuid_of(p_key text) returns uuid language sql immutable as $$
-  select overlay(overlay(md5(p_key) placing '4' from 13) placing '8' from 17)::uuid
-$$;
-
--- Replaces the UUID at the end of an id. Short ids of older versions have none, and stay.
-create function internal.with_new_uuid(p_id text, p_key text) returns text language sql immutable as $$
-  select regexp_replace(p_id, '[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$', internal.uuid_of(p_key || p_id)::text)
 $$;
 
 -- Replaces the ids of nodes and edges, also where other records refer to them. Within a project, comments and AI results
@@ -271,6 +278,7 @@ declare
   v_name text := internal.canvas_name(p_name);
   v_source board_canvases;
   v_content json;
+  v_markups text[];
 begin
   if internal.is_full(p_target.id) then
     return internal.canvas_answer(p_target, 'board_canvas_limit', '{"limit": 20}');
@@ -284,6 +292,16 @@ begin
   where id = p_new_canvas_id;
   select * into v_source from board_canvases where id = p_source_canvas_id;
   perform internal.own_documents(p_target, v_source.board_id, p_new_canvas_id);
+  if v_source.board_id = p_target.id then
+    -- Within a project, cards show the same documents, but marks on the copy of an image must not change the original.
+    v_markups := array(select d.id from internal.markups_on_canvas(p_target.id, p_new_canvas_id) as markup_id
+      join api.drawing_documents d on d.id = markup_id join json_array_elements(v_source.nodes_json) as node
+        on node ->> 'id' = split_part(d.source_node_id, '@', 1));
+    perform internal.copy_document('slides', id, internal.id_of_copy('slides', p_new_canvas_id || id), p_target, '{}')
+    from unnest(v_markups) as id;
+    perform internal.remove_review_comments(array(
+      select internal.id_of_copy('slides', p_new_canvas_id || id) from unnest(v_markups) as id));
+  end if;
   -- The copied slides must refer to the new nodes. Otherwise, two nodes with the same image would open the same slides.
   -- `sourceNodeId` can end with the rotation of the image: "node@1".
   update api.drawing_documents set manifest = jsonb_set(manifest::jsonb, '{sourceNodeId}', to_jsonb(

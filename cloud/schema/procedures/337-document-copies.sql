@@ -175,8 +175,10 @@ $$;
 
 -- Copies the documents of pasted cards, and returns their ids. Documents that are in the project already keep their id. Slides
 -- keep their review comments only if their cards were cut. The list of these is null for programs that don't send it.
+-- `p_new_node_ids` contains the new ids of pasted images by old id. Slides that were drawn on them have no card: the program
+-- finds them by the id of the image's node.
 create function rpc_board_documents_copy(p_document_ids text[], p_target_board_id text, p_key text,
-  p_source_board_id text default null, p_cut_document_ids text[] default null) returns jsonb
+  p_source_board_id text default null, p_cut_document_ids text[] default null, p_new_node_ids jsonb default '{}') returns jsonb
 language plpgsql security definer set search_path = public as $$
 declare
   v_account uuid := internal.signed_in_account();
@@ -195,6 +197,9 @@ begin
   -- A repeated request must not remove comments that were added to the copies since.
   perform internal.remove_review_comments(array(select d.id from jsonb_each_text(v_new_ids) as copy
     join api.drawing_documents d on d.id = copy.value and d.created_at = now() where copy.key <> all(p_cut_document_ids)));
+  update api.drawing_documents set manifest = jsonb_set(manifest::jsonb, '{sourceNodeId}', to_jsonb(
+    (p_new_node_ids ->> split_part(source_node_id, '@', 1)) || coalesce(substring(source_node_id from '@.*'), '')))::json
+  where id in (select value from jsonb_each_text(v_new_ids)) and p_new_node_ids ? split_part(source_node_id, '@', 1);
   return jsonb_build_object('success', true, 'newIds', v_new_ids
     || (select coalesce(jsonb_object_agg(id, id), '{}') from internal.documents() where id = any(p_document_ids) and board_id = v_target.id));
 end $$;
