@@ -135,14 +135,18 @@ test('stops editing a text that another user locks, because the next letters wou
   expect(canvas.state.getState().editing).toBeNull();
 });
 
-test('goes on editing a table cell when a dropped image appears', () => {
+test('goes on editing a table cell or a text when a dropped image appears', () => {
   const { canvas } = open();
   const table = createTableNode({});
-  canvas.edit([{ type: 'nodes.add', nodes: [table] }]);
+  canvas.edit([{ type: 'nodes.add', nodes: [table, { ...note, id: 'image' }] }]);
   canvas.select({ nodes: [table.id] });
   canvas.selectCells(table.id, { row: 0, column: 0, mode: 'editing' });
-  canvas.selectAdded({ nodes: ['note'] });
+  canvas.selectAdded({ nodes: ['image'] });
   expect(canvas.state.getState().cells?.selection.mode).toBe('editing');
+  canvas.select({ nodes: ['note'] });
+  canvas.editText('note');
+  canvas.selectAdded({ nodes: ['image'] });
+  expect(canvas.state.getState().editing).toBe('note');
 });
 
 test.each([

@@ -182,8 +182,10 @@ export function createCanvas({
     const { nodes = [], edges = [], strokes = [] } = selection;
     const next = { nodes: new Set(nodes), edges: new Set(edges), strokes: new Set(strokes) };
     const isAlone = (nodeId: string) => next.nodes.has(nodeId) && next.nodes.size + next.strokes.size === 1;
-    state.setState(({ cells, awaitingText }) => ({
+    state.setState(({ editing, cells, awaitingText }) => ({
       selection: next,
+      // The next keys are for the new selection, and must not change a text that was left open.
+      editing: editing && next.nodes.has(editing) ? editing : null,
       cells: cells && isAlone(cells.nodeId) ? cells : null,
       awaitingText: awaitingText && isAlone(awaitingText) ? awaitingText : null,
     }));
@@ -208,8 +210,13 @@ export function createCanvas({
    * place, and the text would leave the window.
    */
   function isBusy(): boolean {
+    return isGestureRunning.current || isTyping();
+  }
+
+  /** Returns whether a text or a table cell is open. */
+  function isTyping(): boolean {
     const { editing, cells } = state.getState();
-    return isGestureRunning.current || editing !== null || cells?.selection.mode === 'editing';
+    return editing !== null || cells?.selection.mode === 'editing';
   }
 
   return {
@@ -254,14 +261,13 @@ export function createCanvas({
     },
     select,
     /**
-     * Selects what was added after a wait. While the user is typing in a cell, the selection stays: the next letters would
-     * be lost or used as shortcuts. The same applies if the user has selected something else since `selectedBefore`, the
-     * result of `selectedIds` before the wait: the next arrow key or Delete is meant for that. Of several pastes in a row,
-     * the last one is selected.
+     * Selects what was added after a wait. While the user is typing, the selection stays: the next letters would be lost or
+     * used as shortcuts. The same applies if the user has selected something else since `selectedBefore`, the result of
+     * `selectedIds` before the wait: the next arrow key or Delete is meant for that. Of several pastes in a row, the last one
+     * is selected.
      */
     selectAdded(selection: NewSelection, selectedBefore = selectedIds()): void {
-      const isTyping = state.getState().cells?.selection.mode === 'editing';
-      if (isTyping || ![selectedBefore, lastAdded].includes(selectedIds())) return;
+      if (isTyping() || ![selectedBefore, lastAdded].includes(selectedIds())) return;
       select(selection);
       lastAdded = selectedIds();
     },

@@ -139,12 +139,15 @@ export const tableView: NodeView = {
     canvas.selectCells(item.id, shiftKey && before ? rectBetween(before, cell) : cell);
     return true;
   },
-  /** The menu applies to the selected cells, or to the cell under the pointer if that is not one of them. */
+  /**
+   * The menu applies to the selected cells, or to the cell under the pointer if that is not one of them. It also ends the
+   * editing of a cell.
+   */
   pressForMenu(canvas, item, point) {
     const table = tableOfNode(item.node);
     const before = canvas.state.getState().cells?.selection;
     const cell = table && cellAt(table, item, point);
-    if (before && cell && !contains(before, cell)) canvas.selectCells(item.id, cell);
+    if (before && cell && (before.mode === 'editing' || !contains(before, cell))) canvas.selectCells(item.id, cell);
   },
   /** A drag that starts in a selected cell selects more cells. Any other drag moves the table. */
   drag(canvas, item, start) {
