@@ -27,13 +27,12 @@ export function followWorkArea(area: HTMLElement): () => void {
 }
 
 /**
- * If a canvas has nothing left to undo, the browser undoes the typing in another field, such as the search, and focuses
- * it. The next redo would then go there, too.
+ * If nothing is left to undo and no field has the focus, the browser undoes the typing in another field, such as the search,
+ * and focuses it. The next redo would then go there, too.
  */
 function keepUndo(event: InputEvent): void {
-  const focused = document.activeElement;
-  const isCanvas = focused !== null && focused === workArea.current && !focused.matches('[contenteditable="true"]');
-  if (isCanvas && event.inputType.startsWith('history')) event.preventDefault();
+  const isInField = document.activeElement?.matches('input, textarea, [contenteditable="true"]');
+  if (!isInField && event.inputType.startsWith('history')) event.preventDefault();
 }
 
 function keepFocus(event: MouseEvent): void {

@@ -2,6 +2,7 @@ import { followWorkArea } from '../../ui/workArea.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { handleBoardKey } from './boardKeys.ts';
+import { followFields } from './fieldHistory.ts';
 import { isEditingText, isInSidePanel, isLetter, isOnBoardPage } from './isEditableTarget.ts';
 import { matchesShortcut } from './shortcuts.ts';
 import { followTypedFields, ignoreNextLetters, isStrayLetter } from './strayLetters.ts';
@@ -17,7 +18,7 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   let previousTool: string | null = null;
   let isByTab = false;
 
-  const releaseFields = followTypedFields();
+  const releases = [followTypedFields(), followFields()];
   const releaseEditing = canvas.state.subscribe(({ editing, cells, scene }, before) => {
     if (scene === before.scene || canvas.board.isOwnChange()) return;
     const edited = scene.byId.get(before.editing ?? before.cells?.nodeId ?? '')?.node;
@@ -72,7 +73,7 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   element.addEventListener('focus', arrive);
   return () => {
     releaseEditing();
-    releaseFields();
+    for (const leave of releases) leave();
     leaveWorkArea();
     element.removeEventListener('focus', arrive);
     document.removeEventListener('keydown', press);

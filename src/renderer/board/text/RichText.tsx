@@ -8,7 +8,7 @@ import { captionColorOf } from './captionColor.ts';
 import { heightForText } from './fitHeightToText.ts';
 import styles from './RichText.module.css';
 import { replaceHtmlKeepingCaret } from './replaceHtmlKeepingCaret.ts';
-import { handleRichTextKey, insertHtmlAtCaret } from './richTextEditing.ts';
+import { contentOf, handleRichTextKey, insertHtmlAtCaret } from './richTextEditing.ts';
 import { pastedRichText, sanitizeBoardHtml } from './sanitizeBoardHtml.ts';
 import { type TextData, textHtmlOf } from './textData.ts';
 import { cssOf } from './textStyle.ts';
@@ -70,6 +70,7 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
   const first = useRef(html);
   const sync = useRef<TextSync>(null);
   const isComposing = useRef(false);
+  const firstLetter = useRef<string>(undefined);
   const current = useRef(node);
   current.current = node;
 
@@ -143,8 +144,11 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
       data-own-pointer={isWaiting ? undefined : true}
       data-placeholder={placeholder}
       {...{ [WAITING_FIELD]: isWaiting || undefined }}
-      onInput={() => {
-        if (isWaiting) canvas.editText(node.id);
+      onInput={({ currentTarget }) => {
+        if (isWaiting) {
+          firstLetter.current = contentOf(currentTarget);
+          canvas.editText(node.id);
+        }
         compare();
         scrollCaretIntoView(canvas);
       }}
@@ -162,7 +166,8 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
         if (nativeEvent.key === 'Escape' && !nativeEvent.isComposing) canvas.editText(null);
         else if (element.current) {
           const isItsStep = (mergeKey: string) => mergeKey.startsWith(stepsOf(node.id));
-          handleRichTextKey({ element: element.current, board: canvas.board, isItsStep }, nativeEvent);
+          const text = { element: element.current, board: canvas.board, isItsStep, firstLetter: firstLetter.current };
+          handleRichTextKey(text, nativeEvent);
         }
       }}
       onPaste={(event) => {

@@ -33,3 +33,35 @@ it('undoes and redoes words on the board that the browser has forgotten, but not
   write({ textHtml: 'Oak' }, 'words 2');
   expect(press('z')).toBe('Oak');
 });
+
+it('undoes a cell in one step with its first letter, and keeps what was typed into other fields', () => {
+  document.body.innerHTML = '<textarea></textarea><input>';
+  const [cell, prompt] = document.querySelectorAll<HTMLTextAreaElement>('textarea, input');
+  if (!cell || !prompt) throw new Error('no fields');
+  // The browser has one history for all fields. A new step begins after the first letter.
+  const steps = [[cell, '', 's'] as const, [cell, 's', 'sofa'] as const, [prompt, '', 'oak'] as const];
+  let done = steps.length;
+  document.execCommand = (command) => {
+    const isUndo = command === 'undo';
+    const step = steps[isUndo ? done - 1 : done];
+    if (!step) return false;
+    done += isUndo ? -1 : 1;
+    step[0].focus();
+    step[0].value = step[isUndo ? 1 : 2];
+    return step[0].dispatchEvent(new Event('input', { bubbles: true }));
+  };
+  [cell.value, prompt.value] = ['sofa', 'oak'];
+  cell.focus();
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const textsAfter = (key: string) => {
+    const text = { element: cell, board, isItsStep: () => true, firstLetter: 's' };
+    undoInText(text, new KeyboardEvent('keydown', { key, ctrlKey: true }));
+    expect(document.activeElement).toBe(cell);
+    return [cell.value, prompt.value];
+  };
+  expect(['z', 'z', 'y'].map(textsAfter)).toEqual([
+    ['', 'oak'],
+    ['', 'oak'],
+    ['sofa', 'oak'],
+  ]);
+});

@@ -1,4 +1,5 @@
 /** Commands for rich text editing. Each change sends an "input" event, so that the text is saved in one place. */
+import { flushSync } from 'react-dom';
 import { undoOrRedo } from '../keyboard/shortcuts.ts';
 import type { OpenBoard } from '../store/openBoard.ts';
 import { toggleList } from './replaceHtmlKeepingCaret.ts';
@@ -71,27 +72,55 @@ export interface OpenText {
   board: OpenBoard;
   /** Returns whether the undo steps with this merge key have only changed this text. */
   isItsStep: (mergeKey: string) => boolean;
+  /** The content after the letter that has opened the text. */
+  firstLetter?: string | undefined;
 }
 
 /** Undoes or redoes the last input in the open text. Returns false for other keys. */
 export function undoInText(text: OpenText, event: KeyboardEvent): boolean {
-  const { element } = text;
+  const { element, firstLetter } = text;
   const command = undoOrRedo(event);
   if (!command) return false;
-  const caret = rangeIn(element)?.cloneRange();
   const before = contentOf(element);
-  document.execCommand(command);
-  if (!element.isConnected) return true;
-  if (document.activeElement === element) {
-    if (contentOf(element) === before) undoOnBoard(text, command);
-    return true;
-  }
-  // The browser has one undo history for all fields of the page, so undo can reach the font size that was typed into the
-  // toolbar. That moves the focus there, and the next letters would go into that field.
-  element.focus({ preventScroll: true });
-  if (caret)
-    getSelection()?.setBaseAndExtent(caret.startContainer, caret.startOffset, caret.endContainer, caret.endOffset);
+  // Rendering at once, because a table cell compares its text with the one that was rendered last.
+  flushSync(() => undoInBrowser(element, command));
+  // The first letter also changes the toolbar. The browser starts a new step when elements are removed from the page.
+  if (contentOf(element) !== before && contentOf(element) === firstLetter) undoInBrowser(element, command);
+  if (element.isConnected && contentOf(element) === before) undoOnBoard(text, command);
   return true;
+}
+
+/**
+ * The browser has one undo history for all fields of the page. This skips what was typed into others, for example the font
+ * size in the toolbar or an AI prompt: they keep their text and have their own history.
+ */
+function undoInBrowser(element: HTMLElement, command: 'undo' | 'redo'): void {
+  const caret = rangeIn(element)?.cloneRange();
+  const others = [...document.querySelectorAll<HTMLInputElement>('input, textarea')].flatMap((field) =>
+    field === element ? [] : { field, text: field.value },
+  );
+  const ending = new AbortController();
+  let changed: EventTarget | null = null;
+  const hide = (event: Event) => event.stopImmediatePropagation();
+  const listen = (type: string, handle: (event: Event) => void) =>
+    addEventListener(type, handle, { capture: true, signal: ending.signal });
+  listen('input', (event) => {
+    changed = event.target;
+    if (changed !== element) hide(event);
+  });
+  // Some fields close when they lose the focus, even for a moment.
+  for (const type of ['focus', 'blur', 'focusin', 'focusout']) listen(type, hide);
+  do {
+    changed = null;
+    document.execCommand(command);
+  } while (changed && changed !== element);
+  for (const { field, text } of others) if (field.value !== text) field.value = text;
+  if (document.activeElement !== element) {
+    element.focus({ preventScroll: true });
+    if (caret)
+      getSelection()?.setBaseAndExtent(caret.startContainer, caret.startOffset, caret.endContainer, caret.endOffset);
+  }
+  ending.abort();
 }
 
 /** The merge keys of the steps that were undone on the board. The board forgets them. */
@@ -110,7 +139,7 @@ function undoOnBoard({ board, isItsStep }: OpenText, command: 'undo' | 'redo'): 
   board[command]();
 }
 
-function contentOf(element: HTMLElement): string {
+export function contentOf(element: HTMLElement): string {
   return element instanceof HTMLTextAreaElement ? element.value : element.innerHTML;
 }
 

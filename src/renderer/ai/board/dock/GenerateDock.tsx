@@ -1,12 +1,15 @@
 /** The dock at the bottom of the board. Its menu contains the tools that can be used without leaving the board. */
 
 import { ChevronDown } from 'lucide-react';
-import { useRef } from 'react';
+import { type KeyboardEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { useBoardView, useCanvas } from '../../../board/canvas/CanvasContext.ts';
+import { undoInField } from '../../../board/keyboard/fieldHistory.ts';
 import { takeFocus } from '../../../board/keyboard/followKeys.ts';
+import { isEditableTarget } from '../../../board/keyboard/isEditableTarget.ts';
+import { undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
 import { textOf } from '../../../locales/index.ts';
 import { ActionMenu } from '../../../ui/index.ts';
 import { canGenerateOn } from '../../run/teamScope.ts';
@@ -39,6 +42,22 @@ function Dock({ boardId }: { boardId: ProjectId }) {
     if (board) takeFocus(board);
   }
 
+  function handleKey(event: KeyboardEvent): void {
+    const { nativeEvent } = event;
+    const command = undoOrRedo(nativeEvent);
+    const field = frame.current?.querySelector<HTMLInputElement>('textarea, input:not([readonly])');
+    if (event.key === 'Escape' && !nativeEvent.isComposing) {
+      event.stopPropagation();
+      close();
+    } else if (command && field && !isEditableTarget(event.target)) {
+      // After a click on a setting, Ctrl+Z is still for the prompt, and not for the board behind it.
+      event.preventDefault();
+      event.stopPropagation();
+      field.focus({ preventScroll: true });
+      undoInField(field, command);
+    }
+  }
+
   const { icon: Icon, dock } = tool;
   const entries = tools.map(({ id, label, icon }) => ({
     label: textOf(label),
@@ -57,18 +76,8 @@ function Dock({ boardId }: { boardId: ProjectId }) {
     </ActionMenu>
   );
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only listens for Escape from the fields inside
-    <div
-      ref={frame}
-      className={styles.dock}
-      data-own-pointer
-      data-dock
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
-        event.stopPropagation();
-        close();
-      }}
-    >
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only listens for keys from the fields inside
+    <div ref={frame} className={styles.dock} data-own-pointer data-dock onKeyDown={handleKey}>
       <dock.Panel menu={menu} close={close} />
     </div>
   );

@@ -42,6 +42,7 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
   const canvas = useCanvas();
   const field = useRef<HTMLTextAreaElement>(null);
   const isTyped = useRef(false);
+  const firstLetter = useRef<string>(undefined);
   /**
    * As in spreadsheets, arrow keys leave the cell if typing has replaced its text. After a click into the text, they
    * move the caret.
@@ -89,6 +90,7 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
   const write = () => {
     if (!isWaiting) return sync.current?.(latest.current.text, isComposing.current);
     isTyped.current = true;
+    firstLetter.current = field.current?.value;
     onChange({ action: 'edit' });
     onChange({ action: 'change-cells', payload: { text: field.current?.value ?? '' } });
   };
@@ -135,7 +137,12 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
           event.stopPropagation();
           if (isWaiting) return;
           const isItsStep = (mergeKey: string) => isStepOfCell(canvas, mergeKey);
-          const cell = { element: event.currentTarget, board: canvas.board, isItsStep };
+          const cell = {
+            element: event.currentTarget,
+            board: canvas.board,
+            isItsStep,
+            firstLetter: firstLetter.current,
+          };
           if (!event.nativeEvent.isComposing && undoInText(cell, event.nativeEvent)) {
             event.preventDefault();
             return;
