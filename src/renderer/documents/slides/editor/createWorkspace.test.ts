@@ -108,6 +108,31 @@ test.each([
   expect(surface.canUndo()).toBe(expected);
 });
 
+test('ends the undo history if an empty page gets another size, for which the steps are wrong', async () => {
+  Object.assign(document, { fonts: { load: async () => [] } });
+  const store = createStore(() => CLOSED_SLIDES);
+  const { surface, setMeasure, showPage } = await openPage([], { store });
+  const resize = async (width: number, canvasVersion: number) => {
+    const canvasBackground = { ...BLANK.background, preset: 'solid' };
+    const page = {
+      id: 'page',
+      overlayJson: { objects: [] },
+      chromeOverrides: {},
+      measure: BLANK.measure,
+      canvasBackground,
+    };
+    const pageSetup = { width, height: 600 };
+    store.setState({ document: { pages: [], page, masterPage: {}, pageSetup } as never, canvasVersion });
+    await showPage();
+  };
+  await resize(800, 1);
+  setMeasure({ ...BLANK.measure, mmPerPx: 5 });
+  await surface.undo();
+  expect(surface.canRedo()).toBe(true);
+  await resize(400, 2);
+  expect(surface.canRedo()).toBe(false);
+});
+
 test('sets the scale after the page has loaded, because the canvas is filled again', async () => {
   const store = createStore(() => CLOSED_SLIDES);
   const { surface, setMeasure } = await openPage([], { store });

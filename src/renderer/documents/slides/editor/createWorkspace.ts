@@ -81,12 +81,15 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     const isFilled = surface.page()?.key === before.canvasVersion;
     const losesSteps = isFilled && surface.canUndo();
     const isSamePage = document?.activePageId === before.document?.activePageId;
+    // The steps contain places and a scale for the previous size. An empty page would still look unchanged.
+    const isResized = before.document !== null && !isSameValue(document?.pageSetup, before.document.pageSetup);
     if (!isSamePage || isMasterOpen !== before.isMasterOpen) editor.dropDrawing();
     const { overlayJson = null } = (isMasterOpen ? document?.masterPage : document?.page) ?? {};
     keepsHistory =
       (isFilled || keepsHistory) &&
       isSamePage &&
       isMasterOpen === before.isMasterOpen &&
+      !isResized &&
       !pageTrash.isChanging() &&
       isOnCanvas(overlayJson);
     // Undo must restore a page that was deleted after the last changes of the others.
@@ -191,6 +194,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     const { page, masterPage, pageSetup } = document;
     const frame = createPageCoordinateFrame(pageSetup);
     const texts = pageTextsOf(document, page);
+    const size = `${pageSetup.width} ${pageSetup.height}`;
     const { own, master } = isMasterOpen
       ? { own: unlockedOverlay(masterPage.overlayJson, frame, texts), master: [] }
       : composePageOverlay({ ...page, texts }, masterPage.overlayJson, frame);
@@ -199,14 +203,14 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       height: pageSetup.height,
       own,
       master,
-      viewKey: `${page.id} ${pageSetup.width} ${pageSetup.height}`,
+      viewKey: `${page.id} ${size}`,
       background: isMasterOpen ? { preset: 'none', color: '#FFFFFF', patternScale: 1 } : backgroundOf(document),
       measure: page.measure,
       isReadOnly: access !== 'editing',
       isMaster: isMasterOpen,
       key: canvasVersion,
       keepsHistory,
-      historyKey: isMasterOpen ? 'master' : page.id,
+      historyKey: `${isMasterOpen ? 'master' : page.id} ${size}`,
     });
     // Otherwise, a newer version was opened while the images of this one were loading.
     if (surface.page()?.key === canvasVersion) shownOverlay = (isMasterOpen ? masterPage : page).overlayJson;
