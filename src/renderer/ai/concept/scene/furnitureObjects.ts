@@ -38,13 +38,20 @@ export function normalizeLoadedModel(model: Object3D): LoadedModel {
   model.position.sub(new Vector3(center.x, box.min.y, center.z));
   model.traverse((part) => {
     if (!(part instanceof Mesh)) return;
-    const { map, color } = part.material;
-    part.material.dispose();
-    part.material = new MeshLambertMaterial({ map: map ?? null, color });
+    // A mesh of an FBX or OBJ file can have several materials.
+    part.material = Array.isArray(part.material)
+      ? part.material.map(withoutReflections)
+      : withoutReflections(part.material);
   });
   const object = new Group();
   object.add(model);
   return { object, size: [extent.x, extent.z, extent.y] };
+}
+
+function withoutReflections(material: MeshLambertMaterial): MeshLambertMaterial {
+  const { map, color } = material;
+  material.dispose();
+  return new MeshLambertMaterial({ map: map ?? null, color });
 }
 
 const clay = new MeshLambertMaterial({ color: '#d9d2c6' });
