@@ -16,7 +16,7 @@ vi.mock('../platform/drafts/draftSenders.ts', async (readOriginal) => ({
   listLostDrafts: async () => [{ documentId: 'page_1', title: 'Kitchen', copyTo, remove }],
 }));
 vi.mock('../project/live/lostEdits.ts', () => ({ listLostEdits: async () => [] }));
-vi.mock('../project/commands/changeFailure.ts', () => ({ showChangeFailure: async () => {} }));
+vi.mock('../project/commands/changeFailure.ts', () => ({ isRetryable: () => true, showChangeFailure: async () => {} }));
 vi.mock('../platform/pages/navigation.ts', () => ({ openPage: () => {}, openPageFromHere: () => {} }));
 
 it('saves a lost page in the project of the failed attempt, and keeps its draft until then', async () => {

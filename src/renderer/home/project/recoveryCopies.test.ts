@@ -25,7 +25,7 @@ vi.mock('../../platform/drafts/draftSenders.ts', async (readOriginal) => ({
   ],
 }));
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => openPage, openPage }));
-vi.mock('../../project/commands/changeFailure.ts', () => ({ showChangeFailure: vi.fn() }));
+vi.mock('../../project/commands/changeFailure.ts', () => ({ isRetryable: () => true, showChangeFailure: vi.fn() }));
 
 const boardWith = (boardId: string, body: unknown) =>
   createOpenBoard({ boardId, backEnd: createMemoryBackEnd({ boardId, body }), account: () => ({ userId: null }) });
