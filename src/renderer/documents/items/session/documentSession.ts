@@ -41,6 +41,9 @@ export interface DocumentSessionParts<Content> {
   onContent: () => void;
 }
 
+/** Returns an empty text for drafts of older versions. */
+const documentOfDraft = (draft: unknown): string => textOf(recordOf(draft).documentId);
+
 export function createDocumentSession<Content>(parts: DocumentSessionParts<Content>) {
   const { kind, leases, drafts, onState, onContent } = parts;
   type Doc = OpenDocument<Content>;
@@ -116,8 +119,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
   /**
    * If there are unsent changes of another window, this window needs a draft of its own. Otherwise, it would replace them, or a
-   * crash would lose one of the two versions. The server doesn't know the id of this draft, so the home screen offers to save it
-   * as a new document.
+   * crash would lose one of the two versions. `returnSeparateDraft` moves it later.
    */
   async function chooseDraft(doc: Doc): Promise<void> {
     if (doc.ownsDraft) return;
@@ -145,6 +147,25 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     if (!isSeparate || !hasUnsentChanges(doc) || (await readOwner(doc)) !== null) return;
     doc.draft = drafts.of(doc.id, doc.account);
     if (await writeDraft(doc)) await separateDraft.remove();
+  }
+
+  /**
+   * After both windows were closed, their changes are sent one after the other, so that the user can compare the second version
+   * with the first. `id` is that of the draft. Returns the id of the document if its draft was moved.
+   */
+  async function returnSeparateDraft(id: string): Promise<string | null> {
+    const separate = drafts.of(id);
+    const documentId = documentOfDraft(await separate.read());
+    if (!documentId || documentId === id) return null;
+    let isMoved = false;
+    const move = async () => {
+      const [shared, content] = [drafts.of(documentId), await separate.read()];
+      if (content === null || (await shared.read()) !== null || !(await shared.write(content))) return;
+      await separate.remove();
+      isMoved = true;
+    };
+    await drafts.unlessHeld(id, () => drafts.unlessHeld(documentId, move));
+    return isMoved ? documentId : null;
   }
 
   async function load(doc: Doc): Promise<void> {
@@ -257,6 +278,8 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   async function sendDraft(id: string): Promise<boolean> {
     // Several callers can wait for the same document. Each checks again when it continues, so that only one uses the draft.
     while (closings.has(id)) await closings.get(id);
+    const returned = await returnSeparateDraft(id);
+    if (returned) return sendDraft(returned);
     const sending = drafts.unlessHeld(id, async () => {
       const doc: Doc = openDocumentOf(id, drafts);
       await readDraft(doc, kind.parseContent);
@@ -298,6 +321,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     await waitForClosing(id);
     if (await drafts.isHeld(id)) return null;
     const doc: Doc = openDocumentOf(id, drafts);
+    const documentId = documentOfDraft(await doc.draft.read());
+    // Opening the document will offer these changes.
+    if (documentId && documentId !== id && (await kind.read(documentId)).success) return null;
     await readChanges(doc);
     const { title, storedTitle, content, draft } = doc;
     const remove = async () => {

@@ -123,6 +123,7 @@ export function writeDraft(doc: OpenDocument<unknown>): Promise<boolean> {
     storedTitle: doc.storedTitle,
     unanswered: [...doc.unanswered],
     owner: doc.owner,
+    documentId: doc.id,
   });
 }
 

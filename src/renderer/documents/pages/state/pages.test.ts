@@ -345,6 +345,24 @@ test('sends the changes of a second window later if it is closed after the first
   ]);
 });
 
+test('offers the changes of both windows on the page if they were closed without a connection', async () => {
+  const server = createServer();
+  const windows = ['a1', 'a2'].map(server.openWindow) as [Window, Window];
+  for (const { detail } of windows) await detail.openPage('p');
+  server.isOffline = true;
+  for (const [index, { detail }] of windows.entries()) {
+    detail.change(() => text(`window ${index}`));
+    await vi.advanceTimersByTimeAsync(2_000);
+  }
+  for (const { detail } of windows) await detail.closePage();
+  server.isOffline = false;
+  const again = server.openWindow('a3');
+  for (let round = 0; round < 2; round += 1) for (const id of server.draftIdsOf('a')) await again.detail.sendDraft(id);
+  expect([server.page.content, again.detail.hasDraftConflict('p')]).toEqual([text('window 0'), true]);
+  await again.detail.openPage('p');
+  expect([again.detail.blocks(), again.state().contentSaveStatus]).toEqual([text('window 1'), 'conflict']);
+});
+
 test('asks once about the changes of a closed window if the other one had a separate draft', async () => {
   const server = createServer();
   const [closed, other] = ['a1', 'a2'].map(server.openWindow) as [Window, Window];
