@@ -53,6 +53,11 @@ export interface BoardFeature {
    * this computer stores under their old ids.
    */
   moveNodes?: (nodes: readonly MovedNode[], projects: { from: ProjectId; to: ProjectId }) => Promise<void>;
+  /**
+   * Called when nodes are pasted in another project. Copies what belongs to them and has no card. Reports failures itself,
+   * because images can also be pasted offline.
+   */
+  copyAttached?: (nodes: readonly MovedNode[], projects: { from: ProjectId; to: ProjectId }) => Promise<void>;
   /** Rendered over the board, inside the canvas context. It may also render nothing and only run effects. */
   Overlay?: ComponentType;
   /** Rendered beside the board while `sidePanel.ts` selects it. */

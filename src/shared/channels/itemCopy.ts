@@ -48,10 +48,15 @@ export interface ItemCopyCalls {
   /**
    * Copies the documents of pasted cards to another project. Documents that no longer exist, or that the account can't
    * read, are missing from `newIds`. Repeated requests with the same key make no second copy. Slides keep their review
-   * comments only if they are in `cutDocumentIds`.
+   * comments only if they are in `cutDocumentIds`. `newNodeIds` contains the new ids of pasted images by old id, if the
+   * documents are slides that were drawn on them.
    */
   'item-copy:copy-documents': Call<
-    CardDocuments & { key: string; cutDocumentIds: readonly string[] },
+    CardDocuments & {
+      key: string;
+      cutDocumentIds: readonly string[];
+      newNodeIds?: Readonly<Record<string, string>>;
+    },
     CardDocumentsAnswer
   >;
   /** Gives the account its own copies of what colleagues have added to a shared project. */

@@ -15,7 +15,13 @@ const documents = {
   sourceBoardId: id,
   targetBoardId: id,
 };
-const copyRequest = z.strictObject({ ...documents, key: id, cutDocumentIds: z.array(id) });
+const newIds = z.record(id, id);
+const copyRequest = z.strictObject({
+  ...documents,
+  key: id,
+  cutDocumentIds: z.array(id),
+  newNodeIds: newIds.optional(),
+});
 const trashRequest = z.strictObject({ ...documents, cutNodeIds: z.array(id) });
 const filesRequest = z.strictObject({
   expectedUserId: id,
@@ -23,7 +29,6 @@ const filesRequest = z.strictObject({
   assetIds: z.array(id),
   imageDocumentIds: z.array(id),
 });
-const newIds = z.record(id, id);
 
 type Failure = { success: false; error: string };
 
@@ -33,7 +38,7 @@ const ACCOUNT_CHANGED: Failure = { success: false, error: 'project_write_account
 export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAnswer> {
   const { data: request } = copyRequest.safeParse(sent);
   if (!request) return INVALID;
-  const { documentIds, cutDocumentIds, sourceBoardId, targetBoardId, expectedUserId, key } = request;
+  const { documentIds, cutDocumentIds, sourceBoardId, targetBoardId, expectedUserId, key, newNodeIds } = request;
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
   // The editor would keep saving to the original, whose card is gone, and the pasted card would never show these edits.
   if (cutDocumentIds.some(isOfficeFileEdited)) return { success: false, error: 'office_file_open_here' };
@@ -47,7 +52,13 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
   // All open files, because the server also copies those that the pages link to.
   await uploadOfficeSaves();
   const boards = { p_source_board_id: sourceBoardId, p_target_board_id: targetBoardId };
-  const copy = { ...boards, p_document_ids: documentIds, p_cut_document_ids: cutDocumentIds, p_key: key };
+  const copy = {
+    ...boards,
+    p_document_ids: documentIds,
+    p_cut_document_ids: cutDocumentIds,
+    p_key: key,
+    ...(newNodeIds && { p_new_node_ids: newNodeIds }),
+  };
   const answer = await callItemProcedure('rpc_board_documents_copy', copy, 'item_copy_failed');
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
   if (slides.length) await forgetSlideLists(targetBoardId);

@@ -178,7 +178,13 @@ export async function bringClip(
   const ids = new Set(nodes.map(({ id }) => id));
   const edges = records.edges.filter(({ source, target }) => ids.has(source) && ids.has(target));
   // Last, because the project lists these copies. If a later step failed, the next attempt would add them again.
-  return { ...records, edges, nodes: await copyCardDocuments({ ...clip, nodes }, targetBoardId) };
+  const withDocuments = await copyCardDocuments({ ...clip, nodes }, targetBoardId);
+  const pasted = records.nodes.flatMap((after, index) => {
+    const before = clip.nodes[index];
+    return before && ids.has(after.id) ? { before, after } : [];
+  });
+  for (const { copyAttached } of features.list) void copyAttached?.(pasted, { from: clip.boardId, to: targetBoardId });
+  return { ...records, edges, nodes: withDocuments };
 }
 
 /**

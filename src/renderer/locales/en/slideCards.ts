@@ -10,6 +10,7 @@ const slideCards: English<typeof korean> = {
   drawFailed: 'Couldn’t open the image in slides.',
   drawUnknown: 'Couldn’t reach the server to check whether this image already has slides.',
   drawChanged: 'This image was changed after it was last marked up.',
+  markupsNotCopied: 'Slides drawn on the pasted images, if any, haven’t been copied yet.',
   openEarlier: 'Open earlier slides',
   choose: 'Add slides to the board',
   create: 'New slides',

@@ -7,6 +7,7 @@ const slideCards = {
   drawFailed: '이미지를 슬라이드로 열지 못했어요.',
   drawUnknown: '서버에 연결할 수 없어 이 이미지의 슬라이드가 이미 있는지 확인하지 못했어요.',
   drawChanged: '이 이미지는 슬라이드에서 그린 뒤에 바뀌었어요.',
+  markupsNotCopied: '이미지에 그린 슬라이드가 있다면 아직 복사되지 않았어요.',
   openEarlier: '이전 슬라이드 열기',
   choose: '보드에 놓을 슬라이드',
   create: '새 슬라이드',

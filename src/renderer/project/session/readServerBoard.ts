@@ -1,8 +1,17 @@
 import type { BoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
+import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
 import type { BoardRecord } from '../../../shared/board/records.ts';
 import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
-import type { AccountScope, InvokeMain } from '../../bridge/index.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
+import {
+  type AccountScope,
+  captureAccountScope,
+  type InvokeMain,
+  invokeMain,
+  isAccountScopeCurrent,
+} from '../../bridge/index.ts';
 import { fetchServerBoard } from '../records/serverBoard.ts';
 import { canvasesOf, type ServerAnswer } from './opening.ts';
 
@@ -48,4 +57,15 @@ export async function readAllServerBoards(
     others.map(({ id }) => readServerBoard(invoke, boardId, { ...request, canvasId: id })),
   );
   return [first, ...answers].flatMap((answer) => (answer.kind === 'board' ? [answer.board] : []));
+}
+
+/** Returns the nodes of all boards of the project, or null if none can be read or the account has changed meanwhile. */
+export async function readAllNodes(
+  boardId: ProjectId,
+  isTeam = namesTeamBoard(boardId),
+): Promise<readonly BoardNode[] | null> {
+  const scope = captureAccountScope();
+  const boards = await readAllServerBoards(invokeMain, boardId, { scope, ownership: isTeam ? 'team' : 'shared' });
+  if (boards.length === 0 || !isAccountScopeCurrent(scope)) return null;
+  return boards.flatMap((board) => toBoardContent(board).nodes);
 }

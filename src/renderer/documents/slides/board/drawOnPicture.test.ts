@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { PlainRecord } from '../../../../shared/board/model.ts';
 import { node } from '../../../../shared/board/testBoards.ts';
 import { openPage } from '../../../platform/pages/navigation.ts';
+import { readAllNodes } from '../../../project/session/readServerBoard.ts';
 import { addToast } from '../../../ui/index.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import { openDrawingFromNode } from './drawOnPicture.ts';
@@ -15,6 +16,7 @@ vi.mock('../../../board/nodes/picture/drawPicture.ts', () => ({
 vi.mock('../../../board/assets/dataUrlOf.ts', () => ({ dataUrlOf: async () => 'data:' }));
 vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
 vi.mock('../session/drawingCalls.ts', () => ({ callDrawings: vi.fn(), drawingSpaceOf: () => ({ kind: 'personal' }) }));
+vi.mock('../../../project/session/readServerBoard.ts', () => ({ readAllNodes: vi.fn(async () => []) }));
 vi.stubGlobal('createImageBitmap', vi.fn());
 
 const image = { ...node('image'), type: 'mediaNode', data: { assetId: 'a'.repeat(64) } };
@@ -27,7 +29,9 @@ test('creates no second slides for an image if the server could not be asked for
   vi.mocked(callDrawings).mockResolvedValueOnce({ ok: true, documents: [], isComplete: false } as never);
   await openDrawingFromNode(canvas, image);
   expect(callDrawings).toHaveBeenCalledTimes(1);
-  expect(addToast).toHaveBeenCalledWith(expect.objectContaining({ type: 'warning', actions: [expect.anything()] }));
+  expect(addToast).toHaveBeenCalledWith(
+    expect.objectContaining({ type: 'warning', actions: [expect.anything(), expect.anything()] }),
+  );
   vi.mocked(callDrawings).mockResolvedValueOnce({ ok: true, documents: [made], isComplete: false } as never);
   await openDrawingFromNode(canvas, image);
   expect(openNext).toHaveBeenCalledWith('slides', { id: 'house', document: 'slides' });
@@ -63,6 +67,26 @@ test('opens the slides of the image itself, and never those of a duplicate on th
     await openDrawingFromNode(canvas, image);
     expect(openNext).toHaveBeenLastCalledWith('slides', { id: 'house', document: `slides of ${opened}` });
   }
+});
+
+test('creates own slides for an image that was copied from another board of the project', async () => {
+  const ofOriginal = {
+    ...{ id: 'slides', boardId: 'house', updatedAt: null, document: { id: 'new' } },
+    ...{ sourceAssetId: image.data.assetId, sourceNodeId: 'original@0' },
+  };
+  const answer = { ok: true, documents: [ofOriginal], isComplete: true, document: { id: 'new' } };
+  vi.mocked(callDrawings).mockResolvedValue(answer as never);
+  vi.mocked(readAllNodes).mockResolvedValueOnce([image, { ...image, id: 'original' }]);
+  await openDrawingFromNode(canvas, image);
+  expect(openNext).toHaveBeenLastCalledWith('slides', { id: 'house', document: 'new' });
+  vi.mocked(readAllNodes).mockResolvedValueOnce(null);
+  vi.mocked(addToast).mockClear();
+  openNext.mockClear();
+  await openDrawingFromNode(canvas, image);
+  expect(openNext).not.toHaveBeenCalled();
+  // The original was deleted meanwhile.
+  vi.mocked(addToast).mock.lastCall?.[0].actions?.[0]?.onClick();
+  await vi.waitFor(() => expect(openNext).toHaveBeenLastCalledWith('slides', { id: 'house', document: 'slides' }));
 });
 
 test('does not open the slides from before the image was rotated', async () => {

@@ -1,11 +1,12 @@
 /**
- * Opens slides for drawing on an image of the board. Drawing on the same image again opens the same slides. Duplicates of
- * the image on the same board have their own.
+ * Opens slides for drawing on an image of the board. Drawing on the same image again opens the same slides. Other copies of
+ * the image in the project have their own.
  */
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { DrawingDocumentListEntry } from '../../../../shared/drawing/drawingDocument.ts';
 import { PAGE_PRESETS } from '../../../../shared/drawing/pageSetup.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
@@ -17,6 +18,7 @@ import { readPicture } from '../../../board/nodes/picture/readPicture.ts';
 import { i18n } from '../../../locales/index.ts';
 import { keepInputWhile } from '../../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
+import { readAllNodes } from '../../../project/session/readServerBoard.ts';
 import { addToast } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
@@ -62,22 +64,20 @@ async function openOrCreate(
 ): Promise<void> {
   const { boardId } = canvas.board;
   try {
-    const documentSpace = drawingSpaceOf(boardId);
-    const { documents, isComplete } = await callDrawings('drawing-document:list', { documentSpace, boardId });
+    const { documents, isComplete } = await listProjectSlides(boardId);
     const { assetId: sourceAssetId, turns } = pictureOf(node);
     const source = { sourceAssetId, sourceNodeId: `${node.id}${TURNS_MARK}${turns}` };
-    // The personal space contains the slides of all projects, and copied projects show the same images.
-    const ofProject =
-      documentSpace.kind === 'personal' ? documents.filter((document) => document.boardId === boardId) : documents;
-    // Without this, drawing on a duplicate would change the slides of the original.
-    const duplicates = new Set(
-      canvas
-        .content()
-        .nodes.filter((other) => other.id !== node.id && pictureOf(other).assetId === sourceAssetId)
-        .map(({ id }) => id),
-    );
-    const available = ofProject.filter((document) => !duplicates.has(nodeIdIn(document.sourceNodeId)));
-    const own = available.filter((document) => nodeIdIn(document.sourceNodeId) === node.id);
+    const own = documents.filter((document) => nodeIdIn(document.sourceNodeId) === node.id);
+    const ofCopies = latestDocumentForSource(own, source)
+      ? []
+      : documents.filter(isOfOtherNode(node.id, sourceAssetId));
+    // The other node may be on another board of the project. If it was deleted, the image has replaced it.
+    const placed = ofCopies.length > 0 ? await readAllNodes(boardId) : [];
+    if (!placed && !mayDuplicate) return askBeforeCreating(canvas, node);
+    const placedIds = new Set([...(placed ?? []), ...canvas.content().nodes].map(({ id }) => id));
+    // Without this, drawing on a copy would change the slides of the original.
+    const taken = ofCopies.filter(({ sourceNodeId }) => !placed || placedIds.has(nodeIdIn(sourceNodeId)));
+    const available = documents.filter((document) => !taken.includes(document));
     const known = latestDocumentForSource(own, source) ?? latestDocumentForSource(available, source);
     const earlier = known
       ? null
@@ -94,6 +94,17 @@ async function openOrCreate(
   }
 }
 
+/** The personal space contains the slides of all projects, and copied projects show the same images. */
+export async function listProjectSlides(boardId: ProjectId) {
+  const documentSpace = drawingSpaceOf(boardId);
+  const { documents, isComplete } = await callDrawings('drawing-document:list', { documentSpace, boardId });
+  const isPersonal = documentSpace.kind === 'personal';
+  return { documents: isPersonal ? documents.filter((entry) => entry.boardId === boardId) : documents, isComplete };
+}
+
+const isOfOtherNode = (nodeId: string, assetId: string | null) => (document: PictureSource) =>
+  document.sourceAssetId === assetId && !['', nodeId].includes(nodeIdIn(document.sourceNodeId));
+
 /** Without a connection, nobody knows whether slides for this image were already made on another computer. */
 function askBeforeCreating(canvas: BoardCanvasCore, node: BoardNode): void {
   addToast({
@@ -101,6 +112,7 @@ function askBeforeCreating(canvas: BoardCanvasCore, node: BoardNode): void {
     message: i18n.t('slideCards:drawUnknown'),
     replaceKey: 'draw-on-picture',
     actions: [
+      { label: i18n.t('common:actions.retry'), onClick: () => void openDrawingFromNode(canvas, node) },
       {
         label: i18n.t('slideCards:create'),
         onClick: () => void openDrawingFromNode(canvas, node, { mayDuplicate: true }),
@@ -142,7 +154,7 @@ function latestOf<Entry extends Pick<DrawingDocumentListEntry, 'updatedAt'>>(
   return documents.toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? ''))[0] ?? null;
 }
 
-const nodeIdIn = (sourceNodeId: string | null) => sourceNodeId?.split(TURNS_MARK)[0] ?? '';
+export const nodeIdIn = (sourceNodeId: string | null) => sourceNodeId?.split(TURNS_MARK)[0] ?? '';
 const turnsIn = (sourceNodeId: string | null) => sourceNodeId?.split(TURNS_MARK)[1];
 
 async function createAround(canvas: BoardCanvasCore, node: BoardNode, source: PictureSource): Promise<string> {

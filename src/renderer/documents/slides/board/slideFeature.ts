@@ -1,6 +1,7 @@
 import { PencilRuler, Presentation } from 'lucide-react';
 import type { BoardFeature } from '../../../board/features.ts';
 import { isDeck } from '../deck/isDeck.ts';
+import { copyMarkups } from './copyMarkups.ts';
 import { isDrawable, openDrawingFromNode } from './drawOnPicture.ts';
 import { SlideLayer } from './SlideLayer.tsx';
 import { slideView } from './SlideNode.tsx';
@@ -37,5 +38,6 @@ export const slideFeature: BoardFeature = {
     if (decks.length) slideDialogs.setState({ open: { kind: 'decks', canvas, files: decks, at } });
     return files.filter((file) => !isDeck(file));
   },
+  copyAttached: copyMarkups,
   Overlay: SlideLayer,
 };

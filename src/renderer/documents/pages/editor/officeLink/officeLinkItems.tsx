@@ -3,7 +3,6 @@
 import { insertOrUpdateBlockForSlashMenu } from '@blocknote/core';
 import type { DefaultReactSuggestionItem } from '@blocknote/react';
 import { FileText } from 'lucide-react';
-import { toBoardContent } from '../../../../../shared/board/content/storedForm.ts';
 import type { BoardNode } from '../../../../../shared/board/model.ts';
 import type { ProjectId } from '../../../../../shared/ids.ts';
 import {
@@ -12,9 +11,9 @@ import {
   type PageOfficeLinkProps,
 } from '../../../../../shared/pages/pageOfficeLinkContract.ts';
 import { textOf } from '../../../../../shared/records/looseValues.ts';
-import { captureAccountScope, hasDesktopBridge, invokeMain, isAccountScopeCurrent } from '../../../../bridge/index.ts';
+import { hasDesktopBridge } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
-import { readAllServerBoards } from '../../../../project/session/readServerBoard.ts';
+import { readAllNodes } from '../../../../project/session/readServerBoard.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 
 export function buildOfficeLinkSlashItems(
@@ -44,14 +43,10 @@ export function collectOfficeLinkCandidates(nodes: readonly BoardNode[]): PageOf
   return [...candidates.values()].sort((a, b) => compare(a.name, b.name));
 }
 
-/** Returns the nodes of all boards of the project, or null if none can be read or the account has changed meanwhile. */
+/** Returns null if the boards can't be read now. */
 export async function loadBoardNodesForPage(
   boardId: ProjectId,
   { team }: { team: boolean },
 ): Promise<readonly BoardNode[] | null> {
-  if (!boardId || !hasDesktopBridge()) return [];
-  const scope = captureAccountScope();
-  const boards = await readAllServerBoards(invokeMain, boardId, { scope, ownership: team ? 'team' : 'shared' });
-  if (boards.length === 0 || !isAccountScopeCurrent(scope)) return null;
-  return boards.flatMap((board) => toBoardContent(board).nodes);
+  return boardId && hasDesktopBridge() ? readAllNodes(boardId, team) : [];
 }
