@@ -1,5 +1,5 @@
 /** The fields that slides add to the objects of the canvas library. They are stored with each object. */
-import { FabricObject, type XY } from 'fabric';
+import { config, FabricObject, type XY } from 'fabric';
 import type { PersonMotionKey } from '../../../../shared/ai/editVocabulary.ts';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import type { FigureFacing, FigureOcclusion } from '../../../../shared/drawing/figures.ts';
@@ -121,6 +121,8 @@ const STORED_FIELDS: readonly (keyof MarkupFields)[] = [
 ];
 
 FabricObject.customProperties = [...STORED_FIELDS];
+// With the usual 4 digits, a dimension of 12 m is 1 mm longer after the page size was changed.
+config.configure({ NUM_FRACTION_DIGITS: 6 });
 
 const KNOWN_FIELDS = new Set<string>([...STORED_FIELDS, 'sornMasterObject', 'sornDraft']);
 

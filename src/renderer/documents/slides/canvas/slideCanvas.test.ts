@@ -148,6 +148,21 @@ test('moves several selected objects only by a drag that starts on one of them',
   expect([targetAt(200), targetAt(400)]).toEqual([selection, undefined]);
 });
 
+test('shows the same length after a measure was scaled with its page, saved and drawn again', async () => {
+  const surface = createSurface();
+  const scale = 1684 / 2382;
+  const measure = { mmPerPx: 12_000 / (1_000 * scale), unit: 'mm', calibratedAt: null } as const;
+  const points = [0, 1_000].map((x) => ({ x, y: 0 }));
+  const length = createMeasure({ kind: 'length', points, name: '', color: '#000000', measure, scale: 1 }, WORDS);
+  length.set({ scaleX: scale, scaleY: scale });
+  const page = { ...pageOf({ id: 'page' }), measure };
+  await surface.show({ ...page, own: [] });
+  surface.add(length);
+  await surface.show({ ...page, own: JSON.parse(JSON.stringify(surface.storedObjects())) });
+  changeLook(surface, surface.ownObjects(), { color: '#2F8F57' }, WORDS);
+  expect(JSON.stringify(surface.storedObjects())).toContain('"12,000 mm"');
+});
+
 test('widens the columns of a table at its side handle, and does not stretch its letters', () => {
   const surface = createSurface();
   const table = createTableObject(createTable(1, 2), { width: 200, height: 60 });
