@@ -2,6 +2,7 @@ import { type ComponentProps, type FocusEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
+import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import { useSaveOnUnmount } from '../../ui/useSaveOnUnmount.ts';
 import styles from './DayField.module.css';
 
@@ -46,7 +47,16 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
           if (draft === null) finish(currentTarget.value);
           else setDraft(currentTarget.value);
         }}
-        onClick={({ currentTarget }) => currentTarget.showPicker()}
+        // On phones, the icon would be too small.
+        onClick={({ currentTarget }) => isPhoneLayout() && currentTarget.showPicker()}
+        // Otherwise, only the icon opens the calendar, which would ignore typed digits. Typing begins with the first part of
+        // the date, not with the invisible one below the pointer.
+        onMouseDown={(event) => {
+          if (draft !== null) return;
+          event.preventDefault();
+          event.currentTarget.blur();
+          event.currentTarget.focus();
+        }}
         onKeyDown={(event) => {
           event.stopPropagation();
           if (event.key === 'Escape') finish(null);

@@ -8,6 +8,7 @@ import { openTestScreen, typeInto } from '../../ui/testScreen.ts';
 import { TaskDialog } from './TaskDialog.tsx';
 
 const drafts = new Map<string, unknown>();
+const held = new Set<string>();
 vi.mock('../../platform/drafts/drafts.ts', () => ({
   createDrafts: () => ({
     of: (id: string) => ({
@@ -15,6 +16,8 @@ vi.mock('../../platform/drafts/drafts.ts', () => ({
       write: async (content: unknown) => drafts.set(id, content),
       remove: async () => drafts.delete(id),
     }),
+    isHeld: async (id: string) => held.has(id),
+    hold: (id: string) => held.add(id) && (() => held.delete(id)),
   }),
 }));
 
@@ -52,6 +55,10 @@ test('restores a new task that was not saved before the program was closed or th
 
   const third = await open();
   await vi.waitFor(() => expect(name()?.value).toBe('Tiles and grout'));
+  const other = await open();
+  const names = [...document.querySelectorAll<HTMLInputElement>('input[data-autofocus]')].map(({ value }) => value);
+  expect(names, 'in two windows').toEqual(['Tiles and grout', '']);
+  other.close();
   third.close();
 });
 

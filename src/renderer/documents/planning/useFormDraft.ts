@@ -7,6 +7,16 @@ import { useDebouncedSave } from '../../platform/drafts/useDebouncedSave.ts';
 const SAVE_DELAY_MS = 600;
 const forms = createDrafts('schedule-form');
 
+/** Another window can have the same form open. Its texts must neither appear here nor be removed by this one. */
+async function openDraft(id: string) {
+  let [ownId, windows] = [id, 1];
+  while (await forms.isHeld(ownId)) {
+    windows += 1;
+    ownId = `${id} ${windows}`;
+  }
+  return { ...forms.of(ownId), release: forms.hold(ownId) };
+}
+
 /**
  * Calls `restore` if the program was closed or the page was left while the form with this id was open. Only texts, numbers
  * and checkboxes that the user has changed are restored, because others may have edited the rest since.
@@ -17,32 +27,34 @@ export function useFormDraft<Form extends object>(
   restore: (changed: Partial<Form>) => void,
 ): void {
   const [opened] = useState(form);
-  const [draft] = useState(() => forms.of(id));
+  const [opening] = useState(() => openDraft(id));
   const [address] = useState(location.hash);
   const scheduleSave = useDebouncedSave(id, SAVE_DELAY_MS);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: reads the draft once
   useEffect(() => {
-    void draft.read().then((saved) => {
+    const read = async () => (await opening).read();
+    void read().then((saved) => {
       const isValid = ([field, value]: [string, unknown]) =>
         typeof value !== 'object' && typeof value === typeof opened[field as keyof Form];
       const changed = Object.entries(recordOf(saved)).filter(isValid);
       if (changed.length > 0) restore(Object.fromEntries(changed) as Partial<Form>);
     });
-  }, [draft]);
+    return () => void opening.then(({ release }) => release());
+  }, [opening]);
 
   useEffect(() => {
     if (form === opened) return;
     const changed = Object.entries(form).filter(([field, value]) => value !== opened[field as keyof Form]);
-    scheduleSave(() => draft.write(Object.fromEntries(changed)));
-  }, [form, opened, draft, scheduleSave]);
+    scheduleSave(async () => (await opening).write(Object.fromEntries(changed)));
+  }, [form, opened, opening, scheduleSave]);
 
   // On the same page, the user has saved or canceled the form. This runs before the cleanup of `useDebouncedSave`, which
   // removes the draft at once.
   useLayoutEffect(
     () => () => {
-      if (location.hash === address) scheduleSave(draft.remove);
+      if (location.hash === address) scheduleSave(async () => (await opening).remove());
     },
-    [draft, address, scheduleSave],
+    [opening, address, scheduleSave],
   );
 }

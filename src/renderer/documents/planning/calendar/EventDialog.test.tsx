@@ -6,7 +6,11 @@ import { EventDialog } from './EventDialog.tsx';
 
 let draft: object | null = null;
 vi.mock('../../../platform/drafts/drafts.ts', () => ({
-  createDrafts: () => ({ of: () => ({ read: async () => draft, write: async () => true, remove: async () => {} }) }),
+  createDrafts: () => ({
+    of: () => ({ read: async () => draft, write: async () => true, remove: async () => {} }),
+    isHeld: async () => false,
+    hold: () => () => {},
+  }),
 }));
 
 const field = (name: string) => document.querySelector(`input[aria-label$="${name}"]`) as HTMLInputElement;

@@ -21,6 +21,7 @@ import {
 } from '../../../ui/index.ts';
 import { showDeleted } from '../deletedToast.ts';
 import { TaskDialog } from '../TaskDialog.tsx';
+import { useFormDraft } from '../useFormDraft.ts';
 import { checkCanEdit, type PlanningEditor } from '../usePlanning.ts';
 import { chartRows } from './chartLayout.ts';
 import { GanttChart, type GanttChartHandle } from './GanttChart.tsx';
@@ -69,7 +70,10 @@ export function BoardPlanningGanttPage({
    */
   const [isAdding, setAdding] = useState(false);
   /** Kept here, because the field also moves when somebody else adds the first task while the user is typing. */
-  const [newTaskName, setNewTaskName] = useState('');
+  const [newTask, setNewTask] = useState({ name: '' });
+  useFormDraft(`${boardId} new task name`, newTask, ({ name = '' }) =>
+    setNewTask((typed) => (typed.name ? typed : { name })),
+  );
   const { ganttTasks, ganttLinks: links } = planning;
   const tasks = useMemo(
     () =>
@@ -247,8 +251,8 @@ export function BoardPlanningGanttPage({
   const [firstId, secondId] = links.length ? [] : firstVisibleTaskIds(tasks);
   const quickAdd = canEdit && (
     <QuickAdd
-      text={newTaskName}
-      onType={setNewTaskName}
+      text={newTask.name}
+      onType={(name) => setNewTask({ name })}
       hasFocus={isAdding}
       onFocus={setAdding}
       onAdd={addQuickTask}
