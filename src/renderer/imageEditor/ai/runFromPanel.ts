@@ -38,8 +38,8 @@ export async function runFromPanel(
 ): Promise<string | null> {
   const { tool, scope, quality, style } = state;
   const common = { tool, scope, boardId };
-  // Otherwise, an object that the user has just selected would be missing in the selection.
-  await editor.idle();
+  // Otherwise, the user would pay for an edit without the object that they have just selected.
+  if (!(await editor.idle())) return null;
   switch (tool) {
     case 'imgEdit':
       return runImageEdit(editor, state, boardId);

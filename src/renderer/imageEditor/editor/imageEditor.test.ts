@@ -18,17 +18,18 @@ test.each([null, { x: 10, y: 10 }])('closes a text that is deleted while it is w
   expect(editor.ui.getState().textId).toBeNull();
 });
 
-test('is idle only after the result of a task was combined with the selection', async () => {
-  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
-  const editor = createImageEditor(createEditorDocument(doc));
-  const steps: string[] = [];
-  const select = async () => {
-    for (const step of ['found', 'combined']) {
+test.each([true, false])(
+  'is idle only after the result of a task was combined with the selection: %s',
+  async (isFound) => {
+    const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+    const editor = createImageEditor(createEditorDocument(doc));
+    const select = async () => {
       await editor.work(() => pause(5));
-      steps.push(step);
-    }
-  };
-  void select();
-  await editor.idle();
-  expect(steps).toEqual(['found', 'combined']);
-});
+      await editor.work(() => pause(5));
+      if (isFound) editor.document.select({ kind: 'rect', x: 0, y: 0, width: 10, height: 10 });
+    };
+    void select();
+    expect(await editor.idle()).toBe(isFound);
+    expect(await editor.idle()).toBe(true);
+  },
+);

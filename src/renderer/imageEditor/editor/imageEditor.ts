@@ -98,8 +98,11 @@ export interface ImageEditor {
   fit(): void;
   /** Runs one heavy task at a time. The canvas is locked while it runs. */
   work<Result>(run: () => Promise<Result>): Promise<Result | undefined>;
-  /** Resolves when no heavy task is running, and its result is part of the document, for example a selection. */
-  idle(): Promise<void>;
+  /**
+   * Resolves when no heavy task is running, and its result is part of the document, for example a selection. Resolves with
+   * false if the task has changed nothing, for example because it was canceled or has found no object.
+   */
+  idle(): Promise<boolean>;
 }
 
 const FIRST_VIEW: View = { x: 0, y: 0, zoom: 1 };
@@ -214,11 +217,14 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
       }
     },
     async idle() {
+      const { isBusy } = ui.getState();
+      const { revision } = document.state.getState();
       while (ui.getState().isBusy) {
         await Promise.allSettled([running]);
         // The result may be combined with the selection by another task, which starts right afterwards.
         await pause(0);
       }
+      return !isBusy || document.state.getState().revision !== revision;
     },
   };
 

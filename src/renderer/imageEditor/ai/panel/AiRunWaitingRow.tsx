@@ -9,7 +9,7 @@ import { cancelJob, resubmit } from '../../../ai/run/runs.ts';
 import { useRunState } from '../../../ai/run/useRunState.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, IconButton } from '../../../ui/index.ts';
-import { useEditorDocument, useImageEditor } from '../../page/editorContext.ts';
+import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
 import { LAYER_INDENT } from '../../panels/layerIndent.ts';
 import { type AiToolId, startKeyOf } from '../aiPanelState.ts';
 import { documentRuns } from '../documentRuns.ts';
@@ -78,7 +78,10 @@ function AiRunWaitingRow({
 export function AiLockOverlay() {
   const { t } = useTranslation('imageEditor');
   const { docId } = useImageEditor().editor.doc();
-  if (!useIsStarting(startKeyOf(docId))) return null;
+  const isStarting = useIsStarting(startKeyOf(docId));
+  // The run waits for the selected object. Loading its model can take minutes, and the user must be able to cancel that.
+  const isLoadingModel = useEditorUi(({ objectModel }) => objectModel !== null);
+  if (!isStarting || isLoadingModel) return null;
   return (
     <div className={styles.lock} role="status" onPointerDown={(event) => event.stopPropagation()}>
       <span className={styles.pulse}>
