@@ -5,6 +5,22 @@ import styles from './SignInScreen.module.css';
 
 const TYPING_PAUSE_MS = 1_000;
 
+/** The browser returns the focus to a text on the board, but puts the caret at its start. */
+function rememberCaret(): () => void {
+  const { focusNode, focusOffset = 0 } = getSelection() ?? {};
+  return () => {
+    const [field, selection] = [document.activeElement, getSelection()];
+    if (!(field instanceof HTMLElement && field.isContentEditable)) return;
+    // Others may have changed the text in the meantime.
+    const isThere = focusNode && field.contains(focusNode) && focusOffset <= lengthOf(focusNode);
+    if (isThere) return selection?.collapse(focusNode, focusOffset);
+    selection?.selectAllChildren(field);
+    selection?.collapseToEnd();
+  };
+}
+
+const lengthOf = (node: Node) => (node instanceof Text ? node.length : node.childNodes.length);
+
 /**
  * Covers a window while its session is expired. The open work stays behind the dialog. A native modal dialog is always on
  * top, so no other dialog can cover it.
@@ -27,6 +43,7 @@ export function ExpiredSessionDialog({ children }: { children: ReactNode }) {
       }, TYPING_PAUSE_MS);
     };
     const releaseClipboard = keepClipboardFromPage();
+    const returnCaret = rememberCaret();
     dialog.showModal();
     dialog.focus();
     dialog.addEventListener('keydown', focusAfterPause);
@@ -37,6 +54,7 @@ export function ExpiredSessionDialog({ children }: { children: ReactNode }) {
       dialog.removeEventListener('keydown', focusAfterPause);
       // Closing the dialog returns the focus to the page; removing it would not.
       dialog.close();
+      returnCaret();
     };
   }, []);
   return (

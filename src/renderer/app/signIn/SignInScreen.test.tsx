@@ -46,3 +46,25 @@ test('focuses the password only after a pause, because the user may still be typ
   act(() => root.unmount());
   vi.useRealTimers();
 });
+
+test('returns the caret to its place in the open text, which others may have changed meanwhile', () => {
+  const field = document.body.appendChild(document.createElement('div'));
+  Object.assign(field, { tabIndex: 0, isContentEditable: true });
+  const close = vi.spyOn(HTMLDialogElement.prototype, 'close').mockImplementation(() => {
+    field.focus();
+    getSelection()?.collapse(field, 0);
+  });
+  for (const [isChanged, offset] of [
+    [false, 4],
+    [true, 1],
+  ] as const) {
+    field.textContent = 'oak sofa';
+    getSelection()?.collapse(field.firstChild, 4);
+    const root = createRoot(document.body.appendChild(document.createElement('div')));
+    act(() => root.render(<SignInAgain user={{ id: 'user-a', email: 'mina@example.com' } as never} />));
+    if (isChanged) field.textContent = 'ash';
+    act(() => root.unmount());
+    expect(getSelection()?.focusOffset).toBe(offset);
+  }
+  close.mockRestore();
+});
