@@ -5,19 +5,19 @@ import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import type { Workspace } from '../editor/createWorkspace.ts';
 import { leaveTextField } from '../editor/leaveTextField.ts';
-import type { OpenText } from '../editor/textEditing.ts';
+import type { OpenCell, OpenText } from '../editor/textEditing.ts';
 import { WorkspaceContext } from '../workspaceContext.ts';
 import { StageOverlay } from './CanvasStage.tsx';
 
 vi.mock('react-i18next', () => ({ useTranslation: () => ({ t: () => '' }) }));
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-function showField(isWaiting: boolean) {
+function showField(isWaiting: boolean, more: Partial<OpenText> = {}) {
   const done = vi.fn();
   const place = { left: 0, top: 0, width: 0, height: 0 };
   const look = { label: 'object.text', fontSize: 20, align: 'left' } as const;
   const store = createStore<{ openText: OpenText | null }>(() => ({
-    openText: { key: 1, text: '', ...place, ...look, isWaiting, done },
+    openText: { key: 1, text: '', ...place, ...look, isWaiting, done, ...more },
   }));
   const editor = { store, closeText: () => store.setState({ openText: null }), showOpenText() {} };
   const workspace = { editor, session: { store: createStore(() => ({ document: null })) } };
@@ -60,5 +60,14 @@ test('a new shape takes the letters, and leaves all other keys to the canvas', (
   }
   removeEventListener('keydown', shortcuts);
   expect(shortcuts.mock.results.map(({ value }) => value)).toEqual(['Delete', ' ', 'ArrowUp']);
+  act(() => root.unmount());
+});
+
+test('Tab leads to the next cell of a new table, and not to a button', () => {
+  const move = vi.fn();
+  const { root, area } = showField(true, { cell: { move } as unknown as OpenCell });
+  const tab = new KeyboardEvent('keydown', { key: 'Tab', bubbles: true, cancelable: true });
+  act(() => void area?.dispatchEvent(tab));
+  expect([tab.defaultPrevented, move.mock.calls]).toEqual([true, [['next', false]]]);
   act(() => root.unmount());
 });

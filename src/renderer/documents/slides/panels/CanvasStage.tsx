@@ -76,8 +76,9 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
   });
 
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): void {
-    // Space moves the canvas. No text begins with it.
-    if (isWaiting && (event.key === ' ' || !isLetter(event.nativeEvent))) return;
+    // Space moves the canvas. No text begins with it. In a new table, Tab already leads to the next cell.
+    const isForCanvas = event.key === ' ' || !isLetter(event.nativeEvent);
+    if (isWaiting && isForCanvas && !(field.cell && event.key === 'Tab')) return;
     if (isPageKey(event)) return;
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
