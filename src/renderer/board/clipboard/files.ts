@@ -11,12 +11,17 @@ import { showBoardNotice } from '../canvas/notices.ts';
 import type { BoardDocuments } from '../files/boardDocuments.ts';
 import { takenAreas } from '../gestures/freePlace.ts';
 import { startAddition } from './pendingAdditions.ts';
-import { addPictures, PICTURE_FILES } from './pictures.ts';
+import { addPictures, PICTURE_FILES, type PictureImport } from './pictures.ts';
 
 const GAP = 24;
 const CHOSEN_FILES = `${PICTURE_FILES},.pdf,${DECK_FILES},.dwg`;
 
-export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], at: Point): Promise<void> {
+export async function addFiles(
+  canvas: BoardCanvasCore,
+  given: readonly File[],
+  at: Point,
+  { merge }: Pick<PictureImport, 'merge'> = {},
+): Promise<void> {
   const { list: features } = canvas.features;
   const files = features.reduce((left, feature) => feature.takeFiles?.(canvas, left, at) ?? left, given);
   const isDocument = ({ name }: File) => canvas.assets.documents !== undefined && documentKindOf(name) !== null;
@@ -25,7 +30,7 @@ export async function addFiles(canvas: BoardCanvasCore, given: readonly File[], 
   // The cards of documents appear later than the images, and would be covered by them.
   const hasDocuments = sent.length > 0 || files.length < given.length;
   const below = hasDocuments ? at.y + BOARD_NODE_KINDS.documentFileNode.size.height / 2 : undefined;
-  if (pictures.length) await addPictures(canvas, pictures, at, { below });
+  if (pictures.length) await addPictures(canvas, pictures, at, { below, merge });
 }
 
 export function addDocuments(canvas: BoardCanvasCore, files: readonly File[], at: Point): void {

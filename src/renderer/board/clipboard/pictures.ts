@@ -269,6 +269,7 @@ export async function commitClipboardImage(
   canvas: BoardCanvasCore,
   { blob, type }: ClipboardItemContent,
   at: Point,
+  { merge }: Pick<PictureImport, 'merge'> = {},
 ): Promise<boolean> {
-  return blob !== null && type !== '' && addPictures(canvas, [blob], at, { keepsRedo: true });
+  return blob !== null && type !== '' && addPictures(canvas, [blob], at, { merge, keepsRedo: true });
 }
