@@ -41,6 +41,7 @@ import { createMaterialVisualizerServices } from '../services/models/materialVis
 import { createOfficeApi } from '../services/office/officeFileApi.ts';
 import { uploadOfficeSaves } from '../services/office/officeFileSession.ts';
 import { createOfficeFilesService, type OfficeFilesParts } from '../services/office/officeFilesService.ts';
+import { findUnsyncedCopies } from '../services/office/workingCopies.ts';
 import * as itemCopyService from '../services/pages/itemCopyService.ts';
 import * as itemTrashService from '../services/pages/itemTrashService.ts';
 import * as pagesService from '../services/pages/pagesService.ts';
@@ -127,6 +128,8 @@ export function createProgramServices({
     async sendDocumentChanges(board) {
       await Promise.all([sendSlideChanges(board), uploadOfficeSaves()]);
     },
+    hasUnsyncedFiles: async ({ boardId, userId }) =>
+      (await findUnsyncedCopies(userId)).some((copy) => copy.boardId === boardId),
     forgetSlideLists,
     prepareOfficeFileCopies: (copy) => createOfficeApi().post('/api/office-files/copy-set', copy),
   });

@@ -79,6 +79,7 @@ export interface CopyRefusal {
   limit?: number;
 }
 
+/** `lacksFileEdits` is true if edits of office files exist only on this computer, so the server has copied older versions. */
 export type ProjectCopyResult =
   | {
       success: true;
@@ -89,6 +90,7 @@ export type ProjectCopyResult =
       replay: boolean;
       counts: CopyCounts;
       skipped: SkippedItemCounts;
+      lacksFileEdits?: boolean;
     }
   | CopyRefusal;
 
@@ -101,6 +103,7 @@ export type BoardCopyResult =
       canvases: BoardCanvasEntry[];
       replay: boolean;
       skipped: SkippedItemCounts;
+      lacksFileEdits?: boolean;
     }
   | CopyRefusal;
 

@@ -8,6 +8,7 @@ import { getUserScopedDataContext } from '../../supabase/userDataClient.ts';
 import { callWithKey, createRequestKeys } from '../../utils/requestKeys.ts';
 import { drawingDocuments, forgetSlideLists } from '../drawing/drawingDocuments.ts';
 import { uploadOfficeSaves } from '../office/officeFileSession.ts';
+import { findUnsyncedCopies } from '../office/workingCopies.ts';
 
 const MAX_BOARD_IDS = 200;
 const MAX_ID = 200;
@@ -27,8 +28,7 @@ export async function copyItem(sent: unknown): Promise<ItemCopyAnswer> {
   if (!isItemKind(kind) || !areIds || title.length > MAX_TITLE) return refusal('item_copy_input_invalid');
   if (kind === 'slides') return copySlides({ ...given, id: itemId, targetBoardId, title: title || null });
   const scope = authSessionProvider.captureAccountScope();
-  // In another project, the page gets copies of the office files that it links to.
-  if (kind === 'page') await uploadOfficeSaves();
+  if (kind === 'page' && (await linkToUnsyncedFiles([itemId], targetBoardId))) return refusal('item_copy_unsent');
   const copy = { p_kind: kind, p_item_id: itemId, p_target_board_id: targetBoardId, p_title: title || null };
   const answer = await withRequestKey({ ...copy, userId: scope?.userId }, (p_key) =>
     callItemProcedure('rpc_board_item_copy', { ...copy, p_key }, 'item_copy_failed'),
@@ -36,6 +36,23 @@ export async function copyItem(sent: unknown): Promise<ItemCopyAnswer> {
   if (!answer.success) return answer;
   if (!authSessionProvider.isAccountScopeCurrent(scope)) return refusal('project_write_account_changed');
   return { success: true, item: copiedItem(kind, answer) };
+}
+
+/**
+ * In another project, pages get copies of the office files that they link to. Returns true if some of these have edits that
+ * could not be uploaded. Otherwise, the copies would silently be older versions.
+ */
+export async function linkToUnsyncedFiles(pageIds: readonly string[], targetBoardId: string): Promise<boolean> {
+  await uploadOfficeSaves();
+  const unsynced = await findUnsyncedCopies(authSessionProvider.captureAccountScope().userId ?? '');
+  if (unsynced.length === 0) return false;
+  const account = await getUserScopedDataContext();
+  if (account.error !== undefined) return true;
+  const pages = account.client.from('pages').select('content').in('id', pageIds).neq('board_id', targetBoardId);
+  const { data, error } = await pages;
+  if (error) throw error;
+  const text = JSON.stringify(data);
+  return unsynced.some(({ fileId }) => text.includes(`"${fileId}"`));
 }
 
 /** Copies through the service for drawing documents, which first sends local changes to the server. */

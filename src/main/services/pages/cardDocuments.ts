@@ -6,7 +6,7 @@ import { recordOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { forgetSlideLists, sendSlideChanges } from '../drawing/drawingDocuments.ts';
 import { isOfficeFileEdited, uploadOfficeSaves } from '../office/officeFileSession.ts';
-import { callItemProcedure } from './boardItems.ts';
+import { callItemProcedure, linkToUnsyncedFiles } from './boardItems.ts';
 
 const id = z.string().min(1).max(200);
 const documents = {
@@ -49,8 +49,8 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
     return { success: false, error: messageOf(error) };
   }
   if (!(await uploadOfficeSaves(documentIds))) return { success: false, error: 'item_copy_unsent' };
-  // All open files, because the server also copies those that the pages link to.
-  await uploadOfficeSaves();
+  if (await linkToUnsyncedFiles(documentIds.filter(isPage), targetBoardId))
+    return { success: false, error: 'item_copy_unsent' };
   const boards = { p_source_board_id: sourceBoardId, p_target_board_id: targetBoardId };
   const copy = {
     ...boards,
@@ -85,6 +85,8 @@ export async function trashCutDocuments(sent: unknown): Promise<{ success: true;
   const answer = await callItemProcedure('rpc_board_documents_trash_cut', cut, 'item_copy_failed');
   return answer.success ? { success: true, slides: z.array(id).parse(recordOf(answer).slides) } : answer;
 }
+
+const isPage = (documentId: string) => documentId.startsWith('page_');
 
 function isSignedIn(userId: string): boolean {
   return authSessionProvider.captureAccountScope().userId === userId;

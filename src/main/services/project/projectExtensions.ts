@@ -74,6 +74,8 @@ export interface ProjectExtensions {
    * an error with a code if slides can't be sent.
    */
   sendDocumentChanges: ((board: { boardId: ProjectId; userId: string }) => Promise<void>) | null;
+  /** Returns whether office files of the project have edits that could not be uploaded. */
+  hasUnsyncedFiles: ((board: { boardId: ProjectId; userId: string }) => Promise<boolean>) | null;
   /** Call it after the server has copied slides to the project. */
   forgetSlideLists: ((boardId: ProjectId) => Promise<void>) | null;
   /** Copies the office files of a board in the object store, for a copy with the given id. */
@@ -107,6 +109,7 @@ const extensions: ProjectExtensions = {
   assetReferences: null,
   observeDurableBoardSnapshot: null,
   sendDocumentChanges: null,
+  hasUnsyncedFiles: null,
   forgetSlideLists: null,
   prepareOfficeFileCopies: null,
   requestBoardSoloSettle: null,

@@ -15,7 +15,10 @@ export interface CopyResult {
 
 interface CopyOutcome<Answer> {
   answer: Answer;
-  /** True if an earlier attempt has made the copy, and the source may have changed since. */
+  /**
+   * True if an earlier attempt has made the copy, and the source may have changed since, or if office files have edits that
+   * could not be uploaded.
+   */
   isOutdated: boolean;
 }
 
@@ -45,7 +48,8 @@ export async function requestCopy<Answer>(
     await pause(delay);
     answer = await ask();
   }
-  return { answer, isOutdated: !isSameVersion && recordOf(answer).replay === true };
+  const { replay, lacksFileEdits } = recordOf(answer);
+  return { answer, isOutdated: (!isSameVersion && replay === true) || lacksFileEdits === true };
 }
 
 function isLost(answer: unknown): boolean {

@@ -18,6 +18,7 @@ function serviceAnswering(answers: TestAnswer[], { failed = 0 } = {}) {
     ...projectExtensions,
     assetReferences: { replayPendingBoardReferenceSyncs: async () => void steps.push('replay') } as never,
     sendDocumentChanges: async () => void steps.push('slides'),
+    hasUnsyncedFiles: async ({ boardId }) => boardId === 'board_edited',
     forgetSlideLists: async (boardId) => void steps.push(`forget the slides of ${boardId}`),
     prepareOfficeFileCopies: async () => void steps.push('office'),
     requestBoardSoloSettle: async () => {
@@ -67,6 +68,13 @@ it('lists the slides of a copied board in its new project at once', async () => 
 it('tells how many pictures a copy lacks because their files are lost', async () => {
   const { service } = serviceAnswering([foreign]);
   expect(await service.duplicateProject(input)).toMatchObject({ success: true, skipped: { image: 2, office: 0 } });
+});
+
+it('tells if a copy lacks edits of office files that could not be uploaded', async () => {
+  const { service } = serviceAnswering([]);
+  expect(await service.duplicateProject(input)).not.toHaveProperty('lacksFileEdits');
+  const edited = { ...input, sourceBoardId: 'board_edited' };
+  expect(await service.duplicateProject(edited)).toMatchObject({ success: true, lacksFileEdits: true });
 });
 
 it('saves the newest edits of a private board before it looks for office files, every time', async () => {

@@ -160,7 +160,18 @@ export function createProjectCopyService({
   async function answerCanvasCopy(outcome: Outcome, copy: CanvasCopy): Promise<BoardCopyResult> {
     if ('error' in outcome) return outcome;
     await forgetSlideLists(copy.targetBoardId);
-    return canvasCopyAnswer(outcome.receipt, copy);
+    const isWithinProject = copy.targetBoardId === copy.sourceBoardId;
+    const answer = canvasCopyAnswer(outcome.receipt, copy);
+    return isWithinProject ? answer : withFileState(copy.sourceBoardId, answer);
+  }
+
+  async function withFileState<Answer extends { success: boolean }>(
+    boardId: ProjectId,
+    answer: Answer,
+  ): Promise<Answer> {
+    const userId = account.captureAccountScope().userId ?? '';
+    const lacksFileEdits = answer.success && (await extensions.hasUnsyncedFiles?.({ boardId, userId }));
+    return lacksFileEdits ? { ...answer, lacksFileEdits } : answer;
   }
 
   return Object.freeze({
@@ -183,7 +194,7 @@ export function createProjectCopyService({
       if ('error' in outcome) return outcome;
       // The list of all slides of the account would lack those of the copy.
       await forgetSlideLists(newBoardId);
-      return projectCopyAnswer(outcome.receipt, newBoardId, title);
+      return withFileState(sourceBoardId, projectCopyAnswer(outcome.receipt, newBoardId, title));
     },
 
     async copyBoardCanvas(input: LooseRecord): Promise<BoardCopyResult> {
@@ -217,7 +228,8 @@ export function createProjectCopyService({
       const requestId = input.requestId ?? randomUUID();
       if (!sourceBoardId || !title || !isUuid(requestId)) return PROJECT_INPUT_INVALID;
       const outcome = await requestTeamCopy('copyProject', { requestId, sourceBoardId, name: title });
-      return 'error' in outcome ? outcome : projectCopyAnswer(outcome.receipt, `teamboard_${requestId}`, title);
+      if ('error' in outcome) return outcome;
+      return withFileState(sourceBoardId, projectCopyAnswer(outcome.receipt, `teamboard_${requestId}`, title));
     },
 
     async copyTeamBoardCanvas(input: LooseRecord): Promise<BoardCopyResult> {
