@@ -91,6 +91,12 @@ test('pastes cells of a spreadsheet into rows, and counts what does not fit', ()
   expect([first.data.items.length, first.skippedRows]).toEqual([100, 199_900]);
 });
 
+test('leaves out the empty rows at the end of a whole sheet', () => {
+  const sheet = Array.from({ length: 1_000 }, (_, row) => (row ? ['', '', '', '', ''] : DOOR_CELLS));
+  const { data, skippedRows } = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, sheet);
+  expect([data.items, skippedRows]).toEqual([[DOOR], 0]);
+});
+
 test('keeps the rows below an empty row that the user pastes into', () => {
   const names = (items: readonly EstimateItem[]) => items.map(({ d }) => d);
   const pasteBefore = (below: readonly string[]) => {

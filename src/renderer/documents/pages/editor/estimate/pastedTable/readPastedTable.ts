@@ -37,7 +37,8 @@ export interface PastedTable extends Omit<ArrangedTable, 'rows'> {
 }
 
 /** `field` is the one where the user pastes. */
-export function readPastedTable(copied: Lines, field: EstimateItemField): PastedTable {
+export function readPastedTable(pasted: Lines, field: EstimateItemField): PastedTable {
+  const copied = withoutEmptyEnd(pasted);
   const copiedLines = copied.slice(0, LINES_MAX);
   const width = Math.max(...copiedLines.map(({ length }) => length));
   // A title can have a single cell. The price of the row that it overwrites must not remain.
@@ -57,4 +58,10 @@ export function readPastedTable(copied: Lines, field: EstimateItemField): Pasted
     rows: withLumpSumsAsPrices(rows.slice(0, PASTED_MAX), fields),
     skippedLines: copied.length - copiedLines.length + Math.max(0, rows.length - PASTED_MAX),
   };
+}
+
+/** Whole sheets are copied with hundreds of empty rows, which would fill the estimate. Empty cells alone clear others. */
+function withoutEmptyEnd(lines: Lines): Lines {
+  const last = lines.findLastIndex((line) => line.some((cell) => cell.trim()));
+  return last < 0 ? lines : lines.slice(0, last + 1);
 }
