@@ -32,6 +32,7 @@ import { AiConnectNotice } from './account/AiConnectNotice.tsx';
 import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
 import { ClosingOverlay } from './frame/ClosingOverlay.tsx';
 import { TopBar } from './frame/TopBar.tsx';
+import { useUnusedFiles } from './frame/useUnusedFiles.ts';
 import styles from './MainWindow.module.css';
 import { afterTypeface, PAGES } from './pages/pages.ts';
 import { SignInAgain } from './signIn/SignInScreen.tsx';
@@ -57,6 +58,7 @@ export function AccountWindow({ user, locked }: { user: SessionUser; locked: boo
   useAccountJobs();
   useLibraryRequests();
   useDropsOnDocuments();
+  useUnusedFiles();
   useDocumentSearch();
   useFileTransfers(user.id);
   useUnsyncedEdits(user.id);

@@ -19,6 +19,7 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import { confirm } from '../../ui/index.ts';
 import { FullWindowMessage } from '../FullWindowMessage.tsx';
 import { ClosingOverlay } from '../frame/ClosingOverlay.tsx';
+import { useUnusedFiles } from '../frame/useUnusedFiles.ts';
 import styles from './DocumentWindow.module.css';
 
 /**
@@ -42,6 +43,7 @@ export function DocumentWindow({
   const closing = useStore(windowClose.store, (state) => state.closing);
   useSavingBeforeClose();
   useDropsOnDocuments();
+  useUnusedFiles();
   useOtherPages(route, boardId);
   useEffect(() => {
     if (!userId) return;

@@ -9,7 +9,11 @@ export function useEarlyFiles(): void {
   useEffect(() => {
     // Files for a document that could not be opened don't belong to this one.
     files = [];
-    const keep = ({ clipboardData }: ClipboardEvent) => files.push(...(clipboardData?.files ?? []));
+    const keep = (event: ClipboardEvent) => {
+      const pasted = event.clipboardData?.files ?? [];
+      if (pasted.length) event.preventDefault();
+      files.push(...pasted);
+    };
     addEventListener('paste', keep);
     return () => removeEventListener('paste', keep);
   }, []);

@@ -320,6 +320,10 @@ const common: English<typeof korean> = {
     showPassword: 'Show password',
     hidePassword: 'Hide password',
   },
+  unusedFiles: {
+    dropped: 'Files can’t be added here. Open a board and drop them there.',
+    pasted: 'Images can’t be pasted here. Paste them on a board instead.',
+  },
   appOnly: {
     bundle: 'App only',
     hint: 'These tools only work in the Tarvexbrd app.',

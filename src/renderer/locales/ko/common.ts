@@ -298,6 +298,10 @@ const common = {
     showPassword: '비밀번호 표시',
     hidePassword: '비밀번호 숨기기',
   },
+  unusedFiles: {
+    dropped: '여기에는 파일을 추가할 수 없어요. 보드를 열고 그 위에 놓아 주세요.',
+    pasted: '여기에는 이미지를 붙여넣을 수 없어요. 보드에 붙여넣어 주세요.',
+  },
   appOnly: {
     bundle: '앱 전용',
     hint: 'Tarvexbrd 앱에서만 쓸 수 있는 도구예요.',

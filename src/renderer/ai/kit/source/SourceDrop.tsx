@@ -55,12 +55,15 @@ function usePastedFile(onFile: (file: File) => void): void {
   const latest = useRef(onFile);
   latest.current = onFile;
   useEffect(() => {
-    const paste = ({ target, clipboardData, defaultPrevented }: ClipboardEvent) => {
+    const paste = (event: ClipboardEvent) => {
+      const { target, clipboardData, defaultPrevented } = event;
       const [file] = clipboardData?.files ?? [];
       // Spreadsheets also put an image of the copied cells on the clipboard.
       if (!file || !clipboardData || hasOnlyCells(clipboardData)) return;
       const isBehindDialog = document.querySelector('[aria-modal="true"]') !== null;
-      if (!defaultPrevented && !isEditingText(target) && !isBehindDialog) latest.current(file);
+      if (defaultPrevented || isEditingText(target) || isBehindDialog) return;
+      event.preventDefault();
+      latest.current(file);
     };
     addEventListener('paste', paste);
     return () => removeEventListener('paste', paste);

@@ -2,6 +2,7 @@ import { DOCS_NORMAL_EDITOR_UNIT_ID_KEY } from '@univerjs/presets';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import { i18n } from '../../../locales/index.ts';
 import {
   dropEarlyInput,
   keepFocusOfTextFields,
@@ -76,6 +77,8 @@ function LocalizedEditor({
       onSortRefused: (problem) =>
         addToast({ type: 'warning', message: t(problem === 'readOnly' ? 'readOnly.detail' : `sort.${problem}`) }),
       onNotEntered: (text) => addToast({ type: 'warning', message: t('notEntered', { text }), duration: 0 }),
+      onPastedFiles: () =>
+        addToast({ type: 'warning', message: i18n.t('common:unusedFiles.pasted'), replaceKey: 'unused-files' }),
       onLinkedImages: (load) =>
         addToast({
           type: 'warning',

@@ -92,6 +92,8 @@ export interface WorkbookEditorOptions {
   onNotEntered: (text: string) => void;
   /** Called when formulas would load images from the internet. `load` loads them. */
   onLinkedImages: (load: () => void) => void;
+  /** Called with an image on the clipboard, which sheets can't contain. */
+  onPastedFiles: () => void;
   isDark: boolean;
   /** Called after every change of the user. `read` copies the whole workbook, so call it only to save. */
   onChange: (read: () => WorkbookSnapshot) => void;
@@ -282,7 +284,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       correctNumberFormats(univer.__getInjector(), columns.noteFormat);
       keepPlainTexts(univer.__getInjector());
       readTypedCells(univer.__getInjector(), options.language);
-      readPastedCells(univer.__getInjector(), options.language);
+      readPastedCells(univer.__getInjector(), options);
       keepTypedLists(univer.__getInjector());
       formatNewFormulas(univer.__getInjector());
       refuseOutdatedSuggestions(univer.__getInjector());
