@@ -37,7 +37,7 @@ import {
   notifySameDocument,
   withoutRefusedDocuments,
 } from './copies.ts';
-import { followReturningCards, trashCutDocuments } from './cutDocuments.ts';
+import { followReturningCards, notePastedCopies, trashCutDocuments } from './cutDocuments.ts';
 import {
   cutItems,
   forgetCut,
@@ -273,13 +273,15 @@ async function receive(
     await addFiles(canvas, files, at);
     return;
   }
+  // Text and images that are pasted together are one undo step.
+  const merge = `pasted:${crypto.randomUUID()}`;
   if (embeddedImages(html).length) {
     if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
-    pasteWords(canvas, html, at);
-    const reading = startAddition(canvas.board);
+    pasteWords(canvas, html, at, merge);
+    const reading = startAddition(canvas.board, { merge });
     const images = await readFullImages(html);
     reading.finish();
-    if (!reading.isCanceled()) await addFiles(canvas, images, at);
+    if (!reading.isCanceled()) await addFiles(canvas, images, at, { merge });
     return;
   }
   const download = startAddition(canvas.board, { keepsRedo: !pictureUrl });
@@ -287,8 +289,8 @@ async function receive(
   download.finish();
   if (download.isCanceled()) return;
   if (fetched) {
-    pasteWords(canvas, html, at);
-    await commitClipboardImage(canvas, { type: fetched.type, blob: fetched }, at);
+    pasteWords(canvas, html, at, merge);
+    await commitClipboardImage(canvas, { type: fetched.type, blob: fetched }, at, { merge });
     return;
   }
   const link = pastedLink(plain);
@@ -299,19 +301,18 @@ async function receive(
   if (pictureUrl) showBoardNotice('canvas:notices.pictureNotFetched', { type: 'warning' });
   else if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
   const textHtml = html ? pastedRichText(html) : plainToHtml(plain);
-  if (textHtml) pasteText(canvas, textHtml, at);
+  if (textHtml) pasteText(canvas, textHtml, at, merge);
 }
 
 /** Pastes the text that was copied together with images. Call it first, so that the images get a free place beside it. */
-function pasteWords(canvas: BoardCanvasCore, html: string, at: Point): void {
+function pasteWords(canvas: BoardCanvasCore, html: string, at: Point, merge: string): void {
   const textHtml = pastedRichText(html);
-  if (/\S/.test(textHtml.replace(/<[^>]*>|&nbsp;/g, ''))) pasteText(canvas, textHtml, at);
+  if (/\S/.test(textHtml.replace(/<[^>]*>|&nbsp;/g, ''))) pasteText(canvas, textHtml, at, merge);
 }
 
-function pasteText(canvas: BoardCanvasCore, textHtml: string, at: Point): void {
+function pasteText(canvas: BoardCanvasCore, textHtml: string, at: Point, merge: string): void {
   const place = besideSameNode(canvas.state.getState().scene, 'textNode', at);
   const { node } = newText(place, canvas.viewport.get());
-  const merge = `pasted:${node.id}`;
   addNode(canvas, { ...node, data: { ...node.data, textHtml } }, { merge });
   fitHeightsToText(canvas, [node.id], merge);
 }
@@ -372,6 +373,10 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
         : await bringClip(pasted, { targetBoardId, canShow, features: canvas.features, isCut });
     const isInserted = insertRecords(canvas, records, addition.undo, selectedBefore);
     if (!isInserted) throw codedError('board_read_only');
+    // The copies of cut documents stay: after the cut, there may be no others.
+    if (clip.boardId !== targetBoardId && !isCut) {
+      notePastedCopies(canvas.board, addition.merge, { boardId: clip.boardId, nodes: records.nodes });
+    }
     if (addition.isCanceled()) {
       // Cut items stay on the clipboard, and their documents must not be deleted.
       addition.undoLatePart();

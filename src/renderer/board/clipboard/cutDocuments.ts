@@ -1,8 +1,11 @@
 /**
  * Moves documents along with their cards: when a card was cut and pasted in another project, its original goes to the
- * trash. If the cut is undone afterwards, the original is restored.
+ * trash. If the cut is undone afterwards, the original is restored. In the same way, the copies of a paste are in the trash
+ * while the paste is undone.
  */
 
+import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
+import type { UndoEntry } from '../../../shared/board/editing/history.ts';
 import type { RestorableKind } from '../../../shared/channels/itemTrash.ts';
 import type { DrawingSpace } from '../../../shared/drawing/drawingDocument.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -22,6 +25,8 @@ const DOCUMENT_KINDS: Readonly<Record<string, RestorableKind>> = {
   fileLinkNode: 'file',
 };
 
+type PlacedNodes = Pick<BoardClip, 'boardId' | 'nodes'>;
+
 interface CutDocument {
   kind: RestorableKind;
   boardId: ProjectId;
@@ -32,15 +37,20 @@ interface CutDocument {
 const cutDocuments = new Map<string, CutDocument>();
 /** The cards that were cut. The server may not have saved their removal yet, and would take them for other cards. */
 const cutNodeIds = new Set<string>();
+/** The copies that were pasted from another project, by undo step. `boardId` is the project of the originals. */
+const pastedCopies = new Map<UndoEntry['id'], PlacedNodes>();
+/** A quick redo must not restore a document before it is in the trash. */
+const inOrder = createKeyedQueue();
 const restoreListeners = new Set<(boardId: ProjectId) => void>();
 
 onAccountCleanup(() => {
   cutDocuments.clear();
   cutNodeIds.clear();
+  pastedCopies.clear();
 });
 
 /** Call it right before the nodes are removed. */
-export function noteCutDocuments({ boardId, nodes }: BoardClip): void {
+export function noteCutDocuments({ boardId, nodes }: PlacedNodes): void {
   for (const node of nodes) {
     const [id, kind] = [documentIdOf(node), DOCUMENT_KINDS[node.type]];
     if (!id || !kind) continue;
@@ -63,25 +73,45 @@ export function isCutDocument(id: string, boardId: ProjectId): boolean {
 }
 
 /** Call it after the clip was pasted with copies of its documents. If this fails, the originals stay. */
-export async function trashCutDocuments({ boardId, nodes }: BoardClip, targetBoardId: ProjectId): Promise<void> {
+export async function trashCutDocuments({ boardId, nodes }: PlacedNodes, targetBoardId: ProjectId): Promise<void> {
   const ids = new Set(nodes.flatMap((node) => documentIdOf(node) ?? []));
   const cut = [...cutDocuments].filter(([id, document]) => ids.has(id) && document.boardId === boardId);
   const expectedUserId = currentExpectedUserId();
   if (boardId === targetBoardId || !cut.length || !expectedUserId) return;
   for (const [, document] of cut) document.isInTrash = true;
   const request = { expectedUserId, documentIds: cut.map(([id]) => id), sourceBoardId: boardId, targetBoardId };
-  try {
-    const answer = await invokeMain('item-copy:trash-cut-documents', { ...request, cutNodeIds: [...cutNodeIds] });
+  const cards = [...cutNodeIds];
+  const trash = async () => {
+    const answer = await invokeMain('item-copy:trash-cut-documents', { ...request, cutNodeIds: cards });
     if (!answer.success) throw codedError(answer.error);
     const place = { documentSpace: documentSpaceOf(boardId), expectedAccountUserId: expectedUserId };
     for (const id of answer.slides) await invokeMain('drawing-document:delete', { ...place, id, trash: true });
-  } catch (error) {
-    console.warn('[board] the originals of cut documents stay:', codeOf(error) ?? messageOf(error));
-  }
+  };
+  await inOrder.run(boardId, trash).catch((error) => {
+    console.warn('[board] the documents of cut cards stay:', codeOf(error) ?? messageOf(error));
+  });
 }
 
-/** Watches for cards that come back by undo. Returns the function that stops it. */
-export function followReturningCards({ boardId, store }: OpenBoard): () => void {
+/** Call it after a paste with copies of documents. `merge` is the merge key of its undo step. */
+export function notePastedCopies(board: OpenBoard, merge: string, pasted: PlacedNodes): void {
+  const step = board.history().undoEntries.find(({ mergeKey }) => mergeKey === merge);
+  if (step && pasted.nodes.some(documentIdOf)) pastedCopies.set(step.id, pasted);
+}
+
+function trashUndoneCopies(board: OpenBoard): void {
+  const undone = board.history().redoEntries.at(-1);
+  const pasted = undone && pastedCopies.get(undone.id);
+  if (!pasted) return;
+  // Undo keeps cards that somebody else has changed.
+  const left = new Set(board.store.getState().content.nodes.map(({ id }) => id));
+  const copies = { boardId: board.boardId, nodes: pasted.nodes.filter(({ id }) => !left.has(id)) };
+  noteCutDocuments(copies);
+  void trashCutDocuments(copies, pasted.boardId);
+}
+
+/** Watches for cards that come back by undo, and for undone pastes. Returns the function that stops it. */
+export function followReturningCards(board: OpenBoard): () => void {
+  const { boardId, store } = board;
   const check = () => {
     if (!cutNodeIds.size && !cutDocuments.size) return;
     for (const node of store.getState().content.nodes) {
@@ -95,6 +125,7 @@ export function followReturningCards({ boardId, store }: OpenBoard): () => void 
   };
   const unsubscribe = store.subscribe(({ content }, before) => {
     if (content.nodes.length > before.content.nodes.length) check();
+    if (content.nodes.length < before.content.nodes.length) trashUndoneCopies(board);
   });
   check();
   addEventListener('online', check);
@@ -113,7 +144,8 @@ export function onDocumentsRestored(listener: (boardId: ProjectId) => void): () 
 async function restore(id: string, document: CutDocument): Promise<void> {
   const { kind, boardId } = document;
   const place = { documentSpace: documentSpaceOf(boardId), expectedAccountUserId: currentExpectedUserId() };
-  const answer = await invokeMain('item-trash:restore', { kind, itemId: id, ...place }).catch(() => null);
+  const request = { kind, itemId: id, ...place };
+  const answer = await inOrder.run(boardId, () => invokeMain('item-trash:restore', request)).catch(() => null);
   // Documents that other cards still showed were never in the trash.
   if (answer?.success || answer?.error === 'item_not_in_trash')
     for (const listener of restoreListeners) listener(boardId);

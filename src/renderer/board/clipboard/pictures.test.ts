@@ -107,17 +107,22 @@ test('redoes nothing that was undone before files were dropped', async () => {
 test.each([
   ['an image', '<img src="https://a.example/oak.png">', ['referenceNode']],
   ['an image with its text', '<p>Oak</p><img src="https://a.example/oak.png">', ['textNode', 'referenceNode']],
-])('adds %s from a website, and redoes nothing that was undone before', async (_case, html, expected) => {
-  const { canvas, types, undo, redo } = openBoard();
-  canvas.assets.fetchImage = async () => new Blob(['image'], { type: 'image/png' });
-  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
-  undo();
-  const stop = dropHtml(canvas, html);
-  await vi.waitFor(() => expect(types()).toEqual(expected));
-  redo();
-  expect(types()).toEqual(expected);
-  stop();
-});
+])(
+  'adds %s from a website as one undo step, and redoes nothing that was undone before',
+  async (_case, html, expected) => {
+    const { canvas, types, undo, redo } = openBoard();
+    canvas.assets.fetchImage = async () => new Blob(['image'], { type: 'image/png' });
+    canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+    undo();
+    const stop = dropHtml(canvas, html);
+    await vi.waitFor(() => expect(types()).toEqual(expected));
+    redo();
+    expect(types()).toEqual(expected);
+    undo();
+    expect(types()).toEqual([]);
+    stop();
+  },
+);
 
 test('leaves out a missing image also if the user has cut something else before', async () => {
   vi.stubGlobal('tarvexbrdBridge', {
