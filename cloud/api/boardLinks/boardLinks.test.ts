@@ -345,7 +345,11 @@ test('shows guests the first page of slides without comments, notes next to it, 
   const headers = { authorization: `Bearer ${opened.ticket}` };
   const readPreview = async () => (await fetch(pages() + GUEST_ROUTES.previews + id, { headers })).text();
   const preview = await readPreview();
-  expect(JSON.parse(preview)).toMatchObject({ kind: 'slides', pageCount: 1, page: { page: { id: 'page_cover' } } });
+  expect(JSON.parse(preview)).toMatchObject({
+    ...{ kind: 'slides', pageCount: 1 },
+    // The page number skips hidden pages.
+    page: { page: { id: 'page_cover' }, pages: [{ id: 'page_cover' }] },
+  });
   expect(preview).toContain('Cellar');
   expect(preview).not.toContain(SECRET);
 
