@@ -324,6 +324,13 @@ test.each([
   expect(pasted).toMatchObject({ isWhole, table: { rows: 200, columns: 2 } });
 });
 
+test('leaves out the empty rows and columns of a whole sheet', () => {
+  const empty = '<tr><td></td><td></td><td></td></tr>';
+  const html = `<table><tr><td>oak</td><td>2</td><td></td></tr>${empty.repeat(999)}</table>`;
+  const pasted = readWholeTable({ getData: (type) => (type === 'text/html' ? html : '') });
+  expect(pasted).toMatchObject({ isWhole: true, table: { rows: 1, columns: 2 } });
+});
+
 test.each([
   ['cells of a spreadsheet', '<table><tr><td>Oak</td><td>12</td></tr></table>', 'Oak\t12', true],
   ['cells of a text editor', '', 'Oak\t12', true],

@@ -14,7 +14,7 @@ import {
 } from '../../../../shared/board/table/tableModel.ts';
 import { TABLE_ATTRIBUTE, textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import { textWithLines } from '../../text/copiedLines.ts';
-import { correctSpreadsheetTables } from './spreadsheetTables.ts';
+import { correctSpreadsheetTables, removeEmptyRest } from './spreadsheetTables.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
@@ -78,6 +78,7 @@ function parse(transfer: Transfer): HTMLElement {
   const { body } = new DOMParser().parseFromString(transfer.getData('text/html'), 'text/html');
   for (const hidden of body.querySelectorAll('style, script, meta')) hidden.remove();
   correctSpreadsheetTables(body);
+  removeEmptyRest(body);
   return body;
 }
 

@@ -38,6 +38,30 @@ export function visibleText(text: string, html: string): string {
   return isSame ? visibleCells(table.outerHTML, lines.rows, lines.columns, texts).plain : text;
 }
 
+/** How many rows without text at the end of a table are left out. */
+export const LONG_EMPTY_REST = 100;
+
+/**
+ * If whole columns of a sheet were copied, the table has a thousand rows, of which only the first ones contain text.
+ * Shorter empty parts stay, because they may be meant to be filled in. Returns whether anything was removed.
+ */
+export function removeEmptyRest(body: HTMLElement): boolean {
+  let hasChanged = false;
+  for (const table of body.querySelectorAll('table')) {
+    const rows = [...table.rows];
+    const isFilled = (cell: HTMLTableCellElement) => Boolean(cell.textContent.trim()) || cell.querySelector('img');
+    const height = rows.findLastIndex((row) => [...row.cells].some(isFilled)) + 1;
+    if (rows.length - height < LONG_EMPTY_REST) continue;
+    hasChanged = true;
+    for (const row of rows.slice(Math.max(height, 1))) row.remove();
+    if (table.querySelector('[colspan]:not([colspan="1"]), [rowspan]:not([rowspan="1"])')) continue;
+    const width = Math.max(1, ...rows.map((row) => [...row.cells].findLastIndex(isFilled) + 1));
+    for (const row of table.rows) for (const cell of [...row.cells].slice(width)) cell.remove();
+    for (const column of [...table.querySelectorAll('col')].slice(width)) column.remove();
+  }
+  return hasChanged;
+}
+
 function splitWideTexts(body: HTMLElement): boolean {
   let hasChanged = false;
   for (const cell of body.querySelectorAll<HTMLTableCellElement>('td[style*="mso-ignore:colspan" i]')) {

@@ -4,7 +4,11 @@
  */
 import { isInTable } from 'prosemirror-tables';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
-import { correctSpreadsheetTables } from '../../../../board/nodes/table/spreadsheetTables.ts';
+import {
+  correctSpreadsheetTables,
+  LONG_EMPTY_REST,
+  removeEmptyRest,
+} from '../../../../board/nodes/table/spreadsheetTables.ts';
 import {
   addLineBreaks,
   removeDisplayStyle,
@@ -15,7 +19,6 @@ import { withBullets } from '../../../../board/text/wordBullets.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
 
-const LONG_EMPTY_REST = 100;
 const OWN_LINE = 'p, div, li, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, td, th';
 
 /** Returns false if nothing has to be corrected. */
@@ -200,27 +203,10 @@ function withoutLinesBesideTable(html: string): string {
   return beside.length > 0 && !beside.some(({ localName }) => localName === 'img') ? table.outerHTML : html;
 }
 
-/**
- * If whole columns of a sheet were copied, the table has a thousand rows, of which only the first ones contain text.
- * Shorter empty parts stay, because they may be meant to be filled in.
- */
 function withoutEmptyRest(html: string): string {
   if ((html.match(/<tr/gi)?.length ?? 0) < LONG_EMPTY_REST) return html;
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  let hasChanged = false;
-  for (const table of body.querySelectorAll('table')) {
-    const rows = [...table.rows];
-    const isFilled = (cell: HTMLTableCellElement) => Boolean(cell.textContent.trim()) || cell.querySelector('img');
-    const height = rows.findLastIndex((row) => [...row.cells].some(isFilled)) + 1;
-    if (rows.length - height < LONG_EMPTY_REST) continue;
-    hasChanged = true;
-    for (const row of rows.slice(Math.max(height, 1))) row.remove();
-    if (table.querySelector('[colspan]:not([colspan="1"]), [rowspan]:not([rowspan="1"])')) continue;
-    const width = Math.max(1, ...rows.map((row) => [...row.cells].findLastIndex(isFilled) + 1));
-    for (const row of table.rows) for (const cell of [...row.cells].slice(width)) cell.remove();
-    for (const column of [...table.querySelectorAll('col')].slice(width)) column.remove();
-  }
-  return hasChanged ? body.innerHTML : html;
+  return removeEmptyRest(body) ? body.innerHTML : html;
 }
 
 /**
