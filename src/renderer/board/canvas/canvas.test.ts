@@ -169,6 +169,7 @@ test.each([
 });
 
 test('selects no other cell when another user deletes the edited one, because the next letter would replace it', () => {
+  vi.stubGlobal('requestAnimationFrame', () => 0);
   const { canvas, backEnd } = open();
   const tableOf = (...texts: string[]) => {
     const table = normalizeTable({ rows: texts.length, columns: 1, cells: texts.map((text) => ({ text })) });
@@ -179,7 +180,12 @@ test('selects no other cell when another user deletes the edited one, because th
   canvas.selectCells('table', { row: 1, column: 0, mode: 'editing' });
   backEnd.adopt({ nodes: [tableOf('bed', 'sofa', 'lamp', 'rug')] });
   expect(canvas.state.getState().cells?.selection).toMatchObject({ row: 2, mode: 'editing' });
-  backEnd.adopt({ nodes: [tableOf('bed', 'sofa', 'rug')] });
+  // One row was added and another one deleted, so their number is the same.
+  backEnd.adopt({ nodes: [tableOf('sofa', 'lamp', 'rug', 'desk')] });
+  expect(canvas.state.getState().cells?.selection).toMatchObject({ row: 1, mode: 'editing' });
+  changeTable(canvas, 'table', { action: 'change-cells', payload: { text: 'x' } });
+  expect(canvas.state.getState().cells?.selection).toMatchObject({ row: 1, mode: 'editing' });
+  backEnd.adopt({ nodes: [tableOf('sofa', 'rug', 'desk', 'vase')] });
   expect(canvas.state.getState().cells).toBeNull();
 });
 

@@ -352,8 +352,11 @@ function updatedCellSelection(
   const [node, last] = [byId.get(cells.nodeId)?.node, before.byId.get(cells.nodeId)?.node];
   const table = node && node.data.locked !== true && tableOfNode(node);
   if (!table) return null;
+  if (node === last) return cells;
   const lastTable = last && tableOfNode(last);
-  const moved = lastTable && followTableRect(cells.selection, lastTable, table);
+  // Typing can change all texts of a row, and it would look like another one. Others can add one row and remove another.
+  const isTyping = isOwnChange && lastTable?.rows === table.rows && lastTable.columns === table.columns;
+  const moved = lastTable && (isTyping ? cells.selection : followTableRect(cells.selection, lastTable, table));
   // Another user deleted the edited cell. Select no other one, or the next letter would replace its text.
   if (!moved && cells.selection.mode === 'editing' && !isOwnChange) return null;
   const selection = normalizeTableSelection(moved ?? cells.selection, table);

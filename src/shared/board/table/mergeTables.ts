@@ -51,7 +51,6 @@ export function followTableRect<Rect extends TableRect>(
   before: TableModel,
   after: TableModel,
 ): Rect | null {
-  if (before.rows === after.rows && before.columns === after.columns) return rect;
   const rows = shiftBetween(before, after, 'rows').moved;
   const columns = shiftBetween(before, after, 'columns').moved;
   const [row, endRow] = [rows[rect.row] ?? null, rows[rect.endRow] ?? null];
