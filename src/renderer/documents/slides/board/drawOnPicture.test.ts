@@ -14,7 +14,7 @@ vi.mock('../../../board/nodes/picture/drawPicture.ts', () => ({
   drawPicture: () => ({ width: 4, height: 3, convertToBlob: async () => new Blob() }),
 }));
 vi.mock('../../../board/assets/dataUrlOf.ts', () => ({ dataUrlOf: async () => 'data:' }));
-vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
+vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn(), dismissToast: vi.fn() }));
 vi.mock('../session/drawingCalls.ts', () => ({ callDrawings: vi.fn(), drawingSpaceOf: () => ({ kind: 'personal' }) }));
 vi.mock('../../../project/session/readServerBoard.ts', () => ({ readAllNodes: vi.fn(async () => []) }));
 vi.stubGlobal('createImageBitmap', vi.fn());

@@ -19,7 +19,7 @@ import { i18n } from '../../../locales/index.ts';
 import { keepInputWhile } from '../../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { readAllNodes } from '../../../project/session/readServerBoard.ts';
-import { addToast } from '../../../ui/index.ts';
+import { addToast, dismissToast } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
@@ -33,6 +33,7 @@ interface PictureSource {
  * separates the two.
  */
 const TURNS_MARK = '@';
+const NOTICE = 'draw-on-picture';
 const LONG_SIDE = PAGE_PRESETS.widescreen.width;
 
 /** Prevents a second click from creating two documents, because a large image takes a while. */
@@ -86,6 +87,7 @@ async function openOrCreate(
     const creation = [boardId, sourceAssetId, source.sourceNodeId].join(' ');
     const id = known?.id ?? (await creations.run(creation, () => createAround(canvas, node, source)));
     const place = { id: boardId, document: id, ...(canvas.viewId && { canvas: canvas.viewId }) };
+    dismissToast(NOTICE);
     openNext('slides', place);
     if (earlier) offerEarlierSlides(() => openPage('slides', { ...place, document: earlier.id }));
   } catch (error) {
@@ -110,7 +112,9 @@ function askBeforeCreating(canvas: BoardCanvasCore, node: BoardNode): void {
   addToast({
     type: 'warning',
     message: i18n.t('slideCards:drawUnknown'),
-    replaceKey: 'draw-on-picture',
+    // The connection may come back only later.
+    duration: 0,
+    replaceKey: NOTICE,
     actions: [
       { label: i18n.t('common:actions.retry'), onClick: () => void openDrawingFromNode(canvas, node) },
       {
