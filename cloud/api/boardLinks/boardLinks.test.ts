@@ -203,7 +203,7 @@ test('shows guests the current title of a page that was renamed while another bo
   const guest = connect(await enter(token, 'Kim'));
   await guest.arrived();
   const titleOf = ({ nodes }: typeof guest) => recordOf(nodes().get('sofa')?.toJSON().data).title;
-  for (const title of ['Former client', 'New client']) {
+  for (const title of ['Former client', 'New client', '']) {
     await cloud.sql('update pages set title = $1 where id = $2', [title, PAGES[LOBBY]]);
     const later = connect(await enter(token, 'Ann'));
     await vi.waitFor(() => expect([titleOf(guest), titleOf(later)]).toEqual([title, title]), PATIENCE);

@@ -30,17 +30,17 @@ export async function titleUpdateOf(
   });
   if (!cards.length) return null;
   // Not the titles of other projects: people on this board may have no access to them.
-  const rows = await sql<{ id: string; title: string | null }>(
+  const rows = await sql<{ id: string; title: string }>(
     `select id, title from (
        select id, title, board_id from pages
        union all select id, title, board_id from api.sheets
        union all select id, title, board_id from api.drawing_documents
        union all select id, title, board_id from api.office_files
        union all select id::text, name, board_id from api.file_library_files
-     ) as documents where id = any($1) and board_id = $2`,
+     ) as documents where id = any($1) and board_id = $2 and title is not null`,
     [cards.map(({ documentId }) => documentId), boardId],
   );
-  const titles = new Map(rows.map(({ id, title }) => [id, splitAssetIds(title ?? '')]));
+  const titles = new Map(rows.map(({ id, title }) => [id, splitAssetIds(title)]));
   const patches = cards.flatMap(({ id, documentId, titleField, stored, hasOwnLabel }) => {
     const title = titles.get(documentId) ?? stored;
     if (title === stored) return [];
