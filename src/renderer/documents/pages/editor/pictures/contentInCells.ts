@@ -5,11 +5,15 @@
 import { createExtension } from '@blocknote/core';
 import { Plugin } from 'prosemirror-state';
 import { isInTable } from 'prosemirror-tables';
+import type { EditorView } from 'prosemirror-view';
 import { PAGE_INLINE_IMAGE_TYPE, parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 
-/** In pixels. */
-export const MAX_CELL_WIDTH = 240;
+/** In pixels, about the height of two lines. */
+export const INLINE_WIDTH = 48;
+const MAX_CELL_WIDTH = 240;
+/** The padding on both sides of a cell. */
+const CELL_PADDING = 20;
 
 const BLOCK = '[data-content-type]';
 /** Nothing is lost if a cell has an image without its row, or a line without a divider. */
@@ -19,28 +23,41 @@ export const imagesInCells = createExtension(() => ({
   key: 'imagesInCells',
   prosemirrorPlugins: [
     new Plugin({
-      props: { transformPastedHTML: (html, view) => withImagesInCells(html, isInTable(view.state)) },
+      props: {
+        transformPastedHTML(html, view) {
+          const { state } = view;
+          return withImagesInCells(html, isInTable(state) ? imageWidthInCell(view, state.selection.from) : null);
+        },
+      },
     }),
   ],
 }));
 
-/** Places stored images within the text of their cells. `isForCell` is true if all of the content goes into one. */
-export function withImagesInCells(html: string, isForCell = false): string {
+/** Returns the width at which images fit into the cell at this position. */
+export function imageWidthInCell(view: EditorView, at: number): number {
+  const { node } = view.domAtPos(at);
+  const cell = (node instanceof Element ? node : node.parentElement)?.closest('td, th');
+  return Math.max(INLINE_WIDTH, Math.min(MAX_CELL_WIDTH, (cell?.clientWidth ?? 0) - CELL_PADDING));
+}
+
+/** Places stored images within the text of their cells. `cellWidth` is not null if all of the content goes into one. */
+export function withImagesInCells(html: string, cellWidth: number | null = null): string {
+  const maxWidth = cellWidth ?? MAX_CELL_WIDTH;
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   const images = [...body.querySelectorAll<HTMLElement>(`${BLOCK}[data-url], img`)].filter(
     (image) =>
-      (isForCell || image.closest('td, th')) &&
+      (cellWidth !== null || image.closest('td, th')) &&
       !image.closest(`[data-inline-content-type=${PAGE_INLINE_IMAGE_TYPE}]`) &&
       parsePageAssetUrl(urlOf(image)),
   );
   for (const image of images) {
     const inline = body.ownerDocument.createElement('span');
-    const width = Number(image.dataset.previewWidth ?? image.getAttribute('width')) || MAX_CELL_WIDTH;
+    const width = Number(image.dataset.previewWidth ?? image.getAttribute('width')) || maxWidth;
     Object.assign(inline.dataset, {
       inlineContentType: PAGE_INLINE_IMAGE_TYPE,
       url: urlOf(image),
       name: image.dataset.name ?? image.getAttribute('alt') ?? '',
-      previewWidth: Math.min(width, MAX_CELL_WIDTH),
+      previewWidth: Math.min(width, maxWidth),
     });
     if (!image.matches(BLOCK)) {
       image.replaceWith(inline);

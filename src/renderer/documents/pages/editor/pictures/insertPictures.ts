@@ -11,7 +11,7 @@ import { blockIdAt, findCurrentBlock, isBeforeText, moveCursorBelow } from '../c
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { insertsOf } from '../undo.ts';
 import { addToClosedPage } from './closedPage.ts';
-import { MAX_CELL_WIDTH } from './contentInCells.ts';
+import { INLINE_WIDTH, imageWidthInCell } from './contentInCells.ts';
 import { openPage, uploadPageImage } from './pagePictures.ts';
 
 const PAGE_CLOSED = 'page_closed';
@@ -19,10 +19,6 @@ const UNREADABLE = 'page_image_file_required';
 const NOTICE = 'page-picture';
 /** `uploadPageImage` converts formats that pages can't show, such as scanned TIFF plans. */
 const FILES = 'image/*';
-/** In pixels, about the height of two lines. */
-const INLINE_WIDTH = 48;
-/** The padding on both sides of a cell. */
-const CELL_PADDING = 20;
 
 /** Inserts the selected images below the block that has the cursor now, or above it if the cursor is at its start. */
 export function choosePictureFor(editor: PageEditorCore): void {
@@ -44,11 +40,8 @@ export async function chooseInlinePicture(editor: PageEditorCore): Promise<void>
 
 /** Images in a table cell belong to its text. As blocks, they would be placed below the table. */
 export async function insertPicturesInCell(editor: PageEditorCore, files: readonly File[], at: number): Promise<void> {
-  const position = trackPosition(editor, at);
-  const place = editor.prosemirrorView?.domAtPos(at).node;
-  const cell = (place instanceof Element ? place : place?.parentElement)?.closest('td, th');
-  const width = Math.min(MAX_CELL_WIDTH, (cell?.clientWidth ?? 0) - CELL_PADDING);
-  await insertInlinePictures(editor, files, position, Math.max(INLINE_WIDTH, width));
+  const width = imageWidthInCell(editor.prosemirrorView, at);
+  await insertInlinePictures(editor, files, trackPosition(editor, at), width);
 }
 
 /**
