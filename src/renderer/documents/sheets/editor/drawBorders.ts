@@ -5,16 +5,15 @@ import {
   ICommandService,
   type Injector,
   type IRange,
-  IUndoRedoService,
   IUniverInstanceService,
   UniverInstanceType,
 } from '@univerjs/presets';
+import { inOneUndoStep } from './oneUndoStep.ts';
 
 export function drawAllBorders(injector: Injector): void {
   const units = injector.get(IUniverInstanceService);
   const selections = injector.get(SheetsSelectionsService);
   const commands = injector.get(ICommandService);
-  const undoRedo = injector.get(IUndoRedoService);
   const { id, type, handler } = SetBorderCommand;
 
   commands.unregisterCommand(id);
@@ -25,12 +24,9 @@ export function drawAllBorders(injector: Injector): void {
       const unitId = units.getCurrentUnitOfType(UniverInstanceType.UNIVER_SHEET)?.getUnitId();
       const ranges = params?.ranges ?? selections.getCurrentSelections().map(({ range }) => range);
       if (!unitId || ranges.length < 2) return handler(accessor, params);
-      const undoStep = undoRedo.beginUndoRedoGroup(unitId, crypto.randomUUID(), 'append');
-      try {
+      inOneUndoStep(injector, unitId, () => {
         for (const range of ranges) handler(accessor, { ...params, ranges: [range] });
-      } finally {
-        undoStep.dispose();
-      }
+      });
       return true;
     },
   });

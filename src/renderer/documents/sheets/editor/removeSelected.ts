@@ -19,18 +19,17 @@ import {
   ICommandService,
   type Injector,
   type IRange,
-  IUndoRedoService,
   IUniverInstanceService,
   Rectangle,
   UniverInstanceType,
   type Workbook,
 } from '@univerjs/presets';
+import { inOneUndoStep } from './oneUndoStep.ts';
 
 export function removeAllSelected(injector: Injector): void {
   const units = injector.get(IUniverInstanceService);
   const selections = injector.get(SheetsSelectionsService);
   const commands = injector.get(ICommandService);
-  const undoRedo = injector.get(IUndoRedoService);
 
   injector.get(SheetInterceptorService).interceptBeforeCommand({
     async performCheck({ id, params }) {
@@ -54,13 +53,10 @@ export function removeAllSelected(injector: Injector): void {
         return false;
       }
       const remove = areRows ? RemoveRowByRangeCommand.id : RemoveColByRangeCommand.id;
-      const undoStep = undoRedo.beginUndoRedoGroup(unitId, crypto.randomUUID(), 'append');
-      try {
+      inOneUndoStep(injector, unitId, () => {
         for (const part of partsFromEnd(selected, areRows ? 'startRow' : 'startColumn'))
           commands.syncExecuteCommand(remove, { unitId, subUnitId, range: { ...range, ...part } });
-      } finally {
-        undoStep.dispose();
-      }
+      });
       return false;
     },
   });
@@ -75,12 +71,9 @@ export function removeAllSelected(injector: Injector): void {
         const selected = selections.getCurrentSelections().map(({ range }) => range);
         if (params?.range || !unitId || selected.length < 2) return handler(accessor, params);
         const start = id === DeleteRangeMoveUpCommand.id ? 'startRow' : 'startColumn';
-        const undoStep = undoRedo.beginUndoRedoGroup(unitId, crypto.randomUUID(), 'append');
-        try {
+        await inOneUndoStep(injector, unitId, async () => {
           for (const range of partsFromEnd(selected, start)) await commands.executeCommand(id, { range });
-        } finally {
-          undoStep.dispose();
-        }
+        });
         return true;
       },
     });
