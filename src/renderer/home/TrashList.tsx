@@ -51,7 +51,8 @@ function TrashOf({ organizationId, choice }: { organizationId: string | null; ch
 
   function nameOf({ boardId, name, deletedAt }: TrashedBoard): string {
     const isAmbiguous = boards.some((other) => other.boardId !== boardId && other.name === name);
-    return isAmbiguous ? `${name} · ${timeText(deletedAt, i18n.language)}` : name;
+    // Several copies are often deleted within a minute.
+    return isAmbiguous ? `${name} · ${timeText(deletedAt, i18n.language, 'medium')}` : name;
   }
 
   async function run(name: string, task: () => Promise<unknown>): Promise<void> {

@@ -34,9 +34,9 @@ export function deadlineOf(time: string, language: string): string {
   return `${dayOf(time, language)} ${formatsOf(language).clock.format(new Date(time))}`;
 }
 
-/** Returns the date with the year and the time. */
-export function timeText(time: string | number, language: string): string {
-  return new Intl.DateTimeFormat(language, { dateStyle: 'medium', timeStyle: 'short' }).format(new Date(time));
+/** Returns the date with the year and the time. The "medium" time has seconds. */
+export function timeText(time: string | number, language: string, timeStyle: 'short' | 'medium' = 'short'): string {
+  return new Intl.DateTimeFormat(language, { dateStyle: 'medium', timeStyle }).format(new Date(time));
 }
 
 function midnightBefore(time: number): number {

@@ -37,7 +37,7 @@ export function projectDetails(items: readonly ProjectItem[]): (item: ProjectIte
     const parts = [
       owner,
       others.some(isElsewhere) && folderNameOf(folder),
-      !others.every(isElsewhere) && timeText(editedAt(board), i18n.language),
+      !others.every(isElsewhere) && timeText(editedAt(board), i18n.language, 'medium'),
     ];
     return parts.filter(Boolean).join(' · ') || null;
   };
