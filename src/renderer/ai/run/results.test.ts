@@ -95,6 +95,21 @@ async function openWindow(
 const job = { id: 'job', ownerUserId: 'u', resultAssetId: 'chair', meta: { taskId: 'task' } };
 const success = { ...job, status: 'success' };
 
+test.each([
+  [1, { width: 360, height: 240 }],
+  [9, { width: 360, height: 360 }],
+])('gives the result its shape although its picture can’t be read %i times', async (count, style) => {
+  const board = boardWith({ nodes: [waiting] });
+  const invoke = vi.fn(async (channel: string) => (channel === 'job:list' ? [success] : { success: true }));
+  const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
+  await jobs.readList();
+  const measure = vi.fn(async () => ({ width: 1536, height: 1024 }));
+  for (let failure = 0; failure < count; failure += 1) measure.mockRejectedValueOnce(new Error('offline'));
+  const results = createResults({ jobs, measure, invoke: invoke as unknown as InvokeMain, wait: async () => {} });
+  results.settle(targetOn(board, { isShared: false }));
+  await vi.waitFor(() => expect(board.store.getState().content.nodes).toMatchObject([{ id: 'media_job', style }]));
+});
+
 test('replaces the placeholder with the result once, as one undo step', async () => {
   const first = await openWindow({ nodes: [wall, waiting], edges: [tied] }, [success]);
   const [, picture] = first.content().nodes as [BoardNode, BoardNode];

@@ -50,6 +50,7 @@ export interface ResultsOptions {
 /** The main process may receive the saved board slightly later than this window, so the proof is sent several times. */
 const PROOF_DELAYS_MS = [0, 2_000, 10_000, 60_000];
 const RETRY_DELAYS_MS = [5_000, 30_000, 120_000, 600_000];
+const MOST_MEASURE_RETRIES = 2;
 
 export function createResults(options: ResultsOptions) {
   const { jobs, measure, createThumbnail, onPlaced, invoke = invokeMain } = options;
@@ -165,7 +166,7 @@ export function createResults(options: ResultsOptions) {
     const assetId = job.resultAssetId ?? job.assetId;
     const thumbnailAssetId = (await createThumbnail?.(job)) ?? null;
     const shownId = thumbnailAssetId ?? assetId;
-    const natural = shownId ? await measure(shownId, board.boardId).catch(() => null) : null;
+    const natural = shownId ? await measure(shownId, board.boardId).catch((error) => giveUp(job.id, error)) : null;
     const { nodes, edges } = board.store.getState().content;
     const waiting = nodes.find(({ id }) => id === nodeId);
     const result = waiting?.data.isGhost === true ? resultNode(waiting, { ...job, thumbnailAssetId }, natural) : null;
@@ -192,6 +193,15 @@ export function createResults(options: ResultsOptions) {
     if (!target.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none')) return void busy.delete(job.id);
     onPlaced?.(board.boardId, job);
     await acknowledgeResult(target, result, job);
+  }
+
+  /**
+   * Without its size, the picture would keep the shape of the placeholder and be cropped. So it is read again before it is
+   * placed, unless that fails repeatedly.
+   */
+  function giveUp(jobId: string, error: unknown): null {
+    if ((failures.get(jobId) ?? 0) < MOST_MEASURE_RETRIES) throw error;
+    return null;
   }
 
   async function acknowledgeResult(target: WaitingBoard, node: BoardNode, job: RendererJob): Promise<void> {
