@@ -38,7 +38,7 @@ test('Ctrl+A and Delete in a table clear its cells, and keep everything else on 
   expect(canvas.state.getState().selection.nodes).toEqual(new Set(['note', 'table']));
 });
 
-test('Delete and Ctrl+D in a side panel do not change what is selected on the board', () => {
+test('Delete and Ctrl+D in a side panel or over an open image do not change what is selected on the board', () => {
   const canvas = open();
   document.body.innerHTML = '<main><div tabindex="0"></div><aside><button>Layer 1</button></aside></main>';
   const [element, entry] = [document.querySelector('div'), document.querySelector('button')] as const;
@@ -49,6 +49,11 @@ test('Delete and Ctrl+D in a side panel do not change what is selected on the bo
   press(entry, 'Delete');
   press(entry, 'd', true);
   expect(canvas.content().nodes).toHaveLength(2);
+  // After a click on the top bar, the focus is outside of an image that covers the board.
+  element?.insertAdjacentHTML('beforeend', '<section data-own-pointer></section>');
+  press(document.querySelector('main'), 'Delete');
+  expect(canvas.content().nodes).toHaveLength(2);
+  element?.querySelector('section')?.remove();
   press(element, 'Delete');
   expect(canvas.content().nodes).toHaveLength(1);
   stop();

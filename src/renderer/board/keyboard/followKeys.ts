@@ -3,7 +3,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { handleBoardKey } from './boardKeys.ts';
 import { followFields } from './fieldHistory.ts';
-import { isEditingText, isInSidePanel, isLetter, isOnBoardPage } from './isEditableTarget.ts';
+import { isBoardCovered, isEditingText, isInSidePanel, isLetter, isOnBoardPage } from './isEditableTarget.ts';
 import { matchesShortcut } from './shortcuts.ts';
 import { followTypedFields, ignoreNextLetters, isStrayLetter } from './strayLetters.ts';
 
@@ -13,7 +13,9 @@ import { followTypedFields, ignoreNextLetters, isStrayLetter } from './strayLett
  */
 export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   const isForBoard = (event: KeyboardEvent) =>
-    isOnBoardPage(element, event.target) && !(event.target instanceof Element && isForControl(event.target, event));
+    !isBoardCovered(element) &&
+    isOnBoardPage(element, event.target) &&
+    !(event.target instanceof Element && isForControl(event.target, event));
   /** The tool that is restored when Space is released. */
   let previousTool: string | null = null;
   let isByTab = false;

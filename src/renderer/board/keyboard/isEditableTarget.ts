@@ -29,6 +29,14 @@ export function isOnBoardPage(board: HTMLElement, target: unknown): boolean {
   return target === document.body || (target instanceof Node && page.contains(target));
 }
 
+/**
+ * Returns whether the view of a single image or document covers the board. After a click on the top bar, the focus is outside
+ * of that view, but Delete must not remove what is selected behind it.
+ */
+export function isBoardCovered(board: HTMLElement): boolean {
+  return board.querySelector('section[data-own-pointer]') !== null;
+}
+
 /** Returns whether the target is in a panel beside the board, such as the list of layers. */
 export function isInSidePanel(target: unknown): boolean {
   return target instanceof Element && target.closest('aside') !== null;
