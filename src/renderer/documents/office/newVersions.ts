@@ -142,6 +142,17 @@ export function useUnsyncedEdits(userId: string): void {
   );
 }
 
+/** Offers them again, because a page that links to the files can't be copied before the user has decided. */
+export async function offerUnsyncedEdits(): Promise<void> {
+  try {
+    const { edits } = await callOffice('office-files:unsynced-edits', {});
+    await i18n.loadNamespaces('officeFiles');
+    for (const edit of edits) offerEdits(edit);
+  } catch (error) {
+    console.warn('[office] unsynced edits could not be listed:', messageOf(error));
+  }
+}
+
 /** Messages about the same file replace each other. */
 export const toastKeyOf = (fileId: string) => `office-${fileId}`;
 

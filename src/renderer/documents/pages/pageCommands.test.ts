@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { pause } from '../../../shared/async/pause.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { projectActions } from '../../project/index.ts';
 import { copyPage, readUploadedBlocks, resolvePageConflict } from './pageCommands.ts';
@@ -61,6 +62,17 @@ test.each([
   upload.resolve();
   await copied;
   expect(copy).toHaveBeenCalledOnce();
+});
+
+test('offers the edits of linked office files if the page cannot be copied without them', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  vi.spyOn(pages.lists, 'copyPage').mockRejectedValue(codedError('item_copy_unsent'));
+  vi.spyOn(pages.detail, 'sendDraft').mockResolvedValue(true);
+  pages.store.setState({ selectedPageId: null });
+  const invoke = vi.fn(async (_channel: string) => ({ success: true, edits: [] }));
+  vi.stubGlobal('tarvexbrdBridge', { invoke, flags: {} });
+  await copyPage(PAGE);
+  expect(invoke).toHaveBeenCalledWith('office-files:unsynced-edits', {});
 });
 
 test('exports the open page only with the images that are still uploading', async () => {

@@ -22,6 +22,7 @@ import { showConflictNotice } from '../conflictNotice.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
+import { offerUnsyncedEdits } from '../office/newVersions.ts';
 import { copyImagesOfOthers } from './copyImagesOfOthers.ts';
 import type { PageDocument } from './export/pageDocument.ts';
 import { pages } from './state/index.ts';
@@ -92,7 +93,10 @@ export async function copyPage(page: Pick<PageRecord, 'id' | 'boardId' | 'title'
     const current = listed.find(({ id }) => id === page.id) ?? page;
     const copyOf = (name: string) => i18n.t('pages:copy.name', { name });
     const title = target ? null : freeCopyName(titleOf(current), listed.map(titleOf), copyOf);
-    await lists.copyPage(page.id, target?.id ?? page.boardId, title);
+    await lists.copyPage(page.id, target?.id ?? page.boardId, title).catch((error: unknown) => {
+      if (codeOf(error) === 'item_copy_unsent') void offerUnsyncedEdits();
+      throw error;
+    });
     if (target) addToast({ type: 'success', message: i18n.t('pages:copy.done', { name: target.name }) });
   }, 'copyFailed');
 }
