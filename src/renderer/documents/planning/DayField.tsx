@@ -1,3 +1,4 @@
+import { Calendar } from 'lucide-react';
 import { type ComponentProps, type FocusEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
@@ -75,6 +76,18 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
       />
       {/* The browser formats dates in its own language, so show the text in that of the program instead. */}
       {draft === null && <span aria-hidden>{value && format.format(new Date(value))}</span>}
+      {!rest.disabled && (
+        // The browser's own icon would be another stop for the Tab key. With the keyboard, Alt+ArrowDown opens the calendar.
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-hidden
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => field.current?.showPicker()}
+        >
+          <Calendar size={12} strokeWidth={1.6} aria-hidden />
+        </button>
+      )}
     </span>
   );
 }
