@@ -1,14 +1,24 @@
 import { Suspense } from 'react';
 import { useStore } from 'zustand';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
+import { LoadingStage } from '../../board/stage/LoadingStage.tsx';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { type Stage, stageStore } from './stage.ts';
 
-const CompareStage = loadOnDemand(async () => ({ default: (await import('./CompareStage.tsx')).CompareStage }));
-const EraseStage = loadOnDemand(async () => ({ default: (await import('./EraseStage.tsx')).EraseStage }));
-const ViewerStage = loadOnDemand(async () => ({ default: (await import('./ViewerStage.tsx')).ViewerStage }));
+const CompareStage = loadOnDemand(
+  async () => ({ default: (await import('./CompareStage.tsx')).CompareStage }),
+  LoadingStage,
+);
+const EraseStage = loadOnDemand(async () => ({ default: (await import('./EraseStage.tsx')).EraseStage }), LoadingStage);
+const ViewerStage = loadOnDemand(
+  async () => ({ default: (await import('./ViewerStage.tsx')).ViewerStage }),
+  LoadingStage,
+);
 
-const ModelStage = loadOnDemand(async () => ({ default: (await import('../models/ModelStage.tsx')).ModelStage }));
+const ModelStage = loadOnDemand(
+  async () => ({ default: (await import('../models/ModelStage.tsx')).ModelStage }),
+  LoadingStage,
+);
 
 export function StageLayer() {
   const canvas = useCanvas();

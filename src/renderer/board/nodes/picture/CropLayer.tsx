@@ -2,9 +2,10 @@ import { Suspense } from 'react';
 import { useStore } from 'zustand';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
 import { useCanvas } from '../../canvas/CanvasContext.ts';
+import { LoadingStage } from '../../stage/LoadingStage.tsx';
 import { cropRequest } from './cropRequest.ts';
 
-const CropStage = loadOnDemand(async () => ({ default: (await import('./CropStage.tsx')).CropStage }));
+const CropStage = loadOnDemand(async () => ({ default: (await import('./CropStage.tsx')).CropStage }), LoadingStage);
 
 export function CropLayer() {
   const canvas = useCanvas();
