@@ -136,6 +136,10 @@ test.each<[string, Partial<PlanningTask>, [paint: string, handover: string]]>([
   expect(spans(away)).toMatchObject({ paint: '2026-03-09 2', handover: '2026-03-11 1' });
   const back = moveTask('walls', { start: '2026-03-02' })(away);
   expect(spans(back)).toEqual({ walls: '2026-03-02 3', paint: `${start} 2`, handover: `${handover} 1` });
+  const [walls] = away.ganttTasks as [PlanningTask];
+  expect(spans(saveTask({ ...formOf(walls), startKey: '2026-03-02' }, walls)(away)), 'in its form').toEqual(
+    spans(back),
+  );
   const earlier = moveTask('walls', { start: '2026-02-26' })(
     plan([task('walls', '2026-03-02', 3), task('visit', '2026-03-06', 1)], [['walls', 'visit']]),
   );

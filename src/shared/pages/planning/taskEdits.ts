@@ -2,7 +2,7 @@
 import type { PlanningUpdate } from './boardPlanning.ts';
 import { createLink, linkRefusal, type PlanningLink, possibleLinks } from './planningLinks.ts';
 import type { PlanningTask, PlanningTaskForm, PlanningTaskType } from './planningTask.ts';
-import { rescheduleDependents, rescheduleTask, taskDays, withDays } from './taskSchedule.ts';
+import { pullFollowers, rescheduleDependents, rescheduleTask, taskDays, withDays } from './taskSchedule.ts';
 import { applyTaskEdit, insertPlanningTask, mergeEditedTask, moveTaskSubtree, subtreeOf } from './taskTree.ts';
 
 export interface TaskEdit extends PlanningTaskForm {
@@ -118,7 +118,13 @@ export function addEditedTask(form: TaskEdit, task: PlanningTask): PlanningUpdat
  * since are kept.
  */
 export function saveTask(form: TaskEdit, before: PlanningTask): PlanningUpdate {
-  return withUpdatedSchedule(applyTaskForm(form, before));
+  const apply = applyTaskForm(form, before);
+  const { start, days } = taskDays(before);
+  if (form.startKey === start && form.duration === days) return withUpdatedSchedule(apply);
+  return withUpdatedSchedule((planning) => {
+    const next = apply(planning);
+    return { ...next, ganttTasks: pullFollowers(planning.ganttTasks, next.ganttTasks, next.ganttLinks) };
+  });
 }
 
 function applyTaskForm(form: TaskEdit, before: PlanningTask): PlanningUpdate {

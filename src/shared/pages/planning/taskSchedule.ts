@@ -72,7 +72,7 @@ export function rescheduleTask(
   const moved = isGroup
     ? shiftSubtree(tasks, links, taskId, daysBetween(current.start, start), now)
     : tasks.map((other) => (other === task ? withDays(other, start, days, now) : other));
-  const ganttTasks = pullFollowers(tasks, withGroupDays(moved, groupIdsOf(moved), now), links, now);
+  const ganttTasks = pullFollowers(tasks, moved, links, now);
   return rescheduleDependents({ ganttTasks: tasks, ganttLinks: links }, { ganttTasks, ganttLinks: links }, now);
 }
 
@@ -135,7 +135,12 @@ export function rescheduleDependents(before: Schedule, after: Schedule, now = ne
  * Moves tasks that were right behind one that now ends earlier. Otherwise, they would stay late when the user drags a task
  * away and back. A gap can be an appointment, and tasks that have begun stay where they are.
  */
-function pullFollowers(before: TaskList, after: TaskList, links: readonly PlanningLink[], now: Date): TaskList {
+export function pullFollowers(
+  before: TaskList,
+  after: TaskList,
+  links: readonly PlanningLink[],
+  now = new Date(),
+): TaskList {
   const find = (tasks: TaskList, taskId: string) => tasks.find(({ id }) => id === taskId);
   const endsEarlier = (taskId: string) => {
     const [earlier, now] = [find(before, taskId), find(tasks, taskId)];
@@ -149,7 +154,7 @@ function pullFollowers(before: TaskList, after: TaskList, links: readonly Planni
       .map((source) => nextWorkingDay(earliestStartAfter(source, target)))
       .toSorted()
       .at(-1) ?? '';
-  let tasks = after;
+  let tasks = withGroupDays(after, groupIdsOf(after), now);
   // Each round reaches at least the next task of a chain.
   for (let round = 0; round < links.length; round += 1) {
     const settled = tasks;
