@@ -233,7 +233,8 @@ export function createBoardCollaborationController(options: ControllerOptions) {
   }
 
   function returnToNetwork(): void {
-    if (isInstalled || isDisposed || !isNeeded() || isClosed()) return;
+    // The first opening waits for its own attempt.
+    if (isInstalled || isDisposed || !shared.binding || !isNeeded() || isClosed()) return;
     retries.forget();
     void connect();
   }
