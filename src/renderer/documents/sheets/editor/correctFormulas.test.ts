@@ -36,6 +36,7 @@ test('returns the same results as other spreadsheets', async () => {
     '=TEXT(DATE(2026,1,3),"m/d (aaa)")': '1/3 (토)',
     '=TEXT(DATE(2026,1,3),"aaaa, ddd")': '토요일, 토',
     '=TEXT(DATE(2026,1,3),"ddd")': 'Sat',
+    '=EDATE("2026-01-31",1)': 46_081,
     '="a ""b"" "&C1*1.10': 'a "b" 2.2',
   };
   const cellData = Object.fromEntries(

@@ -29,6 +29,7 @@ export function correctFormulas(injector: Injector): void {
   readEmptyCriteriaAsZero(injector);
   findNoEmptyCells(injector);
   writeWeekdaysInKorean(injector);
+  readDateTexts(injector);
 }
 
 /**
@@ -115,6 +116,16 @@ function findNoEmptyCells(injector: Injector): void {
     });
     return calculate(wanted as Value, searched, ...others);
   });
+}
+
+/** Lets EDATE accept a text such as "2026-01-31", like the other functions of dates. */
+function readDateTexts(injector: Injector): void {
+  const withNumber = (value: Value) => (value.isString() ? value.convertToNumberObjectValue() : value);
+  correctFunction(
+    injector,
+    ['EDATE'],
+    (calculate) => (start, months) => calculate(mapped(start as Value, withNumber), months as Value),
+  );
 }
 
 /** Korean spreadsheets write "토" for the format "aaa" and "토요일" for "aaaa", and use English names only for "ddd". */
