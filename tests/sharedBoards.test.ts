@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { setImmediate } from 'node:timers/promises';
+import { setImmediate, setTimeout } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { CloudControl } from '../cloud/contract.ts';
@@ -175,31 +175,39 @@ it('merges offline edits of two people after the connection is back', async () =
 });
 
 it.each([
-  ['the socket has closed meanwhile', true],
-  ['the network returns before the socket closes', false],
-])('keeps new words in a text that was deleted during a short interruption, if %s', async (_, isClosed) => {
+  ['the socket has closed meanwhile', 'closed'],
+  ['the network returns before the socket closes', 'offline'],
+  ['the session is renewed before the socket closes', 'renewed'],
+])('keeps new words in a text that was deleted during a short interruption, if %s', async (_, event) => {
   const sending = vi.spyOn(WebSocket.prototype, 'send');
   const there = await join(jun);
   const others = new Set(sending.mock.contexts);
   sending.mockRestore();
   const network = new EventTarget();
-  const here = await openLiveWindow(await join(mina), 2, createTestDisk(), network);
+  const program = await join(mina);
+  const here = await openLiveWindow(program, 2, createTestDisk(), network);
   people.push({ leave: here.controller.dispose });
-  const id = `note-${isClosed}`;
+  const id = `note-${event}`;
   here.add(id);
   here.write(id, 'oak');
   await vi.waitFor(() => expect(there.nodes()).toContain(`${id}@0`), PATIENCE);
   await here.controller.saveNow();
 
   const returnNetwork = loseNetwork(others);
-  if (!isClosed) network.dispatchEvent(new Event('offline'));
+  if (event === 'offline') network.dispatchEvent(new Event('offline'));
   there.edit({ type: 'nodes.patch', patches: [{ id, set: { data: { textHtml: 'dark oak' } } }] });
   here.remove(id);
   await here.controller.saveLocally();
   await vi.waitFor(() => expect(there.last('sync')).toMatchObject({ status: 'saved', durableSequence: 1 }), PATIENCE);
-  if (isClosed) await cloud.fault({ path: '/api/collaboration', effect: 'cut', times: 1 });
+  if (event === 'closed') await cloud.fault({ path: '/api/collaboration', effect: 'cut', times: 1 });
+  if (event === 'renewed') {
+    // The server usually answers edits within this time.
+    await setTimeout(2_500);
+    program.held.access_token = (await signInAs(cloud, 'mina@example.com')).access_token;
+    await vi.waitFor(() => expect(here.controller.state.getState().status).not.toBe('connected'), PATIENCE);
+  }
   returnNetwork();
-  if (!isClosed) network.dispatchEvent(new Event('online'));
+  if (event === 'offline') network.dispatchEvent(new Event('online'));
   await vi.waitFor(() => expect(here.wordsIn(id)).toBe('dark oak'), PATIENCE);
   await vi.waitFor(() => expect(here.controller.state.getState()).toMatchObject({ isUnsaved: false }), PATIENCE);
   expect(there.nodes()).toContain(`${id}@0`);

@@ -171,6 +171,14 @@ export function isReadyIn(record: ConnectionRecord, generation: number): boolean
   return record.ready && record.readyGeneration === generation && record.providerGeneration === generation;
 }
 
+/**
+ * Returns whether the server may lack edits of the window. A new socket would merge them with its document at once, and the
+ * deletion of a text would take newer words of others with it. The window compares both when it connects again.
+ */
+export function hasUnsentEdits({ kind, acceptedUpdateSequence, durableUpdateSequence }: ConnectionRecord): boolean {
+  return kind === 'board' && acceptedUpdateSequence > durableUpdateSequence;
+}
+
 /** Options for comparing a connection with the current sign-in. */
 export interface ContextStrictness {
   /** Set to false to accept a refreshed access token of the same account. */

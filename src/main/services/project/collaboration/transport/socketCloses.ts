@@ -1,7 +1,7 @@
 /** Decides what to do after a socket has closed: let the transport retry, wait for the server, or close the board. */
 import type { BoardCollaborationEventDetails } from '../../../../../shared/channels/boardCollaboration.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
-import type { ConnectionRecord } from '../connectionRecord.ts';
+import { type ConnectionRecord, hasUnsentEdits } from '../connectionRecord.ts';
 import { dropReceipts } from '../document/saveState.ts';
 import { protocolError } from '../inputs.ts';
 import { closeFramesOf } from './transport.ts';
@@ -116,10 +116,7 @@ export function createSocketCloses(parts: ConnectionParts) {
       record.transportReady = false;
       dropReceipts(record);
       if (!record.ready) return;
-      // The server may lack these edits. The transport would merge them with its document at once, and the deletion of a text
-      // would take newer words of others with it. The window compares both when it connects again.
-      const hasUnsentEdits = record.kind === 'board' && record.acceptedUpdateSequence > record.durableUpdateSequence;
-      if (hasUnsentEdits) end(record, 'connection_lost');
+      if (hasUnsentEdits(record)) end(record, 'connection_lost');
       else parts.sendEvent(record, { type: 'status', status: 'reconnecting', reason: 'connection_lost' });
     },
 

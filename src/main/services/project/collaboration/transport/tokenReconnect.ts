@@ -5,8 +5,11 @@
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { renewExpiringSession } from '../../../../supabase/auth/sessionRefresh.ts';
 import type { ConnectionParts } from '../connectionParts.ts';
-import type { ConnectionRecord } from '../connectionRecord.ts';
+import { type ConnectionRecord, hasUnsentEdits } from '../connectionRecord.ts';
 import { normalizeAccessToken } from '../inputs.ts';
+
+/** After this time without an answer to an edit, the socket may be dead, for example after standby. */
+const SILENCE_MS = 2_000;
 
 export function createTokenReconnect(parts: ConnectionParts) {
   /** Returns true if the connection is ready and uses the current token. */
@@ -22,6 +25,12 @@ export function createTokenReconnect(parts: ConnectionParts) {
     if (record.ownershipRetry) {
       // The transport is already reconnecting; its next socket will use the new token.
       record.accessToken = token;
+      return Promise.resolve(false);
+    }
+    const lastMessageAt = record.websocketProvider?.lastMessageReceived ?? 0;
+    if (hasUnsentEdits(record) && parts.now() - lastMessageAt > SILENCE_MS) {
+      parts.sendEvent(record, { type: 'status', status: 'closed', reason: 'connection_lost' }, { token: false });
+      void parts.removeRecord(record);
       return Promise.resolve(false);
     }
     record.reconnectPromise = reconnect(record, token).finally(() => {
