@@ -43,7 +43,7 @@ export class EstimateStep extends AttrStep {
 }
 
 /** Applies the change from `base` to `next` to the current data. Fields that have changed since stay as they are. */
-export function mergeEstimates(base: string, next: string, current: string): string {
+function mergeEstimates(base: string, next: string, current: string): string {
   const [before, after, now] = [base, next, current].map(normalizeEstimateData);
   if (!before || !after || !now) return current;
   const items = mergeItems(before.items, after.items, now.items);
