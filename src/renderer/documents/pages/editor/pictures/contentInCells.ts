@@ -6,7 +6,11 @@ import { createExtension } from '@blocknote/core';
 import { Plugin } from 'prosemirror-state';
 import { isInTable } from 'prosemirror-tables';
 import type { EditorView } from 'prosemirror-view';
-import { PAGE_INLINE_IMAGE_TYPE, parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
+import {
+  PAGE_ASSET_URL_SCHEME,
+  PAGE_INLINE_IMAGE_TYPE,
+  parsePageAssetUrl,
+} from '../../../../../shared/pages/pageBlocks.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 
 /** In pixels, about the height of two lines. */
@@ -42,6 +46,8 @@ export function imageWidthInCell(view: EditorView, at: number): number {
 
 /** Places stored images within the text of their cells. `cellWidth` is not null if all of the content goes into one. */
 export function withImagesInCells(html: string, cellWidth: number | null = null): string {
+  // Parsing a large table takes a while.
+  if (!html.includes(PAGE_ASSET_URL_SCHEME)) return html;
   const maxWidth = cellWidth ?? MAX_CELL_WIDTH;
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   const images = [...body.querySelectorAll<HTMLElement>(`${BLOCK}[data-url], img`)].filter(
