@@ -5,7 +5,7 @@ import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
 import type { Selection } from '../document/selection.ts';
 import type { Canvas, Pen } from '../document/surfaces.ts';
 import { boundsOfSelection, invertSelection, resizeSelection, wholeFrame } from '../selection/selections.ts';
-import { colorFor, fillArea, type PaintTarget, paintTarget } from '../tools/paintTools.ts';
+import { colorFor, fillArea, type PaintTarget, paintTarget, startPainting } from '../tools/paintTools.ts';
 import { contentBoxes } from './hitLayers.ts';
 import type { ImageEditor } from './imageEditor.ts';
 import { cropDocument, resizeCanvas } from './layerEdits.ts';
@@ -60,8 +60,8 @@ export function createDocumentCommands(editor: ImageEditor) {
     const isBeside = layer?.mask && !contentBoxes(layer, document.surfaces).some((box) => overlaps(box, area));
     const at = { x: area.x + area.width / 2, y: area.y + area.height / 2 };
     const target = paintTarget(editor, { addsLayer: false, ...(isBeside && { at }) });
-    const painting = target && document.startPainting(target.layerId, target.field);
-    if (!painting) return;
+    const painting = startPainting(editor, target);
+    if (!target || !painting) return;
     painting.draw(area, (pen) => draw(pen, area, target));
     painting.commit();
   }

@@ -62,7 +62,7 @@ function isVisible(layers: readonly ImageLayer[], layer: ImageLayer): boolean {
   return layer.visible && (!group || isVisible(layers, group));
 }
 
-function startPainting(editor: ImageEditor, target: PaintTarget | null): Painting | null {
+export function startPainting(editor: ImageEditor, target: PaintTarget | null): Painting | null {
   return target && editor.document.startPainting(target.layerId, target.field, { addLayer: target.addLayer });
 }
 
