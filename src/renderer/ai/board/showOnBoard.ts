@@ -89,7 +89,7 @@ export async function findResultBoard(
   return found ? openBoardCanvasId(found) : null;
 }
 
-type ResultCanvas = Pick<BoardCanvasCore, 'state' | 'select' | 'viewport'>;
+type ResultCanvas = Pick<BoardCanvasCore, 'state' | 'selectAdded' | 'viewport'>;
 
 /** Returns a function that stops waiting for the result, which may never be on the board: users delete results. */
 export function selectWhenAdded(canvas: ResultCanvas, assetId: string, onSelected: () => void): () => void {
@@ -102,7 +102,7 @@ export function selectWhenAdded(canvas: ResultCanvas, assetId: string, onSelecte
     if (!item) return;
     // Don't subscribe again in a listener: the store would call it at once, without end.
     release();
-    canvas.select({ nodes: [item.id] });
+    canvas.selectAdded({ nodes: [item.id] });
     canvas.viewport.fit(item, { maxZoom: 1, padding: 0.5 });
     onSelected();
   };

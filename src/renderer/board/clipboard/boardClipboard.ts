@@ -313,7 +313,7 @@ function pasteWords(canvas: BoardCanvasCore, html: string, at: Point, merge: str
 function pasteText(canvas: BoardCanvasCore, textHtml: string, at: Point, merge: string): void {
   const place = besideSameNode(canvas.state.getState().scene, 'textNode', at);
   const { node } = newText(place, canvas.viewport.get());
-  addNode(canvas, { ...node, data: { ...node.data, textHtml } }, { merge });
+  addNode(canvas, { ...node, data: { ...node.data, textHtml } }, { merge, select: canvas.selectAdded });
   fitHeightsToText(canvas, [node.id], merge);
 }
 

@@ -30,7 +30,7 @@ export async function addLinkCard(canvas: BoardCanvasCore, url: string, about: P
   const data = { url, label: hostOf(url) } satisfies Partial<LinkData>;
   const node: BoardNode = { id, type: 'linkNode', position, style: { ...BARE_LINK_SIZE }, data };
   if (!canvas.edit([{ type: 'nodes.add', nodes: assignToFrames(canvas, [node]) }]).ok) return;
-  canvas.select({ nodes: [id] });
+  canvas.selectAdded({ nodes: [id] });
   await fillLinkCard(canvas, id);
 }
 

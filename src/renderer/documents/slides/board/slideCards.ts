@@ -79,9 +79,10 @@ export function placeSlides(
   const projectId = boardId || canvas.board.boardId;
   const node = createSlideDocumentNode({ documentId, boardId: projectId, title, position, selected: false });
   if (!node) return;
-  addNode(canvas, node, { hasFreePlace: true });
+  // Creating the slides takes a while, and the user may be typing by now.
+  addNode(canvas, node, { hasFreePlace: true, select: canvas.selectAdded });
   // The next free place can be outside the window.
-  canvas.viewport.show({ ...position, ...size });
+  canvas.showAdded({ ...position, ...size });
 }
 
 /** Cards to add when their board opens, by board id. */
