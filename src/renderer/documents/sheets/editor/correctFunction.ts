@@ -2,7 +2,7 @@
 import { type BaseFunction, type FunctionVariantType, IFunctionService } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
 
-export type Calculate = (...values: FunctionVariantType[]) => FunctionVariantType;
+type Calculate = (...values: FunctionVariantType[]) => FunctionVariantType;
 
 /** `correct` receives the editor's own calculation and returns the one that replaces it. */
 export function correctFunction(
