@@ -14,7 +14,7 @@ function Window() {
   return null;
 }
 
-test.each([
+test.each<[string, type: string, content: { isTaken?: boolean; text?: string }, messages: string[]]>([
   ['a file is dropped where nothing takes it', 'drop', {}, ['common:unusedFiles.dropped']],
   ['an image is pasted where nothing takes it', 'paste', {}, ['common:unusedFiles.pasted']],
   ['a page takes the file', 'drop', { isTaken: true }, []],
