@@ -1,6 +1,6 @@
 /**
- * Gives each text field of the board page its own undo history. The browser has one for all fields of the page: Ctrl+Z in one
- * field would also undo the typing in another, and it forgets the steps of a field whose text is formatted.
+ * Gives each text field beside a board or an edited image its own undo history. The browser has one for all fields of the
+ * page: Ctrl+Z in one field would also undo the typing in another, and it forgets the steps of a field whose text is formatted.
  */
 import { isEditingText } from './isEditableTarget.ts';
 import { undoOrRedo } from './shortcuts.ts';
