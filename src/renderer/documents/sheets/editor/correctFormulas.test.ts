@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { CellSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { calculateFormulas } from './calculateFormulas.ts';
 
 const ROWS = [
@@ -39,11 +40,10 @@ test('returns the same results as other spreadsheets', async () => {
     '=EDATE("2026-01-31",1)': 46_081,
     '="a ""b"" "&C1*1.10': 'a "b" 2.2',
   };
+  const cellOf = (value: string | number | null): CellSnapshot =>
+    String(value).startsWith('=') ? { f: String(value) } : { v: value };
   const cellData = Object.fromEntries(
-    ROWS.map((row, index) => [
-      index,
-      Object.fromEntries(row.map((v, column) => [column, String(v).startsWith('=') ? { f: v } : { v }])),
-    ]),
+    ROWS.map((row, index) => [index, Object.fromEntries(row.map((value, column) => [column, cellOf(value)]))]),
   );
   for (const [index, f] of Object.keys(results).entries()) cellData[10 + index] = { 5: { f } };
   const sheet = { id: 's', name: 's', rowCount: 99, columnCount: 30, cellData };
