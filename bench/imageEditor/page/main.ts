@@ -106,7 +106,7 @@ function undoMemory(size: Size): number {
   };
   const { surfaces } = editor;
   const painting = createPainting(
-    { doc, layer, field: 'canvas', selection: null, surfaces },
+    { doc, docBefore: doc, layer, field: 'canvas', selection: null, surfaces },
     { onPixels() {}, onGrow() {}, onEnd },
   );
   for (let x = 100; x < 900; x += 20) {
