@@ -209,6 +209,33 @@ test('leaves grouped and ungrouped objects below the stamp that lies on them', a
   expect(shown()).toEqual(['floor', expect.any(String), expect.any(String), 'ok']);
 });
 
+test('keeps the dimensions on a plan visible when the plan is grouped with texts that were added later', async () => {
+  const { surface, commands } = await openPage([{ type: 'rect', id: 'plan', width: 10, height: 10 }]);
+  const look = { measure: BLANK.measure, scale: 1, name: '', color: '#E3B341' };
+  for (const x of [20, 30]) {
+    const points = [0, x].map((left) => ({ x: left, y: 0 }));
+    surface.add(createMeasure({ ...look, kind: 'length', points }, { pieces: String } as never));
+  }
+  surface.add(new Rect({ id: 'title', width: 10, height: 10 }));
+  const dimensions = surface.ownObjects().slice(1, 3);
+  surface.select(surface.ownObjects());
+  commands.group();
+  expect(surface.ownObjects().slice(1)).toEqual(dimensions);
+});
+
+test('keeps the undo history of a page whose table is drawn again', async () => {
+  const table = createTable(2, 3);
+  const { surface } = await openPage([]);
+  const page = { ...BLANK, own: [], historyKey: 'page' };
+  await surface.show(page);
+  surface.add(createTableObject(withTextSize(table, 17), { width: 1000 / 3, height: 100 / 3 }));
+  surface.commit();
+  const own = JSON.parse(JSON.stringify(surface.storedObjects()));
+  await surface.show({ ...BLANK, own: [], historyKey: 'other' });
+  await surface.show({ ...page, own });
+  expect(surface.canUndo()).toBe(true);
+});
+
 test('gives review marks that are pasted at the same time different numbers and places', async () => {
   const { surface, commands, source } = await openPage([]);
   surface.add(createPin({ x: 10, y: 10 }, newReviewMark(1, ''), undefined, 1));

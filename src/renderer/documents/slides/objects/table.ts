@@ -60,7 +60,10 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
     if (rowSpan === 1) heights[row] = Math.max(heights[row] ?? 0, text.height + padding);
     return { ...visible, left, width, text, padding };
   });
-  const rows = starts(heights);
+  // The size of an object is stored with few decimals. Without the same precision here, the rows would change whenever the
+  // table is drawn again, and the undo history of a page ends if its objects have changed.
+  const rowHeights = heights.map((height) => Math.round(height * 100) / 100);
+  const rows = starts(rowHeights);
   const height = rows.at(-1) ?? 0;
   const width = columns.at(-1) ?? 0;
   const lines: Line[] = [];
@@ -92,7 +95,7 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
     width: width + TABLE_BORDER,
     height: height + TABLE_BORDER,
     sornTool: 'table',
-    sornTable: { ...table, rowHeights: heights },
+    sornTable: { ...table, rowHeights },
   });
 }
 
