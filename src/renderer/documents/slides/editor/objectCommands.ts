@@ -256,11 +256,16 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       if (!top || objects.length < 2) return;
       // Above all other objects, the group would cover the comments and stamps on it, which can't be grouped.
       const place = canvas.getObjects().indexOf(top) - (objects.length - 1);
+      // The group would also cover the dimensions between its members, for example those on a plan.
+      const [bottom = top] = objects;
+      const between = canvas.getObjects().slice(canvas.getObjects().indexOf(bottom), canvas.getObjects().indexOf(top));
+      const covered = between.filter((object) => !canBeGrouped(object));
       canvas.discardActiveObject();
       canvas.remove(...objects);
       const group = new Group(objects, { sornTool: 'object-group' });
       surface.add(group);
       canvas.moveObjectTo(group, place);
+      for (const object of covered) canvas.moveObjectTo(object, place);
       select([group]);
       commit();
     },
