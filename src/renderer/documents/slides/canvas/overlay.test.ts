@@ -33,7 +33,11 @@ test.each([
 
 test('numbers the pages as in a PDF, which has no hidden pages unless there are no others', () => {
   const numbersOf = (...hidden: boolean[]) => {
-    const pages = hidden.map((isHidden, index) => ({ id: `${index}`, title: '', ...(isHidden && { hidden: true }) }));
+    const pages = hidden.map((isHidden, index) => ({
+      id: `${index}`,
+      title: '',
+      ...(isHidden && { hidden: true as const }),
+    }));
     return pages.map(({ id }) => {
       const { pageNumber, pageCount } = pageTextsOf({ title: '', pages }, { id, chromeOverrides: {} });
       return `${pageNumber}/${pageCount}`;
