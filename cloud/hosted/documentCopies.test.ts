@@ -294,7 +294,19 @@ test('lists the documents of a duplicated project in the order of the original',
   for (const table of ['sheets', 'office_files', 'drawing_documents']) {
     await sql(`update api.${table} set updated_at = '2026-01-02' where id = any($1)`, [ids]);
   }
+  const pages = ['6 Final', '5 Floor', '4 Paint'];
+  for (const [index, title] of pages.entries()) {
+    await sql(
+      `insert into pages (id, board_id, user_id, title, content, sort_order, created_at)
+       values ($1, $2, $3, $4, '[]', 0, now() + $5 * interval '1 second')`,
+      [`page_${title}_${people}`, boardId, user.id, title, index + 1],
+    );
+  }
   await call(user, 'rpc_project_duplicate', boardId, `board_own_${people}`, 'Copy');
+  const copiedPages = await sql('select title from pages where board_id = $1 order by sort_order, created_at', [
+    `board_own_${people}`,
+  ]);
+  expect(copiedPages).toEqual(['Notes', ...pages].map((title) => ({ title })));
   const copies = await sql<{ kind: string }>(
     "select kind from internal.documents() where board_id = $1 and updated_at = '2026-01-02' order by kind",
     [`board_own_${people}`],

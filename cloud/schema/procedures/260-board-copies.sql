@@ -146,6 +146,9 @@ $$;
 
 -- Lists show the newest documents first. Without this, those of a duplicated project would be listed in random order.
 create function internal.keep_order_of_copies(p_new_ids jsonb) returns void language sql as $$
+  -- Pages with the same place are sorted by the time of their creation.
+  update public.pages copy set sort_order = source.sort_order, created_at = source.created_at
+  from jsonb_each_text(p_new_ids) as ids join public.pages source on source.id = ids.key where copy.id = ids.value;
   update api.sheets copy set updated_at = source.updated_at
   from jsonb_each_text(p_new_ids) as ids join api.sheets source on source.id = ids.key where copy.id = ids.value;
   update api.office_files copy set updated_at = source.updated_at

@@ -76,7 +76,7 @@ create trigger forget_edit_lease after delete on pages for each row execute func
 
 -- Clients can write any number. After the largest one, nobody could create pages in the project.
 create function internal.next_page_place(p_board_id text) returns integer language sql stable set search_path = public as $$
-  select coalesce(least(max(sort_order), 2147483646) + 1, 0) from pages where board_id = p_board_id and deleted_at is null
+  select least(coalesce(max(sort_order), -1), 2147483646) + 1 from pages where board_id = p_board_id and deleted_at is null
 $$;
 
 -- A repeated request returns the same result, because the first response may have been lost.
