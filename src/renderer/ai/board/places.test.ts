@@ -6,7 +6,7 @@ import { createCanvas } from '../../board/canvas/canvas.ts';
 import { freeInView } from '../../board/canvas/freePlaces.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
-import { placeBeside } from './places.ts';
+import { placeAgain, placeBeside } from './places.ts';
 
 const nodeAt = (id: string, type: string, { x, y, width, height }: Rect, parentId?: string): BoardNode => ({
   id,
@@ -106,4 +106,17 @@ test.each([0.5, 1, 2.5])('keeps the source in view at zoom %d', (zoom) => {
   const seen = canvas.viewport.visible();
   expect([contains(seen, source), contains(seen, rect)]).toEqual([true, true]);
   expect(canvas.viewport.get().zoom).toBeLessThanOrEqual(zoom);
+});
+
+test('starts a refused run again at its place, or beside the result that has taken it since', () => {
+  const frame = nodeAt('frame', 'frameNode', { x: 100, y: 0, width: 900, height: 400 });
+  const rect = { x: 20, y: 20, width: 300, height: 200 };
+  const placeWith = (...nodes: BoardNode[]) => {
+    const { board } = open([picture, frame, ...nodes]).canvas;
+    return placeAgain({ kind: 'node', board, rect: { ...rect, x: 420 }, parentId: 'frame' });
+  };
+  expect(placeWith()).toMatchObject({ rect: { ...rect, x: 420 }, parentId: 'frame' });
+  const taken = placeWith(nodeAt('result', 'mediaNode', { ...rect, x: 420 }, 'frame'));
+  expect(taken).toMatchObject({ rect: { x: expect.any(Number), y: 20 } });
+  expect(taken.rect.x).toBeGreaterThan(720);
 });

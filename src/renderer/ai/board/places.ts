@@ -52,6 +52,15 @@ export function placeUnseen(board: OpenBoard, sourceNodeId: string | null, size:
   return { ...placeOn(board, scene, newest), isUnseen: true };
 }
 
+/** For a run that starts again. Another result may have taken its place since. */
+export function placeAgain({ board, rect, parentId, isUnseen }: NodeDestination): NodeDestination {
+  const scene = createScene(board.store.getState().content.nodes);
+  const frame = scene.byId.get(parentId ?? '') ?? { x: 0, y: 0 };
+  const place = { ...rect, x: rect.x + frame.x, y: rect.y + frame.y };
+  const free = firstFree(scene, (attempt) => ({ ...place, x: place.x + attempt * (place.width + GAP) }), place);
+  return { ...placeOn(board, scene, free), ...(isUnseen && { isUnseen }) };
+}
+
 function freeInRows(scene: Scene, start: Point, { width, height }: Size): Rect {
   return firstFree(scene, (attempt) => ({
     x: start.x + (attempt % ROW) * (LONG_SIDE + GAP),

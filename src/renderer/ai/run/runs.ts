@@ -13,7 +13,7 @@ import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { type TextKey, textOf } from '../../locales/index.ts';
 import { openBoards } from '../../project/index.ts';
 import { addToast, dismissToast } from '../../ui/index.ts';
-import { placeUnseen } from '../board/places.ts';
+import { placeAgain, placeUnseen } from '../board/places.ts';
 import { isRunShown, repeatedJobOf } from '../kit/page/toolState.ts';
 import { keepBoardOpen } from '../kit/page/useResultBoard.ts';
 import { aiToolOf } from '../tools/registry.ts';
@@ -348,7 +348,7 @@ function showRefusal(jobId: string, code: string, run: AiRun): void {
 async function retryRefused(run: AiRun): Promise<void> {
   const { destination } = run;
   if (destination.kind !== 'node' || (!destination.board.isClosed() && hasFrame(destination))) {
-    await start(run);
+    await start(destination.kind === 'node' ? { ...run, destination: placeAgain(destination) } : run);
     return;
   }
   const { board: closed, rect } = destination;
