@@ -143,6 +143,22 @@ test('changes the opacity and the blend mode of all selected layers', () => {
   expect(doc).toEqual({ layers: [expect.objectContaining(changed), expect.objectContaining(changed), room] });
 });
 
+test.each([
+  ['of the lowest one', ['multiply', 'normal'], 'multiply'],
+  ['of a group without one of its own', ['pass-through', 'multiply'], 'normal'],
+])('merges layers with the blend mode %s', async (_, blends, expected) => {
+  const layer = { type: 'raster', visible: true, x: 0, y: 0, width: 0, height: 0 };
+  let doc = { width: 100, height: 50, layers: blends.map((blend, id) => ({ ...layer, id: `${id}`, blend })) } as never;
+  const change = vi.fn((edit: (before: ImageDocument) => never) => {
+    doc = edit(doc);
+  });
+  const document = { surfaces: { get: () => undefined }, change };
+  const ui = { getState: () => ({ selectedIds: new Set(['0', '1']) }) };
+  createLayerCommands({ document, ui, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor).mergeDown();
+  await vi.waitFor(() => expect(change).toHaveBeenCalled());
+  expect(doc).toMatchObject({ layers: [{ blend: expected }] });
+});
+
 test('undoes the moves of two layers separately', () => {
   const change = vi.fn();
   let selectedIds = new Set(['sofa']);

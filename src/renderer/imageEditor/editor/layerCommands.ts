@@ -77,6 +77,9 @@ function aboutMiddle({ x, y, width, height }: Rect, matrix: Matrix): Matrix {
   return multiply(moveBy(middle.x, middle.y), multiply(matrix, moveBy(-middle.x, -middle.y)));
 }
 
+/** Only groups can have "pass-through". */
+const plainBlendOf = (blend: BlendMode = 'normal'): BlendMode => (blend === 'pass-through' ? 'normal' : blend);
+
 export function createLayerCommands(editor: ImageEditor) {
   const { document, ui, doc } = editor;
   const chosen = () => ui.getState().selectedIds;
@@ -157,11 +160,16 @@ export function createLayerCommands(editor: ImageEditor) {
     if (current.length === chosen.length) merge(current.map(prepare), name, look);
   }
 
-  /** Merges layers that have others below them. */
+  /**
+   * Merges layers that have others below them. The result keeps the blend mode of the lowest one. Otherwise, merged shadows
+   * would become gray patches.
+   */
   function mergeInPlace(merged: readonly ImageLayer[], name: string): void {
+    const blend = plainBlendOf(merged.find(({ visible }) => visible)?.blend);
     if (needsLayersBelow(merged)) notifyEditor('imageEditor:notices.mergeWithBelow');
-    else if (merged.every(({ clipped }) => clipped)) void askAndMerge(merged, name, { clipped: true }, unclipped);
-    else void askAndMerge(merged, name);
+    else if (merged.every(({ clipped }) => clipped))
+      void askAndMerge(merged, name, { blend, clipped: true }, unclipped);
+    else void askAndMerge(merged, name, { blend });
   }
 
   function toPixels(layer: Exclude<ImageLayer, { type: 'adjustment' }>): void {
@@ -173,7 +181,7 @@ export function createLayerCommands(editor: ImageEditor) {
     void askAndMerge(
       [layer],
       layer.name,
-      { opacity, visible, blend: blend === 'pass-through' ? 'normal' : blend, ...(clipped && { clipped }) },
+      { opacity, visible, blend: plainBlendOf(blend), ...(clipped && { clipped }) },
       (each) => ({ ...each, opacity: 1, blend: 'normal', visible: true }) as ImageLayer,
     );
   }
