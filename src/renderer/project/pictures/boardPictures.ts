@@ -11,6 +11,7 @@ import type { BoardId } from '../../../shared/ids.ts';
 import type { BoardAssets, PictureUploadState } from '../../board/assets/boardAssets.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import { type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../../bridge/index.ts';
+import { delayCopiesDuring } from '../files/runningImports.ts';
 import type { SavingState } from '../saving/privateBody.ts';
 import { accountAssets } from './accountAssets.ts';
 import { createArrivals } from './arrivals.ts';
@@ -217,7 +218,7 @@ export function createBoardPictures(options: BoardPicturesOptions) {
         void Promise.allSettled(failedElsewhere.map((upload) => calls.retry(upload))).then(earlier.poll);
       },
     },
-    bringIn: arrivals.bringIn,
+    bringIn: (work) => delayCopiesDuring(board.boardId, arrivals.bringIn(work)),
     arrived: arrivals.arrived,
     prepareImage: (image, mode) => prepareImage(image, mode, invoke),
     async fetchImage(url) {
