@@ -299,7 +299,7 @@ test('lists the documents of a duplicated project in the order of the original',
     await sql(
       `insert into pages (id, board_id, user_id, title, content, sort_order, created_at)
        values ($1, $2, $3, $4, '[]', 0, now() + $5 * interval '1 second')`,
-      [`page_${title}_${people}`, boardId, user.id, title, index + 1],
+      [`page_copied-${9 - index}-${people}`, boardId, user.id, title, index + 1],
     );
   }
   await call(user, 'rpc_project_duplicate', boardId, `board_own_${people}`, 'Copy');
