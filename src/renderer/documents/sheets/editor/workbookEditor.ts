@@ -71,6 +71,7 @@ import { replaceShownTexts } from './replaceCells.ts';
 import { searchBeforeReplacing } from './replaceSearch.ts';
 import { addRowsAtEnd } from './rowsAtEnd.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
+import { selectCellInShownTabs } from './shownTabs.ts';
 import { addSortMenu, keepUnsortedReferences, type SortProblem, type SortTexts } from './sortRows.ts';
 import { withStoredResources } from './storedResources.ts';
 import { forgetOldTabStarts } from './tabStart.ts';
@@ -290,6 +291,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       refuseOutdatedSuggestions(univer.__getInjector());
       addJumpKeys(api, univer.__getInjector());
       selectMergedCells(univer.__getInjector());
+      selectCellInShownTabs(univer.__getInjector());
       addRowsAtEnd(univer.__getInjector(), () => isEditable);
       forgetOldTabStarts(univer.__getInjector());
       startArrowsAtFormula(univer.__getInjector());
