@@ -274,6 +274,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [DOOR, BOARDS],
   ],
   ['a header', ['품명|규격|단위|수 량|단가(원)|공급가액|합계', '합판|12T|장|10|45000|450000|495000'], [BOARDS]],
+  ...['일당', '평당단가', '㎡당 단가', '렌탈료(월)'].map((price): [string, string[], ReturnType<typeof row>[]] => [
+    `the price "${price}" before the quantity`,
+    [`직종|${price}|인원|금액`, '목수|300,000|4|1,200,000'],
+    [row('목수', '4', '', '300000')],
+  ]),
   [
     'the order of the estimate',
     ['Door|2|ea|350000|700000', 'Fee|||500000|500000'],

@@ -16,7 +16,8 @@ export const HEADERS: Record<keyof Columns, RegExp> = {
   description: /^(?:품명|품목|항목|내역|내용|공종|자재명?|규격|사양|description|items?|name|spec(?:ification)?|size)$/,
   quantity: /^(?:.*수량|소요량|인원|quantity|q['’]?ty\.?)$/,
   unit: /^(?:단위|units?)$/,
-  price: /^(?:(?:견적|시공|공급|판매|개당|단위)?(?:단가|가격)|판매가|소비자가|(?:unit|u\/)?(?:price|cost)|rate)$/,
+  price:
+    /^(?:(?:견적|시공|공급|판매|단위|평|.{1,4}당)?(?:단가|가격)|일당|노임|(?:렌탈|임대|대여|사용)료|판매가|소비자가|(?:unit|u\/)?(?:price|cost)|rate)$/,
   amount:
     /^(?:(?:견적|시공|공급|판매|합계|총)?금액|공급가액?|합계|계|amount|net(?:amount|total)?|total(?:price|cost|amount)?)$/,
 };
