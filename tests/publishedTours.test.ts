@@ -203,14 +203,20 @@ test('shows visitors what the owner chooses: a paused or expired page, or a repo
   const { id: projectId } = await computer.createTour('Managed <b>', ['#998877']);
   const reservation = { enabled: true, dateEnabled: true, timeEnabled: false };
   await computer.edit(projectId, ({ formConfig }: VrProject) => ({
-    formConfig: { ...formConfig, enabled: true, reservation },
+    formConfig: {
+      ...formConfig,
+      enabled: true,
+      reservation,
+      fields: { ...formConfig.fields, message: { enabled: false, required: false } },
+    },
   }));
   const slug = 'managed';
   await computer.ask('vr-builder:publish-v2-start', { projectId, slug, months: 1, mode: 'new' });
   const statusOf = async (path: string, init?: RequestInit) => (await fetch(addressOf(path), init)).status;
 
   const lead = (body: object) => statusOf('managed/leads', { method: 'POST', body: JSON.stringify(body) });
-  const fields = { name: 'Kim <script>', phone: '010' };
+  // The visitor has opened the form before the owner removed the message from it.
+  const fields = { name: 'Kim <script>', phone: '010', message: 'On Saturday' };
   expect(await lead({ fields: {}, reservationAt: '', consent: true })).toBe(400);
   expect(await lead({ fields, reservationAt: '' })).toBe(400);
   // Midnight in Seoul is still the day before in UTC.
@@ -233,6 +239,7 @@ test('shows visitors what the owner chooses: a paused or expired page, or a repo
     fetch(addressOf('report/managed'), { method: 'POST', body: new URLSearchParams({ password }) });
   const report = await (await open('012345')).text();
   expect(report).toContain('Kim &#60;script&#62;');
+  expect(report).toContain('On Saturday');
   expect(report).toContain('<dd>601</dd>');
   expect(report).toContain('<dd>Jan 5, 2030</dd>');
   const reset = (password: string) => computer.ask('vr-builder:publish-v2-report-stats-reset', { slug, password });

@@ -1,4 +1,4 @@
-/** Stores contact requests of visitors: only the fields of the tour's form, and only for the promised time. */
+/** Stores contact requests of visitors, only for the promised time. */
 import { z } from 'zod';
 import { readableTime } from '../../src/shared/records/shapes.ts';
 import { normalizeVrProjectFormConfig } from '../../src/shared/vr/leadForm.ts';
@@ -39,8 +39,10 @@ export function createLeadHandler({ database, now }: Cloud) {
     const form = normalizeVrProjectFormConfig(config.formConfig);
     if (!form.enabled) throw new Refusal(404, 'not_found');
     const { fields, reservationAt, timeZone } = requireBody(leadBody, body, 'lead_invalid');
-    const enabledFields = VR_PROJECT_FORM_FIELD_KEYS.filter((key) => form.fields[key].enabled);
-    const isComplete = enabledFields.every((key) => !form.fields[key].required || fields[key]);
+    const isComplete = VR_PROJECT_FORM_FIELD_KEYS.every((key) => {
+      const { enabled, required } = form.fields[key];
+      return !enabled || !required || fields[key];
+    });
     if (!isComplete) throw new Refusal(400, 'lead_incomplete');
     requireRateLimit(`${page.id} ${visitor}`);
     const [today] = await database.sql<{ count: string | number }>(
@@ -48,6 +50,9 @@ export function createLeadHandler({ database, now }: Cloud) {
       [page.id, new Date(now() - DAY_MS)],
     );
     if (Number(today?.count) >= MAX_PER_PAGE_AND_DAY) throw new Refusal(429, 'too_many_requests');
+    // The form may have changed since the visitor opened it. What it asked for is stored, because the visitor is told that it
+    // has arrived.
+    const entered = Object.fromEntries(Object.entries(fields).filter(([, text]) => text));
     // A visitor whose connection was lost doesn't know that the request has arrived, and sends it again.
     await database.sql(
       `insert into api.vr_page_leads
@@ -56,8 +61,8 @@ export function createLeadHandler({ database, now }: Cloud) {
            where publication_id = $1 and fields = $2 and reservation_at is not distinct from $3 and created_at > $8)`,
       [
         page.id,
-        JSON.stringify(Object.fromEntries(enabledFields.flatMap((key) => (fields[key] ? [[key, fields[key]]] : [])))),
-        form.reservation.enabled && reservationAt ? reservationAt : null,
+        JSON.stringify(entered),
+        reservationAt || null,
         timeZone ?? null,
         form.reservation.timeEnabled,
         new Date(now()),
