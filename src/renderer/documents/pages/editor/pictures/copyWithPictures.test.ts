@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor, selectedFragmentToHTML } from '@blocknote/core';
 import { BlockNoteViewRaw } from '@blocknote/react';
+import { TextSelection } from 'prosemirror-state';
+import { CellSelection } from 'prosemirror-tables';
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
@@ -51,6 +53,54 @@ test.each([
   // Pages in other projects need the stored image.
   expect(clipboardData.getData('blocknote/html')).toContain('tarvexbrd-asset:oak');
   expect(clipboardData.types).toContain('tarvexbrd/page-project');
+});
+
+test('copies any part of a table with merged cells', () => {
+  const cell = (content: string, rowspan = 1) => ({ type: 'tableCell', content, props: { rowspan } });
+  const rows = [[cell('a'), cell('b', 3), cell('c')], [cell('d', 2), cell('e')], [cell('f')]];
+  const table = { type: 'table', content: { type: 'tableContent', rows: rows.map((cells) => ({ cells })) } };
+  const blocks = [{ type: 'paragraph', content: 'Above' }, table, { type: 'paragraph', content: 'Below' }];
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: blocks as PagePartialBlock[],
+    extensions: [copyWithPictures()],
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const places: { text: string; cell: number | null; start: number }[] = [];
+  editor.prosemirrorState.doc.descendants((node, position, parent) => {
+    const isInCell = parent?.type.name === 'tableCell';
+    if (node.isTextblock && node.textContent)
+      places.push({ text: node.textContent, cell: isInCell ? position - 1 : null, start: position + 1 });
+  });
+  getSelection()?.removeAllRanges();
+  const copied: Record<string, string> = {};
+  for (const [index, first] of places.entries())
+    for (const last of places.slice(index)) {
+      editor.transact((change) => {
+        const isArea = first.cell !== null && last.cell !== null;
+        const selection = isArea
+          ? CellSelection.create(change.doc, first.cell ?? 0, last.cell ?? 0)
+          : TextSelection.create(change.doc, first.start, last.start + last.text.length);
+        change.setSelection(selection as never);
+      });
+      const clipboardData = clipboard();
+      editor.domElement?.dispatchEvent(Object.assign(new Event('copy', { cancelable: true }), { clipboardData }));
+      const { body } = new DOMParser().parseFromString(clipboardData.getData('text/html'), 'text/html');
+      const lines = [...body.querySelectorAll('tr')].map(({ cells }) =>
+        [...cells].map(({ textContent, rowSpan }) => textContent + (rowSpan > 1 ? rowSpan : '')).join(),
+      );
+      copied[`${first.text}-${last.text}`] = lines.join('/') || (body.textContent ?? '');
+    }
+  expect(copied).toMatchObject({
+    'a-d': 'a/d',
+    'b-b': 'b',
+    'a-b': 'a,b2/d',
+    'Above-b': 'a,b',
+    'Above-e': 'a,b2,c/d,e',
+    'b-Below': ',b3,c/d2,e/f',
+    'e-Below': '2,2,e/f',
+  });
+  expect(Object.entries(copied).filter(([, content]) => !content)).toEqual([]);
 });
 
 test('embeds the image of a block that is dragged by its handle', async () => {

@@ -5,6 +5,7 @@
 import { type BlockNoteEditor, createExtension, selectedFragmentToHTML } from '@blocknote/core';
 import { parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { pages } from '../../state/index.ts';
+import { copyWholeRows } from '../layout/tableSlices.ts';
 import { correctCopied } from '../typing/copiedContent.ts';
 import { OWN_CONTENT } from './incomingContent.ts';
 import { noteSourceProject } from './otherProjectPictures.ts';
@@ -16,8 +17,9 @@ export const copyWithPictures = createExtension(({ editor }) => ({
     let shown = new Map<string, string>();
     for (const type of ['copy', 'cut', 'dragstart'] as const) {
       // The editor removes cut images from the page before it writes the clipboard, so read them first.
-      const readShown = () => {
+      const prepare = () => {
         shown = shownImages(dom);
+        copyWholeRows(editor.prosemirrorState.selection);
       };
       const embed = (event: Event & Partial<ClipboardEvent & DragEvent>) => {
         const data = event.clipboardData ?? event.dataTransfer;
@@ -30,7 +32,7 @@ export const copyWithPictures = createExtension(({ editor }) => ({
       };
       // The handles of blocks are beside the text, and fill the data in a listener of their own.
       const source = type === 'dragstart' ? root : dom;
-      source.addEventListener(type, readShown, { capture: true, signal });
+      source.addEventListener(type, prepare, { capture: true, signal });
       source.addEventListener(type, embed, { signal });
     }
   },
