@@ -41,6 +41,8 @@ test.each([
   ['=SUM(D:D)/1.1', '₩#,##0'],
   ['=J1/1.1', '#,##0"원"'],
   ['=A1/SUM(A1:A9)', undefined],
+  ['=D1/D$9', undefined],
+  ['=D1/B9', '₩#,##0'],
   ['=COUNT(A1:D1)', undefined],
   ['=E1*1380', undefined],
   ['=E1+E1', '$#,##0'],

@@ -63,7 +63,8 @@ function formatOfFormula(formula: string, patternsOf: (reference: Reference) => 
   if (!functions.every((name) => KEEPS_UNIT.test(name))) return null;
   // The results of =IF(A1>0,B1,0) have the unit of B1, not that of A1.
   const code = withoutTexts.replace(/(?<=\bIFS?\(|,)[^,]*[<>=][^,]*,/gi, '');
-  const read = (part: string) => referencesIn(withRowNumbers(part)).flatMap(patternsOf);
+  const references = (part: string) => referencesIn(withRowNumbers(part));
+  const read = (part: string) => references(part).flatMap(patternsOf);
   const patterns = read(code);
   const amounts = patterns.filter(isAmount);
   const currency = amounts.find((pattern) => typeOf(pattern) === 'currency' || isWon(pattern));
@@ -76,6 +77,10 @@ function formatOfFormula(formula: string, patternsOf: (reference: Reference) => 
   // An amount that is divided by another is a ratio, and would be shown as 0.
   const divisor = code.indexOf('/');
   if (divisor >= 0 && read(code.slice(divisor)).some(isAmount)) return null;
+  // So is a share such as =B2/B$9, whose total will be typed later below the amounts.
+  const [total] = references(/(?<=\/)[^-+*/]*/.exec(code)?.[0] ?? '');
+  const isBelowAmounts = references(code.slice(0, divisor)).some(({ columns }) => columns[0] === total?.columns[0]);
+  if (total && isBelowAmounts && patternsOf(total).length === 0) return null;
   // Without a currency, these may be millimeters: 2,400 * 2,700 / 1000000 is 6.48 m², and must not be shown as 6. A division
   // by 1.1 only removes the VAT.
   const mayConvertUnits = /\/(?!1\.1(?!\d))|(?<!\d)0?\.00/.test(code);
