@@ -213,7 +213,7 @@ test('saves an open transform when the user leaves the document', async () => {
   await waitForState(page, 'saved');
 });
 
-test('asks before the user leaves with a stroke that the running save does not contain', async () => {
+test('keeps a stroke that the running save does not contain, and asks before the user leaves', async () => {
   const address = await page.evaluate(() => location.hash);
   const uploads = async () => (await cloud.requests({ path: UPLOAD })).length;
   const before = await uploads();
@@ -222,6 +222,8 @@ test('asks before the user leaves with a stroke that the running save does not c
   await page.keyboard.press('Control+s');
   await expect.poll(uploads, SOON).toBeGreaterThan(before);
   await paint(page, [0.5, 0.65], [0.6, 0.65]);
+  // A crash during a long upload must not lose it.
+  await page.locator('[data-save-state=saving][data-kept=true]').waitFor(SOON);
   await page.getByLabel('보드로 돌아가기').click();
   await cloud.clearFaults();
   await page.getByRole('button', { name: '저장하고 나가기' }).click();

@@ -66,6 +66,8 @@ export interface ImageDocSession {
   state: StoreApi<SessionState>;
   /** Resolves with true when all changes so far are saved on this computer. */
   keep(): Promise<boolean>;
+  /** Does the same as `keep`, but also waits for a running save. */
+  settle(): Promise<boolean>;
   /** Also writes a working copy of an unedited picture, for results of AI runs that arrive after it was closed. */
   keepUnedited(): Promise<boolean>;
   /** Returns false if the save failed; `state` contains the reason. */
@@ -212,6 +214,10 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
   const editor = createEditorDocument(doc, canvases);
   const tiles = createSurfaceTiles(editor, saved, unsaved);
   const copy = createWorkingCopyWriter(docId, tiles, { boardId, nodeId, fileName }, earlier);
+  /**
+   * "save" runs one save at a time. "document" protects the tiles and the working copy. A save doesn't hold it during the
+   * upload, because what the user paints meanwhile must survive a crash, too.
+   */
   const queue = createKeyedQueue();
   const loading = createSingleFlight<void>();
   const state = createStore<SessionState>(() => ({
@@ -254,10 +260,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
       if (revision === keptRevision || revision === savedRevision) return true;
       try {
         await writeCopy(await tiles.collect());
-        keptRevision = revision;
-        retries.cancel();
-        retries.forget();
-        state.setState({ isKept: revisionNow() === revision });
+        noteKept(revision);
         return true;
       } catch (error) {
         console.warn('[image editor] a working copy could not be written:', messageOf(error));
@@ -265,6 +268,13 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
         return false;
       }
     });
+  }
+
+  function noteKept(revision: number): void {
+    keptRevision = revision;
+    retries.cancel();
+    retries.forget();
+    state.setState({ isKept: revisionNow() === revision });
   }
 
   /** A save of this computer whose answer was lost is not treated as a conflict. */
@@ -291,21 +301,30 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
       sentRevision = null;
       state.setState({ status: 'saving', errorCode: null, progress: { done: 0, total: 0 } });
     };
-    // Not only when the save begins: it may wait for the working copy. If the user leaves before, a failure is only reported
+    // Not only when the save begins: it may wait for another one. If the user leaves before, a failure is only reported
     // for a document that is being saved.
     showSaving();
-    return queue.run('document', async () => {
-      autosave.cancel();
+    return queue.run('save', async () => {
       showSaving();
       try {
-        const collected = await tiles.collect();
-        const revision = revisionNow();
-        sentRevision = revision;
         const saveId = crypto.randomUUID();
+        const { collected, revision } = await queue.run('document', async () => {
+          autosave.cancel();
+          const collected = await tiles.collect();
+          const revision = revisionNow();
+          sentRevision = revision;
+          if (!asCopy) {
+            attempts = [...attempts, saveId].slice(-MAX_ATTEMPTS);
+            // The working copy must contain this save and its pixels, in case the program crashes now.
+            await writeCopy(collected);
+            noteKept(revision);
+          }
+          return { collected, revision };
+        });
         const shared = {
           boardId,
           saveId,
-          tiles,
+          tiles: { ...tiles, collect: () => queue.run('document', tiles.collect) },
           upload,
           preview: await boardPictureOf(editor),
           onProgress: (done: number, total: number) => state.setState({ progress: { done, total } }),
@@ -318,23 +337,27 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
           const own = { ...collected, doc: { ...collected.doc, docId } };
           save = await sendOver({ ...shared, collected: own, baseSaveId: null }, attempts);
         } else {
-          attempts = [...attempts, saveId].slice(-MAX_ATTEMPTS);
-          // The working copy must contain this save and its pixels, in case the program crashes now.
-          await writeCopy(collected);
           await copyBeforeSaving(docId, boardId);
           save = await sendOver({ ...shared, collected, baseSaveId: base }, attempts);
+        }
+        await queue.run('document', async () => {
+          tiles.forgetUploaded();
+          if (asCopy) return;
           base = save.saveId;
           attempts = [];
           keptRevision = -1;
-        }
+        });
         // The working copy is kept until the board shows the save. Without its node, the user could not find the
         // document.
         if (!(await showOnBoard(save, { isCopy: asCopy }))) throw codedError('image_editor_board_save_failed');
         if (asCopy) unansweredCopy = null;
         savedRevision = revision;
-        if (revisionNow() === revision) await copy.discard();
+        await queue.run('document', async () => {
+          if (revisionNow() === revision) await copy.discard();
+        });
         const isLatest = revisionNow() === revision;
-        state.setState({ status: isLatest ? 'saved' : 'unsaved', progress: null, isKept: isLatest });
+        const isKept = isLatest || revisionNow() === keptRevision;
+        state.setState({ status: isLatest ? 'saved' : 'unsaved', progress: null, isKept });
         if (!isLatest) autosave.schedule();
         return save;
       } catch (error) {
@@ -371,11 +394,16 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
     state.setState({ status: 'saved', isKept: true });
   }
 
-  async function keepOrRefuse(): Promise<void> {
-    if (!(await keep())) throw codedError('image_editor_draft_failed');
+  async function settle(): Promise<boolean> {
+    await keep();
+    return queue.run('save', keep);
+  }
+
+  async function settleOrRefuse(): Promise<void> {
+    if (!(await settle())) throw codedError('image_editor_draft_failed');
   }
   // Prevents the window from closing until the latest changes are saved on this computer.
-  const releaseWindow = windowClose.holdWork({ freeze() {}, thaw() {}, drain: keepOrRefuse });
+  const releaseWindow = windowClose.holdWork({ freeze() {}, thaw() {}, drain: settleOrRefuse });
 
   return {
     docId,
@@ -383,6 +411,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
     editor,
     state,
     keep,
+    settle,
     keepUnedited() {
       if (revisionNow() === 0) keptRevision = -1;
       return keep();
@@ -391,7 +420,8 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
     isEditedWhileSaving: () =>
       state.getState().status === 'saving' && sentRevision !== null && revisionNow() !== sentRevision,
     saveAsCopy: async () => (await send(true))?.docId ?? null,
-    setAside() {
+    async setAside() {
+      await queue.run('save', async () => {});
       return queue.run('document', async () => {
         autosave.cancel();
         try {
@@ -416,7 +446,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
     },
     loadNewerVersion: (isBusy) => loading.run(docId, () => loadNewerVersion(isBusy)),
     async close() {
-      await keep();
+      await settle();
       autosave.cancel();
       retries.cancel();
       stopWatching();

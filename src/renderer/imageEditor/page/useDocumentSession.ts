@@ -94,7 +94,7 @@ interface HeldSession {
 }
 
 function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
-  const { docId, editor, state, keep, keepUnedited, save, close } = opened.session;
+  const { docId, editor, state, keep, keepUnedited, settle, save, close } = opened.session;
   const entry: HeldSession = held.get(docId) ?? {
     opened,
     holders: 0,
@@ -111,7 +111,7 @@ function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
       const isSaving = state.getState().status === 'saving';
       // Until the latest edits are saved, opening the document again would show an older version. If the disk is full,
       // they only exist in this session, so it must stay open.
-      while (entry.holders === 0 && !(await keep())) await pause(KEEP_RETRY_MS);
+      while (entry.holders === 0 && !(await settle())) await pause(KEEP_RETRY_MS);
       // If the user opened and left the document again meanwhile, the session must stay open for the waiting save. Otherwise,
       // that would later replace newer changes.
       if (entry.holders > 0 || entry.isWaitingForBoard || held.get(docId) !== entry) return;
@@ -130,7 +130,7 @@ function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
       const { status, errorCode } = state.getState();
       const isEdited = editor.state.getState().revision > 0;
       const isBoardOutdated = status === 'conflict' || (status === 'unsaved' && isEdited);
-      // The save that the user started before leaving has ended by now, because `keep` waits for it.
+      // The save that the user started before leaving has ended by now, because `settle` waits for it.
       if (isSaving && errorCode) {
         const message = textOf('imageEditor:save.failedAfterLeaving', { name });
         addToast({ type: 'error', message, duration: 0 });

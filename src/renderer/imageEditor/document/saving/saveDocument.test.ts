@@ -23,7 +23,6 @@ test('saves a copy with the new ids of tiles that had to be encoded again', asyn
     unsaved,
     isUploaded: () => false,
     markUploaded() {},
-    forgetUploaded() {},
     encodeAgain: (ids: ReadonlySet<string>) => void (ids.has(lost) && unsaved.set(again, Uint8Array.of(1))),
     collect: async () => ({ doc: documentOf('original', again), surfaces: new Map() }),
   } as Partial<SurfaceTiles> as SurfaceTiles;

@@ -45,8 +45,7 @@ export async function requestImageDoc(boardId: ProjectId | null, operation: Imag
     const answer = await invokeMain('image-doc:request', { ...operation, ...team, expectedUserId });
     if (answer.ok) return answer.result;
     const { code, status, details } = answer;
-    // A rate-limited save fails at once instead of being retried: the user is waiting for it, and no working copy could
-    // be written meanwhile.
+    // A rate-limited save fails at once instead of being retried, because the user is waiting for it.
     const isLimited = operation.operation !== 'save' && (code === 'image_doc_rate_limited' || status === 429);
     if (!isLimited || retries >= MAX_RATE_LIMIT_RETRIES) throw codedError(code, { status, details });
     await pause(RATE_LIMIT_WAIT_MS);
@@ -101,7 +100,6 @@ export async function saveDocument(parts: SaveParts): Promise<DocumentSave> {
       await send.tiles(doc);
     }
   }
-  tiles.forgetUploaded();
   // Ignore errors: the document is saved, and the next cleanup keeps images that are in use.
   await settleUnattached(saveId).catch(() => {});
   return { docId, saveId, preview: shown, width: doc.width, height: doc.height };
