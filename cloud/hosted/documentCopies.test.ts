@@ -314,6 +314,26 @@ test('lists the documents of a duplicated project in the order of the original',
   expect(copies.map(({ kind }) => kind)).toEqual(['office', 'sheet', 'slides']);
 });
 
+test('copies photos from a phone that are not on the board yet', async () => {
+  const { user, boardId } = await makeSource();
+  const photo = {
+    id: crypto.randomUUID(),
+    assetId: PICTURE,
+    mimeType: 'image/png',
+    fileName: '',
+    photoDate: '20260102',
+  };
+  await sql('select internal.leave_photo($1, $2, $3, $4)', [user.id, boardId, `cv1_${boardId}`, photo]);
+  const target = `board_photos_${people}`;
+  await call(user, 'rpc_project_duplicate', boardId, target, 'Copy');
+  const canvas = `cv_photos_${people}`.padEnd(35, '0');
+  await call(user, 'rpc_board_canvas_copy', boardId, `cv1_${boardId}`, target, canvas, 'Copy');
+  for (const canvasId of [`cv1_${target}`, canvas]) {
+    const { photos } = await call(user, 'rpc_mobile_photo_pending_placements', target, canvasId, crypto.randomUUID());
+    expect(photos).toMatchObject([{ assetId: PICTURE }]);
+  }
+});
+
 test('keeps the category of a copied file only where the category exists', async () => {
   const { user, folder, boardId, ids } = await makeSource();
   const own = `board_own_${people}`;

@@ -123,7 +123,12 @@ returns void language sql set search_path = public as $$
   select p_new_id, p_board_id, p_name, p_position, internal.readdressed(nodes, board_id, p_board_id),
     internal.readdressed(internal.edges_between(edges_json, nodes), board_id, p_board_id), draw_strokes_map_json,
     flow_strokes_json, global_references_json, object_analysis_json
-  from board_canvases, internal.without_placeholders(nodes_json) as nodes where id = p_canvas_id
+  from board_canvases, internal.without_placeholders(nodes_json) as nodes where id = p_canvas_id;
+  -- Photos from a phone wait until somebody opens the board. They can be on it already, if this was not reported yet.
+  insert into api.waiting_photos (id, board_id, canvas_id, asset_id, mime_type, width, height, file_name, photo_date)
+  select gen_random_uuid(), p_board_id, p_new_id, asset_id, mime_type, width, height, file_name, photo_date
+  from api.waiting_photos where canvas_id = p_canvas_id
+    and not exists (select from board_canvases where id = p_canvas_id and strpos(nodes_json::text, asset_id) > 0)
 $$;
 
 -- Replaces the ids of nodes and edges, also where other records refer to them. Within a project, comments and AI results
@@ -313,7 +318,8 @@ begin
   where board_id = p_target.id and created_at = now() and source_node_id is not null;
   v_content := json_build_array(v_source.nodes_json, v_source.global_references_json, v_source.object_analysis_json,
     v_source.draw_strokes_map_json);
-  perform internal.keep_pictures_of_copy(array(select internal.asset_ids_in(v_content)), v_source.board_id, p_target.id);
+  perform internal.keep_pictures_of_copy(array(select internal.asset_ids_in(v_content)
+    union select asset_id from api.waiting_photos where canvas_id = p_new_canvas_id), v_source.board_id, p_target.id);
   perform internal.put_pictures_of_content(p_target.id, auth.uid(), array(select internal.pictures_in_fields(v_content)));
   update boards set references_synced_revision = null where id = p_target.id;
   return internal.copied_canvas_answer(p_target, p_new_canvas_id, false);
