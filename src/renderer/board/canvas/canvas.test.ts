@@ -168,7 +168,7 @@ test.each([
   expect([...canvas.state.getState().selection.nodes]).toEqual([expected]);
 });
 
-test('selects no other cell when another user deletes the edited one, because the next letter would replace it', () => {
+test('selects no other cell when another user deletes or merges the edited one, because the next letter would replace it', () => {
   vi.stubGlobal('requestAnimationFrame', () => 0);
   const { canvas, backEnd } = open();
   const tableOf = (...texts: string[]) => {
@@ -186,6 +186,13 @@ test('selects no other cell when another user deletes the edited one, because th
   changeTable(canvas, 'table', { action: 'change-cells', payload: { text: 'x' } });
   expect(canvas.state.getState().cells?.selection).toMatchObject({ row: 1, mode: 'editing' });
   backEnd.adopt({ nodes: [tableOf('sofa', 'rug', 'desk', 'vase')] });
+  expect(canvas.state.getState().cells).toBeNull();
+  canvas.selectCells('table', { row: 1, column: 0, mode: 'editing' });
+  const merged = normalizeTable({
+    ...tableOfNode(tableOf('sofa\nrug', '', 'desk', 'vase')),
+    merges: [{ row: 0, column: 0, rowSpan: 2, columnSpan: 1 }],
+  });
+  backEnd.adopt({ nodes: [{ ...createTableNode({ table: merged }), id: 'table' }] });
   expect(canvas.state.getState().cells).toBeNull();
 });
 

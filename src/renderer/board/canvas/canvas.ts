@@ -360,8 +360,12 @@ function updatedCellSelection(
   // Another user deleted the edited cell. Select no other one, or the next letter would replace its text.
   if (!moved && cells.selection.mode === 'editing' && !isOwnChange) return null;
   const selection = normalizeTableSelection(moved ?? cells.selection, table);
-  // The edited cell was deleted. Stop editing, or the text would go into another cell.
-  if (selection.row !== moved?.row || selection.column !== moved.column) selection.mode = 'cell';
+  if (selection.row !== moved?.row || selection.column !== moved.column) {
+    // Another user merged the edited cell with others. The next letter would replace all their texts.
+    if (selection.mode === 'editing' && !isOwnChange) return null;
+    // The edited cell was deleted. Stop editing, or the text would go into another cell.
+    selection.mode = 'cell';
+  }
   return isSameValue(selection, cells.selection) ? cells : { nodeId: cells.nodeId, selection, isMoved: true };
 }
 

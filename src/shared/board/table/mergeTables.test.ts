@@ -115,6 +115,15 @@ it('keeps merged cells around the same texts', () => {
   ]);
 });
 
+it('shows a text that was written in a cell while somebody else merged it with others', () => {
+  const selection = { row: 0, column: 0, endRow: 1, endColumn: 1 };
+  const theirs = applyTableCommand(base, selection, { action: 'merge-cells' })?.model ?? base;
+  const mine = after(base, 1, 1, write('1 oak'));
+  for (const merged of [mergeTables(base, mine, theirs), mergeTables(base, theirs, mine)]) {
+    expect(linesOf(merged)).toEqual([expect.stringMatching(/^sofa\n2\nlamp\n1\n.*oak\|$/s), '|', 'rug|']);
+  }
+});
+
 it('finds the edited cell after others have added or removed rows', () => {
   const cell = { row: 1, column: 1, endRow: 1, endColumn: 1 };
   const added = after(base, 0, 0, { action: 'insert-row' });

@@ -35,7 +35,7 @@ export function mergeTables(base: TableModel, mine: TableModel, theirs: TableMod
   const merges = (isMine ? mine : theirs).merges.map((merge) =>
     movedMerge(merge, indexesOf(rows, isMine), indexesOf(columns, isMine)),
   );
-  return normalizeTable({
+  const merged = normalizeTable({
     rows: rows.length,
     columns: columns.length,
     rowHeights: rows.map((track) => sizeOf(track, base.rowHeights, mine.rowHeights, theirs.rowHeights)),
@@ -43,6 +43,23 @@ export function mergeTables(base: TableModel, mine: TableModel, theirs: TableMod
     cells,
     merges,
   });
+  return { ...merged, cells: withShownTexts(merged) };
+}
+
+/** If one person merges cells while the other writes in one of them, the merged cell would hide that text. */
+function withShownTexts(table: TableModel): TableModel['cells'] {
+  const cells = [...table.cells];
+  for (const { row, column, rowSpan, columnSpan } of table.merges) {
+    const place = cellIndex(table, row, column);
+    for (let index = place + 1; index < cellIndex(table, row + rowSpan, 0); index += 1) {
+      const [across, hidden] = [index % table.columns, cells[index]];
+      if (!hidden?.text || across < column || across >= column + columnSpan) continue;
+      const shown = cells[place] ?? EMPTY_CELL;
+      cells[place] = { ...shown, text: [shown.text, hidden.text].filter(Boolean).join('\n') };
+      cells[index] = null;
+    }
+  }
+  return cells;
 }
 
 /** Returns the same cells after somebody else has changed the table, or null if they were removed. */
