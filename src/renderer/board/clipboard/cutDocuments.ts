@@ -125,7 +125,8 @@ export function followReturningCards(board: OpenBoard): () => void {
   };
   const unsubscribe = store.subscribe(({ content }, before) => {
     if (content.nodes.length > before.content.nodes.length) check();
-    if (content.nodes.length < before.content.nodes.length) trashUndoneCopies(board);
+    // Cards that others delete later are not part of the undo.
+    if (board.isOwnChange() && content.nodes.length < before.content.nodes.length) trashUndoneCopies(board);
   });
   check();
   addEventListener('online', check);
