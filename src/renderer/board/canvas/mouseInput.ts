@@ -34,8 +34,8 @@ export function followWheelAndMenu(canvas: BoardCanvasCore, element: HTMLElement
     if (event.target instanceof Element && event.target.closest('[data-own-pointer]')) return;
     event.preventDefault();
     // The menu and the next keys are for what was clicked, and not for a text that is still open. Rendering at once also
-    // removes a new text that was left empty.
-    flushSync(() => canvas.editText(null));
+    // removes a new text that was left empty. A new shape goes on waiting for its text.
+    if (!canvas.state.getState().awaitingText) flushSync(() => canvas.editText(null));
     const place = isByKey(event) ? middleOfSelection(canvas) : { x: event.clientX, y: event.clientY };
     if (!isByKey(event)) selectForMenu(canvas, canvas.viewport.toBoard(place), event.target);
     const { nodes, edges, strokes } = canvas.state.getState().selection;
