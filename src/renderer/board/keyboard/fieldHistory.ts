@@ -59,7 +59,9 @@ function recordStep({ target, inputType, timeStamp: time }: InputEvent): void {
 
 function handleKey(event: KeyboardEvent): void {
   const command = undoOrRedo(event);
-  if (!command || event.defaultPrevented || !isField(event.target) || !isEditingText(event.target)) return;
+  // Changing the text while a Korean syllable is being composed would write that syllable twice.
+  if (!command || event.isComposing || event.defaultPrevented) return;
+  if (!isField(event.target) || !isEditingText(event.target)) return;
   event.preventDefault();
   undoInField(event.target, command);
 }
