@@ -59,13 +59,14 @@ export async function readAllServerBoards(
   return [first, ...answers].flatMap((answer) => (answer.kind === 'board' ? [answer.board] : []));
 }
 
-/** Returns the nodes of all boards of the project, or null if none can be read or the account has changed meanwhile. */
+/** Returns the nodes of all boards of the project, or null if one can't be read or the account has changed meanwhile. */
 export async function readAllNodes(
   boardId: ProjectId,
   isTeam = namesTeamBoard(boardId),
 ): Promise<readonly BoardNode[] | null> {
   const scope = captureAccountScope();
   const boards = await readAllServerBoards(invokeMain, boardId, { scope, ownership: isTeam ? 'team' : 'shared' });
-  if (boards.length === 0 || !isAccountScopeCurrent(scope)) return null;
+  const [first] = boards;
+  if (!first || boards.length < canvasesOf(first).length || !isAccountScopeCurrent(scope)) return null;
   return boards.flatMap((board) => toBoardContent(board).nodes);
 }
