@@ -34,6 +34,7 @@ test('returns the same results as other spreadsheets', async () => {
     '=IFERROR(VLOOKUP("",A1:D5,4,FALSE),"-")': '-',
     '=IFERROR(MATCH(Z9&"",A1:A5,0),"-")': '-',
     '=MATCH("",B1:B5,0)': 4,
+    '=IFERROR(HLOOKUP(Z9,A3:B5,2,FALSE),"-")': '-',
     '=TEXT(DATE(2026,1,3),"m/d (aaa)")': '1/3 (토)',
     '=TEXT(DATE(2026,1,3),"aaaa, ddd")': '토요일, 토',
     '=TEXT(DATE(2026,1,3),"ddd")': 'Sat',

@@ -106,15 +106,19 @@ function readEmptyCriteriaAsZero(injector: Injector): void {
  * that an item without a name could get the price of a heading or total.
  */
 function findNoEmptyCells(injector: Injector): void {
-  correctFunction(injector, ['VLOOKUP', 'HLOOKUP', 'MATCH'], (calculate, name) => (...values) => {
+  correctFunction(injector, ['VLOOKUP', 'HLOOKUP'], (calculate, name) => (...values) => {
     const [wanted, cells, ...others] = values as Value[];
     const text = wanted?.isArray() ? (wanted as ArrayValueObject).getFirstCell() : wanted;
-    if (!cells?.isArray() || !text?.isString() || text.getValue() !== '') return calculate(...values);
+    // VLOOKUP already looks for 0 if the wanted cell is empty.
+    const isZero = name === 'HLOOKUP' && text?.isNull() === true;
+    const isEmptyText = text?.isString() === true && text.getValue() === '';
+    if (!cells?.isArray() || !(isZero || isEmptyText)) return calculate(...values);
+    const filler = isZero ? StringValueObject.create('') : NumberValueObject.create(0);
     const searched = (cells as ArrayValueObject).mapValue((cell, row, column) => {
-      const isSearched = name === 'MATCH' || (name === 'VLOOKUP' ? column === 0 : row === 0);
-      return isSearched && cell.isNull() ? NumberValueObject.create(0) : cell;
+      const isSearched = name === 'VLOOKUP' ? column === 0 : row === 0;
+      return isSearched && cell.isNull() ? filler : cell;
     });
-    return calculate(wanted as Value, searched, ...others);
+    return calculate(isZero ? NumberValueObject.create(0) : (wanted as Value), searched, ...others);
   });
 }
 
