@@ -122,13 +122,19 @@ test('copies the pictures first if the document belongs to a team or contains pi
   expect(server).toHaveBeenLastCalledWith(BOARD_ID, copied);
 });
 
-test('accepts a copy that exists already if its original was deleted or is no longer shared', async () => {
-  const own = { docId: 'copied-before', saveId: 's' };
-  vi.mocked(loadImageDoc).mockImplementation(async (_, docId) => (docId === own.docId ? ({} as never) : null));
-  vi.mocked(requestImageDoc).mockRejectedValueOnce(codedError('image_doc_not_found'));
-  const imageDocSource = { docId: 'deleted', userId: 'mina', boardId: 'teamboard_lobby' };
-  expect(await copyDocument(BOARD_ID, node('copy', { data: { imageDocRef: own, imageDocSource } }))).toBe('copied');
-});
+test.each(['image_doc_not_found', 'image_doc_board_not_found'])(
+  'accepts a copy that exists already if its original can no longer be read: %s',
+  async (code) => {
+    const own = { docId: `copied-before-${code}`, saveId: 's' };
+    vi.mocked(loadImageDoc).mockImplementation(async (_, docId) => {
+      if (docId === own.docId) return {} as never;
+      throw codedError(code);
+    });
+    vi.mocked(requestImageDoc).mockRejectedValueOnce(codedError('image_doc_not_found'));
+    const imageDocSource = { docId: 'deleted', saveId: 'last', userId: 'mina', boardId: 'teamboard_lobby' };
+    expect(await copyDocument(BOARD_ID, node('copy', { data: { imageDocRef: own, imageDocSource } }))).toBe('copied');
+  },
+);
 
 test.each([
   ['board_of_mina', true],

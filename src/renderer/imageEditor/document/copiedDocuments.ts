@@ -163,8 +163,14 @@ interface DocumentCopy extends CopySource {
 
 /** Returns false if the account can't open the original. The server then tells why it can't copy it. */
 async function isSavedAgain({ sourceDocId, sourceBoardId }: CopySource, copiedSaveId: string): Promise<boolean> {
-  const source = copiedSaveId ? await loadImageDoc(sourceBoardId, sourceDocId) : null;
-  return (source?.saveId ?? copiedSaveId) !== copiedSaveId;
+  if (!copiedSaveId) return false;
+  try {
+    const source = await loadImageDoc(sourceBoardId, sourceDocId);
+    return (source?.saveId ?? copiedSaveId) !== copiedSaveId;
+  } catch (error) {
+    if (TEMPORARY.includes(commonFailureOf(error))) throw error;
+    return false;
+  }
 }
 
 /** The error codes of the server for documents and pictures that belong to a team or to another user. */
