@@ -308,12 +308,19 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
       showSaving();
       try {
         const saveId = crypto.randomUUID();
-        const { collected, revision } = await queue.run('document', async () => {
-          autosave.cancel();
+        /** The tiles to upload. The user can paint over them before they are sent. */
+        const unsent = new Map<string, Uint8Array>();
+        const collect = async () => {
           const collected = await tiles.collect();
+          for (const [assetId, bytes] of tiles.unsaved) unsent.set(assetId, bytes);
+          return collected;
+        };
+        const { collected, revision } = await queue.run('document', async () => {
+          const collected = await collect();
           const revision = revisionNow();
           sentRevision = revision;
           if (!asCopy) {
+            autosave.cancel();
             attempts = [...attempts, saveId].slice(-MAX_ATTEMPTS);
             // The working copy must contain this save and its pixels, in case the program crashes now.
             await writeCopy(collected);
@@ -324,7 +331,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
         const shared = {
           boardId,
           saveId,
-          tiles: { ...tiles, collect: () => queue.run('document', tiles.collect) },
+          tiles: { ...tiles, unsaved: unsent, collect: () => queue.run('document', collect) },
           upload,
           preview: await boardPictureOf(editor),
           onProgress: (done: number, total: number) => state.setState({ progress: { done, total } }),

@@ -220,7 +220,7 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
  */
 export async function saveInOtherProject(docId: string, name: string, boardId: ProjectId): Promise<void> {
   // The editor may have been closed a moment ago, and still be writing the working copy.
-  await held.get(docId)?.opened.session.keep();
+  await held.get(docId)?.opened.session.settle();
   const options = optionsFor(
     { nodeId: null, besideNodeId: null, label: name },
     { boardId, canvasId: null },
