@@ -142,10 +142,12 @@ type Boards = ToolSession['boards'];
  */
 function useWantedBoard(chosen: ProjectId | undefined, boards: Boards): ProjectId | null {
   const shown = useRef<ProjectId | null>(null);
-  const { currentBoardId } = useStore(projects.store);
+  const { currentBoardId, isComplete, isOffline } = useStore(projects.store);
   const current = boards.find(({ value }) => value === currentBoardId) ?? boards[0];
-  shown.current = chosen ?? shown.current ?? current?.value ?? null;
-  return shown.current;
+  const wanted = chosen ?? shown.current ?? current?.value ?? null;
+  // Before that, the current project can be missing in the list.
+  if (isComplete || isOffline) shown.current = wanted;
+  return wanted;
 }
 
 /** Opens the board if results can still be added to it. */
