@@ -138,7 +138,12 @@ export function useConceptEditor(session: ToolSession) {
       removeSavedRoom();
       editor.setState(FIRST_STATE);
       const { domain } = newest.current;
-      session.change({ settings: domain === 'interior' ? {} : { domain }, source: null, shown: null });
+      session.change({
+        settings: domain === 'interior' ? {} : { domain },
+        source: null,
+        shown: null,
+        replaced: undefined,
+      });
     },
   };
 }
