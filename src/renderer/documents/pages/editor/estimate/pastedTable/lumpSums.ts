@@ -261,6 +261,8 @@ function costNamedLikeTotal<Row extends NamedAmount>(rows: readonly Row[]): Row 
   if (!first || !isClearTotal(first.text)) return undefined;
   const end = others.findIndex(({ text }) => canBeTotal(text));
   const sum = others.slice(0, Math.max(0, end)).reduce((before, { amount }) => before + amount, first.amount);
+  // Rows are told apart by their names, so the total would also become an item.
+  if (others[end]?.text === first.text) return undefined;
   return end > 0 && Math.abs(sum - (others[end]?.amount ?? 0)) <= 1 ? first : undefined;
 }
 
