@@ -94,8 +94,8 @@ export function createGuestBoards(cloud: Cloud) {
 
   /** Guests see the pointers of members, so they get their names. Visitors who only view the board don't. */
   async function sendMembers(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { boardId, kind } = await admit(request);
-    const present = kind === 'edit' ? guestAccess(cloud).presentAt(boardId) : [];
+    const { boardId, canvasId, kind } = await admit(request);
+    const present = kind === 'edit' ? guestAccess(cloud).presentAt(boardId, canvasId) : [];
     const members = await cloud.database.sql<GuestBoardMember & Record<string, unknown>>(
       `select id as "userId", internal.public_name(display_name) as name from public.profiles
        where id = any($1) and internal.public_name(display_name) <> ''`,

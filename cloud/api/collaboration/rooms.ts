@@ -514,10 +514,13 @@ export function openRooms(cloud: Cloud) {
 
   return {
     accept,
-    presentAt(boardId: string): Presence[] {
+    /** Without `canvasId`, returns the people on all boards of the project. */
+    presentAt(boardId: string, canvasId?: string): Presence[] {
       const seats = [...server.documents.values()].flatMap(seatsOf);
       return seats.flatMap(({ place, userId, sessionId }) =>
-        place.boardId === boardId && sessionId && userId ? [{ userId, sessionId }] : [],
+        place.boardId === boardId && place.canvasId === (canvasId ?? place.canvasId) && sessionId && userId
+          ? [{ userId, sessionId }]
+          : [],
       );
     },
     guests,
