@@ -48,6 +48,8 @@ export interface BoardFeature {
   limitPaste?: (canvas: BoardCanvasCore, clip: BoardClip) => BoardClip;
   /** Copies the documents of nodes from another project, before they are pasted. If it rejects, they are not pasted. */
   copyDocuments?: (boardId: ProjectId, nodes: readonly BoardNode[]) => Promise<void>;
+  /** Called if documents were not copied, because newer edits of them or of linked files exist only on this computer. */
+  offerUnsentEdits?: () => void;
   /**
    * Called after nodes were cut and pasted in another project, or with a new image document on another board. Copies what
    * this computer stores under their old ids.

@@ -40,19 +40,20 @@ export async function copyItem(sent: unknown): Promise<ItemCopyAnswer> {
 
 /**
  * In another project, pages get copies of the office files that they link to. Returns true if some of these have edits that
- * could not be uploaded. Otherwise, the copies would silently be older versions.
+ * could not be uploaded. Otherwise, the copies would silently be older versions. Files that are copied themselves don't
+ * count, because the user was already asked about them.
  */
-export async function linkToUnsyncedFiles(pageIds: readonly string[], targetBoardId: string): Promise<boolean> {
+export async function linkToUnsyncedFiles(documentIds: readonly string[], targetBoardId: string): Promise<boolean> {
   await uploadOfficeSaves();
   const unsynced = await findUnsyncedCopies(authSessionProvider.captureAccountScope().userId ?? '');
   if (unsynced.length === 0) return false;
   const account = await getUserScopedDataContext();
   if (account.error !== undefined) return true;
-  const pages = account.client.from('pages').select('content').in('id', pageIds).neq('board_id', targetBoardId);
+  const pages = account.client.from('pages').select('content').in('id', documentIds).neq('board_id', targetBoardId);
   const { data, error } = await pages;
   if (error) throw error;
   const text = JSON.stringify(data);
-  return unsynced.some(({ fileId }) => text.includes(`"${fileId}"`));
+  return unsynced.some(({ fileId }) => !documentIds.includes(fileId) && text.includes(`"${fileId}"`));
 }
 
 /** Copies through the service for drawing documents, which first sends local changes to the server. */

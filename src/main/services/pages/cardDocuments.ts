@@ -49,8 +49,7 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
     return { success: false, error: messageOf(error) };
   }
   if (!(await uploadOfficeSaves(documentIds))) return { success: false, error: 'item_copy_unsent' };
-  if (await linkToUnsyncedFiles(documentIds.filter(isPage), targetBoardId))
-    return { success: false, error: 'item_copy_unsent' };
+  if (await linkToUnsyncedFiles(documentIds, targetBoardId)) return { success: false, error: 'item_copy_unsent' };
   const boards = { p_source_board_id: sourceBoardId, p_target_board_id: targetBoardId };
   const copy = {
     ...boards,
@@ -85,8 +84,6 @@ export async function trashCutDocuments(sent: unknown): Promise<{ success: true;
   const answer = await callItemProcedure('rpc_board_documents_trash_cut', cut, 'item_copy_failed');
   return answer.success ? { success: true, slides: z.array(id).parse(recordOf(answer).slides) } : answer;
 }
-
-const isPage = (documentId: string) => documentId.startsWith('page_');
 
 function isSignedIn(userId: string): boolean {
   return authSessionProvider.captureAccountScope().userId === userId;

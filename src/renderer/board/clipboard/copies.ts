@@ -12,7 +12,7 @@ import type {
   FlowStroke,
   Point,
 } from '../../../shared/board/model.ts';
-import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { currentAccount } from '../../bridge/index.ts';
@@ -178,7 +178,10 @@ export async function bringClip(
   const ids = new Set(nodes.map(({ id }) => id));
   const edges = records.edges.filter(({ source, target }) => ids.has(source) && ids.has(target));
   // Last, because the project lists these copies. If a later step failed, the next attempt would add them again.
-  const withDocuments = await copyCardDocuments({ ...clip, nodes }, targetBoardId);
+  const withDocuments = await copyCardDocuments({ ...clip, nodes }, targetBoardId).catch((error: unknown) => {
+    if (codeOf(error) === 'item_copy_unsent') for (const feature of features.list) feature.offerUnsentEdits?.();
+    throw error;
+  });
   const pasted = records.nodes.flatMap((after, index) => {
     const before = clip.nodes[index];
     return before && ids.has(after.id) ? { before, after } : [];

@@ -3,7 +3,13 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ActionContext } from '../../../board/actions/boardAction.ts';
 import type { BoardFeature } from '../../../board/features.ts';
 import { nodeAt } from '../../../board/gestures/hitTest.ts';
-import { chooseNewVersion, isSameFile, offerNewVersion, settleUnsyncedEdits } from '../newVersions.ts';
+import {
+  chooseNewVersion,
+  isSameFile,
+  offerNewVersion,
+  offerUnsyncedEdits,
+  settleUnsyncedEdits,
+} from '../newVersions.ts';
 import { officeRows } from '../officeRows.ts';
 import { downloadOfficeFile, finishOfficeFile, openFiles } from '../openFiles.ts';
 import { chooseOfficeFile, OfficeLayer } from './OfficeLayer.tsx';
@@ -71,6 +77,7 @@ export const officeFeature: BoardFeature = {
     if (taken.length) void addOfficeFiles(canvas, taken, at);
     return files.filter((given) => given !== next && !taken.includes(given));
   },
+  offerUnsentEdits: () => void offerUnsyncedEdits(),
   /** The server copies its own versions, so the user first decides about newer edits on this computer. */
   async copyDocuments(_boardId, nodes) {
     for (const fileId of new Set(nodes.flatMap((node) => officeFileOf(node)?.id ?? []))) {
