@@ -1,4 +1,5 @@
 import { uncertainFailure } from '../../shared/errors/uncertainFailure.ts';
+import { createStallTimer } from './stallTimer.ts';
 
 /**
  * Uploads to a signed URL of the object store. It is valid for some minutes and expires if other uploads take long or
@@ -24,29 +25,16 @@ const EXPIRED = 403;
 const STALL_MS = 90_000;
 
 /**
- * Aborts an upload that makes no progress, for example after the computer has changed its network. Only a few uploads run at
- * once, so stalled uploads would block all others for minutes. `send` must pass both the body and the signal to the request.
+ * Aborts an upload that makes no progress. Only a few uploads run at once, so stalled ones would block all others for minutes. `send` must pass both the body and the signal to the request.
  */
 export async function sendUnlessStalled<Answer>(
   body: ReadableStream<Uint8Array>,
   send: (body: ReadableStream<Uint8Array>, signal: AbortSignal) => Promise<Answer>,
 ): Promise<Answer> {
-  const stalled = new AbortController();
-  let timer: NodeJS.Timeout | undefined;
-  const noteProgress = () => {
-    clearTimeout(timer);
-    timer = setTimeout(() => stalled.abort(uncertainFailure('upload_stalled')), STALL_MS);
-  };
-  const watched = new TransformStream<Uint8Array, Uint8Array>({
-    transform(part, controller) {
-      noteProgress();
-      controller.enqueue(part);
-    },
-  });
-  noteProgress();
+  const { signal, watch, stop } = createStallTimer(STALL_MS, () => uncertainFailure('upload_stalled'));
   try {
-    return await send(body.pipeThrough(watched), stalled.signal);
+    return await send(watch(body), signal);
   } finally {
-    clearTimeout(timer);
+    stop();
   }
 }

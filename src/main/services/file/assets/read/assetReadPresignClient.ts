@@ -6,7 +6,7 @@ import { z } from 'zod';
 import { isContentAddressed } from '../../../../../shared/assets/assetReadPhysicalKey.ts';
 import { withDeadline } from '../../../../../shared/async/deadline.ts';
 import { createPermits } from '../../../../../shared/async/permits.ts';
-import { codeOf } from '../../../../../shared/errors/codedError.ts';
+import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { plainText, sha256Hex } from '../../../../../shared/records/shapes.ts';
 import {
   type AccountScope,
@@ -14,6 +14,7 @@ import {
   authSessionProvider,
 } from '../../../../supabase/auth/authSessionProvider.ts';
 import { httpFetch } from '../../../../utils/http.ts';
+import { createStallTimer } from '../../../../utils/stallTimer.ts';
 import { requestJson as defaultTransport, type RequestJson } from '../../../ai/server/paidAiServerClient.ts';
 import { accountScope } from '../upload/assetUploadShapes.ts';
 import {
@@ -160,23 +161,23 @@ export function createAssetReadPresignClient({
   }
 
   async function fetchObject({ url, fileExt, contentAddressed }: SignedRead): Promise<AssetBytes | AssetReadFailure> {
-    const load = async (signal: AbortSignal): Promise<AssetBytes | AssetReadFailure> => {
+    // Several images are read at once, and can take minutes on a slow connection.
+    const { signal, watch, stop } = createStallTimer(timeoutMs, () => codedError('asset_read_signed_fetch_timeout'));
+    try {
       const response = await fetch(url, { headers: { Accept: 'application/octet-stream' }, redirect: 'error', signal });
       const { status } = response;
       if (status >= 200 && status < 300 && response.body) {
-        const buffer = new Uint8Array(await response.arrayBuffer());
+        const buffer = new Uint8Array(await new Response(watch(response.body)).arrayBuffer());
         const contentType = response.headers.get('content-type')?.split(';', 1)[0]?.trim().toLowerCase() || null;
         return { ok: true, buffer, contentType, fileExt, size: buffer.length, contentAddressed };
       }
       await response.body?.cancel();
       if (status === 404) return { ...failure('not_found'), notFound: true, missingKind: 'object' };
       return failure(`http_${status}`);
-    };
-    try {
-      return await withDeadline(load, { ms: timeoutMs, code: 'asset_read_signed_fetch_timeout' });
-    } catch (error) {
-      const isLate = codeOf(error) === 'asset_read_signed_fetch_timeout';
-      return failure(isLate ? 'asset_read_signed_fetch_timeout' : 'asset_read_signed_fetch_failed');
+    } catch {
+      return failure(signal.aborted ? 'asset_read_signed_fetch_timeout' : 'asset_read_signed_fetch_failed');
+    } finally {
+      stop();
     }
   }
 
