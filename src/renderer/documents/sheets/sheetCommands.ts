@@ -30,6 +30,9 @@ import { SHEET_ERRORS } from './state/sheetKind.ts';
 
 const { lists, session } = sheets;
 
+/** Nobody waits for this calculation, so it can take longer than others, for example on a slow computer. */
+const LONGEST_UPDATE_MS = 120_000;
+
 /** The sheet that is open on the page. */
 let openId: string | null = null;
 
@@ -51,7 +54,7 @@ export async function saveResults(sheet: SheetRecord, calculated: WorkbookSnapsh
 async function updateResults(sheetId: string): Promise<void> {
   const answer = await invokeMain('sheets:get', { sheetId });
   if (!answer.success || !answer.sheet.snapshot) return;
-  const calculated = await calculateWorkbook(answer.sheet.snapshot);
+  const calculated = await calculateWorkbook(answer.sheet.snapshot, LONGEST_UPDATE_MS);
   if (JSON.stringify(calculated) !== JSON.stringify(answer.sheet.snapshot)) await saveResults(answer.sheet, calculated);
 }
 

@@ -7,12 +7,15 @@ import type { CalculationTasks } from '../editor/calculationWorker.ts';
 const LONGEST_CALCULATION_MS = 15_000;
 
 /** Calculates the formulas of a closed sheet. Returns it unchanged if that fails or takes too long. */
-export async function calculateWorkbook(snapshot: WorkbookSnapshot): Promise<WorkbookSnapshot> {
+export async function calculateWorkbook(
+  snapshot: WorkbookSnapshot,
+  longestMs = LONGEST_CALCULATION_MS,
+): Promise<WorkbookSnapshot> {
   if (!hasFormulas(snapshot)) return snapshot;
   const calculation = createWorkerClient<CalculationTasks>(
     () => new Worker(new URL('../editor/calculationWorker.ts', import.meta.url), { type: 'module' }),
   );
-  const timer = setTimeout(calculation.stop, LONGEST_CALCULATION_MS);
+  const timer = setTimeout(calculation.stop, longestMs);
   try {
     return await calculation.run('calculate', snapshot);
   } catch {
