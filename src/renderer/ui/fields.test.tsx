@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
 import { MantineProvider } from '@mantine/core';
-import { act } from 'react';
+import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { NumberField } from './fields.tsx';
+import { openTestScreen, typeInto } from './testScreen.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -46,3 +47,57 @@ test('selects the number when a dialog focuses it, and reads whole numbers as th
   expect(onChange).toHaveBeenLastCalledWith(1920);
   act(() => root.unmount());
 });
+
+test('shows what is typed until the user leaves the field or the value changes elsewhere', async () => {
+  const emptyIsZero = (next: number | string) => Number(next) || 0;
+  const ignoreSmall = (next: number | string) => (Number(next) >= 4 ? Math.min(100, Number(next)) : null);
+  const cases = [
+    { read: emptyIsZero, texts: ['', '5', '50'], shown: ['', '5%', '50%'], left: '50%' },
+    { read: emptyIsZero, texts: ['150'], shown: ['150%'], left: '100%' },
+    { read: ignoreSmall, texts: ['1', '15', '150'], shown: ['1%', '15%', '100%'], left: '100%' },
+    { read: ignoreSmall, texts: ['', '2'], shown: ['', '2%'], left: '30%' },
+    { read: ignoreSmall, texts: [''], shown: [''], left: '30%', allowDecimal: false },
+  ];
+  for (const { texts, shown, left, ...props } of cases) {
+    const { screen, close } = await openTestScreen(<Progress {...props} />);
+    const field = screen.querySelector('input') as HTMLInputElement;
+    act(() => field.focus());
+    const seen: string[] = [];
+    for (const text of texts) {
+      await typeInto(field, text);
+      seen.push(field.value);
+    }
+    expect(seen).toEqual(shown);
+    act(() => field.blur());
+    expect([field.value, screen.querySelector('output')?.textContent]).toEqual([left, left]);
+
+    act(() => field.focus());
+    await typeInto(field, '60');
+    act(() => screen.querySelector<HTMLElement>('[data-undo]')?.click());
+    expect(field.value, 'after undo').toBe(left);
+    close();
+  }
+});
+
+interface ProgressProps {
+  read: (next: number | string) => number | null;
+  allowDecimal?: boolean;
+}
+
+function Progress({ read, ...rest }: ProgressProps) {
+  const [[value, previous], setValues] = useState<[number, number]>([30, 30]);
+  return (
+    <>
+      <NumberField
+        min={4}
+        max={100}
+        suffix="%"
+        value={value}
+        onChange={(next) => setValues([read(next) ?? value, value])}
+        {...rest}
+      />
+      <output>{value}%</output>
+      <button type="button" data-undo onClick={() => setValues([previous, previous])} />
+    </>
+  );
+}
