@@ -173,7 +173,7 @@ export function FontSizeField({ value, onChange }: FontSizeFieldProps) {
         {...FONT_SIZES}
         onChange={(next) => {
           // Ignore incomplete input, such as the first digit of a larger number.
-          if (typeof next === 'number' && next >= FONT_SIZES.min && next <= FONT_SIZES.max) onChange(next);
+          if (typeof next === 'number' && next >= FONT_SIZES.min) onChange(Math.min(FONT_SIZES.max, next));
         }}
       />
     </Tip>

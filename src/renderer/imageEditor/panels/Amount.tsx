@@ -34,7 +34,7 @@ export function Amount({ label, value, min = 0, max = 100, unit = '%', onChange 
         min={min}
         max={max}
         suffix={unit === '%' ? '%' : ''}
-        onChange={(next) => typeof next === 'number' && next >= min && next <= max && onChange(next)}
+        onChange={(next) => typeof next === 'number' && next >= min && onChange(Math.min(max, next))}
       />
     </div>
   );

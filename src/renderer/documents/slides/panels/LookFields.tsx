@@ -173,7 +173,7 @@ export function TextFields({ text, onChange }: { text: TextLook; onChange: (chan
         min={6}
         max={400}
         value={fontSize}
-        onChange={(next) => Number(next) >= 6 && onChange({ fontSize: Number(next) })}
+        onChange={(next) => Number(next) >= 6 && onChange({ fontSize: Math.min(400, Number(next)) })}
       />
       <div className={styles.row}>
         <IconButton
