@@ -67,7 +67,7 @@ function TrashOf({ organizationId, choice }: { organizationId: string | null; ch
   }
 
   const restore = (board: TrashedBoard) =>
-    run(`restore-${board.boardId}`, async () => {
+    run(`trash-${board.boardId}`, async () => {
       await projectActions.restoreProject(board);
       addToast({ type: 'success', message: t('trashList.restored') });
     });

@@ -97,7 +97,7 @@ export async function restoreBoard(boardId: ProjectId, canvasId: BoardId): Promi
     await projectActions.restoreBoard(boardId, canvasId);
     const message = i18n.t('project:boards.trash.restored');
     addToast({ type: 'success', message, replaceKey: `board-trash-${canvasId}` });
-  }, `restore-${canvasId}`);
+  }, `trash-${canvasId}`);
 }
 
 /** Saves unsent edits of a board that can't be opened any more as a new project. */

@@ -102,7 +102,7 @@ export async function moveProjectToNewFolder(boardId: ProjectId, name: string): 
     // If only the move has failed, the next attempt uses the same folder.
     folderId ??= await projectActions.createFolder(name, { beside, id: newId });
     await move(boardId, { ...folder, id: folderId });
-  });
+  }, `move-${boardId}`);
 }
 
 async function move(boardId: ProjectId, folder: { id: FolderId; name: string }): Promise<void> {
@@ -206,7 +206,8 @@ async function restoreFromTrash(boardId: ProjectId, organizationId: string | nul
   await change(async () => {
     const trashed = (await projectActions.listTrash(organizationId)).find((one) => one.boardId === boardId);
     if (trashed) await projectActions.restoreProject(trashed);
-  }, `restore-${boardId}`);
+    // Under the same name as the deletion, which must not be repeated after this.
+  }, `trash-${boardId}`);
 }
 
 const FAILURE_TOAST = 'project-change';
