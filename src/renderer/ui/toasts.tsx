@@ -76,6 +76,8 @@ export function addToast(toast: Toast): string {
                 key={label}
                 size="sm"
                 onClick={() => {
+                  // A closed toast can still be clicked while it slides out.
+                  if (shown.get(id)?.toast !== toast) return;
                   onClick();
                   // The action may have replaced this toast, for example with its progress.
                   if (shown.get(id)?.toast === toast) dismissToast(id);
