@@ -280,6 +280,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [row('목수', '4', '', '300000')],
   ]),
   [
+    'wages beside the cost of materials',
+    ['품명|수량|재료비|노임|합계', '목공|2|100000|150000|500000'],
+    [row('목공', '2', '', '250000')],
+  ],
+  [
     'the order of the estimate',
     ['Door|2|ea|350000|700000', 'Fee|||500000|500000'],
     [DOOR, row('Fee', '', '', '500000')],

@@ -30,7 +30,9 @@ const ROW_NUMBER = /^(?:no\.?|#|번호|순번|연번)$/;
 export function isHeading(line: readonly string[]): boolean {
   const isColumn = (name: string) =>
     [HEADERS.quantity, HEADERS.price, HEADERS.amount].some((header) => header.test(name));
-  return namesIn(line).some(isColumn) && !line.some(isPlainNumber);
+  // The first column of a row is the name of its item.
+  const names = line.length > 1 ? namesIn(line).slice(1) : namesIn(line);
+  return names.some(isColumn) && !line.some(isPlainNumber);
 }
 
 /** Also reads names such as "수 량" and "단가(원)". */
@@ -42,7 +44,10 @@ export function columnsOfHeader(header: readonly string[]): Columns | null {
   const names = namesIn(header);
   // The last of several prices is the sum of material and labor.
   const find = (field: keyof Columns) => names.findLastIndex((name) => HEADERS[field].test(name));
-  const [unit, price] = [find('unit'), find('price')];
+  const unit = find('unit');
+  // Beside the cost of materials, wages are only a part of the price.
+  const isPart = (name: string) => names.some((other) => COST.test(other)) && /^노임$|료$/.test(name);
+  const price = names.findLastIndex((name) => HEADERS.price.test(name) && !isPart(name));
   const isQuantity = names.some((name) => HEADERS.quantity.test(name)) ? HEADERS.quantity : MEASURE;
   const quantity = names.findLastIndex((name) => isQuantity.test(name));
   // A total with VAT can follow.
