@@ -315,10 +315,12 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
           for (const [assetId, bytes] of tiles.unsaved) unsent.set(assetId, bytes);
           return collected;
         };
-        const { collected, revision } = await queue.run('document', async () => {
+        const { collected, revision, preview } = await queue.run('document', async () => {
           const collected = await collect();
           const revision = revisionNow();
           sentRevision = revision;
+          // Before anything else is painted.
+          const preview = await boardPictureOf(editor);
           if (!asCopy) {
             autosave.cancel();
             attempts = [...attempts, saveId].slice(-MAX_ATTEMPTS);
@@ -326,14 +328,14 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
             await writeCopy(collected);
             noteKept(revision);
           }
-          return { collected, revision };
+          return { collected, revision, preview };
         });
         const shared = {
           boardId,
           saveId,
           tiles: { ...tiles, unsaved: unsent, collect: () => queue.run('document', collect) },
           upload,
-          preview: await boardPictureOf(editor),
+          preview,
           onProgress: (done: number, total: number) => state.setState({ progress: { done, total } }),
         };
         let save: DocumentSave;

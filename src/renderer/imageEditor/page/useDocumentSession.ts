@@ -94,13 +94,13 @@ interface HeldSession {
 }
 
 function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
-  const { docId, editor, state, keep, keepUnedited, settle, save, close } = opened.session;
+  const { docId, editor, state, keepUnedited, settle, save, close } = opened.session;
   const entry: HeldSession = held.get(docId) ?? {
     opened,
     holders: 0,
     isWaitingForBoard: false,
     isSavedLater: false,
-    unregister: registerDocument(docId, { document: editor, keep, keepUnedited }),
+    unregister: registerDocument(docId, { document: editor, keep: settle, keepUnedited }),
   };
   held.set(docId, entry);
   entry.holders += 1;
