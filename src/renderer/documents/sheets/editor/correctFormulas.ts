@@ -110,7 +110,7 @@ function findNoEmptyCells(injector: Injector): void {
     const [wanted, cells, ...others] = values as Value[];
     const text = wanted?.isArray() ? (wanted as ArrayValueObject).getFirstCell() : wanted;
     // VLOOKUP already looks for 0 if the wanted cell is empty.
-    const isZero = name === 'HLOOKUP' && text?.isNull() === true;
+    const isZero = name === 'HLOOKUP' && text?.isNull() === true && !hasSeveralCells(wanted);
     const isEmptyText = text?.isString() === true && text.getValue() === '';
     if (!cells?.isArray() || !(isZero || isEmptyText)) return calculate(...values);
     const filler = isZero ? StringValueObject.create('') : NumberValueObject.create(0);
@@ -120,6 +120,13 @@ function findNoEmptyCells(injector: Injector): void {
     });
     return calculate(isZero ? NumberValueObject.create(0) : (wanted as Value), searched, ...others);
   });
+}
+
+function hasSeveralCells(value: Value | undefined): boolean {
+  return (
+    value?.isArray() === true &&
+    !(value as ArrayValueObject).getArrayValue().every((row, index) => !index && row.length < 2)
+  );
 }
 
 /** Lets EDATE accept a text such as "2026-01-31", like the other functions of dates. */
