@@ -59,14 +59,19 @@ export async function readAllServerBoards(
   return [first, ...answers].flatMap((answer) => (answer.kind === 'board' ? [answer.board] : []));
 }
 
-/** Returns the nodes of all boards of the project, or null if one can't be read or the account has changed meanwhile. */
+/**
+ * Returns the nodes of all boards of the project, or null if one can't be read or the account has changed meanwhile. With
+ * `isPartial`, boards that can't be read are left out.
+ */
 export async function readAllNodes(
   boardId: ProjectId,
   isTeam = namesTeamBoard(boardId),
+  { isPartial = false } = {},
 ): Promise<readonly BoardNode[] | null> {
   const scope = captureAccountScope();
   const boards = await readAllServerBoards(invokeMain, boardId, { scope, ownership: isTeam ? 'team' : 'shared' });
   const [first] = boards;
-  if (!first || boards.length < canvasesOf(first).length || !isAccountScopeCurrent(scope)) return null;
+  const isComplete = first && boards.length >= canvasesOf(first).length;
+  if (!first || !(isComplete || isPartial) || !isAccountScopeCurrent(scope)) return null;
   return boards.flatMap((board) => toBoardContent(board).nodes);
 }

@@ -48,5 +48,5 @@ export async function loadBoardNodesForPage(
   boardId: ProjectId,
   { team }: { team: boolean },
 ): Promise<readonly BoardNode[] | null> {
-  return boardId && hasDesktopBridge() ? readAllNodes(boardId, team) : [];
+  return boardId && hasDesktopBridge() ? readAllNodes(boardId, team, { isPartial: true }) : [];
 }
