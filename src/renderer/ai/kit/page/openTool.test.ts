@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
-import type { AiTool } from '../../tools/registry.ts';
-import { editShownEntry } from './openTool.ts';
+import { type AiTool, registerAiTools } from '../../tools/registry.ts';
+import { editShownEntry, openTool, switchTool } from './openTool.ts';
 import { changeToolState, readToolState, type ToolState } from './toolState.ts';
 
 const entry = { id: 'entry', options: { size: 1 } } as unknown as HistoryEntry;
@@ -19,4 +19,31 @@ test.each<[string, Partial<ToolState>, object]>([
   changeToolState(id, changes);
   await edited;
   expect(readToolState(id).settings).toEqual(expected);
+});
+
+const photo = { assetId: 'photo', name: '', boardId: 'board', nodeId: 'photo' };
+
+// Otherwise, the photo of one client would be added to the board of another.
+test.each<[string, Partial<ToolState>, ToolState['source']]>([
+  ['keeps the photo for its own project', { boardId: 'board' }, photo],
+  ['removes the photo of another project', { boardId: 'other' }, null],
+  ['removes the photo of another project with new settings', { boardId: 'other', settings: { wishes: '' } }, null],
+  ['keeps the photo if no project is given', {}, photo],
+])('%s', (id, changes, expected) => {
+  changeToolState(id, { source: photo, boardId: 'board' });
+  openTool(id, changes);
+  expect(readToolState(id)).toMatchObject({ source: expected, boardId: changes.boardId ?? 'board' });
+});
+
+// Otherwise, the result for one client would be added to the board of another.
+test.each<[string, Partial<ToolState>, string]>([
+  ['a tool without a photo', {}, 'other'],
+  ['a tool with a photo from this computer', { source: { ...photo, boardId: null, nodeId: null } }, 'other'],
+  ['a tool with a photo of its own project', { source: photo }, 'board'],
+  ['a tool with a room of its own project', {}, 'board'],
+])('chooses the project when the user switches to %s', (id, state, expected) => {
+  registerAiTools([{ id: 'a tool with a room of its own project', hasOwnDraft: true } as unknown as AiTool]);
+  changeToolState(id, { boardId: 'board', ...state });
+  switchTool(id, 'other');
+  expect(readToolState(id)).toMatchObject({ ...state, boardId: expected });
 });

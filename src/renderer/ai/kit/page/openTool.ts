@@ -18,7 +18,7 @@ import { readGeneration } from '../../run/waitingNode.ts';
 import { type AiTool, aiToolOf, canReopenTool, toolOfEntry, toolRoute } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
 import { settingsOnBoard } from './settingsOnBoard.ts';
-import { openToolState, readToolState, restoreToolState, type ToolState } from './toolState.ts';
+import { isOfOtherProject, openToolState, readToolState, restoreToolState, type ToolState } from './toolState.ts';
 
 export function openTool(id: string, changes: Partial<ToolState> = {}): void {
   const editor = aiToolOf(id)?.editor;
@@ -28,9 +28,20 @@ export function openTool(id: string, changes: Partial<ToolState> = {}): void {
     else editor.open();
     return;
   }
-  if (settings) restoreToolState(id, { shown: null, ...changes });
-  else openToolState(id, changes);
+  const isOutdated = source === undefined && isOfOtherProject(readToolState(id).source, boardId);
+  const next = isOutdated ? { ...changes, source: null } : changes;
+  if (settings) restoreToolState(id, { shown: null, ...next });
+  else openToolState(id, next);
   openPage(toolRoute(id));
+}
+
+/**
+ * Opens another tool for the same project. If its page still has a photo or a room of another project, the results must be
+ * added to that one.
+ */
+export function switchTool(id: string, boardId: ProjectId | null): void {
+  const hasOwnProject = aiToolOf(id)?.hasOwnDraft || readToolState(id).source?.boardId;
+  openTool(id, boardId && !hasOwnProject ? { boardId } : {});
 }
 
 /** Returns true for results on a board whose settings can be opened. */

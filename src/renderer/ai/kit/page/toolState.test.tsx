@@ -45,6 +45,20 @@ it.each([
   expect(state().source).toEqual(expected);
 });
 
+// Otherwise, the photo of one client would be added to the board of another.
+it.each([
+  ['the same project', 'board', first],
+  ['another project', 'other', null],
+  ['the history only', null, first],
+])('opens a page for %s without a photo after a restart', async (tool, boardId, expected) => {
+  const state = await showState(tool);
+  await act(async () => {
+    openToolState(tool, { boardId });
+    fillToolState(tool, { source: first, settings: { size: 1 } });
+  });
+  expect(state()).toMatchObject({ source: expected, boardId, settings: { size: 1 } });
+});
+
 // Otherwise, the user would pay for a model that has the front of one chair and the back of another.
 it.each(['in the same session', 'after a restart'])('removes the other sides of another object %s', async (tool) => {
   registerAiTools([{ id: tool, pictureSettings: ['views'] } as unknown as AiTool]);

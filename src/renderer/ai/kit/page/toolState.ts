@@ -114,6 +114,11 @@ export function replacePicture(tool: string, picked: SourcePicture | null): void
   openToolState(tool, { source: picked, ...(follows && { boardId: picked.boardId }) });
 }
 
+/** Returns true if the page must not offer the picture for this project: it can be the photo of another client. */
+export function isOfOtherProject(source: SourcePicture | null, boardId: ProjectId | null | undefined): boolean {
+  return Boolean(boardId && source?.boardId && source.boardId !== boardId);
+}
+
 /** Returns the settings for the next picture, and remembers those that only fit the previous one. */
 function settingsFor(
   tool: string,
@@ -158,7 +163,8 @@ export function fillToolState(tool: string, saved: SavedToolState): void {
     // The page may only know the id of the same picture, but not the board that grants access to it. If it does know the
     // board, the picture is a copy, and the results belong to the copy.
     const isKnown = source !== null && (source.boardId !== null || source.assetId !== saved.source?.assetId);
-    const next = isKnown ? source : saved.source;
+    const isOutdated = source === null && isOfOtherProject(saved.source, boardId);
+    const next = isKnown || isOutdated ? source : saved.source;
     const { pictureSettings = {}, replaced: earlier } = saved;
     // By default, results go to the project that was opened last. For a photo of another project, that would be wrong.
     const place = boardId === undefined && !isKnown && next?.boardId ? { boardId: next.boardId } : {};
