@@ -81,6 +81,7 @@ function Styles({ canvas }: { canvas: BoardCanvasCore }) {
           <Message icon={ImageUp} title={t('selectPicture')} />
         )}
         <StyleChoice
+          boardId={canvas.board.boardId}
           domain={domain}
           chosenId={style?.id ?? null}
           onDomain={(next) => change({ domain: next })}

@@ -93,7 +93,7 @@ function StepFields({ editor, boardId }: { editor: ConceptEditor; boardId: Proje
     case 'camera':
       return <CameraStep editor={editor} />;
     case 'wishes':
-      return <WishesStep editor={editor} />;
+      return <WishesStep editor={editor} boardId={boardId} />;
   }
 }
 

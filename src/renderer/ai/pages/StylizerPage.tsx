@@ -25,6 +25,7 @@ export default function StylizerPage({ params }: PageProps) {
       settings={
         <>
           <StyleChoice
+            boardId={session.boardId}
             domain={domain}
             chosenId={style?.id ?? null}
             onDomain={(next) => change({ domain: next })}

@@ -1,6 +1,7 @@
 /** The purpose and the mood of the finished room. */
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { Button, Select, TextArea, TextField } from '../../../ui/index.ts';
 import { QualityChoice } from '../../kit/page/QualityChoice.tsx';
 import { SettingSection } from '../../kit/page/SettingFields.tsx';
@@ -11,7 +12,7 @@ import { LIGHTING_IDS } from '../scene/roomLights.ts';
 import type { ConceptEditor } from '../useConceptEditor.ts';
 import { ChoiceGrid } from './ChoiceGrid.tsx';
 
-export function WishesStep({ editor }: { editor: ConceptEditor }) {
+export function WishesStep({ editor, boardId }: { editor: ConceptEditor; boardId: ProjectId | null }) {
   const { t } = useTranslation('common');
   const { brief, change } = editor;
   const [domain, setDomain] = useState<StyleDomain>(brief.domain);
@@ -58,6 +59,7 @@ export function WishesStep({ editor }: { editor: ConceptEditor }) {
           </Button>
         )}
         <StyleChoice
+          boardId={boardId}
           domain={domain}
           chosenId={style?.id ?? null}
           onDomain={setDomain}

@@ -16,7 +16,7 @@ import { teamScopeOf } from '../../run/teamScope.ts';
 import { type AiTool, allAiTools } from '../../tools/registry.ts';
 import { DestinationChoice } from './DestinationChoice.tsx';
 import { destinationProblemOf } from './destinationProblem.ts';
-import { openTool } from './openTool.ts';
+import { switchTool } from './openTool.ts';
 import styles from './ToolPage.module.css';
 import { type ToolResult, ToolStage } from './ToolStage.tsx';
 import { changeToolState } from './toolState.ts';
@@ -109,10 +109,10 @@ function useHistoryColumn(startsWithoutHistory: boolean) {
 }
 
 /** The title of the page, with a menu of the other tools. */
-function ToolSwitch({ session: { tool: current } }: { session: ToolSession }) {
+function ToolSwitch({ session: { tool: current, boardId } }: { session: ToolSession }) {
   const { t } = useTranslation('aiTools');
   const entries = allAiTools().flatMap(({ id, label, icon, page }) =>
-    page ? [{ label: textOf(label), icon, checked: id === current.id, run: () => openTool(id) }] : [],
+    page ? [{ label: textOf(label), icon, checked: id === current.id, run: () => switchTool(id, boardId) }] : [],
   );
   const Icon = current.icon;
   return (

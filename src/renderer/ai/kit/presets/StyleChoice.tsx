@@ -1,6 +1,7 @@
 import { LayoutGrid } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { PresetDetail, PresetSummary } from '../../../../shared/presets/presetCatalog.ts';
 import { Button, Message, SegmentedControl, SkeletonTiles } from '../../../ui/index.ts';
 import type { SavedStyle } from '../../tools/savedStyle.ts';
@@ -15,6 +16,8 @@ import styles from './Presets.module.css';
 import { usePresetGroups } from './presetGroups.ts';
 
 interface StyleChoiceProps {
+  /** The project for the results of other tools that are opened with a prompt of the gallery. */
+  boardId: ProjectId | null;
   domain: StyleDomain;
   /** The id of the selected style. */
   chosenId: string | null;
@@ -23,7 +26,7 @@ interface StyleChoiceProps {
 }
 
 /** Shows the styles of the catalog by category. Offline, it shows a few built-in styles. */
-export function StyleChoice({ domain, chosenId, onDomain, onChoose }: StyleChoiceProps) {
+export function StyleChoice({ boardId, domain, chosenId, onDomain, onChoose }: StyleChoiceProps) {
   const { t } = useTranslation(['img2style', 'aiTools']);
   const [loaded, retry] = usePresetGroups('img2style');
   const [open, setOpen] = useState<PresetSummary | null>(null);
@@ -74,7 +77,7 @@ export function StyleChoice({ domain, chosenId, onDomain, onChoose }: StyleChoic
       {isBrowsing && (
         <PresetGallery
           firstDomain={domain}
-          onApply={(preset) => applyPreset(preset, () => onChoose(styleOf(preset)))}
+          onApply={(preset) => applyPreset(preset, boardId, () => onChoose(styleOf(preset)))}
           onClose={() => setBrowsing(false)}
         />
       )}
@@ -91,9 +94,10 @@ export function StyleChoice({ domain, chosenId, onDomain, onChoose }: StyleChoic
 }
 
 /** The gallery also contains prompts for new pictures and videos, which are opened in their own tools. */
-function applyPreset({ type, promptText }: PresetDetail, applyStyle: () => void): void {
-  if (type === 1) openTool('create', { settings: { prompt: promptText } });
-  else if (type === 3) openTool('video', { settings: { wishes: promptText, buttons: NO_BUTTONS } });
+function applyPreset({ type, promptText }: PresetDetail, boardId: ProjectId | null, applyStyle: () => void): void {
+  const place = boardId ? { boardId } : {};
+  if (type === 1) openTool('create', { ...place, settings: { prompt: promptText } });
+  else if (type === 3) openTool('video', { ...place, settings: { wishes: promptText, buttons: NO_BUTTONS } });
   else applyStyle();
 }
 

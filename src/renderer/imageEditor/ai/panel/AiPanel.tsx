@@ -191,6 +191,7 @@ function ToolFields({ state, source, boardId }: ToolFieldsProps) {
   return (
     <>
       <StyleChoice
+        boardId={boardId}
         domain={style.domain}
         chosenId={style.style?.id ?? null}
         onDomain={(domain) => change({ domain })}
