@@ -93,3 +93,19 @@ export function isRowOrColumnHidden(line: unknown): boolean {
   const height = ia === 0 ? h : (ah ?? h);
   return hd === 1 || w === 0 || height === 0;
 }
+
+/** Returns whether hidden tabs, rows or columns contain anything, for example costs. */
+export function hasHiddenContent({ sheetOrder, sheets }: WorkbookSnapshot): boolean {
+  return sheetOrder.some((id) => {
+    const sheet = sheets[id];
+    if (!sheet) return false;
+    const { hidden, cellData = {}, columnData = {}, rowData } = sheet;
+    const isHidden = (row: string, column: string) =>
+      hidden === 1 || isRowOrColumnHidden(recordOf(rowData)[row]) || isRowOrColumnHidden(columnData[column]);
+    return Object.entries(cellData).some(([row, cells]) =>
+      Object.entries(cells ?? {}).some(([column, cell]) => hasContent(cell) && isHidden(row, column)),
+    );
+  });
+}
+
+const hasContent = (cell: CellSnapshot | null) => Boolean(cell?.f || cell?.si || cell?.p || (cell?.v ?? '') !== '');

@@ -6,7 +6,7 @@ import type { SheetListEntry, SheetRecord } from '../../../shared/channels/sheet
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { newWorkbook } from '../../../shared/office/newWorkbook.ts';
-import type { WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
+import { hasHiddenContent, type WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
 import { freeCopyName } from '../../../shared/records/texts.ts';
 import { ownTitle } from '../../../shared/records/untitled.ts';
 import { typefaceStyles } from '../../board/frames/pageStyles.ts';
@@ -173,7 +173,10 @@ export async function saveExcel(workbook: WorkbookSnapshot, fileName: string): P
       defaultName: `${fileName}.xlsx`,
       mimeType: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
     });
-    if (saved.success) addToast({ type: 'success', message: i18n.t('sheets:excelSaved') });
+    // Hidden parts stay in the file, because formulas need them.
+    if (saved.success && hasHiddenContent(workbook))
+      addToast({ type: 'warning', message: i18n.t('sheets:excelSavedWithHidden'), duration: 12_000 });
+    else if (saved.success) addToast({ type: 'success', message: i18n.t('sheets:excelSaved') });
     else if (!('canceled' in saved)) throw codedError(saved.error);
   } catch (error) {
     console.warn('[sheets] an Excel file could not be saved:', error);

@@ -37,6 +37,8 @@ const sheets: English<typeof korean> = {
   addExcel: 'Add to project as Excel file',
   excelAdded: 'Excel file added to the project',
   excelSaved: 'Excel file saved.',
+  excelSavedWithHidden:
+    'Excel file saved. It includes hidden tabs, rows or columns. Anyone who gets the file can show them.',
   excelFailed: 'Couldn’t create the Excel file',
   excelFailedDetail: 'Try again in a moment.',
   savePdf: 'Save as PDF',

@@ -34,6 +34,8 @@ const sheets = {
   addExcel: '프로젝트에 Excel 파일로 추가',
   excelAdded: '프로젝트에 Excel 파일을 추가했어요',
   excelSaved: 'Excel 파일을 저장했어요.',
+  excelSavedWithHidden:
+    'Excel 파일을 저장했어요. 숨긴 탭이나 행, 열의 내용도 들어 있어서 파일을 받은 사람이 볼 수 있어요.',
   excelFailed: 'Excel 파일을 만들지 못했어요',
   excelFailedDetail: '잠시 뒤 다시 시도해 주세요.',
   savePdf: 'PDF로 저장',
