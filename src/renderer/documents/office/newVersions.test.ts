@@ -2,14 +2,13 @@ import { expect, it, vi } from 'vitest';
 import { chooseFile } from '../../bridge/index.ts';
 import { projectActions } from '../../project/index.ts';
 import { confirm } from '../../ui/index.ts';
-import { chooseNewVersion, copyOfficeFile, uploadEdits } from './newVersions.ts';
+import { chooseNewVersion, uploadEdits } from './newVersions.ts';
 
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => () => {} }));
 vi.mock('../../bridge/index.ts', async (readOriginal) => ({ ...(await readOriginal<object>()), chooseFile: vi.fn() }));
 vi.mock('../../ui/index.ts', async (readOriginal) => ({
   ...(await readOriginal<object>()),
   confirm: vi.fn(async () => true),
-  askWhich: vi.fn(async () => true),
 }));
 
 it.each(['office_file_not_found', 'office_file_edit_forbidden'])(
@@ -50,17 +49,4 @@ it.each([
   expect(confirm).toHaveBeenCalledTimes(questions);
   const requests = uploaded.mock.calls.filter(([channel]) => channel === 'office-files:add-version');
   expect(requests).toMatchObject(questions ? [] : [[{}, { baseVersion: version }]]);
-});
-
-it('uploads newer edits on this computer before the server copies the file', async () => {
-  const channels: string[] = [];
-  const edits = [{ fileId: 'office_1', title: 'Estimate', path: '/Estimate.xlsx', savedAt: '2026-01-01T00:00:00Z' }];
-  vi.stubGlobal('tarvexbrdBridge', {
-    async invoke(channel: string) {
-      channels.push(channel.replace('office-files:', ''));
-      return { success: true, files: [], edits, file: { id: 'office_1', title: 'Estimate', boardId: 'house' } };
-    },
-  });
-  await copyOfficeFile('house', { id: 'office_1', kind: 'xlsx', title: 'Estimate' });
-  expect(channels.filter((channel) => channel !== 'list')).toEqual(['unsynced-edits', 'use-edits', 'copy']);
 });

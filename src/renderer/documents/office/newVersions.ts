@@ -6,7 +6,6 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
 import { officeKindOfName, titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
-import { freeCopyName } from '../../../shared/records/texts.ts';
 import { captureAccountScope, chooseFile, invokeMain, isAccountScopeCurrent, isFlagOn } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
@@ -14,12 +13,11 @@ import { openPageFromHere } from '../../platform/pages/navigation.ts';
 import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
 import { addToast, askWhich, confirm, dismissToast, isToastShown, type Toast } from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
-import type { CopyTarget } from '../items/itemCopies.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { placeNowOrLater } from './board/officeCards.ts';
 import { callOffice, describeOfficeError } from './officeCalls.ts';
-import { type AddedFile, attempt, givenFile, showRemovedMacros } from './officeCommands.ts';
-import { loadOfficeRows, officeRows, titlesOfOfficeFiles } from './officeRows.ts';
+import { type AddedFile, givenFile, showRemovedMacros } from './officeCommands.ts';
+import { loadOfficeRows, officeRows } from './officeRows.ts';
 
 const { t } = i18n;
 
@@ -197,17 +195,6 @@ export async function settleUnsyncedEdits(fileId: string): Promise<string | null
   if (isWanted === null) return null;
   return isWanted ? uploadEdits(edit) : fileId;
 }
-
-/** Copies the file to another project. Without a target, duplicates it in its own. */
-export const copyOfficeFile = (boardId: ProjectId, { id, title, kind }: AddedFile, target?: CopyTarget) =>
-  attempt(boardId, 'copyFailed', async () => {
-    const fileId = await settleUnsyncedEdits(id);
-    if (!fileId) return;
-    const taken = titlesOfOfficeFiles(boardId, kind);
-    const name = target ? null : freeCopyName(title, taken, (copied) => t('pages:copy.name', { name: copied }));
-    await callOffice('office-files:copy', { fileId, targetBoardId: target?.id ?? boardId, title: name });
-    if (target) addToast({ type: 'success', message: t('officeFiles:copied', { name: target.name }) });
-  });
 
 function describeEdits({ title: name, savedAt }: UnsyncedOfficeEdit) {
   const time = timeAgo(Date.parse(savedAt), i18n.language);

@@ -4,7 +4,7 @@ import { startTexts } from '../../locales/index.ts';
 import { languageSetting } from '../../platform/language.ts';
 import { addToast, askWhich, dismissToast } from '../../ui/index.ts';
 import { uploadEdits } from './newVersions.ts';
-import { downloadOfficeFile, openFiles, openOfficeFile } from './openFiles.ts';
+import { copyOfficeFile, downloadOfficeFile, openFiles, openOfficeFile } from './openFiles.ts';
 
 vi.mock('../../ui/index.ts', async (readOriginal) => ({
   ...(await readOriginal<object>()),
@@ -102,4 +102,32 @@ it('dismisses the message about a failed upload once the edits are uploaded', as
   const failure = vi.mocked(addToast).mock.lastCall?.[0].replaceKey;
   await uploadEdits({ fileId: 'office_1', title: 'Contract' });
   expect(dismissToast).toHaveBeenCalledWith(failure);
+});
+
+it('uploads newer edits on this computer before the server copies the file', async () => {
+  vi.mocked(askWhich).mockResolvedValueOnce(true);
+  const channels: string[] = [];
+  const edits = [{ fileId: 'office_1', title: 'Estimate', path: '/Estimate.xlsx', savedAt: '2026-01-01T00:00:00Z' }];
+  vi.stubGlobal('tarvexbrdBridge', {
+    async invoke(channel: string) {
+      channels.push(channel.replace('office-files:', ''));
+      return { success: true, files: [], edits, file: { id: 'office_1', title: 'Estimate', boardId: 'house' } };
+    },
+  });
+  await copyOfficeFile('house', { id: 'office_1', kind: 'xlsx', title: 'Estimate' });
+  expect(channels.filter((channel) => channel !== 'list')).toEqual(['unsynced-edits', 'use-edits', 'copy']);
+});
+
+it.each([
+  ['edited', false, 2],
+  ['read', true, 0],
+])('says that copies lack unsaved changes while the file is %s in another program', async (id, readOnly, warnings) => {
+  const answer = { success: true, edits: [], files: [], readOnly, editing: 'editor' };
+  vi.stubGlobal('tarvexbrdBridge', { invoke: async () => answer });
+  await openOfficeFile({ id, title: 'Contract', boardId: 'house' });
+  vi.mocked(addToast).mockClear();
+  await downloadOfficeFile(id);
+  await copyOfficeFile('house', { id, kind: 'docx', title: 'Contract' });
+  const message = '“Contract” is still open. The copy contains only what you have saved there.';
+  expect(vi.mocked(addToast).mock.calls).toEqual(Array(warnings).fill([{ type: 'warning', message }]));
 });

@@ -5,15 +5,18 @@ import type { OfficeEditing, OfficeFileState } from '../../../shared/channels/of
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
+import { freeCopyName } from '../../../shared/records/texts.ts';
 import { showMissingLinks } from '../../board/files/missingLinks.ts';
 import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { showSaveFailure } from '../../platform/downloads/saveFailures.ts';
 import { addToast, dismissToast, type Toast } from '../../ui/index.ts';
+import type { CopyTarget } from '../items/itemCopies.ts';
 import { touchRecentItem } from '../items/recentItems.ts';
 import { settleUnsyncedEdits, toastKeyOf, uploadEdits } from './newVersions.ts';
 import { callOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
-import { refreshOfficeRows } from './officeRows.ts';
+import { type AddedFile, attempt } from './officeCommands.ts';
+import { refreshOfficeRows, titlesOfOfficeFiles } from './officeRows.ts';
 
 export type OpenStep = 'opening' | 'open' | 'saving' | 'saved' | 'failed' | 'stopped';
 
@@ -243,10 +246,31 @@ export async function finishOfficeFile(fileId: string): Promise<void> {
 export async function downloadOfficeFile(fileId: string): Promise<void> {
   try {
     const wantedId = await settleUnsyncedEdits(fileId);
-    if (wantedId) await callOffice('office-files:download', { fileId: wantedId });
+    if (!wantedId) return;
+    await callOffice('office-files:download', { fileId: wantedId });
+    warnIfOpen(wantedId);
   } catch (error) {
     // For example, the user replaces a file that is open in Excel.
     if (isCancelled(error) || (await showSaveFailure(error))) return;
     addToast({ type: 'error', title: t('officeFiles:downloadFailed'), message: describeOfficeError(error) });
   }
+}
+
+/** Copies the file to another project. Without a target, duplicates it in its own. */
+export const copyOfficeFile = (boardId: ProjectId, { id, title, kind }: AddedFile, target?: CopyTarget) =>
+  attempt(boardId, 'copyFailed', async () => {
+    const fileId = await settleUnsyncedEdits(id);
+    if (!fileId) return;
+    const taken = titlesOfOfficeFiles(boardId, kind);
+    const name = target ? null : freeCopyName(title, taken, (copied) => t('pages:copy.name', { name: copied }));
+    await callOffice('office-files:copy', { fileId, targetBoardId: target?.id ?? boardId, title: name });
+    warnIfOpen(fileId);
+    if (target) addToast({ type: 'success', message: t('officeFiles:copied', { name: target.name }) });
+  });
+
+/** The copy lacks what the user has typed since the last save, which only the other program knows. */
+function warnIfOpen(fileId: string): void {
+  const file = openFiles.getState().files[fileId];
+  if (file && !file.readOnly)
+    addToast({ type: 'warning', message: t('officeFiles:copiedWhileOpen', { name: file.title }) });
 }

@@ -6,10 +6,11 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { documentMenu } from '../../documents/items/rowMenu.ts';
 import { officeCards } from '../../documents/office/board/officeCards.ts';
 import type { useOfficeList } from '../../documents/office/list/useOfficeList.ts';
-import { chooseNewVersion, copyOfficeFile } from '../../documents/office/newVersions.ts';
+import { chooseNewVersion } from '../../documents/office/newVersions.ts';
 import { OfficeIcon } from '../../documents/office/OfficeIcon.tsx';
 import { removeOfficeFile, renameOfficeFile } from '../../documents/office/officeCommands.ts';
 import {
+  copyOfficeFile,
   downloadOfficeFile,
   finishOfficeFile,
   openFiles,
