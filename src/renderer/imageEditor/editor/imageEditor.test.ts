@@ -7,6 +7,7 @@ import { newTextLayer } from '../tools/layerTools.ts';
 import { toolOptions } from '../tools/toolOptions.ts';
 import { createImageEditor } from './imageEditor.ts';
 import { createLayerCommands } from './layerCommands.ts';
+import { COMMON_FIELDS } from './newLayers.ts';
 
 test.each([null, { x: 10, y: 10 }])('closes a text that is deleted while it is written: started at %o', (textStart) => {
   const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
@@ -33,3 +34,17 @@ test.each([true, false])(
     expect(await editor.idle()).toBe(true);
   },
 );
+
+test.each([
+  ['sofa', 'room'],
+  ['lamp', 'lamp'],
+])('selects no layer that is hidden in a collapsed group: %s', (selected, expected) => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const textLayer = (id: string) => newTextLayer(id, { x: 10, y: 10 }, toolOptions.getState().text, '#000000');
+  const room = { ...COMMON_FIELDS, id: 'room', name: 'Room', type: 'group', collapsed: false } as const;
+  const layers = [{ ...room, children: [textLayer('sofa')] }, textLayer('lamp')];
+  const editor = createImageEditor(createEditorDocument({ ...doc, layers, activeLayerId: selected }));
+  createLayerCommands(editor).setCollapsed('room', true);
+  expect(editor.doc()).toMatchObject({ layers: [{ collapsed: true }, {}], activeLayerId: expected });
+  expect([...editor.ui.getState().selectedIds]).toEqual([expected]);
+});

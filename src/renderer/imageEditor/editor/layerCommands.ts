@@ -288,6 +288,16 @@ export function createLayerCommands(editor: ImageEditor) {
       const { layers, width, height } = doc();
       merge(layers, i18n.t('imageEditor:layers.backgroundName'), { box: { x: 0, y: 0, width, height } });
     },
+    setCollapsed(id: string, collapsed: boolean): void {
+      // Like activating a layer, this creates no undo step.
+      document.annotate((each) =>
+        changeLayer(each, id, (layer) => (layer.type === 'group' ? { ...layer, collapsed } : layer)),
+      );
+      const group = findLayer(doc().layers, id);
+      // Otherwise, the next command would change layers that the panel no longer shows.
+      if (collapsed && group?.type === 'group' && walkLayers(group.children).some((layer) => chosen().has(layer.id)))
+        editor.chooseLayer(id);
+    },
     /** Converts a text or a group to pixels. */
     rasterize(): void {
       const layer = editor.activeLayer();

@@ -4,7 +4,6 @@ import { useTranslation } from 'react-i18next';
 import { type ImageLayer, MAX_LAYER_NAME_LENGTH } from '../../../shared/imageEditor/imageDocument.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { IconButton, type MenuAnchor } from '../../ui/index.ts';
-import { changeLayer } from '../editor/layerEdits.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import styles from './LayersPanel.module.css';
 import { LayerThumbnail } from './LayerThumbnail.tsx';
@@ -90,12 +89,7 @@ export function LayerRow(props: LayerRowProps) {
           className={styles.fold}
           aria-label={t(layer.collapsed ? 'layers.expand' : 'layers.collapse')}
           aria-expanded={!layer.collapsed}
-          onClick={() =>
-            // Like activating a layer, this creates no undo step.
-            editor.document.annotate((doc) =>
-              changeLayer(doc, id, (each) => (each.type === 'group' ? { ...each, collapsed: !layer.collapsed } : each)),
-            )
-          }
+          onClick={() => layers.setCollapsed(id, !layer.collapsed)}
         >
           {layer.collapsed ? <ChevronRight size={14} aria-hidden /> : <ChevronDown size={14} aria-hidden />}
         </button>

@@ -63,8 +63,10 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
 
   function selectTo(id: string): void {
     const ids = rows.map(({ layer }) => layer.id);
-    const [from, to] = [ids.indexOf(doc.activeLayerId ?? id), ids.indexOf(id)];
-    editor.chooseLayers(ids.slice(Math.min(Math.max(0, from), to), Math.max(from, to) + 1), doc.activeLayerId ?? id);
+    // The active layer can be in a collapsed group.
+    const activeId = doc.activeLayerId && shownIds.has(doc.activeLayerId) ? doc.activeLayerId : id;
+    const [from, to] = [ids.indexOf(activeId), ids.indexOf(id)];
+    editor.chooseLayers(ids.slice(Math.min(from, to), Math.max(from, to) + 1), activeId);
   }
 
   function dropOn(event: DragEvent): void {
