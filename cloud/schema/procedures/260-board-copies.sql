@@ -89,8 +89,6 @@ returns setof text language sql stable set search_path = public as $$
     select d.doc from board_canvases c, internal.image_documents_on(c.nodes_json) as doc_id,
       internal.image_document_on(p_board_id, doc_id) as d
     where c.board_id = p_board_id and c.deleted_at is null and c.id = coalesce(p_canvas_id, c.id)
-    union all
-    select to_json(asset_id) from api.waiting_photos where board_id = p_board_id and canvas_id = coalesce(p_canvas_id, canvas_id)
   )
   select distinct asset_id from internal.objects_on_board(p_board_id)
   where asset_id in (select internal.asset_ids_in(content) from body)
