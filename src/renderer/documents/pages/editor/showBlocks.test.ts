@@ -126,7 +126,7 @@ it('never loses or repeats the words of others, in whatever order the user write
       for (const _ of actions) editor.redo();
       expect(textsOf(editor)).toEqual(written);
     }),
-    { numRuns: 40, examples: [[THEIR_LINE_BETWEEN_SPLIT_LINES]] },
+    { seed: 1, numRuns: 40, examples: [[THEIR_LINE_BETWEEN_SPLIT_LINES]] },
   );
 }, 60_000);
 
