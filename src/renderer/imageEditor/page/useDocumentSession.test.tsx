@@ -28,7 +28,7 @@ test.each([
     docId,
     editor: { state: createStore(() => ({ revision: 1 })), reduced: { prepare: async () => {} } },
     state: createStore(() => ({ status, errorCode: null })),
-    keep: async () => true,
+    settle: async () => true,
     close,
   } as never);
   const root = createRoot(document.createElement('div'));
