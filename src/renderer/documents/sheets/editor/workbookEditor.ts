@@ -35,6 +35,7 @@ import {
 } from './calculation.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
+import { markOtherTabs } from './coveredByOpenCell.ts';
 import { emptyCoveredCells } from './coveredCells.ts';
 import { drawAllBorders } from './drawBorders.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
@@ -320,6 +321,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         onRefused: options.onSortRefused,
       });
       copyLateResults(univer.__getInjector());
+      markOtherTabs(api, univer.__getInjector(), container);
     }
     hasWorkbook = true;
     units.focusUnit(UNIT);
