@@ -285,6 +285,11 @@ test.each<[string, string[], EstimateItem[], number?]>([
     [row('목공', '2', '', '250000')],
   ],
   [
+    'wages before the cost of materials',
+    ['품명|노임|재료비|합계', '목공|150000|100000|250000'],
+    [row('목공', '', '', '250000')],
+  ],
+  [
     'the order of the estimate',
     ['Door|2|ea|350000|700000', 'Fee|||500000|500000'],
     [DOOR, row('Fee', '', '', '500000')],

@@ -58,7 +58,7 @@ export function columnsOfHeader(header: readonly string[]): Columns | null {
     HEADERS.description.test(name) || (column < end && !ROW_NUMBER.test(name)) ? column : [],
   );
   const hasDescription = names.some((name) => HEADERS.description.test(name));
-  const cost = names.findIndex((name) => COST.test(name));
+  const cost = names.findIndex((name) => COST.test(name) || (HEADERS.price.test(name) && isPart(name)));
   // The sum of material and labor is the price if there are no quantities.
   if (Math.max(price, quantity) < 0 && hasDescription && cost > 0 && amount > cost)
     return { description: description.filter((column) => column < cost), quantity, unit, price: amount, amount: -1 };
