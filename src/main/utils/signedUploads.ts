@@ -25,7 +25,8 @@ const EXPIRED = 403;
 const STALL_MS = 90_000;
 
 /**
- * Aborts an upload that makes no progress. Only a few uploads run at once, so stalled ones would block all others for minutes. `send` must pass both the body and the signal to the request.
+ * Aborts an upload that makes no progress. Only a few uploads run at once, so stalled ones would block all others for minutes.
+ * `send` must pass both the body and the signal to the request.
  */
 export async function sendUnlessStalled<Answer>(
   body: ReadableStream<Uint8Array>,
