@@ -45,7 +45,7 @@ function apply(state: State, action: Action): State | null {
   }
   if ('press' in action) return press(state, action.press);
   const left = leaveField(state);
-  if ('showCalendar' in action) return { ...left, newName: '' };
+  if ('showCalendar' in action) return left;
   const row = 'remove' in action ? action.remove : action.row;
   const task = history.now[row];
   if ('edit' in action) {
