@@ -15,6 +15,8 @@ import {
  * that nothing remains of it. The editor can't convert such tables, and the clipboard would keep its previous content.
  */
 export function copyWholeRows(selection: Selection): void {
+  // The same selection is copied again. Its content must not be corrected twice, or cells would be missing.
+  if (Object.hasOwn(selection, 'content')) return;
   const { content, openStart, openEnd } = selection.content();
   const hasOnlyRows = content.firstChild?.type.name === 'tableRow';
   const corrected = hasOnlyRows

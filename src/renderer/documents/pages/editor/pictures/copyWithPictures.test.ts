@@ -83,8 +83,12 @@ test('copies any part of a table with merged cells', () => {
           : TextSelection.create(change.doc, first.start, last.start + last.text.length);
         change.setSelection(selection as never);
       });
-      const clipboardData = clipboard();
-      editor.domElement?.dispatchEvent(Object.assign(new Event('copy', { cancelable: true }), { clipboardData }));
+      // People often copy a selection twice.
+      const [, clipboardData] = [clipboard(), clipboard()].map((data) => {
+        const event = Object.assign(new Event('copy', { cancelable: true }), { clipboardData: data });
+        editor.domElement?.dispatchEvent(event);
+        return data;
+      }) as [unknown, ReturnType<typeof clipboard>];
       const { body } = new DOMParser().parseFromString(clipboardData.getData('text/html'), 'text/html');
       const lines = [...body.querySelectorAll('tr')].map(({ cells }) =>
         [...cells].map(({ textContent, rowSpan }) => textContent + (rowSpan > 1 ? rowSpan : '')).join(),
