@@ -145,6 +145,19 @@ export function createPhotoUploads({
     const findCanvas = () => findFirstCanvas(boardId).catch(() => primaryBoardCanvasId(boardId));
     const target: PhotoTarget = { boardId, canvasId: canvasId ?? (await findCanvas()) };
     const live = await openLiveBoard(target).catch((error) => ({ failure: error }));
+    const finish = (id: string) => {
+      files.delete(id);
+      stored.get(id)?.();
+      update(id, { state: 'sent' });
+    };
+    const fail = (id: string, errorCode: string) => {
+      console.warn('[photos] a photo could not be sent:', errorCode);
+      // Other failures would be the same at the next start.
+      if (!isTemporary(errorCode)) stored.get(id)?.();
+      update(id, { state: 'failed', errorCode });
+    };
+    /** The images of the photos that were added to an open board, by the id of the photo. */
+    const onBoard = new Map<string, string>();
     const sendOne = async ({ id, fileName }: PhotoUpload) => {
       try {
         const file = files.get(id);
@@ -156,17 +169,12 @@ export function createPhotoUploads({
           await addVideoToBoard(live.session, { id, file, fileName }, invoke);
         } else {
           const photo = { id, ...(await readPhotoFile(file)) };
-          await (live ? addToBoard(live.session, photo) : storeOnServer(target, photo, invoke));
+          if (live) return void onBoard.set(id, await addToBoard(live.session, photo));
+          await storeOnServer(target, photo, invoke);
         }
-        files.delete(id);
-        stored.get(id)?.();
-        update(id, { state: 'sent' });
+        finish(id);
       } catch (error) {
-        const errorCode = codeOf(error) ?? messageOf(error);
-        console.warn('[photos] a photo could not be sent:', errorCode);
-        // Other failures would be the same at the next start.
-        if (!isTemporary(errorCode)) stored.get(id)?.();
-        update(id, { state: 'failed', errorCode });
+        fail(id, codeOf(error) ?? messageOf(error));
       }
     };
     const sendEach = () => Promise.all(uploads.map((item) => permits.run(() => sendOne(item))));
@@ -175,6 +183,12 @@ export function createPhotoUploads({
     await finishOnBoard(live.session, sendEach);
     // A board with unsaved images stays open and saves them later.
     await live.close().catch((error) => console.warn('[photos] the board was not closed:', messageOf(error)));
+    const left = live.session.assets.uploads?.store.getState();
+    for (const [id, assetId] of onBoard) {
+      // The team has no room for it, so nobody else sees it.
+      if (left?.get(assetId) === 'teamFull') fail(id, 'team_storage_quota_exceeded');
+      else finish(id);
+    }
   }
 
   return {
@@ -227,13 +241,18 @@ async function readPhotoFile(file: File): Promise<ReadPhoto> {
   return { ...picture, photoDate };
 }
 
-async function addToBoard(session: BoardSession, { id, image, natural, fileName, photoDate }: NamedPhoto) {
+/** Returns the id of the stored image. */
+async function addToBoard(
+  session: BoardSession,
+  { id, image, natural, fileName, photoDate }: NamedPhoto,
+): Promise<string> {
   const place = { id: PHOTO_CARD_ID_PREFIX + id, x: 0, y: 0, ...photoCardSize(natural.width, natural.height) };
   const saved = await session.assets.saveImage(image, place);
   const photo = { id, photoDate, fileName, ...natural, ...saved };
   const { nodes }: BoardContent = session.board.store.getState().content;
   const result = session.board.edit(photoDropEdits(nodes, [photo]), 'none');
   if (!result.ok) throw codedError(result.reason);
+  return saved.assetId;
 }
 
 async function storeOnServer(

@@ -1,10 +1,13 @@
 import { expect, it, vi } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { readPictures } from '../../board/clipboard/importPictures.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { photoDateOf } from './photoDate.ts';
 import { photoDropEdits } from './photoDropEdits.ts';
 import { createPhotoUploads } from './photoUploads.ts';
 import type { UnsentPhoto, UnsentPhotos } from './unsentPhotos.ts';
+
+vi.mock('../../board/clipboard/importPictures.ts', { spy: true });
 
 const photo = (index: number) => ({
   id: `00000000-0000-4000-8000-00000000000${index}`,
@@ -57,6 +60,22 @@ it('keeps a shared board editable until all photos are on it', async () => {
   const photos = createPhotoUploads({ openLiveBoard: async () => live });
   await photos.send({ boardId: 'board_1', canvasId: 'canvas_1' }, [new File(['?'], 'hall.jpg')]);
   expect(stateWhenReleased).toEqual(['failed']);
+});
+
+it('reports a photo as failed if the storage of its team is full', async () => {
+  const read = (name: string) => ({ image: new Blob([name]), natural: { width: 4, height: 3 }, fileName: name });
+  vi.mocked(readPictures).mockImplementation(async ([file]) => ({ pictures: [read(file?.name ?? '')], others: [] }));
+  const uploads = { store: { getState: () => new Map([['hall.jpg', 'teamFull']]) } };
+  const saveImage = async (image: Blob) => ({ assetId: await image.text(), mimeType: 'image/jpeg' });
+  const board = { store: { getState: () => ({ content: { nodes: [] } }) }, edit: () => ({ ok: true }) };
+  const session = { assets: { uploads, saveImage }, board } as never;
+  const photos = createPhotoUploads({ openLiveBoard: async () => ({ session, close: async () => {} }) });
+  const chosen = ['hall.jpg', 'bath.jpg'].map((name) => new File(['?'], name));
+  expect(await photos.send({ boardId: 'board_1', canvasId: 'canvas_1' }, chosen)).toMatchObject([
+    { fileName: 'hall.jpg', state: 'failed', errorCode: 'team_storage_quota_exceeded' },
+    { fileName: 'bath.jpg', state: 'sent' },
+  ]);
+  vi.mocked(readPictures).mockRestore();
 });
 
 it.each([
