@@ -51,7 +51,7 @@ export async function linkToUnsyncedFiles(documentIds: readonly string[], target
   if (account.error !== undefined) return true;
   const pages = account.client.from('pages').select('content').in('id', documentIds).neq('board_id', targetBoardId);
   const { data, error } = await pages;
-  if (error) throw error;
+  if (error) return true;
   const text = JSON.stringify(data);
   return unsynced.some(({ fileId }) => !documentIds.includes(fileId) && text.includes(`"${fileId}"`));
 }
