@@ -52,7 +52,12 @@ const estimate: English<typeof korean> = {
   pasteTakenForSums: 'Treated as totals or taxes: {{names}}',
   pasteAddItems: 'Add as items',
   pasteTwice: 'Possibly counted twice: {{names}}',
-  pasteUnused: 'Columns not used for the sum: {{names}}',
+  pasteRemove: 'Delete duplicates',
+  pasteSubtracted: 'Subtracted as discounts: {{names}}',
+  pasteAdd: 'Add instead',
+  pastePossibleDiscounts: 'Added, but possibly discounts: {{names}}',
+  pasteSubtract: 'Subtract',
+  pasteUnused: 'Columns not pasted: {{names}}',
   pasteMore: '{{count}} more',
   pasteCut_one: 'Unit prices have no decimals and quantities have up to three, so {{count}} number was shortened.',
   pasteCut_other: 'Unit prices have no decimals and quantities have up to three, so {{count}} numbers were shortened.',
@@ -63,7 +68,7 @@ const estimate: English<typeof korean> = {
   pasteTotal:
     'The pasted items add up to {{sum}}, but the copied total is {{total}}. Check whether an item is missing or counted twice.',
   pasteVatTwice:
-    'The copied total already includes VAT, and the estimate adds it again. Change the unit prices to prices without VAT.',
+    'The copied prices already include VAT, and the estimate adds it again. Change the unit prices to prices without VAT.',
   textCut: 'The end of the pasted text is missing, because there is only room for {{max}} characters.',
   pasteSkipped_one: '{{count}} cell wasn’t pasted because it isn’t a number.',
   pasteSkipped_other: '{{count}} cells weren’t pasted because they aren’t numbers.',

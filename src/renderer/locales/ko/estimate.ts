@@ -49,14 +49,19 @@ const estimate = {
   pasteTakenForSums: '합계나 세금으로 보고 제외한 행: {{names}}',
   pasteAddItems: '항목으로 추가',
   pasteTwice: '두 번 더했을 수 있는 행: {{names}}',
-  pasteUnused: '계산에 쓰지 않은 열: {{names}}',
+  pasteRemove: '두 번 더한 행 삭제',
+  pasteSubtracted: '할인으로 보고 뺀 행: {{names}}',
+  pasteAdd: '빼지 않고 더하기',
+  pastePossibleDiscounts: '더했지만 할인일 수 있는 행: {{names}}',
+  pasteSubtract: '할인으로 빼기',
+  pasteUnused: '붙여넣지 않은 열: {{names}}',
   pasteMore: '외 {{count}}개',
   pasteCut_other: '단가는 원 단위, 수량은 소수점 아래 셋째 자리까지 쓸 수 있어서 숫자 {{count}}개의 자릿수를 줄였어요.',
   pasteChanged_other: '{{count}}행의 금액이 복사한 금액과 달라요. 수량과 단가를 확인해 주세요.',
   pasteTotal:
     '붙여넣은 항목의 합계는 {{sum}}인데 복사한 합계는 {{total}}이에요. 빠지거나 두 번 들어간 항목이 있는지 확인해 주세요.',
   pasteVatTwice:
-    '복사한 합계에는 부가세가 포함되어 있는데, 견적서가 부가세를 한 번 더 더해요. 단가를 부가세를 뺀 금액으로 바꿔 주세요.',
+    '복사한 금액에는 부가세가 포함되어 있는데, 견적서가 부가세를 한 번 더 더해요. 단가를 부가세를 뺀 금액으로 바꿔 주세요.',
   textCut: '여기에는 {{max}}자까지 쓸 수 있어서 붙여넣은 글의 뒷부분이 빠졌어요.',
   pasteSkipped_other: '셀 {{count}}개는 숫자가 아니어서 붙여넣지 못했어요.',
   pasteFull_other:

@@ -14,6 +14,9 @@ import {
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { embeddedImages } from '../../../../board/clipboard/readTransfer.ts';
 import { pageSchema } from '../pageSchema.tsx';
+import { readCopiedItems } from './pastedTable/copiedCells.ts';
+import { pasteEstimateItems } from './pastedTable/pasteEstimateCells.ts';
+import { toastAfterPaste } from './pastedTable/pasteToast.ts';
 
 vi.mock('../../../../bridge/index.ts', async (original) => ({
   ...(await original<object>()),
@@ -43,6 +46,27 @@ test('copies an estimate with its quantities and prices, but without buttons', (
   expect(copied.body.textContent).toMatch(/sum ₩[\d,]+ with/);
   expect(copied.querySelector('img')?.src).toBe(seal);
   expect(embeddedImages(html), 'photos for boards and slides').toEqual([]);
+});
+
+test('pastes a copied estimate unchanged into another one, whatever its items are called', () => {
+  const items = [
+    { d: '1. 가구 (합계)', q: '', u: '', p: '' },
+    { d: '의자 (20% 할인)', q: '4', u: '개', p: '160000' },
+    { d: '타일 절삭', q: '36.5', u: 'm', p: '6000' },
+    { d: '', q: '', u: '', p: '' },
+    { d: '합계금액 조정', q: '', u: '', p: '2400000' },
+    { d: '네고', q: '1', u: '', p: '-50000' },
+    { d: '부가세 포함 운반비', q: '', u: '식', p: '245000' },
+  ];
+  for (const design of ['green', 'form']) {
+    const editor = BlockNoteEditor.create({ schema: pageSchema });
+    const props = { design, data: serializeEstimateData({ ...createEstimateData(), items }) };
+    const html = editor.blocksToHTMLLossy([{ type: PAGE_ESTIMATE_TYPE, props }]);
+    const copied = readCopiedItems({ getData: () => html }) ?? [];
+    const result = pasteEstimateItems(createEstimateData(), 0, copied);
+    expect(result.data.items).toEqual(items);
+    expect(toastAfterPaste(result, () => {})).toBeNull();
+  }
 });
 
 test('undoes inserting an estimate, although its first data is filled in later', async () => {
@@ -101,7 +125,7 @@ test('shows what was pasted until it is undone', async () => {
     expect(found).not.toBeNull();
     return found;
   });
-  const clipboardData = { getData: () => 'Lamp\t2\tea\t5000\t10000\nTotal\t\t\t\t10000' };
+  const clipboardData = { getData: () => 'Lamp\t2\tea\t5000\t10000\nTotal\t\t\t\t20000' };
   field?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }));
   await vi.waitFor(() => expect(shown()).toBe(1));
   const edit = (name: string) => {

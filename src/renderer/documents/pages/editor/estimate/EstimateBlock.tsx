@@ -31,7 +31,8 @@ import { EstimateSheet } from './EstimateSheet.tsx';
 import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
 import { insertEstimateRow } from './estimateRows.ts';
-import { addItemsTakenForSums, pasteEstimateCells } from './pastedTable/pasteEstimateCells.ts';
+import type { Correction } from './pastedTable/corrections.ts';
+import { pasteEstimateCells, pasteEstimateItems } from './pastedTable/pasteEstimateCells.ts';
 import { toastAfterPaste } from './pastedTable/pasteToast.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
@@ -60,8 +61,11 @@ export interface EstimateSheetModel {
   insertRow(row: number): void;
   /** Deletes the row and moves the cursor to the one that takes its place. */
   removeRow(row: number): void;
-  /** Writes cells of a spreadsheet into the rows. Returns false if the text is an ordinary text for the field. */
-  pasteCells(key: string, text: string): boolean;
+  /**
+   * Writes cells of a spreadsheet, or the items of another estimate, into the rows. Returns false if the text is an ordinary
+   * text for the field.
+   */
+  pasteCells(key: string, copied: string | string[][]): boolean;
   /** Moves the cursor to the next field. Below the last price, this adds a row. */
   leaveField(key: string): void;
   /** Moves the cursor to the same column in the row above (-1) or below (1). Returns false at the first and last row. */
@@ -196,29 +200,31 @@ function LiveEstimate({
     },
     pasteCells(key, copied) {
       const place = parseEstimateFieldKey(key);
-      const lines = textToLines(copied);
+      const lines = typeof copied === 'string' ? textToLines(copied) : copied;
       const [first = ''] = lines[0] ?? [];
       // Spreadsheets write quotes around a single cell with several lines.
       const isTable = lines.flat().length > 1 || first.includes('\n');
       if (place?.section !== 'items' || !isTable) return false;
-      const result = pasteEstimateCells(data, place, lines);
-      const { takenForSums } = result.report;
-      const addItems = () => {
+      const result =
+        typeof copied === 'string'
+          ? pasteEstimateCells(data, place, lines)
+          : pasteEstimateItems(data, place.row, lines);
+      let isCorrected = false;
+      const correct = (correction: Correction) => {
         // The button can be clicked again until the toast has faded out.
-        const rows = takenForSums.splice(0);
-        const [first] = rows;
-        if (!first) return;
-        const added = addItemsTakenForSums(latest.current, rows);
+        if (isCorrected) return;
+        isCorrected = true;
+        const corrected = correction(latest.current);
         // A redo must not show the button again.
         setPasted(null);
-        change(added.data);
+        change(corrected.data);
         // Ctrl+Z needs the focus in the estimate, which can have fewer rows than before.
-        focusField(`items.${Math.min(first.row, added.data.items.length - 1)}.d`);
-        const { skippedRows: count } = added;
+        focusField(`items.${Math.min(corrected.row, corrected.data.items.length - 1)}.d`);
+        const { skippedRows: count } = corrected;
         if (count > 0)
           addToast({ type: 'warning', message: i18n.t('estimate:pasteFull', { count, max: ESTIMATE_ITEM_MAX }) });
       };
-      const toast = toastAfterPaste(result, addItems);
+      const toast = toastAfterPaste(result, correct);
       setPasted(toast && { before: text, after: serializeEstimateData(result.data), toast });
       change(result.data);
       return true;

@@ -14,7 +14,7 @@ import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
 import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
 import { editPriceText, FIELD_FORMATS, hasDecimalComma, kindOfField, losesDecimals } from './fieldText.ts';
-import { readCopiedCells } from './pastedTable/copiedCells.ts';
+import { readCopiedCells, readCopiedItems } from './pastedTable/copiedCells.ts';
 
 export interface FieldProps {
   model: EstimateSheetModel;
@@ -100,7 +100,8 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
     onPaste(event: ClipboardEvent<TextInput>) {
       const copied = event.clipboardData.getData('text/plain');
       const visible = readCopiedCells(event.clipboardData, name);
-      const isTable = model.pasteCells(name, visible);
+      const items = name.endsWith('.d') ? readCopiedItems(event.clipboardData) : null;
+      const isTable = model.pasteCells(name, items ?? visible);
       const isChanged = visible !== copied;
       const text = isChanged
         ? textToLines(visible)

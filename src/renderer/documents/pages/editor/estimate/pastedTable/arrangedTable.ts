@@ -21,7 +21,7 @@ export interface ArrangedTable {
  * Returns null for tables whose columns can't be recognized. They are pasted in the order of the estimate, beginning at the
  * field `start`.
  */
-export function arrangeTable(copied: Lines, start: EstimateItemField): ArrangedTable | null {
+export function arrangeTable(copied: Lines, start: EstimateItemField, keepsSigns = false): ArrangedTable | null {
   const lines = start === 'd' ? withQuantityBeforePrice(copied) : copied;
   const columns = findColumns(lines, start);
   if (!columns) return null;
@@ -32,7 +32,7 @@ export function arrangeTable(copied: Lines, start: EstimateItemField): ArrangedT
     items.some((line) => line[column]?.trim() && !isPlainNumber(line[column])),
   );
   return {
-    rows: items.map((_, row) => arrangeRow(items, row, columns)),
+    rows: items.map((_, row) => arrangeRow(items, row, columns, keepsSigns)),
     lines: items,
     knownColumns: new Set([...texts, quantity, price, amount, ...separatePrices]),
     header,

@@ -70,8 +70,14 @@ export function withUnknownQuantity(columns: Columns, lines: Lines): Columns {
 /** Finds the price that the amounts are calculated with, for example the "sale price" behind the usual one. */
 export function withChargedPrice(columns: Columns, lines: Lines): Columns {
   const charged = columnsOfAmounts(lines, 1);
-  const isSame = charged?.quantity === columns.quantity && charged.amount === columns.amount;
-  return isSame ? { ...columns, price: charged.price } : columns;
+  if (charged?.quantity !== columns.quantity) return columns;
+  // Of "consumer price, supply price, amount", the second one can be taken for the amount.
+  const isAmount = lines.some((line) => {
+    const [quantity, price, amount] = [line[columns.quantity], line[columns.price], line[columns.amount]].map(numberIn);
+    return isProduct(quantity, price, amount);
+  });
+  if (charged.amount !== columns.amount && isAmount) return columns;
+  return { ...columns, price: charged.price, amount: charged.amount };
 }
 
 /** Returns how many of the rows without a quantity are the sum of the prices above, and of the products above. */

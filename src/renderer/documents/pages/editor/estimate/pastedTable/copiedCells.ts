@@ -1,9 +1,12 @@
 /** Reads copied tables for the items of an estimate. */
 import { tableToText } from '../../../../../../shared/board/table/tableTransfer.ts';
+import { ESTIMATE_ITEM_FIELDS } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { readCells, readWholeTable } from '../../../../../board/nodes/table/readCells.ts';
 import { visibleText } from '../../../../../board/nodes/table/spreadsheetTables.ts';
 import { textWithLines } from '../../../../../board/text/copiedLines.ts';
 import { FIELD_FORMATS } from '../fieldText.ts';
+
+type Transfer = Pick<DataTransfer, 'getData'>;
 
 /**
  * An amount at the end of a line or on the next one, such as "Wallpaper: ₩1,500,000" or "도배 150만원입니다". The name has a limit,
@@ -19,7 +22,8 @@ const QUANTITY_AT_END =
  * Returns the visible cells as tab-separated text. In their plain text, Hangul, Word and websites can write each paragraph
  * of a cell on a line of its own, so that an amount would become an item. `key` is the field for the first cell.
  */
-export function readCopiedCells(transfer: Pick<DataTransfer, 'getData'>, key: string): string {
+export function readCopiedCells(copied: Transfer, key: string): string {
+  const transfer = withoutOldPrices(copied);
   const table = readWholeTable(transfer);
   if (table?.isWhole) return tableToText(table.table);
   const html = transfer.getData('text/html');
@@ -28,6 +32,30 @@ export function readCopiedCells(transfer: Pick<DataTransfer, 'getData'>, key: st
   // Plain text has no superscript, so that the price "45,000" with the footnote mark "1)" would become 450,001.
   const words = /<su[bp][\s>]/i.test(html) ? textWithLines(parse(html)) : text;
   return textWithTables(html) ?? (key.endsWith('.d') ? withAmountColumn(words) : words);
+}
+
+/**
+ * Returns the items if an estimate of this program was copied, with a line for each row and a cell for each field. They are exact,
+ * so they must not be interpreted like other tables.
+ */
+export function readCopiedItems(transfer: Transfer): string[][] | null {
+  const html = transfer.getData('text/html');
+  if (!html.includes('data-column')) return null;
+  const rows = [...parse(html).querySelectorAll('tbody tr')].filter((row) => row.querySelector('td[data-column="p"]'));
+  const textOf = (row: Element, field: string) => row.querySelector(`td[data-column="${field}"]`)?.textContent ?? '';
+  return rows.length > 0 ? rows.map((row) => ESTIMATE_ITEM_FIELDS.map((field) => textOf(row, field))) : null;
+}
+
+/** Shops show the old price struck out in the same cell. Both would become one number. */
+function withoutOldPrices(transfer: Transfer): Transfer {
+  const html = transfer.getData('text/html');
+  if (!/<(?:del|s|strike)[\s>]|line-through/i.test(html)) return transfer;
+  const body = parse(html);
+  for (const old of body.querySelectorAll('td :is(del, s, strike, [style*="line-through"])')) {
+    const cell = old.closest('td');
+    if (cell?.textContent.trim() !== old.textContent.trim()) old.remove();
+  }
+  return { getData: (type) => (type === 'text/html' ? body.innerHTML : transfer.getData(type)) };
 }
 
 function parse(html: string): HTMLElement {

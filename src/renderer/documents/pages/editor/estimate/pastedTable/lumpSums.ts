@@ -7,7 +7,7 @@ import {
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { FIELD_FORMATS } from '../fieldText.ts';
-import { canBeTotal, isClearTotal, isPayment, OVERHEAD, TAX } from './rowNames.ts';
+import { canBeTotal, isClearTotal, isPayment, isSectionTotal, OVERHEAD, TAX } from './rowNames.ts';
 import { type EstimateCells, isPlainNumber } from './tableCells.ts';
 import { findSums, type SumKind, VAT, WITH_VAT } from './unnamedSums.ts';
 
@@ -53,7 +53,9 @@ export function withLumpSumsAsPrices(
   );
   // Without other items, payments such as a deposit are the items.
   const hasItems = copied.some((line) => lineAmountOf(line) && !canBeTotal(nameOf(line)));
-  const isTotalName = (text: string) => canBeTotal(text) && (hasItems || !isPayment(text)) && !itemNames.has(text);
+  const sections = hasItems ? new Set() : namesOfSections(read);
+  const isTotalName = (text: string) =>
+    canBeTotal(text) && (hasItems || !isPayment(text)) && !itemNames.has(text) && !sections.has(text);
   const isTotal = (line: EstimateCells) => isTotalName(nameOf(line)) && totalOf(line) !== 0;
   const priced = withBestPrices(rows, sums, reader, isTotalName);
   const amounts = priced.map((line) => itemAmount(line, reader, isTotalName));
@@ -264,6 +266,16 @@ function costNamedLikeTotal<Row extends NamedAmount>(rows: readonly Row[]): Row 
   // Rows are told apart by their names, so the total would also become an item.
   if (others[end]?.text === first.text) return undefined;
   return end > 0 && Math.abs(sum - (others[end]?.amount ?? 0)) <= 1 ? first : undefined;
+}
+
+/** Returns the names in a summary that only has the totals of sections, and maybe a total of them. */
+function namesOfSections(rows: readonly NamedAmount[]): ReadonlySet<string> {
+  const sections = rows.filter(({ text, amount }) => amount && isSectionTotal(text) && !TAX.test(text));
+  const names = new Set(sections.map(({ text }) => text));
+  const last = sections.at(-1);
+  const sum = sections.slice(0, -1).reduce((before, { amount }) => before + amount, 0);
+  if (last?.amount === sum) names.delete(last.text);
+  return names.size > 1 && !rows.some(({ text }) => isPayment(text)) ? names : new Set();
 }
 
 /** Returns names such as "Total painting" if their amount is not the sum of other rows. `known` is always an item. */

@@ -4,7 +4,8 @@ import {
   type EstimateItem,
   normalizeEstimateData,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { addItemsTakenForSums, pasteEstimateCells } from './pasteEstimateCells.ts';
+import { addItemsTakenForSums } from './corrections.ts';
+import { pasteEstimateCells } from './pasteEstimateCells.ts';
 
 const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, q, u, p });
 
@@ -189,10 +190,13 @@ test('names the copied rows and columns that are not in the sum', () => {
   ).toEqual({
     count: 2,
     sum: 450000,
-    leftOut: ['합계'],
+    leftOut: [],
     takenForSums: [],
     possibleSums: [],
-    unusedColumns: ['M/D', '부가세'],
+    subtracted: [],
+    possibleDiscounts: [],
+    isConfirmed: true,
+    unusedColumns: ['M/D'],
     isPlain: false,
   });
   expect(report('Client|Kim|||', 'Item|Qty|Unit|Price|Amount', 'Door|2|ea|350000|700000').leftOut).toEqual(['Client']);
@@ -206,7 +210,10 @@ test('names the copied rows and columns that are not in the sum', () => {
     'VAT|1000',
     'Total|11000',
   ];
-  expect(report('Item|Price', ...withEqualTax)).toMatchObject({ sum: 11000, possibleSums: ['C', 'Sum A'] });
+  expect(report('Item|Price', ...withEqualTax)).toMatchObject({
+    sum: 11000,
+    possibleSums: [{ d: 'C' }, { d: 'Sum A' }],
+  });
   expect(report('Lamp|2|ea|$1,200|$2,400')).toMatchObject({ sum: 0, leftOut: ['Lamp'] });
   expect(report('철거 150만원 정도', '도배|1440000')).toMatchObject({ sum: 1440000, leftOut: ['철거 150만원 정도'] });
   expect(report('Door|2', 'Handle|4')).toMatchObject({ leftOut: [], isPlain: true });
@@ -232,10 +239,10 @@ test('adds items that were taken for sums in their place', () => {
   expect(names(items), 'title with its price').toEqual(['Joinery work1150', 'Door700', 'Board450', 'Paint500']);
 
   const mixed = paste('Joinery|3000', 'Door|1800', 'Board|1200', 'Lamp|300', 'Total|3300').report;
-  expect([mixed.leftOut, mixed.takenForSums.map(({ item }) => item.d)]).toEqual([['Joinery', 'Total'], ['Lamp']]);
+  expect([mixed.leftOut, mixed.takenForSums.map(({ item }) => item.d)]).toEqual([[], ['Lamp']]);
 
   const full = { ...data, items: Array.from({ length: 100 }, () => row('Lamp', '', '', '500')) };
-  expect(addItemsTakenForSums(full, report.takenForSums)).toEqual({ data: full, skippedRows: 1 });
+  expect(addItemsTakenForSums(full, report.takenForSums)).toMatchObject({ data: full, skippedRows: 1 });
 });
 
 const DOOR_CELLS = ['Door', '2', 'ea', '350000', '700000'];

@@ -1,9 +1,5 @@
 /** Writes a copied table into the rows of an estimate. */
-import {
-  estimateLineAmount,
-  isEstimateEmptyRow,
-  isEstimateTitleRow,
-} from '../../../../../../shared/pages/estimateAmounts.ts';
+import { estimateLineAmount, isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
 import {
   ESTIMATE_ITEM_FIELDS,
@@ -14,11 +10,12 @@ import {
 import { type EstimateItemField, writeEstimateField } from '../estimateFields.ts';
 import { insertEstimateRow } from '../estimateRows.ts';
 import { FIELD_FORMATS, kindOfField, losesDecimals } from '../fieldText.ts';
+import { findDifferentTotal, includesVat } from './copiedTotals.ts';
 import { isMarkedSum, isSumOfRows, itemTakenForSum } from './lumpSums.ts';
-import { type ItemTakenForSum, type PasteReport, reportPaste } from './pasteReport.ts';
-import { readPastedTable } from './readPastedTable.ts';
-import { canBeTotal, isGrandTotal, isTaxName } from './rowNames.ts';
-import { type EstimateCells, isPlainNumber } from './tableCells.ts';
+import { type PasteReport, reportPaste } from './pasteReport.ts';
+import { type PastedTable, readPastedTable } from './readPastedTable.ts';
+import { canBeTotal } from './rowNames.ts';
+import { type EstimateCells, isPlainNumber, type Lines } from './tableCells.ts';
 
 export interface PasteResult {
   data: EstimateDocument;
@@ -49,9 +46,31 @@ type Fields = readonly EstimateItemField[];
 export function pasteEstimateCells(
   data: EstimateDocument,
   start: { row: number; field: EstimateItemField },
-  lines: readonly (readonly string[])[],
+  lines: Lines,
 ): PasteResult {
-  const table = readPastedTable(lines, start.field);
+  const result = pasteTable(data, start, lines, readPastedTable(lines, start.field, false));
+  const { subtracted, isConfirmed } = result.report;
+  if (subtracted.length === 0 || isConfirmed) return result;
+  // The copied total shows if something with a name like a discount is an item.
+  const withSigns = pasteTable(data, start, lines, readPastedTable(lines, start.field, true));
+  return withSigns.report.isConfirmed ? withSigns : result;
+}
+
+/** Writes the items of another estimate as they are. Each line has the cells of all fields. */
+export function pasteEstimateItems(data: EstimateDocument, row: number, lines: Lines): PasteResult {
+  const table = { rows: lines, lines, fields: ESTIMATE_ITEM_FIELDS, header: [], above: [], skippedLines: 0 };
+  const knownColumns = new Set(ESTIMATE_ITEM_FIELDS.keys());
+  const result = pasteTable(data, { row, field: 'd' }, lines, { ...table, knownColumns });
+  const nothing = { leftOut: [], possibleSums: [], subtracted: [], possibleDiscounts: [] };
+  return { ...result, hasVatTwice: false, report: { ...result.report, ...nothing } };
+}
+
+function pasteTable(
+  data: EstimateDocument,
+  start: { row: number; field: EstimateItemField },
+  lines: Lines,
+  table: PastedTable,
+): PasteResult {
   const { fields } = table;
   const rows = table.rows.filter((line) => line !== null);
   const { next, overwritten, replaced } = writeRows(data, start, rows, fields);
@@ -73,8 +92,11 @@ export function pasteEstimateCells(
     const index = rows.indexOf(cells);
     const item = fields.length === ESTIMATE_ITEM_FIELDS.length ? itemTakenForSum(cells) : null;
     const row = start.row + index - [...totals].filter((total) => total < index).length;
-    return { cells, item: written[index] ?? null, takenForSum: item && { item, row } };
+    const isCorrectTotal = totals.has(index);
+    return { cells, item: written[index] ?? null, takenForSum: item && { item, row }, isCorrectTotal };
   });
+  const sum = written.reduce((before, item) => before + (estimateLineAmount(item) ?? 0), 0);
+  const leftOut = table.lines.filter((_, index) => !estimateLineAmount(pasted[index]?.item));
   // The last pasted rows are left out if they don't fit, not the rows below them.
   const excess = Math.max(0, items.length - ESTIMATE_ITEM_MAX);
   const firstExcess = start.row + count - excess;
@@ -85,8 +107,8 @@ export function pasteEstimateCells(
     changedAmounts,
     replaced: replaced.filter(({ index }) => index < firstKept).map(({ name }) => name),
     skippedRows: table.skippedLines + excess,
-    differentTotal: changedAmounts === 0 ? findDifferentTotal(written, rows, fields) : null,
-    hasVatTwice: data.vat && includesVat(written, rows, fields),
+    differentTotal: findDifferentTotal(written.map(estimateLineAmount), rows, fields.length, totals),
+    hasVatTwice: data.vat && includesVat(lines, leftOut, sum),
     report: reportPaste(end < 0 ? pasted : pasted.slice(0, end), table),
   };
 }
@@ -169,51 +191,6 @@ function compareAmounts(written: readonly EstimateItem[], rows: readonly Estimat
     else if (isMarkedSum(text) || (canBeTotal(text) && isSumOfRows(amounts, index, text, sum, true))) totals.add(index);
   }
   return { totals, changedAmounts };
-}
-
-/** Returns null if the estimate has the same total as the copied table, with or without VAT. */
-function findDifferentTotal(written: readonly EstimateItem[], rows: readonly EstimateCells[], fields: Fields) {
-  const sum = written.reduce((before, item) => before + (estimateLineAmount(item) ?? 0), 0);
-  const totals = rows.flatMap(
-    (cells) => (isGrandTotal(cells[0]) && Number(cleanEstimatePriceText(cells[fields.length]))) || [],
-  );
-  const total = Math.max(0, ...totals);
-  // Several rooms can have totals of their own, and a total can be there twice.
-  const sumsOfTotals = [totals, [...new Set(totals)]].map((each) => each.reduce((before, next) => before + next, 0));
-  const isCorrect = [...totals, ...sumsOfTotals].some((each) =>
-    [1, 1.1].some((factor) => Math.abs(sum * factor - each) <= rows.length),
-  );
-  return total && !isCorrect ? { sum, total } : null;
-}
-
-/** Returns true if a copied total such as "합계 (부가세 포함)" is the sum of the items. */
-function includesVat(written: readonly EstimateItem[], rows: readonly EstimateCells[], fields: Fields): boolean {
-  const sum = written.reduce((before, item) => before + (estimateLineAmount(item) ?? 0), 0);
-  return rows.some((cells) => {
-    const name = cells[0] ?? '';
-    const total = Number(cleanEstimatePriceText(cells[fields.length]));
-    return total > 0 && isTaxName(name) && /포함|incl/i.test(name) && Math.abs(sum - total) <= rows.length;
-  });
-}
-
-/** Adds rows that were taken for sums by mistake. The estimate can have changed since they were pasted. */
-export function addItemsTakenForSums(
-  data: EstimateDocument,
-  rows: readonly ItemTakenForSum[],
-): { data: EstimateDocument; skippedRows: number } {
-  let items = data.items;
-  let skippedRows = 0;
-  let inserted = 0;
-  for (const { item, row } of rows) {
-    const place = row + inserted;
-    const title = items[place];
-    if (title?.d === item.d && isEstimateTitleRow(title)) items = items.with(place, { ...title, p: item.p });
-    else if (items.length < ESTIMATE_ITEM_MAX) {
-      items = items.toSpliced(place, 0, item);
-      inserted += 1;
-    } else skippedRows += 1;
-  }
-  return { data: { ...data, items }, skippedRows };
 }
 
 /**

@@ -4,13 +4,12 @@
  */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
-import { formatEstimateKrw } from '../../../../../../shared/pages/estimateTexts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { ArrangedTable } from './arrangedTable.ts';
-import { isMarkedSum } from './lumpSums.ts';
-import { isTaxName } from './rowNames.ts';
-import { columnOfRowNumbers, type EstimateCells, isPlainNumber, type Lines } from './tableCells.ts';
-import { findPossibleSums } from './unnamedSums.ts';
+import { isMarkedSum, isSumOfRows } from './lumpSums.ts';
+import { canBeDiscount, isClearTotal, isTaxName } from './rowNames.ts';
+import { columnOfRowNumbers, type EstimateCells, isPlainNumber, type Lines, numberIn } from './tableCells.ts';
+import { findPossibleSums, VAT, WITH_VAT } from './unnamedSums.ts';
 
 export interface PasteReport {
   /** The number of rows with an amount. */
@@ -20,9 +19,15 @@ export interface PasteReport {
   leftOut: string[];
   /** Rows that are not in the sum either, but only because their amount looks like the sum or the tax of others. */
   takenForSums: ItemTakenForSum[];
-  /** The names of items that could be sums of others. */
-  possibleSums: string[];
-  /** The names of the columns whose numbers are not in the estimate. */
+  /** Items that could be sums of others. */
+  possibleSums: EstimateItem[];
+  /** Items that are subtracted because of their names, although their copied amounts have no sign. */
+  subtracted: EstimateItem[];
+  /** Items that are added, although they could be discounts. */
+  possibleDiscounts: EstimateItem[];
+  /** Whether a copied total is the sum of the items. */
+  isConfirmed: boolean;
+  /** The names of the columns whose numbers or remarks are not in the estimate. */
   unusedColumns: string[];
   /** Whether the rows are the copied cells, in the order of the estimate. */
   isPlain: boolean;
@@ -38,6 +43,8 @@ interface PastedRow {
   cells: EstimateCells;
   item: EstimateItem | null;
   takenForSum: ItemTakenForSum | null;
+  /** Whether its amount is the sum or the tax of other rows. */
+  isCorrectTotal: boolean;
 }
 
 /** Messages can contain prices that are not read, such as "도배 150만원 정도" or "Demolition 1.5M won". */
@@ -50,34 +57,43 @@ export function reportPaste(
 ): PasteReport {
   const amounts = rows.map((row) => estimateLineAmount(row?.item));
   const sum = amounts.reduce<number>((before, amount) => before + (amount ?? 0), 0);
+  const isConfirmed = hasCopiedTotal(lines, amounts, sum);
   const takenForSums = findTakenForSums(rows.filter((_, index) => !amounts[index]));
   const rowNumbers = columnOfRowNumbers(lines);
   const leftOut = above.map(nameOf);
+  const correctTotals: string[] = [];
   const unused = new Set<number>();
   for (const [index, row] of rows.entries()) {
     const line = lines[index] ?? [];
     const numbers = numbersIn(line).filter(({ column }) => column !== rowNumbers);
     if (row && amounts[index]) {
-      for (const column of findUnusedColumns(row.item, numbers)) if (!knownColumns.has(column)) unused.add(column);
+      const columns = [...findUnusedColumns(row.item, numbers), ...findLostTexts(row.item, line)];
+      for (const column of columns) if (!knownColumns.has(column)) unused.add(column);
     } else if (!row?.takenForSum || !takenForSums.includes(row.takenForSum)) {
       // Quantities can be pasted before their prices.
       const hasNumbers = numbers.some(({ number }) => number !== Number(row?.item?.q));
-      if (hasNumbers || PRICE_IN_TEXT.test(nameOf(line))) leftOut.push(nameOf(line));
+      const isTotal = row?.isCorrectTotal && isClearTotal(nameOf(line));
+      const isTitle = isConfirmed && numbers.some(({ number }) => isSumOfRows(amounts, index, '', number, true));
+      if (hasNumbers || PRICE_IN_TEXT.test(nameOf(line)))
+        (isTotal || isTitle ? correctTotals : leftOut).push(nameOf(line));
     }
   }
-  const items = rows.map((row, index) => ({
-    text: row?.item?.d ?? '',
-    amount: amounts[index] ?? 0,
-    quantity: row?.item?.q ?? '',
-  }));
+  const items = rows.flatMap((row, index) => {
+    const amount = amounts[index];
+    return row?.item && amount ? { item: row.item, amount, hasSign: lines[index]?.some(isNegative) } : [];
+  });
+  const possibleSums = findPossibleSums(items, isConfirmed, [...leftOut, ...correctTotals]);
+  const isUnclear = ({ item, amount }: (typeof items)[number]) =>
+    !possibleSums.includes(item) && !item.q && amount > 0 && amount < sum / 2 && canBeDiscount(item.d);
   return {
     count: amounts.filter((amount) => amount !== null).length,
     sum,
     leftOut,
     takenForSums,
-    possibleSums: findPossibleSums(items, hasCopiedTotal(lines, amounts, sum), leftOut).map(
-      ({ text, amount }) => text || formatEstimateKrw(amount),
-    ),
+    possibleSums,
+    subtracted: items.filter(({ amount, hasSign }) => amount < 0 && !hasSign).map(({ item }) => item),
+    possibleDiscounts: isConfirmed ? [] : items.filter(isUnclear).map(({ item }) => item),
+    isConfirmed,
     unusedColumns: [...unused]
       .sort((first, second) => first - second)
       .map((column) => header[column]?.trim() || exampleOf(column, lines)),
@@ -91,11 +107,13 @@ export function reportPaste(
 
 /** Returns whether one of the lines that are not items has the sum of all items. */
 function hasCopiedTotal(lines: Lines, amounts: readonly (number | null)[], sum: number): boolean {
+  const leftOut = lines.filter((_, row) => !amounts[row]);
+  const hasAmount = (rows: Lines, amount: number) =>
+    rows.some((line) => line.some((text) => Math.abs(exactNumber(text) - amount) < 1));
   // A total below the tax includes it, but the sum must not.
-  const taxRow = lines.findIndex((line, row) => !amounts[row] && isTaxName(nameOf(line)));
-  return lines
-    .slice(0, taxRow < 0 ? undefined : taxRow)
-    .some((line, row) => !amounts[row] && line.some((text) => exactNumber(text) === sum));
+  const taxRow = leftOut.findIndex((line) => isTaxName(nameOf(line)));
+  if (hasAmount(leftOut.slice(0, taxRow < 0 ? undefined : taxRow), sum)) return true;
+  return hasAmount(leftOut, sum * VAT) && hasAmount(leftOut, sum * WITH_VAT);
 }
 
 /** `rows` are those without an amount. */
@@ -122,7 +140,9 @@ function numbersIn(line: readonly string[]): NumberInColumn[] {
 function findUnusedColumns(item: EstimateItem | null, numbers: readonly NumberInColumn[]): number[] {
   const [quantity, price] = [Number(item?.q), Math.abs(Number(item?.p))];
   const amount = estimateLineAmount(item) ?? 0;
-  const others = numbers.filter(({ number }) => ![quantity, price, Math.abs(amount)].includes(number));
+  // A column with the tax or the amount including tax is no loss.
+  const known = [quantity, price, ...[1, VAT, WITH_VAT].map((factor) => Math.round(Math.abs(amount) * factor))];
+  const others = numbers.filter(({ number }) => !known.includes(number));
   // For example the prices of material and labor. Behind the amount, there can be another one with a discount.
   const end = numbers.findLast(({ number }) => number === Math.abs(amount))?.column ?? 0;
   const parts = others.filter(({ column }) => column < end);
@@ -133,8 +153,23 @@ function findUnusedColumns(item: EstimateItem | null, numbers: readonly NumberIn
   return others.flatMap(({ number, column }) => ((isInSum && column < end) || isFactor(number) ? [] : column));
 }
 
+/** Returns the columns with texts that are not in the item, such as remarks. */
+function findLostTexts(item: EstimateItem | null, line: readonly string[]): number[] {
+  const lettersOf = (text: string) => text.replace(/\s/g, '');
+  const pasted = lettersOf(`${item?.d}${item?.u}`);
+  return line.flatMap((text, column) => {
+    const isText = /\p{L}/u.test(text) && numberIn(text) === undefined;
+    return isText && !pasted.includes(lettersOf(text)) ? column : [];
+  });
+}
+
 function exampleOf(column: number, lines: Lines): string {
-  return `${lines.find((line) => isPlainNumber(line[column]))?.[column]?.trim()}…`;
+  const cells = lines.map((line) => line[column]?.trim() ?? '');
+  return `${cells.find(isPlainNumber) ?? cells.find(Boolean)}…`;
+}
+
+function isNegative(text: string): boolean {
+  return isPlainNumber(text) && cleanEstimatePriceText(text).startsWith('-');
 }
 
 function exactNumber(text: string): number {

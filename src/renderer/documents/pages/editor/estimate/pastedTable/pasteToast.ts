@@ -1,22 +1,25 @@
 /** Writes one message about everything that the user should check after pasting a table into an estimate. */
-import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
+import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { formatEstimateKrw, formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import {
   ESTIMATE_DESCRIPTION_MAX,
   ESTIMATE_ITEM_MAX,
   ESTIMATE_UNIT_MAX,
+  type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { i18n } from '../../../../../locales/index.ts';
 import type { Toast } from '../../../../../ui/index.ts';
+import { addItemsTakenForSums, type Correction, changeSigns, removeItems } from './corrections.ts';
 import type { PasteResult } from './pasteEstimateCells.ts';
 
 const NAMES_MAX = 12;
 const NAME_LENGTH = 24;
 
-/** Returns null if the cells were pasted as they are. `addItems` adds the rows that were taken for sums. */
-export function toastAfterPaste(result: PasteResult, addItems: () => void): Toast | null {
+/** Returns null if the cells were pasted as they are. `correct` changes the estimate if the user clicks a button. */
+export function toastAfterPaste(result: PasteResult, correct: (change: Correction) => void): Toast | null {
   const { data, report, skippedCells, shortenedNumbers, changedAmounts, skippedRows, differentTotal, replaced } =
     result;
-  const { count, leftOut, takenForSums, possibleSums, unusedColumns } = report;
+  const { count, leftOut, takenForSums, possibleSums, subtracted, possibleDiscounts, unusedColumns } = report;
   const max = Object.entries({ d: ESTIMATE_DESCRIPTION_MAX, u: ESTIMATE_UNIT_MAX }).find(([field, length]) =>
     data.items.some((item) => item[field as 'd' | 'u'].length > length),
   )?.[1];
@@ -38,9 +41,21 @@ export function toastAfterPaste(result: PasteResult, addItems: () => void): Toas
     leftOut.length > 0 && i18n.t('estimate:pasteLeftOut', { names: listOf(leftOut) }),
     takenForSums.length > 0 &&
       i18n.t('estimate:pasteTakenForSums', { names: listOf(takenForSums.map(({ item }) => item.d)) }),
-    possibleSums.length > 0 && i18n.t('estimate:pasteTwice', { names: listOf(possibleSums) }),
+    possibleSums.length > 0 && i18n.t('estimate:pasteTwice', { names: listOf(possibleSums.map(nameOf)) }),
+    subtracted.length > 0 && i18n.t('estimate:pasteSubtracted', { names: listOf(subtracted.map(nameOf)) }),
+    possibleDiscounts.length > 0 &&
+      i18n.t('estimate:pastePossibleDiscounts', { names: listOf(possibleDiscounts.map(nameOf)) }),
     unusedColumns.length > 0 && i18n.t('estimate:pasteUnused', { names: listOf(unusedColumns) }),
   ].filter((note) => typeof note === 'string');
+  const corrections: [label: string, rows: readonly unknown[], change: Correction][] = [
+    [i18n.t('estimate:pasteAddItems'), takenForSums, (estimate) => addItemsTakenForSums(estimate, takenForSums)],
+    [i18n.t('estimate:pasteRemove'), possibleSums, (estimate) => removeItems(estimate, possibleSums)],
+    [i18n.t('estimate:pasteAdd'), subtracted, (estimate) => changeSigns(estimate, subtracted)],
+    [i18n.t('estimate:pasteSubtract'), possibleDiscounts, (estimate) => changeSigns(estimate, possibleDiscounts)],
+  ];
+  const actions = corrections.flatMap(([label, rows, change]) =>
+    rows.length > 0 ? { label, onClick: () => correct(change) } : [],
+  );
   if (report.isPlain && warnings.length + notes.length === 0) return null;
   return {
     type: warnings.length > 0 ? 'warning' : 'info',
@@ -48,9 +63,11 @@ export function toastAfterPaste(result: PasteResult, addItems: () => void): Toas
     message: [...notes, ...warnings].join('\n'),
     // Without anything to check, the toast would only cover the total.
     ...(notes.length + warnings.length > 0 && { duration: 0 }),
-    ...(takenForSums.length > 0 && { actions: [{ label: i18n.t('estimate:pasteAddItems'), onClick: addItems }] }),
+    ...(actions.length > 0 && { actions }),
   };
 }
+
+const nameOf = (item: EstimateItem) => item.d || formatEstimateKrw(estimateLineAmount(item));
 
 /** Names such as "Subtotal" can be there many times. */
 function listOf(names: readonly string[]): string {

@@ -36,8 +36,8 @@ export interface PastedTable extends Omit<ArrangedTable, 'rows'> {
   skippedLines: number;
 }
 
-/** `field` is the one where the user pastes. */
-export function readPastedTable(pasted: Lines, field: EstimateItemField): PastedTable {
+/** `field` is the one where the user pastes. With `keepsSigns`, discounts without a sign stay positive. */
+export function readPastedTable(pasted: Lines, field: EstimateItemField, keepsSigns: boolean): PastedTable {
   const copied = withoutEmptyEnd(pasted);
   const copiedLines = copied.slice(0, LINES_MAX);
   const width = Math.max(...copiedLines.map(({ length }) => length));
@@ -48,7 +48,7 @@ export function readPastedTable(pasted: Lines, field: EstimateItemField): Pasted
   // Prices without a unit also arrive in their column if the user pastes them into the unit.
   const isPrice = field === 'u' && firstCells.length > 0 && firstCells.every(isPlainNumber);
   const start = isPrice ? 'p' : field;
-  const arranged = arrangeTable(lines, start);
+  const arranged = arrangeTable(lines, start, keepsSigns);
   const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start));
   const plainColumns = new Set([fields.indexOf('q'), fields.indexOf('p'), fields.length]);
   const { rows, ...table } = arranged ?? { rows: lines, lines, header: [], above: [], knownColumns: plainColumns };

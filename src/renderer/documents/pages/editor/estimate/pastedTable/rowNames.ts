@@ -2,7 +2,7 @@
 
 /** Unlike 계약금액, the amount of the whole contract. */
 const PAYMENT =
-  /계약금(?!액)|착수금|선급?금|중도금|잔금|^(?:deposit|balance|(?:down|first|second|final|progress)\s*payment)/i;
+  /계약금(?!액)|착수금|선급?금|중도금|잔[금액]|기\s*(?:지급|납입|입금)|^(?:지급|입금)액|^(?:deposit|(?:amount\s*)?paid|balance|(?:down|first|second|final|progress)\s*payment)/i;
 /** Includes taxes, and payments, which are often listed below the total. */
 const TOTAL = new RegExp(
   [
@@ -10,6 +10,9 @@ const TOTAL = new RegExp(
     /누계|(?:견적|공사|전체|청구|결제)\s*금액(?!\s*[가-힣])|견적[가액]$|\b(?:amount|balance)\s*due\b/,
     /^sum$|total|부가\s*(?:가치)?세|^세[액금]|\b(?:vat|tax|gst)(?![a-z])/,
     /계약금액/,
+    // The price to pay, such as 할인가 and 최종 견적가.
+    /(?:협의|조정)된?\s*금액$|(?:할인|절사|네고|d\/?c)\s*(?:후|된\s*금액|적용가)|^after\b|after .*discount/,
+    /^(?:(?:할인|최종|계약|결제|총|특별|행사|확정|판매|공급|견적)\s*){1,2}가격?$|^특가$/,
     PAYMENT,
   ]
     .map(({ source }) => source)
@@ -24,7 +27,17 @@ const CLEAR_TOTAL = new RegExp(
 /** Items can also have a remark such as "(부가세 별도)", which doesn't make them a tax. "(VAT)" marks a tax. */
 const VAT_REMARK = /(?<=\p{L}.*)\((?!vat\))[^()]*(?:부가세|vat)[^()]*\)\s*$/iu;
 const DISCOUNT =
-  /(?:할인|절[사삭]|에누리|네고|nego|공제|차감|(?:단수|끝전|끝수)\s*(?:정리|조정)|^dc|discount)(?:\s*금?액)?[^\p{L}]*$/iu;
+  /(?:할인|절[사삭]|에누리|네고|nego|공제|차감|(?:단수|끝전|끝수)\s*(?:정리|조정)|^dc|d\/c|discount)(?:\s*금?액)?[^\p{L}]*$/iu;
+/** Unlike "Sofa discount", which can also be the name of an item with a reduced price. */
+const ONLY_DISCOUNT = new RegExp(
+  `^(?:(?:특별|추가|지인|현금|회원|단골|이벤트|기타|전체|일괄|special|extra|friends?|cash)\\s*)*${DISCOUNT.source}`,
+  'iu',
+);
+/** Words in the names of discounts, but also in those of items. */
+const POSSIBLE_DISCOUNT =
+  /할인|절[사삭]|네고|우대|쿠폰|혜택|프로모션|이벤트|감면|세일|포인트|적립|환급|discount|coupon|promo|rebate|^less\b|\boff$|rabatt|\bdc$/i;
+/** Remarks behind the name, such as "(excl. options)". */
+const REMARKS = /(?<=\S)(?:\s*\([^()]*\))+\s*$/;
 /** The gaps in names such as "합 계", "부 가 세" and "V.A.T". */
 const LETTER_GAP = /(?<![\p{L}\d])(\p{L})[\s.]+(?=\p{L}(?![\p{L}\d]))/gu;
 export const TAX = /세|vat|tax|gst/i;
@@ -39,16 +52,25 @@ const SIZE =
 export const isSizeName = (text: string): boolean => SIZE.test(text.trim());
 
 export function canBeTotal(text = ''): boolean {
-  return TOTAL.test(text.replace(VAT_REMARK, ''));
+  return TOTAL.test(text.replace(VAT_REMARK, '')) || TOTAL.test(text.replace(REMARKS, ''));
 }
 
 export function isClearTotal(text = ''): boolean {
-  return CLEAR_TOTAL.test(text.replace(VAT_REMARK, ''));
+  return CLEAR_TOTAL.test(text.replace(VAT_REMARK, '')) || CLEAR_TOTAL.test(text.replace(REMARKS, ''));
+}
+
+/** Returns whether the name begins with that of a section, as in "거실 소계" and "Kitchen total". */
+export function isSectionTotal(text = ''): boolean {
+  return (CLEAR_TOTAL.exec(text.replace(REMARKS, ''))?.index ?? 0) > 0;
 }
 
 /** Unlike subtotals, taxes and payments. */
 export function isGrandTotal(text = ''): boolean {
-  return isClearTotal(text) && /합\s*계|총|최종|total/i.test(text) && !/^sub/i.test(text.trim());
+  return (
+    isClearTotal(text) &&
+    /합\s*계|총|최종|total|(?:견적|청구|결제|협의|조정)된?\s*금액|후|after|[^급]가(?:격|\s*\(|$)/i.test(text) &&
+    !/^sub/i.test(text.trim())
+  );
 }
 
 /** Unlike names such as 세면대. */
@@ -59,8 +81,15 @@ export function isPayment(text = ''): boolean {
 }
 
 export function isDiscountName(text = ''): boolean {
-  return DISCOUNT.test(text.replace(VAT_REMARK, '')) && !canBeTotal(text);
+  return DISCOUNT.test(text.replace(REMARKS, '')) && !canBeTotal(text);
 }
+
+/** Returns whether the name can't belong to an item with a reduced price. */
+export function isOnlyDiscount(text = ''): boolean {
+  return ONLY_DISCOUNT.test(text.replace(REMARKS, '')) && !canBeTotal(text);
+}
+
+export const canBeDiscount = (text: string): boolean => POSSIBLE_DISCOUNT.test(text);
 
 /** Removes the gaps between the letters of totals and discounts, so that their names are recognized. */
 export function withoutLetterGaps(text: string): string {

@@ -1,4 +1,5 @@
 /** Finds sums in a copied table by their amounts, because totals and taxes can have any name. */
+import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { canBeTotal, isClearTotal, isDiscountName, isGrandTotal, isTaxName, OVERHEAD, TAX } from './rowNames.ts';
 
 export const VAT = 0.1;
@@ -7,6 +8,8 @@ export const WITH_VAT = 1.1;
 /** The end of Korean names such as 경비 and 설치비. Such costs can be 10% of the other items, but are never taxes. */
 const COST_NAME = /비\s*$/;
 
+const PRICE_NAME = /(?:가격?|금?액|값|price|amount|sum|pay|due)$/i;
+
 interface CopiedRow {
   text: string;
   amount: number;
@@ -14,9 +17,8 @@ interface CopiedRow {
 }
 
 interface PastedItem {
-  text: string;
+  item: EstimateItem;
   amount: number;
-  quantity: string;
 }
 
 /** A "section" is a title with the sum of the rows below it. */
@@ -49,14 +51,14 @@ export function findSums(rows: readonly CopiedRow[]): ReadonlyMap<number, SumKin
  * of all items, only taxes are possible. `leftOut` are the names of the copied totals and taxes.
  */
 export function findPossibleSums(
-  rows: readonly PastedItem[],
+  items: readonly PastedItem[],
   isConfirmed: boolean,
   leftOut: readonly string[],
-): PastedItem[] {
+): EstimateItem[] {
   const hasTax = leftOut.some(isTaxName);
-  const items = rows.filter(({ amount }) => amount !== 0);
-  return items.filter(({ text, amount, quantity }, row) => {
-    if (isClearTotal(text)) return true;
+  const hasItems = items.some(({ item }) => !isClearTotal(item.d));
+  const isPossible = ({ item: { d: text, q: quantity }, amount }: PastedItem, row: number) => {
+    if (isClearTotal(text)) return hasItems || (!isConfirmed && isSimilarToSum(items, row));
     // Lump sums often have the quantity 1, and so have sums.
     if (!['', '1'].includes(quantity) || OVERHEAD.test(text) || isDiscountName(text)) return false;
     const [above, below] = [items.slice(0, row).reverse(), items.slice(row + 1)].map((others) =>
@@ -66,8 +68,21 @@ export function findPossibleSums(
       amounts.some((_, index) => index + 1 >= least && isClose(amount, sumOf(amounts.slice(0, index + 1)), index + 1));
     const isTax = !hasTax && row > 0 && !COST_NAME.test(text) && isClose(amount, sumOf(above ?? []) * VAT, row);
     const isSum = isSumOf(above, row === items.length - 1 ? 1 : 2) || isSumOf(below, quantity ? 2 : 1);
-    return isTax || (isSum && !isConfirmed);
-  });
+    return isTax || (!isConfirmed && (isSum || isSimilarToSum(items, row)));
+  };
+  return items.filter(isPossible).map(({ item }) => item);
+}
+
+/** A total with a discount or without some options differs from the sum, and it can have any name. */
+function isSimilarToSum(items: readonly PastedItem[], row: number): boolean {
+  const { item, amount = 0 } = items[row] ?? {};
+  if (item?.q) return false;
+  const others = sumOf(items.map((other) => other.amount)) - amount;
+  // Among items with quantities, only small costs such as the delivery are lump sums.
+  if (items.some((other) => other.item.q)) return amount > others / 2;
+  const part = amount / others;
+  const isPrice = isClearTotal(item?.d) || PRICE_NAME.test(item?.d ?? '');
+  return row === items.length - 1 && row > (isPrice ? 0 : 1) && part > (isPrice ? 0.5 : 0.85) && part < WITH_VAT;
 }
 
 function sumsWith(rows: readonly CopiedRow[], { least, hasSections }: Guess) {

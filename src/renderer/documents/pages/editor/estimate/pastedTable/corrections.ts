@@ -1,0 +1,62 @@
+/** The changes that users can choose if a copied table was misunderstood. The estimate can have changed since the paste. */
+import { isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
+import {
+  ESTIMATE_ITEM_MAX,
+  type EstimateDocument,
+  type EstimateItem,
+} from '../../../../../../shared/pages/pageEstimateContract.ts';
+import type { ItemTakenForSum } from './pasteReport.ts';
+
+export type Correction = (data: EstimateDocument) => {
+  data: EstimateDocument;
+  /** The first changed row. */
+  row: number;
+  /** The number of rows that didn't fit into the estimate. */
+  skippedRows: number;
+};
+
+/** Adds rows that were taken for sums by mistake. */
+export function addItemsTakenForSums(data: EstimateDocument, rows: readonly ItemTakenForSum[]): ReturnType<Correction> {
+  let items = data.items;
+  let skippedRows = 0;
+  let inserted = 0;
+  for (const { item, row } of rows) {
+    const place = row + inserted;
+    const title = items[place];
+    if (title?.d === item.d && isEstimateTitleRow(title)) items = items.with(place, { ...title, p: item.p });
+    else if (items.length < ESTIMATE_ITEM_MAX) {
+      items = items.toSpliced(place, 0, item);
+      inserted += 1;
+    } else skippedRows += 1;
+  }
+  return { data: { ...data, items }, row: rows[0]?.row ?? 0, skippedRows };
+}
+
+/** Removes items that are the sum of others. */
+export function removeItems(data: EstimateDocument, removed: readonly EstimateItem[]): ReturnType<Correction> {
+  return changeItems(data, removed, () => []);
+}
+
+/** Subtracts items that were added, and the other way around. */
+export function changeSigns(data: EstimateDocument, changed: readonly EstimateItem[]): ReturnType<Correction> {
+  return changeItems(data, changed, (item) => [{ ...item, p: String(-Number(item.p)) }]);
+}
+
+function changeItems(
+  data: EstimateDocument,
+  changed: readonly EstimateItem[],
+  change: (item: EstimateItem) => EstimateItem[],
+): ReturnType<Correction> {
+  const rest = [...changed];
+  const first = data.items.findIndex((item) => changed.some((other) => isSame(item, other)));
+  const items = data.items.flatMap((item) => {
+    const place = rest.findIndex((other) => isSame(item, other));
+    if (place < 0) return item;
+    rest.splice(place, 1);
+    return change(item);
+  });
+  return { data: { ...data, items }, row: Math.max(0, first), skippedRows: 0 };
+}
+
+const isSame = (item: EstimateItem, other: EstimateItem) =>
+  item.d === other.d && item.q === other.q && item.p === other.p;
