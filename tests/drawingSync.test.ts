@@ -112,6 +112,9 @@ test('synchronizes a document with its images, and shows who is editing it', asy
     .toMatchObject({ state: 'locked', holder: { email: ACCOUNT.email, displayName: expect.any(String) } });
   await call(first, 'drawing-document:release-edit');
   await settled(second, id);
+  // The second program has the document open for editing, but nothing to save, so others can edit.
+  await write(first, id, 'with a picture');
+  await settled(first, id);
   await call(second, 'drawing-document:release-edit');
   await call(second, 'drawing-document:delete', { id, trash: true });
   // The deletion is sent to the server through an outbox.

@@ -16,6 +16,8 @@ const SEND_MS = 1_000;
 const FOLLOW_MS = 15_000;
 const SLICE_MS = 100;
 const PATIENCE_MS = 120_000;
+/** After this time without an edit, others must be able to edit. */
+const PAUSE_MS = 145_000;
 const SAVED: readonly unknown[] = ['saved', 'recovered'];
 const ACTIONS = [
   ...['write', 'write', 'write', 'write', 'undo', 'rename', 'rename', 'turn page', 'add page', 'reload', 'save'],
@@ -37,8 +39,9 @@ const ACTIONS = [
 export async function runSlides({ seed, steps, editors, advance }: DocumentRun): Promise<string[]> {
   const random = seededRandom(seed);
   const server = createTestServer();
+  const isBenGuest = editors === 'one' && random() < 0.5;
   const start = (name: string, rootDir?: string) =>
-    startSlideComputer(server, name, { isReadOnly: editors === 'one' && name === 'ben', ...(rootDir && { rootDir }) });
+    startSlideComputer(server, name, { isReadOnly: isBenGuest && name === 'ben', ...(rootDir && { rootDir }) });
   const computers = [start('ann'), start('ben')];
   const log: string[] = [];
   const offlineSince = new Map<string, number>();
@@ -87,9 +90,11 @@ export async function runSlides({ seed, steps, editors, advance }: DocumentRun):
     if (!state || !SAVED.includes(state.saveState) || !shown) return;
     for (const text of shown) if (!removed.has(text)) saved.add(text);
     const stored = server.documents.get(id);
-    const isInCharge = stored?.lease?.email === computer.name && state.access === 'editing';
-    const isSynced = isInCharge && state.server?.state === 'synced';
-    const isFollowing = state.access === 'readonly' && !computer.connection.isOffline && !stored?.deleted;
+    const isInCharge = stored?.lease?.email === computer.name;
+    const isEditor = state.access === 'editing' && state.server?.state === 'synced';
+    const isSynced = isEditor && isInCharge;
+    const isReader = state.access === 'readonly' || (isEditor && !isInCharge);
+    const isFollowing = isReader && !computer.connection.isOffline && !stored?.deleted;
     if (!stored || !(isSynced || isFollowing)) return void outdatedSince.delete(computer.name);
     const expected = storedTexts(stored, state.document?.activePageId);
     // A save is on its way for a moment before the status says so.
@@ -186,6 +191,7 @@ export async function runSlides({ seed, steps, editors, advance }: DocumentRun):
   }
 
   for (let step = 0; step < steps; step += 1) {
+    if (step === Math.floor(steps / 2)) await pass(PAUSE_MS);
     await act(random() < 0.5 ? 0 : 1);
     await pass(random() < 0.5 ? random() * 400 : random() * 6_000);
   }
@@ -195,8 +201,11 @@ export async function runSlides({ seed, steps, editors, advance }: DocumentRun):
     connect(computer);
     if (!computer.session()) await open(computer);
   }
-  await pass(70_000);
+  // Both may have unsent edits, which they send one after the other.
+  await pass(2 * PAUSE_MS);
   const problems = [...outdated];
+  const holder = server.documents.get(id)?.lease?.email;
+  if (holder) problems.push(`${holder} still locks the slides`);
   const textsAtServer = () =>
     new Set(
       [...server.documents.values()].flatMap(({ pages, deleted }) =>

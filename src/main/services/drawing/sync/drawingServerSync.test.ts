@@ -24,6 +24,18 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
+/** The first edit takes the lease. */
+async function startEditing(computer: TestComputer, id: string): Promise<void> {
+  await computer.sync.holdLease(computer.scoped, id);
+  await computer.write(id, 'typing');
+  await computer.push(id);
+}
+
+/** Lets background work end that may or may not change something. */
+async function settle(): Promise<void> {
+  for (let turn = 0; turn < 200; turn += 1) await nextTurn();
+}
+
 const textsOnServer = () =>
   [...server.documents.values()].map(({ manifest, pages }) => {
     const [, page] = [...pages.values()];
@@ -364,8 +376,7 @@ test.each([
   ['being sent', (id: string) => first.push(id)],
 ])('tells a second editor who holds the document, and unlocks it after edits that are %s', async (_state, send) => {
   const id = await first.create();
-  await first.push(id);
-  await first.sync.holdLease(first.scoped, id);
+  await startEditing(first, id);
   const guest = openComputer(server, { email: 'guest@example.com' });
   await guest.open(id);
   await guest.sync.holdLease(guest.scoped, id);
@@ -391,20 +402,64 @@ test('tells users who only read a document whether somebody is editing it', asyn
     await guest.open(id);
     return (await guest.sync.serverStatus(guest.scoped, id)).state;
   };
-  await first.sync.holdLease(first.scoped, id);
+  await startEditing(first, id);
   expect(await stateNow()).toBe('locked');
   await first.sync.dropLease(id);
   expect(await stateNow()).toBe('synced');
 });
 
-test('does not lock users out of a document by their own lease', async () => {
+test.each([
+  ['edit_acquire', 'drop-answer'],
+  ['edit_release', 'refuse'],
+  ['edit_release', 'drop-answer'],
+] as const)('does not lock users out of a document by their own lease after %s: %s', async (procedure, fault) => {
   const id = await first.create();
   await first.push(id);
-  server.fault('edit_acquire', 'drop-answer');
+  server.fault(procedure, fault);
   await first.sync.holdLease(first.scoped, id);
   await first.open(id);
+  await vi.advanceTimersByTimeAsync(20_000);
   await until(() => first.statuses.at(-1)?.state === 'synced');
   expect(first.statuses.filter(({ state }) => state === 'locked')).toEqual([]);
+});
+
+test('lets others edit while somebody only reads or pauses, and shows the reader their edits', async () => {
+  const id = await first.create();
+  await first.push(id);
+  const guest = openComputer(server, { email: 'guest@example.com' });
+  await guest.open(id);
+  await guest.sync.holdLease(guest.scoped, id);
+
+  await startEditing(first, id);
+  expect(first.statuses.at(-1)).toMatchObject({ state: 'synced' });
+  await vi.advanceTimersByTimeAsync(5_000);
+  await until(() => guest.statuses.at(-1)?.reload);
+  expect(guest.statuses.at(-1)).toMatchObject({ state: 'locked' });
+  await guest.open(id);
+  for (let seconds = 0; server.documents.get(id)?.lease; seconds += 10) {
+    expect(seconds).toBeLessThan(150);
+    await vi.advanceTimersByTimeAsync(10_000);
+    await settle();
+  }
+
+  // Only now, the guest edits, and the first user continues a little later.
+  await vi.advanceTimersByTimeAsync(5_000);
+  await until(() => guest.statuses.at(-1)?.state === 'synced');
+  await guest.write(id, 'by the guest');
+  await vi.advanceTimersByTimeAsync(0);
+  await until(() => textsOnServer()[0]?.[1] === 'by the guest');
+  await vi.advanceTimersByTimeAsync(5_000);
+  await until(() => first.statuses.at(-1)?.reload);
+  await first.open(id);
+  expect(await first.documents()).toEqual({ Plan: 'by the guest' });
+  await guest.sync.dropLease(id);
+  await vi.advanceTimersByTimeAsync(5_000);
+  await until(() => first.statuses.at(-1)?.state === 'synced');
+  await first.write(id, 'continued');
+  await vi.advanceTimersByTimeAsync(0);
+  await until(() => textsOnServer()[0]?.[1] === 'continued');
+  expect(server.documents.get(id)?.lease).toMatchObject({ email: 'designer@example.com' });
+  expect(textsOnServer()).toHaveLength(1);
 });
 
 test.each(['open', 'just closed'])(

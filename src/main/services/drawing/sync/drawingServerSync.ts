@@ -108,7 +108,8 @@ export function createDrawingServerSync({
     const state = await markDirty(scoped, documentId).catch(() => 'unreadable' as const);
     if (state !== 'unreadable' && !state?.linked) return;
     if (!statuses.isShown(documentId, 'offline', 'locked', 'readonly')) statuses.set(documentId, { state: 'pending' });
-    schedule.schedule(scoped, documentId);
+    // The first edit after a pause also takes the lease, which must not wait for further edits.
+    schedule.schedule(scoped, documentId, lease.isIdle(documentId) ? { delayMs: 0 } : {});
   }
 
   async function linkDocument(scoped: ScopedDrawingRepository, documentId: string): Promise<PushReply> {

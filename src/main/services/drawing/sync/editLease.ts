@@ -1,6 +1,7 @@
 /**
  * Holds the edit lease of every document that a window on this computer edits. The lease never blocks local work:
- * without it, edits are only saved locally until the lease is available again.
+ * without it, edits are only saved locally until the lease is available again. Users who only read or pause don't hold
+ * it, so that others can edit. The push of the next edit takes it again.
  */
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
@@ -15,7 +16,9 @@ import { isEligible, type SyncParts } from './syncParts.ts';
 import { type DrawingServerSyncState, isSynced } from './syncState.ts';
 
 const LEASE_RENEW_MS = 10_000;
-const LOCKED_STATUS_POLL_MS = 5_000;
+/** Two minutes without an edit: long enough to pause and think, short enough for a colleague who is waiting. */
+const MAX_IDLE_RENEWALS = 12;
+const STATUS_POLL_MS = 5_000;
 const READONLY_STATUS_POLL_MS = 30_000;
 
 export interface EditLeaseParts {
@@ -49,8 +52,8 @@ export function createEditLease({
   const missing = createMissingDocuments({ parts, server });
   const startRenewal = (documentId: string, entry: LeaseEntry) =>
     startTimer(documentId, entry, renewLease, LEASE_RENEW_MS);
-  const startPolling = (documentId: string, entry: LeaseEntry, ms = LOCKED_STATUS_POLL_MS) =>
-    startTimer(documentId, entry, pollLocked, ms);
+  const startPolling = (documentId: string, entry: LeaseEntry, ms = STATUS_POLL_MS) =>
+    startTimer(documentId, entry, pollStatus, ms);
   const pushLease = createPushLease({ parts, schedule, entries, server, startRenewal, startPolling });
 
   async function holdLease(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
@@ -93,7 +96,10 @@ export function createEditLease({
     if (answer.kind === 'granted') {
       entry.token = answer.token;
       startRenewal(documentId, entry);
-      await parts.queued(scoped, documentId, () => continueWithLease(documentId, entry, context, answer.revision));
+      // With unsent edits, the user is probably still editing. Don't wait in the queue: while images are downloaded there,
+      // the lease would lock others out.
+      if (!state.dirty) await releaseIfUnused(documentId, entry, context);
+      await parts.queued(scoped, documentId, () => continueFrom(documentId, entry, context, answer.revision));
     } else if (answer.kind === 'locked') {
       startPolling(documentId, entry);
       showLocked(documentId, entry, state, answer);
@@ -106,8 +112,10 @@ export function createEditLease({
     }
   }
 
-  /** Waits for a running push first, because it may have increased the revision for which the lease was granted. */
-  async function continueWithLease(
+  /**
+   * Runs in the document's server queue, because a push may have increased the revision that the server has reported.
+   */
+  async function continueFrom(
     documentId: string,
     entry: LeaseEntry,
     context: CallContext,
@@ -137,6 +145,19 @@ export function createEditLease({
     }
   }
 
+  /** Lets others edit until the next edit here. */
+  async function releaseIfUnused(documentId: string, entry: LeaseEntry, context: CallContext): Promise<void> {
+    const { token } = entry;
+    const state = await states.read(context.scoped.repository.rootDir, documentId);
+    if (!isCurrent(documentId, entry) || !token || !isSynced(state) || state.dirty) return;
+    // If the lease could not be released, it would look as if another computer had locked the document.
+    const isReleased = await server.release(context, documentId, token);
+    if (!isReleased || !isCurrent(documentId, entry) || entry.token !== token) return;
+    entry.token = null;
+    startPolling(documentId, entry);
+    entry.isIdle = true;
+  }
+
   async function renewLease(documentId: string, entry: LeaseEntry): Promise<void> {
     const { token, scoped } = entry;
     if (!entry.wanted || !scoped) return;
@@ -149,29 +170,42 @@ export function createEditLease({
         entry.token = null;
         await server.release(context, documentId, token);
         await tryHold(documentId);
-      } else if (statuses.isShown(documentId, 'offline')) {
-        await sendOrSettle(documentId, entry, scoped);
+        return;
+      }
+      if (statuses.isShown(documentId, 'offline')) await sendOrSettle(documentId, entry, scoped);
+      const writes = parts.writesOf(documentId);
+      entry.idleRenewals = writes === entry.writes ? entry.idleRenewals + 1 : 0;
+      entry.writes = writes;
+      if (entry.idleRenewals >= MAX_IDLE_RENEWALS) {
+        // A running push, for example of an image, still needs the lease.
+        await parts.queued(scoped, documentId, () => releaseIfUnused(documentId, entry, context));
       }
     } catch (failure) {
       noteFailure(documentId, entry, failure);
     }
   }
 
-  async function pollLocked(documentId: string, entry: LeaseEntry): Promise<void> {
+  /** Runs while another user has the lease, or while this computer does not need it. */
+  async function pollStatus(documentId: string, entry: LeaseEntry): Promise<void> {
     const { scoped } = entry;
     if (!isCurrent(documentId, entry) || !scoped) return stopTimer(entry);
     if (entry.polling || entry.holding) return;
     entry.polling = true;
     try {
-      const answer = await server.status(await calls.contextFor(scoped), documentId);
-      if (!isCurrent(documentId, entry)) return;
+      const context = await calls.contextFor(scoped);
+      // In the queue, because the answer must not refer to the lease of our own push.
+      const answer = await parts.queued(scoped, documentId, () => server.status(context, documentId));
+      if (!isCurrent(documentId, entry) || entry.token || entry.holding) return;
+      const state = await states.read(scoped.repository.rootDir, documentId);
+      const revision = revisionOf(answer);
       if (answer.success === true && answer.locked === true) {
-        const state = await states.read(scoped.repository.rootDir, documentId);
-        showLocked(documentId, entry, state, { holder: holderCard(answer), revision: revisionOf(answer) });
+        showLocked(documentId, entry, state, { holder: holderCard(answer), revision });
       } else if (answer.success !== true && answer.error === DOCUMENT_NOT_FOUND) {
         await unlinkMissing(scoped, documentId);
-      } else {
+      } else if (answer.success !== true || !entry.isIdle || state?.dirty) {
         await tryHold(documentId);
+      } else if (isServerAhead(revision, state) || statuses.isShown(documentId, 'offline')) {
+        await parts.queued(scoped, documentId, () => continueFrom(documentId, entry, context, revision));
       }
     } catch (failure) {
       noteFailure(documentId, entry, failure);
@@ -187,6 +221,7 @@ export function createEditLease({
     { holder, revision }: Pick<Extract<LeaseAnswer, { kind: 'locked' }>, 'holder' | 'revision'>,
   ): void {
     if (!isCurrent(documentId, entry)) return;
+    entry.isIdle = false;
     if (isServerAhead(revision, state)) markStale(documentId, revision, { state: 'locked', holder });
     else statuses.set(documentId, { state: 'locked', holder });
   }
@@ -220,11 +255,14 @@ export function createEditLease({
     statuses.set(documentId, { ...status, ...(isNews && { reload: true }) });
   }
 
-  /** Returns whether this computer has the newest version and the lease, so that nobody else can change the document. */
+  /**
+   * Returns whether this computer has the newest version: it has the lease, so that nobody else can change the document, or
+   * it checks every few seconds whether somebody has.
+   */
   function isUpToDate(documentId: string): boolean {
     const entry = entries.get(documentId);
     // An attempt sets the token before it has compared the revisions, so the server may still turn out to be ahead.
-    return Boolean(entry?.token && !entry.holding && !entry.stale);
+    return Boolean((entry?.token || entry?.isIdle) && !entry.holding && !entry.stale);
   }
 
   async function unlinkMissing(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply> {
@@ -285,8 +323,9 @@ export function createEditLease({
     isWanted,
     isKnown: (documentId: string) => entries.get(documentId) !== undefined,
     holdsToken: (documentId: string) => Boolean(entries.get(documentId)?.token),
+    isIdle: (documentId: string) => entries.get(documentId)?.isIdle === true,
     isUpToDate,
-    /** Returns whether a window edits the newest version with the lease. */
+    /** Returns whether a window shows the newest version and may edit it. */
     isEditorInCharge: (documentId: string) => isWanted(documentId) && isUpToDate(documentId),
     isStale: (documentId: string) => entries.get(documentId)?.stale === true,
     /**

@@ -42,9 +42,13 @@ export function createLeaseCalls({ calls, sessionId }: { calls: ServerCalls; ses
     status: (context: CallContext, documentId: string) =>
       calls.rpc(context, 'rpc_markup_edit_status', { p_document_id: documentId }),
 
-    /** Ignores errors: a lease that cannot be released expires. */
-    async release(context: CallContext, documentId: string, token: string): Promise<void> {
-      await calls.rpc(context, 'rpc_markup_edit_release', proof(documentId, token)).catch(() => {});
+    /** Returns false instead of throwing: a lease that cannot be released expires. */
+    release(context: CallContext, documentId: string, token: string): Promise<boolean> {
+      const released = calls.rpc(context, 'rpc_markup_edit_release', proof(documentId, token));
+      return released.then(
+        () => true,
+        () => false,
+      );
     },
   };
 }

@@ -16,6 +16,12 @@ export interface LeaseEntry {
   /** True while an attempt to acquire the lease is running. */
   holding: boolean;
   polling: boolean;
+  /** True if the user may edit, but has nothing to send, so that the lease was released for others. */
+  isIdle: boolean;
+  /** The number of renewals since the last local write. */
+  idleRenewals: number;
+  /** The number of local writes at the last renewal. */
+  writes: number;
   /** Renews the lease, or checks whether it is free again. */
   timer: { task: LeaseTask; ms: number; handle: NodeJS.Timeout } | null;
 }
@@ -49,7 +55,7 @@ export function createLeaseEntries() {
 
 /** Replaces the timer of the entry, which has at most one. */
 export function startTimer(documentId: string, entry: LeaseEntry, task: LeaseTask, ms: number): void {
-  if (entry.timer?.task === task && entry.timer.ms === ms) return;
+  if (entry.timer?.task === task && entry.timer.ms === ms && !entry.isIdle) return;
   stopTimer(entry);
   entry.timer = { task, ms, handle: setInterval(() => void task(documentId, entry), ms) };
 }
@@ -57,6 +63,7 @@ export function startTimer(documentId: string, entry: LeaseEntry, task: LeaseTas
 export function stopTimer(entry: LeaseEntry): void {
   clearInterval(entry.timer?.handle);
   entry.timer = null;
+  entry.isIdle = false;
 }
 
 function newEntry(): LeaseEntry {
@@ -68,6 +75,9 @@ function newEntry(): LeaseEntry {
     staleRevision: null,
     holding: false,
     polling: false,
+    isIdle: false,
+    idleRenewals: 0,
+    writes: 0,
     timer: null,
   };
 }

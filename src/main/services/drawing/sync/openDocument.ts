@@ -67,7 +67,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     const reply = await parts.queued(scoped, id, async () =>
       (await isLocal()) ? refresh(scoped, id, request) : fetchFirst(scoped, id, pageId),
     );
-    if (lease.isWanted(id) && !lease.holdsToken(id)) void lease.tryHold(id);
+    if (lease.isWanted(id) && !lease.holdsToken(id) && !lease.isIdle(id)) void lease.tryHold(id);
     return reply;
   }
 

@@ -85,6 +85,8 @@ test('does not delete slides that somebody else is editing', async () => {
   const other = openComputer(server, { email: 'colleague@example.com' });
   await other.open(id);
   await other.sync.holdLease(other.scoped, id);
+  await other.write(id, 'typing');
+  await other.push(id);
   await expect(remove(computer, { onlyIfRestorable: true })).rejects.toThrow('markup_edit_locked');
   await other.sync.dropLease(id);
   expect(await remove(computer, { onlyIfRestorable: true })).toBe(true);
