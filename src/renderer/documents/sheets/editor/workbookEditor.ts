@@ -42,7 +42,6 @@ import { EDITOR_THEME } from './editorTheme.ts';
 import { clearEmptyTexts, keepPastedCellsEmpty } from './emptyCells.ts';
 import { storeFilledFormulas } from './filledFormulas.ts';
 import { copySingleNumbers } from './filledNumbers.ts';
-import { keepFixedReferences } from './fixedReferences.ts';
 import { fixReferencesWithKey } from './fixKey.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
 import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
@@ -298,7 +297,6 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       startArrowsAtFormula(univer.__getInjector());
       ignoreDoubleClicksInFormulas(univer.__getInjector());
       fixReferencesWithKey(univer.__getInjector());
-      keepFixedReferences(univer.__getInjector());
       keepResultsOfUnknownFunctions(univer.__getInjector());
       dropResultsOfMovedFormulas(univer.__getInjector());
       keepSelectionAfterPaste(univer.__getInjector());
