@@ -52,6 +52,10 @@ const REPAIRS: readonly (readonly [RegExp, string])[] = [
   ],
   // The keyboard changes the last range.
   [/onSelectionsChange\(selections, true\);/, 'onSelectionsChange(selections.slice(-1), true);'],
+  // In the formula bar, the next click or arrow key would change a reference that was only looked at.
+  [/return isDisabledByPointer && !disableOnClick;/, 'return isDisabledByPointer;'],
+  // After typing the same letter as the next one, the cursor would jump over both.
+  [/(function getSelectionAfterLaggingFormulaInput\(.*\) \{)/, '$1 return;'],
   // The user drags or resizes a frame. The frames of all references appear again when that ends.
   [
     /const nextSelections = replaceFormulaControlSelection\(.*\n\t*if \(nextSelections\) onSelectionsChange\(nextSelections, (?:true|false)\);/g,
