@@ -69,6 +69,7 @@ const estimate: English<typeof korean> = {
     'The pasted items add up to {{sum}}, but the copied total is {{total}}. Check whether an item is missing or counted twice.',
   pasteVatTwice:
     'The copied prices already include VAT, and the estimate adds it again. Change the unit prices to prices without VAT.',
+  pasteWithoutVat: 'Remove VAT from prices',
   textCut: 'The end of the pasted text is missing, because there is only room for {{max}} characters.',
   pasteSkipped_one: '{{count}} cell wasn’t pasted because it isn’t a number.',
   pasteSkipped_other: '{{count}} cells weren’t pasted because they aren’t numbers.',

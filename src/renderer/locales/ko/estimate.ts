@@ -62,6 +62,7 @@ const estimate = {
     '붙여넣은 항목의 합계는 {{sum}}인데 복사한 합계는 {{total}}이에요. 빠지거나 두 번 들어간 항목이 있는지 확인해 주세요.',
   pasteVatTwice:
     '복사한 금액에는 부가세가 포함되어 있는데, 견적서가 부가세를 한 번 더 더해요. 단가를 부가세를 뺀 금액으로 바꿔 주세요.',
+  pasteWithoutVat: '단가에서 부가세 빼기',
   textCut: '여기에는 {{max}}자까지 쓸 수 있어서 붙여넣은 글의 뒷부분이 빠졌어요.',
   pasteSkipped_other: '셀 {{count}}개는 숫자가 아니어서 붙여넣지 못했어요.',
   pasteFull_other:

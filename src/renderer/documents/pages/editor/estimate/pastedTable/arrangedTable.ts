@@ -21,7 +21,7 @@ export interface ArrangedTable {
  * Returns null for tables whose columns can't be recognized. They are pasted in the order of the estimate, beginning at the
  * field `start`.
  */
-export function arrangeTable(copied: Lines, start: EstimateItemField, keepsSigns = false): ArrangedTable | null {
+export function arrangeTable(copied: Lines, start: EstimateItemField, keepsSigns: boolean): ArrangedTable | null {
   const lines = start === 'd' ? withQuantityBeforePrice(copied) : copied;
   const columns = findColumns(lines, start);
   if (!columns) return null;

@@ -14,6 +14,11 @@ import { toastAfterPaste } from './pasteToast.ts';
 
 /** Each table begins with its right sum before VAT. Behind "→" follows the message, for tables that are unclear. */
 const TABLES = `
+= 7,500,000
+거실 소계|4,000,000
+주방 소계|3,000,000
+운반비|500,000
+총계|7,500,000
 = 3,256,000
 품목|수량|단위|단가|금액
 소파|1|개|2,400,000|2,400,000
@@ -424,7 +429,7 @@ Less: friends|||250,000
 붙박이장|3,200,000
 중문|900,000
 할인 (지인 소개)|300,000
-= 4,500,000 → 두 번 더했을 수 있는 행: 최종 합계
+= 4,500,000 → 복사한 합계는 ₩5,000,000
 견적 합계|5,000,000
 최종 합계|4,500,000
 = 4,500,000 → 복사한 합계는 ₩5,000,000

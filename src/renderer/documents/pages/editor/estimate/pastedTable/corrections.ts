@@ -1,11 +1,14 @@
 /** The changes that users can choose if a copied table was misunderstood. The estimate can have changed since the paste. */
-import { isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { computeEstimateTotals, isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { cleanOneLine } from '../../../../../../shared/pages/estimateFields.ts';
 import {
+  ESTIMATE_DESCRIPTION_MAX,
   ESTIMATE_ITEM_MAX,
   type EstimateDocument,
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { ItemTakenForSum } from './pasteReport.ts';
+import { WITH_VAT } from './unnamedSums.ts';
 
 export type Correction = (data: EstimateDocument) => {
   data: EstimateDocument;
@@ -42,6 +45,20 @@ export function changeSigns(data: EstimateDocument, changed: readonly EstimateIt
   return changeItems(data, changed, (item) => [{ ...item, p: String(-Number(item.p)) }]);
 }
 
+/** Removes the VAT from unit prices that include it. */
+export function removeVat(data: EstimateDocument, changed: readonly EstimateItem[]): ReturnType<Correction> {
+  return changeItems(data, changed, (item) => [withoutVat(item)]);
+}
+
+/** Returns whether the sum with VAT is the same as before. Unit prices are rounded, so it can differ by a few won. */
+export function canRemoveVat(items: readonly EstimateItem[]): boolean {
+  return computeEstimateTotals(items.map(withoutVat)).total === computeEstimateTotals(items).subtotal;
+}
+
+function withoutVat(item: EstimateItem): EstimateItem {
+  return item.p ? { ...item, p: String(Math.round(Number(item.p) / WITH_VAT)) } : item;
+}
+
 function changeItems(
   data: EstimateDocument,
   changed: readonly EstimateItem[],
@@ -58,5 +75,8 @@ function changeItems(
   return { data: { ...data, items }, row: Math.max(0, first), skippedRows: 0 };
 }
 
-const isSame = (item: EstimateItem, other: EstimateItem) =>
-  item.d === other.d && item.q === other.q && item.p === other.p;
+/** Pasted names are only shortened when the estimate is stored. */
+function isSame(item: EstimateItem, pasted: EstimateItem): boolean {
+  const name = cleanOneLine(pasted.d, ESTIMATE_DESCRIPTION_MAX);
+  return item.d === name && item.q === pasted.q && item.p === pasted.p;
+}

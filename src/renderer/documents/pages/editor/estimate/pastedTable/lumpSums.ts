@@ -270,7 +270,7 @@ function costNamedLikeTotal<Row extends NamedAmount>(rows: readonly Row[]): Row 
 
 /** Returns the names in a summary that only has the totals of sections, and maybe a total of them. */
 function namesOfSections(rows: readonly NamedAmount[]): ReadonlySet<string> {
-  const sections = rows.filter(({ text, amount }) => amount && isSectionTotal(text) && !TAX.test(text));
+  const sections = rows.filter(({ text, amount }) => amount && isSectionTotal(text));
   const names = new Set(sections.map(({ text }) => text));
   const last = sections.at(-1);
   const sum = sections.slice(0, -1).reduce((before, { amount }) => before + amount, 0);
@@ -282,7 +282,9 @@ function namesOfSections(rows: readonly NamedAmount[]): ReadonlySet<string> {
 function namesOfItems(rows: readonly NamedAmount[], known?: string): ReadonlySet<string> {
   const names = new Set(known === undefined ? [] : [known]);
   for (const [row, { text, amount }] of rows.entries()) {
-    if (!amount || !canBeTotal(text) || isClearTotal(text)) continue;
+    // Without rows above it, "Kitchen total" is not the sum of copied items.
+    const isSection = isSectionTotal(text) && (row === 0 || canBeTotal(rows[row - 1]?.text));
+    if (!amount || !canBeTotal(text) || (isClearTotal(text) && !isSection)) continue;
     const amounts = rows.map((other) =>
       canBeTotal(other.text) && !names.has(other.text) ? null : other.amount || null,
     );

@@ -116,7 +116,7 @@ test('keeps the rows below an empty row that the user pastes into', () => {
   const many = Array.from({ length: 97 }, (_, index) => `paint ${index}`);
   const full = pasteBefore(many);
   expect(names(full.data.items)).toEqual(['floor', 'wiring', 'lamps', ...many]);
-  expect(full).toMatchObject({ skippedRows: 1, report: { count: 2 } });
+  expect(full).toMatchObject({ skippedRows: 1, report: { items: { length: 2 } } });
 });
 
 test('does not keep the price of an earlier item below a new name', () => {
@@ -188,7 +188,7 @@ test('names the copied rows and columns that are not in the sum', () => {
   expect(
     report('No|공종|M/D|단가|부가세', '1|목공|10|250000|25000', '2|도장|3|200000|20000', '3|합계||450000|45000'),
   ).toEqual({
-    count: 2,
+    items: [row('목공 10', '', '', '250000'), row('도장 3', '', '', '200000')],
     sum: 450000,
     leftOut: [],
     takenForSums: [],

@@ -12,8 +12,8 @@ import { columnOfRowNumbers, type EstimateCells, isPlainNumber, type Lines, numb
 import { findPossibleSums, VAT, WITH_VAT } from './unnamedSums.ts';
 
 export interface PasteReport {
-  /** The number of rows with an amount. */
-  count: number;
+  /** The rows with an amount. */
+  items: EstimateItem[];
   sum: number;
   /** The names of the copied rows whose amounts are not in the sum. */
   leftOut: string[];
@@ -86,7 +86,7 @@ export function reportPaste(
   const isUnclear = ({ item, amount }: (typeof items)[number]) =>
     !possibleSums.includes(item) && !item.q && amount > 0 && amount < sum / 2 && canBeDiscount(item.d);
   return {
-    count: amounts.filter((amount) => amount !== null).length,
+    items: rows.flatMap((row, index) => (row?.item && amounts[index] !== null ? row.item : [])),
     sum,
     leftOut,
     takenForSums,

@@ -9,7 +9,14 @@ import {
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { i18n } from '../../../../../locales/index.ts';
 import type { Toast } from '../../../../../ui/index.ts';
-import { addItemsTakenForSums, type Correction, changeSigns, removeItems } from './corrections.ts';
+import {
+  addItemsTakenForSums,
+  type Correction,
+  canRemoveVat,
+  changeSigns,
+  removeItems,
+  removeVat,
+} from './corrections.ts';
 import type { PasteResult } from './pasteEstimateCells.ts';
 
 const NAMES_MAX = 12;
@@ -19,7 +26,7 @@ const NAME_LENGTH = 24;
 export function toastAfterPaste(result: PasteResult, correct: (change: Correction) => void): Toast | null {
   const { data, report, skippedCells, shortenedNumbers, changedAmounts, skippedRows, differentTotal, replaced } =
     result;
-  const { count, leftOut, takenForSums, possibleSums, subtracted, possibleDiscounts, unusedColumns } = report;
+  const { items, leftOut, takenForSums, possibleSums, subtracted, possibleDiscounts, unusedColumns } = report;
   const max = Object.entries({ d: ESTIMATE_DESCRIPTION_MAX, u: ESTIMATE_UNIT_MAX }).find(([field, length]) =>
     data.items.some((item) => item[field as 'd' | 'u'].length > length),
   )?.[1];
@@ -52,6 +59,11 @@ export function toastAfterPaste(result: PasteResult, correct: (change: Correctio
     [i18n.t('estimate:pasteRemove'), possibleSums, (estimate) => removeItems(estimate, possibleSums)],
     [i18n.t('estimate:pasteAdd'), subtracted, (estimate) => changeSigns(estimate, subtracted)],
     [i18n.t('estimate:pasteSubtract'), possibleDiscounts, (estimate) => changeSigns(estimate, possibleDiscounts)],
+    [
+      i18n.t('estimate:pasteWithoutVat'),
+      result.hasVatTwice && canRemoveVat(items) ? items : [],
+      (estimate) => removeVat(estimate, items),
+    ],
   ];
   const actions = corrections.flatMap(([label, rows, change]) =>
     rows.length > 0 ? { label, onClick: () => correct(change) } : [],
@@ -59,7 +71,7 @@ export function toastAfterPaste(result: PasteResult, correct: (change: Correctio
   if (report.isPlain && warnings.length + notes.length === 0) return null;
   return {
     type: warnings.length > 0 ? 'warning' : 'info',
-    title: i18n.t('estimate:pasted', { count, sum: formatEstimateWon(report.sum) }),
+    title: i18n.t('estimate:pasted', { count: items.length, sum: formatEstimateWon(report.sum) }),
     message: [...notes, ...warnings].join('\n'),
     // Without anything to check, the toast would only cover the total.
     ...(notes.length + warnings.length > 0 && { duration: 0 }),

@@ -12,7 +12,8 @@
  * 4. `lumpSums.ts` tells lump sums, which need a price, from totals and taxes, which the estimate calculates. Most have a
  *    common name (`rowNames.ts`), and the others are the sum of other rows (`unnamedSums.ts`).
  *
- * Then `pasteEstimateCells.ts` writes the rows, and `pasteReport.ts` compares them with the copied numbers.
+ * Then `pasteEstimateCells.ts` writes the rows. `pasteReport.ts` and `copiedTotals.ts` compare them with the copied numbers, so
+ * that everything unclear is named in a message, with the buttons of `corrections.ts`.
  */
 import { ESTIMATE_ITEM_FIELDS, ESTIMATE_ITEM_MAX } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';

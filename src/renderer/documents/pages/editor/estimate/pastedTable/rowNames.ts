@@ -35,7 +35,7 @@ const ONLY_DISCOUNT = new RegExp(
 );
 /** Words in the names of discounts, but also in those of items. */
 const POSSIBLE_DISCOUNT =
-  /할인|절[사삭]|네고|우대|쿠폰|혜택|프로모션|이벤트|감면|세일|포인트|적립|환급|discount|coupon|promo|rebate|^less\b|\boff$|rabatt|\bdc$/i;
+  /할인|절[사삭]|네고|우대|쿠폰|혜택|프로모션|이벤트|감면|세일|포인트|적립|환급|discount|coupon|promo|rebate|^(?:less|minus)\b|\boff$|rabatt|\bdc$/i;
 /** Remarks behind the name, such as "(excl. options)". */
 const REMARKS = /(?<=\S)(?:\s*\([^()]*\))+\s*$/;
 /** The gaps in names such as "합 계", "부 가 세" and "V.A.T". */
@@ -61,7 +61,9 @@ export function isClearTotal(text = ''): boolean {
 
 /** Returns whether the name begins with that of a section, as in "거실 소계" and "Kitchen total". */
 export function isSectionTotal(text = ''): boolean {
-  return (CLEAR_TOTAL.exec(text.replace(REMARKS, ''))?.index ?? 0) > 0;
+  const name = text.replace(REMARKS, '');
+  const section = name.slice(0, CLEAR_TOTAL.exec(name)?.index ?? 0).trim();
+  return section !== '' && !/^(?:grand|final|net|sub|최종|전체|견적|공사비?)$/i.test(section) && !isTaxName(name);
 }
 
 /** Unlike subtotals, taxes and payments. */

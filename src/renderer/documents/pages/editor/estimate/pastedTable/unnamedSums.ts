@@ -58,7 +58,7 @@ export function findPossibleSums(
   const hasTax = leftOut.some(isTaxName);
   const hasItems = items.some(({ item }) => !isClearTotal(item.d));
   const isPossible = ({ item: { d: text, q: quantity }, amount }: PastedItem, row: number) => {
-    if (isClearTotal(text)) return hasItems || (!isConfirmed && isSimilarToSum(items, row));
+    if (isClearTotal(text)) return !isConfirmed && (hasItems || isSimilarToSum(items, row));
     // Lump sums often have the quantity 1, and so have sums.
     if (!['', '1'].includes(quantity) || OVERHEAD.test(text) || isDiscountName(text)) return false;
     const [above, below] = [items.slice(0, row).reverse(), items.slice(row + 1)].map((others) =>
