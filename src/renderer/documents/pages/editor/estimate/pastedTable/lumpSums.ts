@@ -274,7 +274,7 @@ function namesOfSections(rows: readonly NamedAmount[]): ReadonlySet<string> {
   const names = new Set(sections.map(({ text }) => text));
   const last = sections.at(-1);
   const sum = sections.slice(0, -1).reduce((before, { amount }) => before + amount, 0);
-  if (last?.amount === sum) names.delete(last.text);
+  if (sections.length > 2 && last?.amount === sum) names.delete(last.text);
   return names.size > 1 && !rows.some(({ text }) => isPayment(text)) ? names : new Set();
 }
 

@@ -14,8 +14,9 @@ import { findDifferentTotal, includesVat } from './copiedTotals.ts';
 import { isMarkedSum, isSumOfRows, itemTakenForSum } from './lumpSums.ts';
 import { type PasteReport, reportPaste } from './pasteReport.ts';
 import { type PastedTable, readPastedTable } from './readPastedTable.ts';
-import { canBeTotal } from './rowNames.ts';
+import { canBeTotal, isTaxName } from './rowNames.ts';
 import { type EstimateCells, isPlainNumber, type Lines } from './tableCells.ts';
+import { WITH_VAT } from './unnamedSums.ts';
 
 export interface PasteResult {
   data: EstimateDocument;
@@ -180,6 +181,13 @@ function countLostTexts(rows: readonly EstimateCells[], fields: Fields) {
 function compareAmounts(written: readonly EstimateItem[], rows: readonly EstimateCells[], fields: Fields) {
   const amounts = written.map(estimateLineAmount);
   const totals = new Set<number>();
+  const all = amounts.reduce<number>((before, amount) => before + (amount ?? 0), 0);
+  // Below prices with VAT, there can be the sum without it and the tax.
+  const isTax = (amount: number) => Math.abs(amount - all / 11) <= 1;
+  const hasTax = rows.some(
+    (cells) => isTaxName(cells[0] ?? '') && isTax(Number(cleanEstimatePriceText(cells[fields.length]))),
+  );
+  const isPart = (amount: number) => hasTax && (isTax(amount) || Math.abs(amount - all / WITH_VAT) <= 1);
   let changedAmounts = 0;
   for (const [index, cells] of rows.entries()) {
     const copied = cells[fields.length];
@@ -188,7 +196,8 @@ function compareAmounts(written: readonly EstimateItem[], rows: readonly Estimat
     // Copied amounts can have decimals, which are cut off here.
     if (!isPlainNumber(copied) || Math.abs(sum - (amount ?? 0)) <= 1) continue;
     if (amount !== null) changedAmounts += 1;
-    else if (isMarkedSum(text) || (canBeTotal(text) && isSumOfRows(amounts, index, text, sum, true))) totals.add(index);
+    else if (isMarkedSum(text)) totals.add(index);
+    else if (canBeTotal(text) && (isPart(sum) || isSumOfRows(amounts, index, text, sum, true))) totals.add(index);
   }
   return { totals, changedAmounts };
 }
