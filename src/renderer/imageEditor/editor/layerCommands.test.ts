@@ -55,6 +55,27 @@ test.each([
   expect(change).not.toHaveBeenCalled();
 });
 
+test.each([
+  ['pass-through', 'photo', false],
+  // The adjustment only changes the group itself.
+  ['normal', 'photo', true],
+  ['pass-through', null, true],
+])('merges a layer with a group that has an adjustment: %s above %s', async (blend, below, isMerged) => {
+  const layer = { type: 'raster', visible: true, x: 0, y: 0, width: 0, height: 0 };
+  const levels = { id: 'levels', type: 'adjustment', visible: true };
+  const group = { id: 'group', type: 'group', visible: true, blend, children: [{ ...layer, id: 'sofa' }, levels] };
+  const layers = [...(below ? [{ ...layer, id: below }] : []), group, { ...layer, id: 'title' }];
+  for (const selected of ['title', 'group']) {
+    const document = { surfaces: { get: () => undefined }, change: vi.fn() };
+    const ui = { getState: () => ({ selectedIds: new Set([selected]) }) };
+    const doc = () => ({ width: 100, height: 50, layers });
+    createLayerCommands({ document, ui, doc, chooseLayer() {} } as unknown as ImageEditor).mergeDown();
+    await Promise.resolve();
+    await Promise.resolve();
+    expect(document.change).toHaveBeenCalledTimes(isMerged ? 1 : 0);
+  }
+});
+
 test('keeps merged pixels outside of the document, but not when it is flattened', async () => {
   const canvas = {
     width: 80,

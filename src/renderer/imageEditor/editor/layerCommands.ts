@@ -27,6 +27,7 @@ import type { FreeTransform, ImageEditor } from './imageEditor.ts';
 import {
   activateLayer,
   addLayerAbove,
+  adjustsLayersBelow,
   changeLayer,
   changeLayers,
   copyOfLayer,
@@ -166,7 +167,8 @@ export function createLayerCommands(editor: ImageEditor) {
    */
   function mergeInPlace(merged: readonly ImageLayer[], name: string): void {
     const blend = plainBlendOf(merged.find(({ visible }) => visible)?.blend);
-    if (needsLayersBelow(merged)) notifyEditor('imageEditor:notices.mergeWithBelow');
+    if (needsLayersBelow(merged) || adjustsLayersBelow(doc(), merged))
+      notifyEditor('imageEditor:notices.mergeWithBelow');
     else if (merged.every(({ clipped }) => clipped))
       void askAndMerge(merged, name, { blend, clipped: true }, unclipped);
     else void askAndMerge(merged, name, { blend });
@@ -174,7 +176,7 @@ export function createLayerCommands(editor: ImageEditor) {
 
   function toPixels(layer: Exclude<ImageLayer, { type: 'adjustment' }>): void {
     const { opacity, blend, visible, clipped } = layer;
-    if (needsLayersBelow([unclipped(layer)])) {
+    if (needsLayersBelow([unclipped(layer)]) || adjustsLayersBelow(doc(), [layer])) {
       notifyEditor('imageEditor:notices.mergeWithBelow');
       return;
     }

@@ -260,6 +260,31 @@ export function needsLayersBelow(merged: Layers): boolean {
   return lowest.type === 'adjustment' || (lowest.clipped === true && !merged.every(({ clipped }) => clipped));
 }
 
+/**
+ * Returns true if the lowest layer is a group whose adjustments also change layers below the group. In the merged layer,
+ * they would only change the group.
+ */
+export function adjustsLayersBelow({ layers }: Pick<ImageDocument, 'layers'>, merged: Layers): boolean {
+  const lowest = merged.find(({ visible }) => visible);
+  return lowest !== undefined && hasOpenAdjustment(lowest) && isAboveOthers(layers, lowest.id);
+}
+
+function hasOpenAdjustment(layer: ImageLayer): boolean {
+  if (layer.type !== 'group' || layer.blend !== 'pass-through' || layer.clipped) return false;
+  return layer.children.some(
+    (child) => child.visible && ((child.type === 'adjustment' && !child.clipped) || hasOpenAdjustment(child)),
+  );
+}
+
+/** Groups with a blend mode of their own are drawn apart, so nothing in them changes the layers below the group. */
+function isAboveOthers(layers: Layers, id: string): boolean {
+  const parent = parentOf(layers, id);
+  const siblings = parent?.children ?? layers;
+  const index = siblings.findIndex((layer) => layer.id === id);
+  if (siblings.slice(0, index).some(({ visible }) => visible)) return true;
+  return parent?.blend === 'pass-through' && !parent.clipped && isAboveOthers(layers, parent.id);
+}
+
 export function groupLayers(doc: ImageDocument, ids: LayerIds, { id, name }: Pick<GroupLayer, 'id' | 'name'>) {
   const members = topLayers(doc.layers, withAllClipped(doc, ids));
   const top = members.at(-1);
