@@ -48,7 +48,8 @@ interface PastedRow {
 }
 
 /** Messages can contain prices that are not read, such as "도배 150만원 정도" or "Demolition 1.5M won". */
-const PRICE_IN_TEXT = /[₩￦] ?\d|\d[천백만억]*(?:원(?!형)|[만억](?!\p{L}))|\d[mk]? won\b/iu;
+const PRICE_IN_TEXT =
+  /[₩￦] ?\d|\d[천백만억]*(?:원(?!형)|[만억](?:에|인데|으로|(?!\p{L})))|(?:\d{2,3}|\d,\d{3}),\d{3}|\d[mk]? won\b/iu;
 
 /** `rows` belong to the lines of the table. Null stands for a line that was left out. */
 export function reportPaste(
@@ -83,8 +84,10 @@ export function reportPaste(
     return row?.item && amount ? { item: row.item, amount, hasSign: lines[index]?.some(isNegative) } : [];
   });
   const possibleSums = findPossibleSums(items, isConfirmed, [...leftOut, ...correctTotals]);
-  const isUnclear = ({ item, amount }: (typeof items)[number]) =>
-    !possibleSums.includes(item) && !item.q && amount > 0 && amount < sum / 2 && canBeDiscount(item.d);
+  const isUnclear = ({ item, amount }: (typeof items)[number]) => {
+    if (possibleSums.includes(item) || item.q || amount <= 0 || amount >= sum / 2) return false;
+    return canBeDiscount(item.d) || hasCopiedTotal(lines, amounts, sum - 2 * amount);
+  };
   return {
     items: rows.flatMap((row, index) => (row?.item && amounts[index] !== null ? row.item : [])),
     sum,

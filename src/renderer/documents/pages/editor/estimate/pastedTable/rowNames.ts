@@ -7,7 +7,7 @@ const PAYMENT =
 const TOTAL = new RegExp(
   [
     /합\s*계|[소총]\s*계|(?:^|\s)[계합총]$|총\s*(?:액|금액|비용|공사|견적)|최종\s*(?:금액|견적)|직접\s*공사비|순\s*공사|공급가/,
-    /누계|(?:견적|공사|전체|청구|결제)\s*금액(?!\s*[가-힣])|견적[가액]$|\b(?:amount|balance)\s*due\b/,
+    /누계|(?:견적|공사|전체|청구|결제|주문)\s*금액(?!\s*[가-힣])|견적[가액]$|\b(?:amount|balance)\s*due\b|\bpayable$/,
     /^sum$|total|부가\s*(?:가치)?세|^세[액금]|\b(?:vat|tax|gst)(?![a-z])/,
     /계약금액/,
     // The price to pay, such as 할인가 and 최종 견적가.
@@ -21,7 +21,7 @@ const TOTAL = new RegExp(
 );
 /** Unlike "Total painting", which can also be an item. */
 const CLEAR_TOTAL = new RegExp(
-  `(?:${TOTAL.source})(?:[합계금액비가원]|공사|견적|포함|별도|제외|amount|price|cost|due|(?:in|ex)cl\\w*\\b|with(?:out)?|tax|vat|[^\\p{L}])*$`,
+  `(?:${TOTAL.source})(?:[합계금액비가원]|공사|견적|포함|별도|제외|amount|price|cost|due|payable|(?:in|ex)cl\\w*\\b|with(?:out)?|tax|vat|[^\\p{L}])*$`,
   'iu',
 );
 /** Items can also have a remark such as "(부가세 별도)", which doesn't make them a tax. "(VAT)" marks a tax. */
@@ -63,14 +63,16 @@ export function isClearTotal(text = ''): boolean {
 export function isSectionTotal(text = ''): boolean {
   const name = text.replace(REMARKS, '');
   const section = name.slice(0, CLEAR_TOTAL.exec(name)?.index ?? 0).trim();
-  return section !== '' && !/^(?:grand|final|net|sub|최종|전체|견적|공사비?)$/i.test(section) && !isTaxName(name);
+  return section !== '' && !/^(?:grand|final|net|sub|총|최종|전체|견적|공사비?)$/i.test(section) && !isTaxName(name);
 }
 
 /** Unlike subtotals, taxes and payments. */
 export function isGrandTotal(text = ''): boolean {
   return (
     isClearTotal(text) &&
-    /합\s*계|총|최종|total|(?:견적|청구|결제|협의|조정)된?\s*금액|후|after|[^급]가(?:격|\s*\(|$)/i.test(text) &&
+    /합\s*계|총|최종|total|(?:견적|청구|결제|주문|협의|조정)된?\s*금액|payable|후|after|[^급]가(?:격|\s*\(|$)/i.test(
+      text,
+    ) &&
     !/^sub/i.test(text.trim())
   );
 }

@@ -13,13 +13,14 @@ export interface Columns {
 export type NumberColumns = Pick<Columns, 'quantity' | 'price' | 'amount'>;
 
 export const HEADERS: Record<keyof Columns, RegExp> = {
-  description: /^(?:품명|품목|항목|내역|내용|공종|자재명?|규격|사양|description|items?|name|spec(?:ification)?|size)$/,
+  description:
+    /^(?:품명|품목|상품(?:명|정보)?|제품명?|항목|내역|내용|공종|자재명?|규격|사양|description|items?|name|spec(?:ification)?|size)$/,
   quantity: /^(?:.*수량|소요량|인원|quantity|q['’]?ty\.?)$/,
   unit: /^(?:단위|units?)$/,
   price:
     /^(?:(?:견적|시공|공급|판매|단위|평|.{1,4}당)?(?:단가|가격)|일당|노임|(?:렌탈|임대|대여|사용)료|(?:판매|소비자|공급|할인|회원|행사)가|정가|(?:unit|u\/)?(?:price|cost)|rate)$/,
   amount:
-    /^(?:(?:견적|시공|공급|판매|합계|총|변경)?금액|공급가액|합계|계|amount|net(?:amount|total)?|total(?:price|cost|amount)?)$/,
+    /^(?:(?:견적|시공|공급|판매|주문|합계|총|변경)?금액|공급가액|합계|계|amount|net(?:amount|total)?|total(?:price|cost|amount)?)$/,
 };
 /** Columns that contain the quantity if there is no other one. */
 const MEASURE = /^(?:물량|면적|개수|갯수|평수|공수|품|일수|ea|pcs|시간|hours?|hrs|area|count)$/;
