@@ -35,7 +35,7 @@ vi.mock('./useAnalysis.ts', () => ({ useAnalysis: () => ({ items: [] }) }));
 vi.mock('./useAreasDraft.ts', () => ({ useAreasDraft: () => () => undefined }));
 vi.mock('./startRegionEdit.ts', () => ({
   startRegionEdit,
-  findLayerOfJob: () => null,
+  isEditFinished: () => false,
   findChangedLayer: () => null,
 }));
 

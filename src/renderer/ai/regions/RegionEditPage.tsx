@@ -27,7 +27,7 @@ import {
   wholePictureRequests,
 } from './regionSettings.ts';
 import { untilOutlined } from './selectItem.ts';
-import { findChangedLayer, findLayerOfJob, startFailureText, startRegionEdit } from './startRegionEdit.ts';
+import { findChangedLayer, isEditFinished, startFailureText, startRegionEdit } from './startRegionEdit.ts';
 import { useAnalysis } from './useAnalysis.ts';
 import { areasKey, areasOf, markSent, reopenAreas, startNextEdit, storedAreas, useAreas } from './useAreas.ts';
 import { hasSavedMarks, useAreasDraft } from './useAreasDraft.ts';
@@ -49,7 +49,7 @@ export default function RegionEditPage({ params }: PageProps) {
     session.change({ settings: cloneBoardRecord({ ...settings, ...changes }) });
   };
   const node = useNode(board, source?.nodeId ?? null);
-  const isLayer = findLayerOfJob(node, areas.jobId) !== null;
+  const isFinished = isEditFinished(node, areas.jobId);
   const analysis = useAnalysis(board, source);
   const domain = classifySceneFromAnalysisItems(analysis.items) ?? settings.domain;
   const image = picture instanceof HTMLImageElement ? picture : null;
@@ -58,11 +58,11 @@ export default function RegionEditPage({ params }: PageProps) {
   // have left the page or quit before it was finished, or have looked at an earlier result since.
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when an edit is found to be finished
   useEffect(() => {
-    if (!shown && isLayer) startNextEdit(session);
-  }, [isLayer, key, !shown]);
-  useRunningEdit(session, isLayer ? null : areas.jobId);
+    if (!shown && isFinished) startNextEdit(session);
+  }, [isFinished, key, !shown]);
+  useRunningEdit(session, isFinished ? null : areas.jobId);
   const changedLayer = findChangedLayer(node, settings.changedJobId);
-  const isMarked = !isLayer && (areas.selections.length > 0 || areas.sketch.length > 0);
+  const isMarked = !isFinished && (areas.selections.length > 0 || areas.sketch.length > 0);
   useCurrentSource(session, {
     changedLayerId: changedLayer?.layerId ?? null,
     hasMarks: isMarked,
@@ -71,7 +71,7 @@ export default function RegionEditPage({ params }: PageProps) {
     // If somebody crops, replaces or rotates the photo, the areas only fit the previous picture.
     fitsMarks: ({ photo }) => !source?.photo || isSameValue(photo, source.photo),
   });
-  const removeDraft = useAreasDraft(session, isLayer ? NO_AREAS : areas, image, settings);
+  const removeDraft = useAreasDraft(session, isFinished ? NO_AREAS : areas, image, settings);
 
   async function run(): Promise<void> {
     if (!source || !size || !board) return;

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { LAYER_STACK_SCHEMA } from '../../../shared/layers/layerStack.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 
 vi.mock('../../project/index.ts', () => ({ openBoards: new Map(), projects: {} }));
@@ -18,7 +19,7 @@ vi.mock('../kit/source/sourcePicture.ts', async (original) => ({
 }));
 
 import { readRegionSettings } from './regionSettings.ts';
-import { findSourceNode, startRegionEdit } from './startRegionEdit.ts';
+import { findSourceNode, isEditFinished, startRegionEdit } from './startRegionEdit.ts';
 
 const photo = { assetId: 'photo', turns: 0 } as const;
 const source = { assetId: 'photo', name: 'Hall', boardId: 'b', nodeId: 'n', photo };
@@ -36,6 +37,29 @@ test.each([
   ['a document of the image editor', 'imageDocNode', { assetId: 'photo' }, undefined],
 ])('finds the node to edit: %s', (_, type, data, found) => {
   expect(findSourceNode(boardWith(type, data), source)?.id).toBe(found);
+});
+
+// The page would offer the edit again, with its areas in the wrong place of the cropped photo.
+test.each([
+  ['is finished', 'photo', 'job', true],
+  ['is finished, and the photo was cropped since', 'cropped', 'job', true],
+  ['is still running', 'photo', 'other', false],
+])('knows that an edit %s', (_, name, jobId, expected) => {
+  const [photoId, croppedId] = ['a'.repeat(64), 'b'.repeat(64)];
+  const frame = { width: 800, height: 600 };
+  const layer = {
+    ...{ layerId: 'layer_job', createdAt: '2030-01-01T00:00:00.000Z', name: null, promptSummary: '', opacity: 1 },
+    ...{ resultAssetId: photoId, maskAssetId: photoId, boardId: 'b', nodeId: 'n', sizeRule: 'same' },
+    align: { sx: 1, sy: 1, tx: 0, ty: 0 },
+  };
+  const layerStack = {
+    ...{ schema: LAYER_STACK_SCHEMA, stackId: 'stack_one', ownerUserId: 'mina', frame, layers: [layer] },
+    base: { sourceAssetId: photoId, ...frame },
+    view: { assetId: null, versionLayerId: 'layer_job', visibleLayerIds: [] },
+  };
+  const data = { assetId: name === 'cropped' ? croppedId : photoId, layerStack };
+  const node: BoardNode = { id: 'n', type: 'referenceNode', position: { x: 0, y: 0 }, data };
+  expect(isEditFinished(node, jobId)).toBe(expected);
 });
 
 test('stores all reference images for the board, so that others can open the settings', async () => {

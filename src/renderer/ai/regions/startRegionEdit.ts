@@ -2,7 +2,13 @@
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardNode, Size } from '../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { FULL_RESULT_RATIO, type Layer, layersOf, type SizeChoice } from '../../../shared/layers/layerStack.ts';
+import {
+  FULL_RESULT_RATIO,
+  isValidLayerStackSnapshot,
+  type Layer,
+  layersOf,
+  type SizeChoice,
+} from '../../../shared/layers/layerStack.ts';
 import type { Box } from '../../../shared/vision/boxGeometryHelper.ts';
 import { imageNodeSize, newPicture } from '../../board/nodes/picture/newPicture.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
@@ -165,6 +171,19 @@ export function findSourceNode({ board }: BoardSession, { nodeId, assetId, photo
   const isSource = (node: BoardNode) =>
     node.id === nodeId && (!photo || photoOfNode(node).assetId === photo.assetId || shows(node));
   return nodes.find(isSource) ?? nodes.find(shows) ?? null;
+}
+
+/**
+ * Returns true if the result of a run was added to the photo, even if the photo was cropped or its layers were merged
+ * since.
+ */
+export function isEditFinished(node: BoardNode | null, jobId: string | null): boolean {
+  const stack = node?.data.layerStack;
+  const id = `layer_${jobId}`;
+  return (
+    isValidLayerStackSnapshot(stack) &&
+    stack.layers.some(({ layerId, mergedLayerIds }) => layerId === id || mergedLayerIds?.includes(id))
+  );
 }
 
 /** Finds the layer that a run has added to its picture. */
