@@ -237,4 +237,6 @@ export interface JobEvents {
   'job:completed': JobCompletedEvent;
   'job:failed': JobFailedEvent;
   'job:cancelled': JobCancelledEvent;
+  /** The server doesn't have a job that was being watched. */
+  'job:missing': OwnedJobEvent;
 }

@@ -382,6 +382,7 @@ export const ipcChannelsData = {
     COMPLETED: 'job:completed',
     FAILED: 'job:failed',
     CANCELLED: 'job:cancelled',
+    MISSING: 'job:missing',
   },
   LAYER_STACK: {
     REQUEST: 'layer-stack:request',

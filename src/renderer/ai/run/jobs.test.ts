@@ -70,6 +70,21 @@ test('can resubmit unconfirmed jobs, and those that the server has never receive
   expect(kindOf('unknown')).toBe('running');
 });
 
+test('offers to submit a job again that the server does not have any more', async () => {
+  const listeners = new Map<string, (event: object, payload: object) => void>();
+  const onEvent = ((channel: string, listener: never) => {
+    listeners.set(channel, listener);
+    return () => {};
+  }) as unknown as OnMainEvent;
+  const jobs = createJobs({ onEvent, invoke: (async () => []) as unknown as InvokeMain });
+  jobs.begin();
+  jobs.registerPendingJob({ id: 'job', tempTaskId: 'task', boardId: 'b' });
+  jobs.noteAccepted('job');
+  listeners.get('job:missing')?.({}, { id: 'job', ownerUserId: 'u' });
+  const view = waitingViewOf({ ownerUserId: 'u', failure: null }, jobs.get('job'), { userId: 'u', isMissing: false });
+  expect(view).toEqual({ kind: 'unconfirmed', reason: 'ai_request_never_sent' });
+});
+
 test('asks again for jobs that the server could not read, and does not show them as missing', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -40,6 +40,8 @@ type JobNews = Partial<Omit<RendererJob, 'meta'>> & { id: string; meta?: LooseRe
 export const FINISHED_STATUSES: readonly unknown[] = ['success', 'failed', 'cancelled'];
 /** The error of jobs on a team project that the user can't open any more. The server may still finish them. */
 export const NO_ACCESS = 'team_ai_job_unavailable';
+/** The server was asked and has no such job. */
+export const NEVER_SENT = 'ai_request_never_sent';
 const MOST_PAST_JOBS = 100;
 const RETRY_DELAYS_MS = [2_000, 5_000, 15_000, 30_000];
 const ACCEPTED = { serverBacked: true, isUnconfirmed: false };
@@ -135,6 +137,13 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
     store.setState({ jobs, missing: new Set([...state.missing, ...missing].filter((id) => awaited.has(id))) });
   }
 
+  /** The request failed, but the server may still have received the job. */
+  function noteUnconfirmed(id: string, reason: string): void {
+    applyEvent({ id, ownerUserId: currentAccount().userId, error: reason, meta: { isUnconfirmed: true } });
+    // If the server has the job, this makes the main process watch it again.
+    void readList();
+  }
+
   return {
     store,
     readList,
@@ -165,12 +174,7 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
       change({ ...job, ownerUserId: currentAccount().userId, meta });
     },
     noteAccepted: (id: string) => applyEvent({ id, ownerUserId: currentAccount().userId, meta: ACCEPTED }),
-    /** The request failed, but the server may still have received the job. */
-    noteUnconfirmed(id: string, reason: string): void {
-      applyEvent({ id, ownerUserId: currentAccount().userId, error: reason, meta: { isUnconfirmed: true } });
-      // If the server has the job, this makes the main process watch it again.
-      void readList();
-    },
+    noteUnconfirmed,
     /** Reports the progress of a job that the window processes itself. */
     noteWindowWork: (id: string, windowStage: WindowStage, progress = 0) =>
       applyEvent({ id, ownerUserId: currentAccount().userId, progress, meta: { windowStage } }),
@@ -210,6 +214,9 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
             ...endOf({ status: 'cancelled', error: null, failureCode, failureMessageForUser }),
           }),
         ),
+        onEvent('job:missing', (_event, { id, ownerUserId }) => {
+          if (ownerUserId === currentAccount().userId) noteUnconfirmed(id, NEVER_SENT);
+        }),
       ];
       return () => {
         for (const release of releases) release();

@@ -181,6 +181,11 @@ it('lists no job that was never sent or was placed elsewhere, unless a board sti
   const ended = { user_id: USER, type: 'upscaler', status: 'completed', board_id: 'board', result_asset_id: 'new' };
   knownJobs = ['placed elsewhere', 'undone'].map((id) => ({ ...ended, id, ack: true }));
   const awaited = ['undone', 'unknown'].map((jobId) => ({ jobId, boardId: 'board' }));
+  // Offline, nobody knows whether the server has received them.
+  const reachable = remoteRows;
+  remoteRows = new Error('offline');
+  expect((await list()).map(({ id }) => id)).toEqual(['done']);
+  remoteRows = reachable;
   const listed = await createJobList(host, () => {})({ ...OF_USER, requireServer: true, awaited });
   expect(listed.map(({ id, status }) => [id, status])).toEqual([
     ['done', 'success'],

@@ -76,7 +76,10 @@ export function createJobList(
     } catch (error) {
       if (isStrict) throw error;
       console.warn('[job:list] Supabase fetch failed; using local recovery cache:', messageOf(error));
-      for (const row of localRows(userId, activeSince)) rows.set(row.id, row);
+      for (const row of localRows(userId, activeSince)) {
+        // The row is written before the request is sent, so only the server knows whether there is such a job.
+        if (row.status !== 'pending') rows.set(row.id, row);
+      }
     }
     const permits = createPermits(MOST_STATUS_REQUESTS);
     const told = await Promise.all([...rows.values()].map((row) => permits.run(() => withServerStatus(row, account))));

@@ -130,6 +130,14 @@ it('stops silently when the account changes, even while a status is being read',
   expect(watcher.watch(request, DONE)).toEqual({ started: false, reason: 'stale_account_scope' });
 });
 
+it('stops watching a job that the server does not have', async () => {
+  jobs.answers.push({ status: 'queued' }, codedError('job_not_found', { status: 404 }));
+  watcherOf(textToImageJobs).watch(request, { status: 'queued' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(jobs.asked).toHaveLength(2);
+  expect(jobs.events.at(-1)).toEqual(['job:missing', { id: 'job', ownerUserId: USER }]);
+});
+
 it('resumes a job after a restart, once, and only for its own account', async () => {
   const row = { id: 'job', type: 'detail-edit', status: 'running', user_id: USER, board_id: 'board' };
   jobs.answers.push(DONE);

@@ -122,6 +122,11 @@ export function createJobWatcher<Facts extends object>(
       });
     } catch (error) {
       if (!isCurrent(job) || endsTeamJob(job, error)) return forget(job);
+      if (!job.team && codeOf(error) === 'job_not_found') {
+        forget(job);
+        lifecycle.emitJobEvent('job:missing', job.jobId, {});
+        return;
+      }
       const facts = { jobId: job.jobId, message: messageOf(error), code: codeOf(error) };
       console.warn(`[${kind.name}:paid-server] status poll failed:`, facts);
     }
