@@ -38,12 +38,16 @@ export function WaitingPicture({ node, waiting, place }: WaitingPictureProps) {
   // The server doesn't tell guests of a team about the jobs that they started as members.
   const isOfGuest = view.kind === 'unconfirmed' && isOfTeam && !canGenerate;
 
-  if (view.kind === 'lateOthers' || isOfGuest) {
+  if (view.kind === 'lateOthers' || view.kind === 'unsentOthers' || isOfGuest) {
     // The person may have left the team, but all members can open the result.
     const othersDetail = isOfTeam && canGenerate ? 'lateTeamDetail' : 'lateDetail';
     return (
       <Card assets={place.assets} assetId={waiting.generation.source?.assetId} state="unconfirmed">
-        <Notice icon={CircleHelp} title={t('late')} detail={t(isOfGuest ? 'lateGuestDetail' : othersDetail)} />
+        {view.kind === 'unsentOthers' ? (
+          <Notice icon={CircleHelp} title={t('unconfirmed')} detail={t('unsentDetail')} />
+        ) : (
+          <Notice icon={CircleHelp} title={t('late')} detail={t(isOfGuest ? 'lateGuestDetail' : othersDetail)} />
+        )}
         {isEditable && (
           <div className={styles.actions}>
             <CardButton icon={Trash2} label={t('remove')} onClick={remove} />

@@ -19,8 +19,9 @@ import { placeUnseen } from '../board/places.ts';
 import { changeToolState } from '../kit/page/toolState.ts';
 import { registerDestination } from './destinations.ts';
 import { aiJobs } from './jobs.ts';
-import { runAgain, startRun } from './runs.ts';
-import { newWaitingNode } from './waitingNode.ts';
+import { retrySubmit, runAgain, startRun } from './runs.ts';
+import { newWaitingNode, readWaiting } from './waitingNode.ts';
+import { waitingViewOf } from './waitingView.ts';
 
 test('submits a run whose placeholder only the server could save', async () => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
@@ -38,6 +39,22 @@ test('submits a run whose placeholder only the server could save', async () => {
     destination: { kind: 'node', board, rect },
   });
   expect(submitRun).toHaveBeenCalledWith(expect.objectContaining({ jobId, boardId: 'b' }));
+});
+
+test('tells others on the board that a request was not sent, until it is sent again', async () => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
+  const destination = { kind: 'node', board, rect: { x: 0, y: 0, width: 360, height: 360 } } as const;
+  const assets = {} as BoardAssets;
+  submitRun.mockResolvedValueOnce({ success: false, error: 'network_unavailable' } as never);
+  await startRun({ tool: 'create', settings: { prompt: 'a train' }, assets, destination });
+  const shownToOthers = () => {
+    const waiting = board.store.getState().content.nodes.map(readWaiting)[0];
+    return waiting && waitingViewOf(waiting, null, { userId: 'other', isMissing: false }).kind;
+  };
+  await vi.waitFor(() => expect(shownToOthers()).toBe('unsentOthers'));
+  await retrySubmit({ board, assets }, board.store.getState().content.nodes[0]?.id ?? '');
+  expect(shownToOthers()).toBe('others');
 });
 
 test('reports a refused run to its destination', async () => {

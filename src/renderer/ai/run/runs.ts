@@ -300,13 +300,21 @@ async function submitFor(
 ): Promise<void> {
   const { jobId, generation } = submitted;
   const answer = await submitRun({ ...submitted, assets, boardId: board.boardId, isRetry });
+  const noteUnsent = (isUnsent: boolean) => {
+    if ((findWaiting(board, nodeId)?.isUnsent ?? isUnsent) !== isUnsent)
+      board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data: { isUnsent } } }] }], 'none');
+  };
   if (answer.success) {
     onAccepted?.();
+    noteUnsent(false);
     return aiJobs.noteAccepted(jobId);
   }
   const reason = answer.code ?? answer.error;
   // The server may have the job from the first request, so a refused retry must not remove the placeholder.
-  if (!answer.notAccepted || isRetry) return aiJobs.noteUnconfirmed(jobId, reason);
+  if (!answer.notAccepted || isRetry) {
+    noteUnsent(true);
+    return aiJobs.noteUnconfirmed(jobId, reason);
+  }
   aiJobs.noteRefused(jobId, reason);
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   if (!node) return;

@@ -23,7 +23,7 @@ let kind = '';
 function Placeholder({ ownerUserId = 'u', startedAt = '' }) {
   const generation = { tool: 'video', settings: {}, source: null };
   const ids = { jobId: 'job', tempTaskId: 'task_1', ownerUserId };
-  ({ kind } = useWaitingView({ ...ids, generation, failure: null, startedAt }));
+  ({ kind } = useWaitingView({ ...ids, generation, failure: null, isUnsent: false, startedAt }));
   return null;
 }
 

@@ -47,6 +47,8 @@ export interface Waiting extends JobIds {
   generation: Generation;
   /** The error of a failed job. */
   failure: string | null;
+  /** True if the request could not be sent. Other people would otherwise wait for a result. */
+  isUnsent: boolean;
   /** An ISO date; empty for placeholders of older versions. */
   startedAt: string;
 }
@@ -93,6 +95,7 @@ export function readWaiting({ type, data }: BoardNode): Waiting | null {
     ownerUserId: textOf(data.ownerUserId),
     generation,
     failure: textOf(data.failure) || null,
+    isUnsent: data.isUnsent === true,
     startedAt: textOf(data.startedAt),
   };
 }
@@ -110,7 +113,7 @@ export function resultNode(waiting: BoardNode, job: RendererJob, natural: Size |
   const asked = readWaiting(waiting);
   const assetId = job.resultAssetId ?? job.assetId;
   if (!asked || !assetId) return null;
-  const { taskId: _, failure: __, startedAt: ___, ...data } = waiting.data;
+  const { taskId: _, failure: __, startedAt: ___, isUnsent: ____, ...data } = waiting.data;
   const { label, historyId, historyType, feature, resultMime, mimeType, modelId, assetType, thumbnailAssetId } = job;
   const { jobId, tempTaskId } = asked;
   return {

@@ -2,10 +2,8 @@
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import type { TextKey } from '../../locales/index.ts';
 import { generationStageOf, isModelDownload, jobActivityText } from './jobStage.ts';
+import { NEVER_SENT } from './jobs.ts';
 import type { Waiting } from './waitingNode.ts';
-
-/** The server was asked and has no such job. */
-const NEVER_SENT = 'ai_request_never_sent';
 
 export type WaitingView =
   | { kind: 'running'; text: TextKey; percent: number | null; canCancel: boolean }
@@ -14,16 +12,18 @@ export type WaitingView =
   | { kind: 'failed'; reason: string }
   /** Another user has started the job. Only their computer knows its progress. */
   | { kind: 'others' }
+  /** Their request has not reached the server. Only they can send it again. */
+  | { kind: 'unsentOthers' }
   /** Their result is late. They may have lost access to the board, or closed the program. */
   | { kind: 'lateOthers' };
 
 export function waitingViewOf(
-  { ownerUserId, failure }: Pick<Waiting, 'ownerUserId' | 'failure'>,
+  { ownerUserId, failure, isUnsent }: Pick<Waiting, 'ownerUserId' | 'failure'> & Partial<Pick<Waiting, 'isUnsent'>>,
   job: RendererJob | null,
   { userId, isMissing, isLate = false }: { userId: string | null; isMissing: boolean; isLate?: boolean },
 ): WaitingView {
   if (failure) return { kind: 'failed', reason: failure };
-  if (ownerUserId !== userId) return { kind: isLate ? 'lateOthers' : 'others' };
+  if (ownerUserId !== userId) return { kind: isUnsent ? 'unsentOthers' : isLate ? 'lateOthers' : 'others' };
   if (job?.meta.isUnconfirmed === true) return { kind: 'unconfirmed', reason: job.error };
   if (!job && isMissing) return { kind: 'unconfirmed', reason: NEVER_SENT };
   const isAccepted = generationStageOf(job) !== 'preparing';

@@ -29,6 +29,7 @@ const activity: English<typeof korean> = {
   lateDetail: 'The result will be added when the person who started it opens this board again.',
   lateTeamDetail: 'If it’s finished, you’ll find it under Generate > Created images.',
   lateGuestDetail: 'If it’s finished, team members will find it under Generate > Created images.',
+  unsentDetail: 'The request wasn’t sent. The person who started it can try again.',
   unconfirmed: 'Not generated yet',
   unconfirmedDetail: 'We couldn’t confirm that the request arrived. Try again; the same request never runs twice.',
   failed: 'Generation failed',

@@ -26,6 +26,7 @@ const activity = {
   lateDetail: '생성을 시작한 사람이 이 보드를 다시 열면 결과가 추가돼요.',
   lateTeamDetail: '생성이 끝났다면 결과는 AI 생성 > 만든 이미지에 있어요.',
   lateGuestDetail: '생성이 끝났다면 팀 멤버가 AI 생성 > 만든 이미지에서 결과를 찾을 수 있어요.',
+  unsentDetail: '요청이 전송되지 않았어요. 생성을 시작한 사람이 다시 시도할 수 있어요.',
   unconfirmed: '아직 생성되지 않았어요',
   unconfirmedDetail: '요청이 도착했는지 확인하지 못했어요. 다시 시도해 주세요. 같은 요청이 두 번 실행되지는 않아요.',
   failed: '생성하지 못했어요',
