@@ -34,8 +34,11 @@ describe('chosen cells', () => {
     expect(choose('SUM(|)', 'C3', { isAdded: true })).toBe('SUM(C3|)');
   });
 
-  test('replace the reference whose frame is dragged, and leave the cursor', () => {
-    expect(choose('Materials!B2+B2*$B$2/C1|', 'B10', { otherFrames: ['C1', 'B2'] })).toBe('Materials!B2+B2*B10/C1|');
+  test('replace the reference whose frame is dragged, and leave its "$" and the cursor', () => {
+    expect(choose('Materials!B2+B2*$B$2/C1|', 'B10', { otherFrames: ['C1', 'B2'] })).toBe('Materials!B2+B2*$B$10/C1|');
+    expect(choose('SUM(B$2:$C4)|', 'D5:E6', { otherFrames: [] })).toBe('SUM(D$5:$E6)|');
+    expect(choose('SUM($B:$B,2:$2)|', 'C:D', { otherFrames: ['2:2'] })).toBe('SUM($C:$D,2:$2)|');
+    expect(choose("'R 1'!$B2|", "'R 1'!C3:D4", { otherFrames: [] })).toBe("'R 1'!$C3:$D4|");
     expect(choose('B2*C1|', 'B2:B3', { otherFrames: ['B2', 'C1'] })).toBe(null);
   });
 

@@ -28,7 +28,7 @@ export function withChosenCells(choice: Choice): Formula | null {
   const { text, cursor, references, chosen, isAdded, otherFrames } = choice;
   if (otherFrames) {
     const dragged = references.find(isNotIn(otherFrames, tabOf(chosen)));
-    return dragged ? replace(choice, dragged) : null;
+    return dragged ? replace({ ...choice, chosen: withSignsOf(dragged.token, chosen) }, dragged) : null;
   }
   const before = references.find(({ endIndex }) => endIndex + 1 === cursor);
   const added = before && isAdded ? `,${chosen}` : chosen;
@@ -51,6 +51,20 @@ function replace({ text, cursor, chosen }: Choice, { startIndex, endIndex }: Ref
     text: text.slice(0, startIndex) + chosen + text.slice(end),
     cursor: cursor < end ? Math.min(cursor, startIndex) : cursor + startIndex + chosen.length - end,
   };
+}
+
+/** Keeps the "$" of a reference, so that it still reads the same cells when the formula is filled down. */
+function withSignsOf(token: string, chosen: string): string {
+  const [first = '', last = first] = token.slice(tabOf(token).length).split(':');
+  const tab = tabOf(chosen);
+  const ends = chosen.slice(tab.length).split(':');
+  return tab + ends.map((end, index) => fixedLike(index === 0 ? first : last, end)).join(':');
+}
+
+function fixedLike(cell: string, chosen: string): string {
+  const [column = ''] = /\$?(?=[a-z])/i.exec(cell) ?? [];
+  const [row = ''] = /\$?(?=\d)/.exec(cell) ?? [];
+  return chosen.replace(/[a-z]+|\d+/gi, (part) => (/\d/.test(part) ? row : column) + part);
 }
 
 /** Finds the reference of a tab that has no frame. The same cell can have several. */
