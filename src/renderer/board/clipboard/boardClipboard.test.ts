@@ -67,14 +67,17 @@ test.each([
 
 test.each([
   ['gives an image its own layers when it is pasted on another board, because undo brings back the original', false],
-  ['keeps the layers of an image that is cut and pasted on the same board', true],
+  ['keeps the layers and lines of an image that is cut and pasted on the same board', true],
 ])('%s', async (_case, isSameBoard) => {
   setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
   const imageDocRef = { docId: 'layers', saveId: 's' };
   const image: BoardNode = { id: 'image', type: 'imageDocNode', position: { x: 0, y: 0 }, data: { imageDocRef } };
+  const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: {} };
+  const line = { id: 'line', source: 'image', target: 'note' };
   const moveNodes = vi.fn();
   const open = (nodes: BoardNode[]) => {
-    const backEnd = createMemoryBackEnd({ boardId: 'project', body: { nodes } });
+    const body = { nodes: [note, ...nodes], edges: nodes.length ? [line] : [] };
+    const backEnd = createMemoryBackEnd({ boardId: 'project', body });
     const board = createOpenBoard({ boardId: 'project', backEnd });
     return createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature, { id: 'images', moveNodes }] });
   };
@@ -90,11 +93,14 @@ test.each([
     stop();
   };
   first.select({ nodes: ['image'] });
-  await press(first, 'cut', 0);
-  await press(second, 'paste', 1);
+  await press(first, 'cut', 1);
+  await press(second, 'paste', 2);
+  // The other board gets no line, although its note has the same id.
+  expect(second.content().edges).toEqual(isSameBoard ? [expect.objectContaining(line)] : []);
   if (!isSameBoard) first.board.undo();
-  expect(first.content().nodes).toMatchObject([{ id: 'image', data: { imageDocRef } }]);
-  if (!isSameBoard) expect(second.content().nodes).not.toMatchObject([{ data: { imageDocRef } }]);
+  const imageOn = ({ content }: typeof first) => content().nodes.find(({ type }) => type === 'imageDocNode');
+  expect(imageOn(first)).toMatchObject({ id: 'image', data: { imageDocRef } });
+  if (!isSameBoard) expect(imageOn(second)).not.toMatchObject({ data: { imageDocRef } });
   // The unsaved changes have to follow the image to its new layers.
   expect(moveNodes).toHaveBeenCalledTimes(isSameBoard ? 0 : 1);
 });

@@ -40,6 +40,7 @@ import {
 import { followReturningCards, notePastedCopies, trashCutDocuments } from './cutDocuments.ts';
 import {
   cutItems,
+  edgesToOthers,
   forgetCut,
   isCutFromClosedBoard,
   nodeIdsOnlyOnClipboard,
@@ -371,7 +372,8 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
       clip.boardId === targetBoardId
         ? clipWithNewIds(pasted, targetBoardId, cutIds, wasCutFrom(canvas.board))
         : await bringClip(pasted, { targetBoardId, canShow, features: canvas.features, isCut });
-    const isInserted = insertRecords(canvas, records, addition.undo, selectedBefore);
+    const edges = [...records.edges, ...edgesToOthers(canvas.board, records.nodes)];
+    const isInserted = insertRecords(canvas, { ...records, edges }, addition.undo, selectedBefore);
     if (!isInserted) throw codedError('board_read_only');
     // The copies of cut documents stay: after the cut, there may be no others.
     if (clip.boardId !== targetBoardId && !isCut) {

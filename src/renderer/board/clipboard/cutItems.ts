@@ -3,7 +3,7 @@
  * and closing the program could lose them.
  */
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
-import type { BoardContent, RecordPatch } from '../../../shared/board/model.ts';
+import type { BoardContent, BoardEdge, BoardNode, RecordPatch } from '../../../shared/board/model.ts';
 import { boardPositionOf } from '../../../shared/board/nodes/nodeTree.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
@@ -114,6 +114,21 @@ export function nodeIdsOnlyOnClipboard(target: OpenBoard): Set<string> {
   // A copied board has the same ids, and undo can bring back nodes that were pasted already.
   const nodes = cut ? missingItems(cut, target.store.getState().content).nodes : [];
   return new Set(nodes.map(({ id }) => id));
+}
+
+/**
+ * Returns the edges that the cut removed between these nodes and those that stayed on their board. A clip only has the edges
+ * between its own nodes. Nodes that are pasted as copies have other ids, so they get none.
+ */
+export function edgesToOthers(board: OpenBoard, pasted: readonly Pick<BoardNode, 'id'>[]): BoardEdge[] {
+  if (!lastCut || !wasCutFrom(board)) return [];
+  const { content } = board.store.getState();
+  const [pastedIds, stayed] = [pasted, content.nodes].map((nodes) => new Set(nodes.map(({ id }) => id)));
+  const { edges } = missingItems(lastCut, content);
+  return edges.filter(
+    ({ source, target }) =>
+      (pastedIds?.has(source) && stayed?.has(target)) || (pastedIds?.has(target) && stayed?.has(source)),
+  );
 }
 
 /** Returns false if the clip was not cut, or its board can't be changed any more. */
