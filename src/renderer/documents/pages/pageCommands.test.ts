@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { pause } from '../../../shared/async/pause.ts';
+import type { CopiedItem } from '../../../shared/channels/itemCopy.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
@@ -8,7 +9,8 @@ import { copyPage, readUploadedBlocks, resolvePageConflict } from './pageCommand
 import { pages } from './state/index.ts';
 import { delayPageCopiesDuring, noteInsert } from './state/pictureInserts.ts';
 
-vi.mock('../../platform/pages/navigation.ts', () => ({ openPage: () => {}, openPageFromHere: () => () => {} }));
+const openNext = vi.hoisted(() => vi.fn());
+vi.mock('../../platform/pages/navigation.ts', () => ({ openPage: () => {}, openPageFromHere: () => openNext }));
 
 const PAGE = { id: 'page', boardId: 'house', title: 'Kitchen' } as PageRecord;
 
@@ -49,20 +51,26 @@ test.each([
 test.each([
   ['an open page', 'page', noteInsert],
   ['a page that the user has left', null, (upload: Promise<void>) => delayPageCopiesDuring(PAGE, upload)],
-])('duplicates %s only when its images are uploaded', async (_case, selectedPageId, note) => {
-  const copy = vi.spyOn(pages.lists, 'copyPage').mockClear().mockResolvedValue();
-  vi.spyOn(pages.detail, 'flush').mockResolvedValue({ success: true });
-  vi.spyOn(pages.detail, 'sendDraft').mockResolvedValue(true);
-  pages.store.setState({ selectedPageId });
-  const upload = Promise.withResolvers<void>();
-  void note(upload.promise);
-  const copied = copyPage(PAGE);
-  await pause(0);
-  expect(copy).not.toHaveBeenCalled();
-  upload.resolve();
-  await copied;
-  expect(copy).toHaveBeenCalledOnce();
-});
+])(
+  'duplicates %s only when its images are uploaded, and shows the copy in its place',
+  async (_case, selectedPageId, note) => {
+    openNext.mockClear();
+    const item: CopiedItem = { kind: 'page', id: 'copy', boardId: 'house', title: '', teamBoard: false };
+    const copy = vi.spyOn(pages.lists, 'copyPage').mockClear().mockResolvedValue(item);
+    vi.spyOn(pages.detail, 'flush').mockResolvedValue({ success: true });
+    vi.spyOn(pages.detail, 'sendDraft').mockResolvedValue(true);
+    pages.store.setState({ selectedPageId });
+    const upload = Promise.withResolvers<void>();
+    void note(upload.promise);
+    const copied = copyPage(PAGE);
+    await pause(0);
+    expect(copy).not.toHaveBeenCalled();
+    upload.resolve();
+    await copied;
+    expect(copy).toHaveBeenCalledOnce();
+    expect(openNext.mock.calls).toEqual(selectedPageId ? [['pages', { id: 'house', page: 'copy' }]] : []);
+  },
+);
 
 test('offers the edits of linked office files if the page cannot be copied without them', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();

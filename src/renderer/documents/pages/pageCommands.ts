@@ -78,9 +78,17 @@ export const renamePage = (pageId: string, title: string) => attempt(() => lists
 export const changePageIcon = (pageId: string, icon: string | null) => attempt(() => lists.changeIcon(pageId, icon));
 export const movePage = (page: PageRecord, step: -1 | 1) => attempt(() => lists.movePage(page.boardId, page.id, step));
 
-/** Copies the page to another project. Without a target, duplicates it in its own. */
-export async function copyPage(page: Pick<PageRecord, 'id' | 'boardId' | 'title'>, target?: CopyTarget): Promise<void> {
+/**
+ * Copies the page to another project. Without a target, duplicates it in its own. The copy of the open page is opened:
+ * otherwise, the next edits would change the original, for example the estimate of another client.
+ */
+export async function copyPage(
+  page: Pick<PageRecord, 'id' | 'boardId' | 'title'>,
+  target?: CopyTarget | null,
+  canvas: string | null = null,
+): Promise<void> {
   const isOpenPage = () => store.getState().selectedPageId === page.id;
+  const openNext = openPageFromHere();
   await attempt(async () => {
     // The copy would lack images that are still uploading. After the user has left the page, they are added to it later.
     if (!(await isUploadedSoon(page.id))) throw codedError('item_copy_unsent');
@@ -93,11 +101,12 @@ export async function copyPage(page: Pick<PageRecord, 'id' | 'boardId' | 'title'
     const current = listed.find(({ id }) => id === page.id) ?? page;
     const copyOf = (name: string) => i18n.t('pages:copy.name', { name });
     const title = target ? null : freeCopyName(titleOf(current), listed.map(titleOf), copyOf);
-    await lists.copyPage(page.id, target?.id ?? page.boardId, title).catch((error: unknown) => {
+    const copy = await lists.copyPage(page.id, target?.id ?? page.boardId, title).catch((error: unknown) => {
       if (codeOf(error) === 'item_copy_unsent') void offerUnsyncedEdits();
       throw error;
     });
     if (target) addToast({ type: 'success', message: i18n.t('pages:copy.done', { name: target.name }) });
+    else if (isOpen && isOpenPage()) openNext('pages', { id: page.boardId, page: copy.id, ...(canvas && { canvas }) });
   }, 'copyFailed');
 }
 

@@ -61,7 +61,7 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
       {
         entries: [
           { label: t('rename'), icon: PencilLine, run: () => setRenaming(page.id) },
-          { label: t('copy.duplicate'), icon: Copy, run: () => void copyPage(page) },
+          { label: t('copy.duplicate'), icon: Copy, run: () => void copyPage(page, null, canvas) },
           copyTargetsOf(page).length > 0 && {
             label: t('copy.toProject'),
             icon: FolderInput,

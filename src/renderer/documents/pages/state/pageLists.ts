@@ -1,6 +1,7 @@
 /** The pages of each board, and all actions except for editing their content. */
 
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
+import type { CopiedItem } from '../../../../shared/channels/itemCopy.ts';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import type { PageFailure, PageRecord } from '../../../../shared/channels/pages.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -164,10 +165,11 @@ export function createPageLists({ store, leases, invoke }: PagePorts) {
     },
 
     /** Copying to the same project creates a duplicate. */
-    async copyPage(itemId: string, targetBoardId: ProjectId, title: string | null): Promise<void> {
-      accepted(await invoke('item-copy:copy', { kind: 'page', itemId, targetBoardId, title }));
+    async copyPage(itemId: string, targetBoardId: ProjectId, title: string | null): Promise<CopiedItem> {
+      const { item } = accepted(await invoke('item-copy:copy', { kind: 'page', itemId, targetBoardId, title }));
       noteChange(targetBoardId);
       await loadPages(targetBoardId);
+      return item;
     },
 
     async trashPage({ id, boardId }: PageRecord): Promise<void> {
