@@ -2,7 +2,7 @@
 import { pause } from '../../../shared/async/pause.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import { listDrafts } from './draftDatabase.ts';
+import { type DraftKey, listDrafts } from './draftDatabase.ts';
 
 export interface DraftSender {
   /** Returns false if the server still lacks changes of the document. */
@@ -35,6 +35,22 @@ export function registerDraftSenders(kinds: DraftSenders, waitForUploads = until
   untilComplete = waitForUploads;
 }
 
+/** Longer than it takes to write a draft on a busy computer. */
+const CLOSING_TIMEOUT_MS = 2_000;
+const closing = new Set<Promise<unknown>>();
+
+/** Call it when the user leaves a document. Its last letters may not be in a draft yet. */
+export function noteClosingDocument(saved: Promise<unknown>): void {
+  const done = saved.catch(() => {}).then(() => void closing.delete(done));
+  closing.add(done);
+}
+
+/** Without those that are never sent, for example the settings of the AI tools. */
+async function listSendableDrafts(userId: string): Promise<DraftKey[]> {
+  if (closing.size > 0) await Promise.race([Promise.all(closing), pause(CLOSING_TIMEOUT_MS)]);
+  return (await listDrafts(userId)).filter(([, kind]) => Object.hasOwn(senders, kind));
+}
+
 export interface UnsentDraft {
   kind: string;
   documentId: string;
@@ -44,14 +60,13 @@ export interface UnsentDraft {
   readTitle: () => Promise<string>;
 }
 
-/** Ignores drafts that are never sent, for example the settings of the AI tools. */
 export async function hasUnsentDrafts(userId: string): Promise<boolean> {
-  return (await listDrafts(userId)).some(([, kind]) => Object.hasOwn(senders, kind));
+  return (await listSendableDrafts(userId)).length > 0;
 }
 
 /** Returns an empty list if the server can't be reached. */
 export async function listLostDrafts(userId: string): Promise<(LostDraft & { documentId: string })[]> {
-  const lost = (await listDrafts(userId)).map(async ([, kind, documentId]) => {
+  const lost = (await listSendableDrafts(userId)).map(async ([, kind, documentId]) => {
     const sender = await senders[kind]?.();
     if (!sender || (await sender.readProjectId(documentId).catch(() => 'unknown')) !== null) return [];
     const draft = await sender.readDraft(documentId);
@@ -75,7 +90,7 @@ export async function sendDrafts(userId: string, documentIds?: readonly string[]
   const completed = Promise.all((documentIds ?? []).map(untilComplete)).then(() => true);
   const isComplete = await Promise.race([completed, pause(UPLOAD_TIMEOUT_MS).then(() => false)]);
   if (!isComplete) throw codedError('item_copy_uploading');
-  for (const [, kind, documentId] of await listDrafts(userId)) {
+  for (const [, kind, documentId] of await listSendableDrafts(userId)) {
     if (documentIds && !documentIds.includes(documentId)) continue;
     const sender = await senders[kind]?.();
     if (!sender || (await sender.sendDraft(documentId))) continue;

@@ -8,6 +8,7 @@ import { pause } from '../../../../shared/async/pause.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { isAccountScopeCurrent } from '../../../bridge/index.ts';
+import { noteClosingDocument } from '../../../platform/drafts/draftSenders.ts';
 import type { Draft, Drafts } from '../../../platform/drafts/drafts.ts';
 import type { createPageEditLeases } from '../pageEditLeases.ts';
 import { CLOSED_SESSION, type DocumentKind, type SessionState, type StoredDocument } from './documentKind.ts';
@@ -251,6 +252,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     });
     doc.closing = closing;
     closings.set(doc.id, closing);
+    noteClosingDocument(closing);
     left.set(doc.id, doc);
     open = null;
     onState(CLOSED_SESSION);
