@@ -2,7 +2,6 @@
  * The schedule of a project: `#/planning?id=<project>`, with `view` and, for one entry, `task` or `event`. `canvas` is the
  * board from which it was opened.
  */
-import { useMediaQuery } from '@mantine/hooks';
 import { type ReactNode, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -12,6 +11,7 @@ import { BoardPlanningCalendarPage } from '../../documents/planning/calendar/Cal
 import { BoardPlanningGanttPage } from '../../documents/planning/chart/GanttPage.tsx';
 import { MobilePlanningView } from '../../documents/planning/phone/MobilePlanningView.tsx';
 import { SegmentedChoice } from '../../documents/planning/SegmentedChoice.tsx';
+import { useIsPhoneSchedule } from '../../documents/planning/scheduleLayout.ts';
 import { usePlanning } from '../../documents/planning/usePlanning.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
@@ -52,7 +52,7 @@ export default function PlanningPage({ params }: PageProps) {
 function Planning({ session, params }: { session: BoardSession; params: PageProps['params'] }) {
   const { t } = useTranslation(['canvas', 'common', 'pages']);
   const { boardId, board } = session;
-  const isPhone = useMediaQuery('(max-width: 640px)', false, { getInitialValueInEffect: false });
+  const isPhone = useIsPhoneSchedule();
   const editor = usePlanning(board);
   const { canUndoPlanning, canRedoPlanning } = useStore(board.store);
   const name =

@@ -6,6 +6,7 @@ import { PLANNING_COLORS } from '../../../shared/pages/planning/planningValues.t
 import { Button, ColorSwatch, Dialog } from '../../ui/index.ts';
 import { DayField } from './DayField.tsx';
 import styles from './EntryDialog.module.css';
+import { useKeptLayout } from './scheduleLayout.ts';
 
 interface EntryDialogProps {
   title: string;
@@ -18,6 +19,7 @@ interface EntryDialogProps {
 
 export function EntryDialog({ title, onSave, onDelete, onClose, children }: EntryDialogProps) {
   const { t } = useTranslation(['canvas', 'common']);
+  useKeptLayout();
   return (
     <Dialog
       open

@@ -20,6 +20,7 @@ import {
   SegmentedControl,
 } from '../../../ui/index.ts';
 import { showDeleted } from '../deletedToast.ts';
+import { useKeptLayout } from '../scheduleLayout.ts';
 import { TaskDialog } from '../TaskDialog.tsx';
 import { useFormDraft } from '../useFormDraft.ts';
 import { checkCanEdit, type PlanningEditor } from '../usePlanning.ts';
@@ -74,6 +75,7 @@ export function BoardPlanningGanttPage({
   useFormDraft(`${boardId} new task name`, newTask, ({ name = '' }) =>
     setNewTask((typed) => (typed.name ? typed : { name })),
   );
+  useKeptLayout(newTask.name !== '');
   const { ganttTasks, ganttLinks: links } = planning;
   const tasks = useMemo(
     () =>
@@ -130,19 +132,25 @@ export function BoardPlanningGanttPage({
     [canEdit, change, ganttTasks],
   );
 
-  function addQuickTask(text: string, trade?: Trade): void {
+  function addQuickTasks(names: readonly string[], trade?: Trade): void {
     setAdding(true);
     const parent = taskOf(selected)?.parent ?? 0;
     const color = trade && PLANNING_COLORS[PLANNING_TRADES.indexOf(trade) % PLANNING_COLORS.length];
-    const task = createQuickTask({
-      text,
-      start: new Date(`${nextStart(ganttTasks, parent)}T12:00`),
-      days: QUICK_DAYS,
-      ...(trade && { trade }),
-      ...(color && { color }),
-    });
-    change(edits.addTask(task, parent));
-    showTask(task.id);
+    let newest = '';
+    change((planning) =>
+      names.reduce((plan, text) => {
+        const task = createQuickTask({
+          text,
+          start: new Date(`${nextStart(plan.ganttTasks, parent)}T12:00`),
+          days: QUICK_DAYS,
+          ...(trade && { trade }),
+          ...(color && { color }),
+        });
+        newest = task.id;
+        return edits.addTask(task, parent)(plan);
+      }, planning),
+    );
+    showTask(newest);
   }
 
   function openGroups(groupIds: readonly string[]): void {
@@ -255,7 +263,7 @@ export function BoardPlanningGanttPage({
       onType={(name) => setNewTask({ name })}
       hasFocus={isAdding}
       onFocus={setAdding}
-      onAdd={addQuickTask}
+      onAdd={addQuickTasks}
       hint={
         secondId && t('planning.linkHint', { first: nameOf(taskOf(firstId ?? null)), second: nameOf(taskOf(secondId)) })
       }

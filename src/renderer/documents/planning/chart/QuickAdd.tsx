@@ -9,12 +9,15 @@ export type Trade = (typeof PLANNING_TRADES)[number];
 interface QuickAddProps {
   text: string;
   onType: (text: string) => void;
-  onAdd: (text: string, trade?: Trade) => void;
+  /** Adds one task for each name. */
+  onAdd: (names: readonly string[], trade?: Trade) => void;
   hint: string | undefined;
   /** Whether the field has the focus when it appears. */
   hasFocus: boolean;
   onFocus: (hasFocus: boolean) => void;
 }
+
+const MAX_NAME_LENGTH = 200;
 
 /** Adds a task with only a name, or one of the common trades. */
 export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: QuickAddProps) {
@@ -26,16 +29,26 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: Quick
         placeholder={t('planning.quickAdd')}
         data-unchanged={text === '' || undefined}
         value={text}
-        maxLength={200}
+        maxLength={MAX_NAME_LENGTH}
         // biome-ignore lint/a11y/noAutofocus: the user is adding tasks
         autoFocus={hasFocus}
         onFocus={() => onFocus(true)}
         onBlur={() => onFocus(false)}
         onChange={({ currentTarget }) => onType(currentTarget.value)}
+        onPaste={(event) => {
+          const { selectionStart, selectionEnd } = event.currentTarget;
+          const pasted = event.clipboardData.getData('text/plain');
+          const names = linesOf(text.slice(0, selectionStart ?? 0) + pasted + text.slice(selectionEnd ?? 0));
+          // The browser would join the lines of a list to a single name.
+          if (linesOf(pasted).length < 2) return;
+          event.preventDefault();
+          onAdd(names);
+          onType('');
+        }}
         onKeyDown={(event) => {
           event.stopPropagation();
           if (event.key !== 'Enter' || event.nativeEvent.isComposing || !text.trim()) return;
-          onAdd(text.trim());
+          onAdd([text.trim()]);
           onType('');
         }}
       />
@@ -45,7 +58,7 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: Quick
           {
             entries: PLANNING_TRADES.map((trade) => ({
               label: t(`planning.trades.${trade}`),
-              run: () => onAdd(t(`planning.trades.${trade}`), trade),
+              run: () => onAdd([t(`planning.trades.${trade}`)], trade),
             })),
           },
         ]}
@@ -57,4 +70,9 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: Quick
       {hint && <p>{hint}</p>}
     </div>
   );
+}
+
+function linesOf(text: string): string[] {
+  const lines = text.split(/\r?\n/).map((line) => line.replaceAll('\t', ' ').trim());
+  return lines.filter(Boolean).map((line) => line.slice(0, MAX_NAME_LENGTH));
 }
