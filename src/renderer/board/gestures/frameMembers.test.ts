@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { BoardNode, Point, RecordPatch } from '../../../shared/board/model.ts';
+import { EMPTY_CELL } from '../../../shared/board/table/tableModel.ts';
 import {
   alignSelection,
   changeSelectionLayer,
@@ -11,9 +12,11 @@ import {
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
 import { copyInPlace, duplicateSelection } from '../clipboard/copies.ts';
+import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
+import { textStyleOf } from '../text/textStyle.ts';
 import { shiftedBy } from './gesture.ts';
 import { addNode } from './placeGesture.ts';
 import { beginResize } from './resizeGesture.ts';
@@ -183,6 +186,29 @@ test('a resized item stays in its frame if another user moves the frame meanwhil
   canvas.edit([{ type: 'nodes.patch', patches: [{ id: 'right', set: { position: { x: 600, y: 2000 } } }] }]);
   gesture?.end(keys);
   expect(placeOf(canvas, 'inside')).toEqual([700, 2100, 240, 120, 'right']);
+});
+
+test.each([
+  [
+    ['table', 'sticker', 'text'],
+    [7, 7, 8, 8],
+  ],
+  [['sticker'], [14, 14, 16, 16]],
+  [['text'], [14, 14, 16, 8]],
+])('scales the font sizes of %o: all in a group, but alone only those of free texts', (selected, expected) => {
+  const canvas = open();
+  const table = { rows: 1, columns: 2, cells: [{ text: 'Oak' }, null] };
+  const nodes = [
+    { ...node('table', 'tableNode', [0, 1000, 400, 200]), data: { table } },
+    node('sticker', 'stickerNode', [0, 1000, 400, 200]),
+    node('text', 'textNode', [0, 1000, 400, 200]),
+  ];
+  canvas.edit([{ type: 'nodes.add', nodes }]);
+  canvas.select({ nodes: selected });
+  pull(corner, { x: -200, y: -100 })(canvas);
+  const [first, ...others] = canvas.content().nodes.slice(-3);
+  const cells = first && tableOfNode(first)?.cells.map((cell) => (cell ?? EMPTY_CELL).fontSize);
+  expect([...(cells ?? []), ...others.map((other) => textStyleOf(other).fontSize)]).toEqual(expected);
 });
 
 test('scales the image that replaces its placeholder while a group is resized', () => {

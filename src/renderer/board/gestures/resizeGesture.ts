@@ -4,13 +4,17 @@ import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import { beginReflowLayout, computeReflowPositions } from '../../../shared/board/geometry/reflow.ts';
 import type { FlowStroke, PlainRecord, Point, RecordPatch, Size } from '../../../shared/board/model.ts';
 import { DEFAULT_NODE_SIZE, nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
+import { withFontSizes } from '../../../shared/board/table/tableModel.ts';
+import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { findItem, type Scene, type SceneItem } from '../canvas/scene.ts';
 import { canvasNodeOf, itemsWithContent, movableItems } from '../canvas/selection.ts';
 import { measureRenderedNodeHeight } from '../nodes/measureRenderedNodeHeight.ts';
-import { resizingOf } from '../nodes/nodeTraits.ts';
+import { resizingOf, traitsOf } from '../nodes/nodeTraits.ts';
+import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { strokePoints } from '../strokes/flowStrokes.ts';
 import { growToContent, heightForText } from '../text/fitHeightToText.ts';
+import { textStyleOf } from '../text/textStyle.ts';
 import { arrangeEdits, strokesOfSelection } from './frameMembers.ts';
 import { type Gesture, shiftedBy } from './gesture.ts';
 import { type ResizeHandle, resizedRect } from './resizeRect.ts';
@@ -35,7 +39,7 @@ export function beginResize(canvas: BoardCanvasCore, start: Point, handle: Resiz
   });
 }
 
-/** Scales all selected nodes together, including the content of frames. */
+/** Scales all selected nodes together, including their texts and the content of frames. */
 function beginScale(canvas: BoardCanvasCore, held: readonly SceneItem[], start: Point, handle: ResizeHandle): Gesture {
   const bounds = unionOf(held) ?? (held[0] as SceneItem);
   const { scene, selection } = canvas.state.getState();
@@ -54,12 +58,12 @@ function beginScale(canvas: BoardCanvasCore, held: readonly SceneItem[], start: 
     });
     return new Map(items.map((item) => [item.id, rectOf(item)]));
   };
-  return rectGesture(canvas, start, rectsAfter, () =>
+  const strokesAfter = () =>
     strokesOfSelection(scene, selection, canvas.content().flowStrokes).map((stroke) => ({
       ...stroke,
       points: strokePoints(stroke).map(scaled),
-    })),
-  );
+    }));
+  return rectGesture(canvas, start, rectsAfter, { strokesAfter, scalesText: true });
 }
 
 /** Compares the longer sides. Otherwise a thin line or a single line of text would keep the whole group from shrinking. */
@@ -99,7 +103,10 @@ function rectGesture(
   canvas: BoardCanvasCore,
   start: Point,
   rectsAfter: RectsAfter,
-  strokesAfter: () => (FlowStroke & { points: Point[] })[] = () => [],
+  {
+    strokesAfter = () => [],
+    scalesText = false,
+  }: { strokesAfter?: () => (FlowStroke & { points: Point[] })[]; scalesText?: boolean } = {},
 ): Gesture {
   const { scene: before } = canvas.state.getState();
   let rects: ReadonlyMap<string, Rect> = new Map();
@@ -111,7 +118,7 @@ function rectGesture(
       canvas.setDraft({ rects: shown, ...(strokes.length > 0 && { strokes: new Map(strokes) }) });
     },
     end() {
-      const patches = resizePatches(canvas, before, rects);
+      const patches = resizePatches(canvas, before, rects, scalesText);
       const merge = `resize:${crypto.randomUUID()}`;
       if (patches.length) {
         const strokes = strokesAfter().map(({ id, points }) => ({ id, set: { points } }));
@@ -146,7 +153,12 @@ function withArrivedImages(rects: ReadonlyMap<string, Rect>, before: Scene, now:
  * the scene at the start of the drag. Another user may have moved the nodes or their frame since: absolute positions would
  * revert that, and the nodes would fall out of their frame.
  */
-function resizePatches(canvas: BoardCanvasCore, before: Scene, dragged: ReadonlyMap<string, Rect>): RecordPatch[] {
+function resizePatches(
+  canvas: BoardCanvasCore,
+  before: Scene,
+  dragged: ReadonlyMap<string, Rect>,
+  scalesText: boolean,
+): RecordPatch[] {
   const now = canvas.storedScene();
   const rects = withArrivedImages(dragged, before, now);
   const travelOf = (id = '') => {
@@ -159,7 +171,8 @@ function resizePatches(canvas: BoardCanvasCore, before: Scene, dragged: Readonly
     if (!rect && !around.x && !around.y) return [];
     const position = shiftedBy(node.position, { x: own.x - around.x, y: own.y - around.y });
     const isResized = rect && (rect.width !== item.width || rect.height !== item.height);
-    const size = isResized && { style: sizeAfter(canvas, item, rect), ...scaledText(item, rect) };
+    const text = isResized && (scalesText || resizingOf(node).scalesText) ? scaledText(item, rect) : null;
+    const size = isResized && { style: sizeAfter(canvas, item, rect, text !== null), ...(text && { data: text }) };
     return [{ id, set: { position, ...size } }];
   });
 }
@@ -168,13 +181,13 @@ function resizePatches(canvas: BoardCanvasCore, before: Scene, dragged: Readonly
  * The height of a text node follows from its text at the new width. If the font size is scaled too, the height is scaled
  * with it: the text is still rendered in the old size, which would need more lines.
  */
-function sizeAfter(canvas: BoardCanvasCore, item: SceneItem, rect: Rect): Size {
+function sizeAfter(canvas: BoardCanvasCore, item: SceneItem, rect: Rect, isTextScaled: boolean): Size {
   const { id, node } = item;
   const { width, height } = rect;
   const isWidthAlone = height === item.height;
   const needed =
     resizingOf(node).followsContent &&
-    !scaledText(item, rect).data &&
+    !isTextScaled &&
     (isWidthAlone ? heightForText(node) : measureRenderedNodeHeight(id, canvas.viewport.get()));
   return {
     width: Math.max(1, Math.round(width)),
@@ -182,14 +195,17 @@ function sizeAfter(canvas: BoardCanvasCore, item: SceneItem, rect: Rect): Size {
   };
 }
 
-/** The font size is scaled if the node keeps its proportions. */
-function scaledText({ node, width, height }: SceneItem, rect: Rect): PlainRecord {
-  const { textStyle } = node.data;
-  const fontSize = (textStyle as PlainRecord | undefined)?.fontSize;
+/** Returns null if the node has no text of its own, or doesn't keep its proportions. */
+function scaledText({ node, width, height }: SceneItem, rect: Rect): PlainRecord | null {
   const scale = rect.width / width;
   const isProportional = Math.abs(rect.height / height - scale) < 0.01;
-  if (!resizingOf(node).scalesText || typeof fontSize !== 'number' || scale === 1 || !isProportional) return {};
-  return { data: { textStyle: { ...(textStyle as PlainRecord), fontSize: Math.round(fontSize * scale * 10) / 10 } } };
+  if (scale === 1 || !isProportional) return null;
+  const scaled = (fontSize: number) => Math.round(fontSize * scale * 10) / 10;
+  const table = node.type === 'tableNode' ? tableOfNode(node) : null;
+  if (table) return { table: withFontSizes(table, scaled) };
+  const hasText = resizingOf(node).scalesText || traitsOf(node).growsWith === 'text';
+  if (!hasText) return null;
+  return { textStyle: { ...recordOf(node.data.textStyle), fontSize: scaled(textStyleOf(node).fontSize) } };
 }
 
 /**

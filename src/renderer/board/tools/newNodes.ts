@@ -14,8 +14,8 @@ import {
   createTable,
   EMPTY_CELL,
   naturalTableSize,
-  type TableCell,
   type TableModel,
+  withFontSizes,
 } from '../../../shared/board/table/tableModel.ts';
 import { languageSetting } from '../../platform/language.ts';
 import type { NewNode, Placing } from '../gestures/placeGesture.ts';
@@ -95,11 +95,7 @@ export function newTable(position: Point, { zoom }: Placing): NewNode {
 export function readableTable(model: TableModel, zoom: number): BoardNode {
   const smallest = Math.min(...model.cells.map((cell) => (cell ?? EMPTY_CELL).fontSize));
   const scale = readableScale(smallest, zoom);
-  const enlarged = (cell: TableCell | null) => {
-    const { fontSize } = cell ?? EMPTY_CELL;
-    return { ...EMPTY_CELL, ...cell, fontSize: Math.round(fontSize * scale) };
-  };
-  const table = scale > 1 ? { ...model, cells: model.cells.map(enlarged) } : model;
+  const table = scale > 1 ? withFontSizes(model, (fontSize) => Math.round(fontSize * scale)) : model;
   const { width, height } = naturalTableSize(model);
   const share = model.columnWidths.reduce((sum, column) => sum + column, 0) / model.columns;
   const style = { width: Math.round(width * share * scale), height: Math.round(height * scale) };

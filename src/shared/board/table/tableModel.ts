@@ -124,6 +124,16 @@ export function normalizeCell(value: unknown): TableCell {
   return cell as TableCell;
 }
 
+/** Also changes the size of empty cells, where the user may write later. */
+export function withFontSizes(model: TableModel, change: (fontSize: number) => number): TableModel {
+  const resized = (cell: TableCell | null) => ({
+    ...EMPTY_CELL,
+    ...cell,
+    fontSize: change((cell ?? EMPTY_CELL).fontSize),
+  });
+  return { ...model, cells: model.cells.map(resized) };
+}
+
 /** Limits the selection to the table and extends it to whole merged cells. */
 export function normalizeTableSelection(value: unknown, table: TableModel): TableSelection {
   const selection = recordOf(value);
