@@ -27,6 +27,11 @@ export interface ImageDocument extends Size {
    * change, and still needs to find its place.
    */
   matrix?: Matrix;
+  /**
+   * How many quarter turns of its node are already part of the layers. The picture for the board is saved without them,
+   * because the node rotates it. So the node can be rotated at any time, even while the document is being edited.
+   */
+  turns?: 1 | 2 | 3;
 }
 
 export interface Guide {

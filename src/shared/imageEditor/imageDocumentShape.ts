@@ -132,6 +132,7 @@ const document = z.strictObject({
     .max(500)
     .exactOptional(),
   matrix: matrix.exactOptional(),
+  turns: z.literal([1, 2, 3]).exactOptional(),
 });
 
 export function isImageDocument(value: unknown): value is ImageDocument {

@@ -11,6 +11,7 @@ import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { withFinalPicture } from '../../board/nodes/picture/finalPicture.ts';
 import { pictureView } from '../../board/nodes/picture/PictureNode.tsx';
+import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { textOf } from '../../locales/index.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { beginOpening } from '../../platform/pages/navigation.ts';
@@ -50,8 +51,9 @@ async function openNode(canvas: BoardCanvasCore, shown: BoardNode, tool?: 'crop'
   const outcome = await copyDocument(canvas.board.boardId, node);
   // Offline, the user can go on with edits that are saved on this computer.
   if (outcome === 'copied' || (await hasWorkingCopy(saved.docId))) {
-    if (isWanted())
-      openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label), tool });
+    if (!isWanted()) return;
+    const { turns } = pictureOf(node);
+    openDocument(saved.docId, { ...placeOf(canvas), node: node.id, name: labelIn(node.data.label), turns, tool });
   } else {
     const isFinal = outcome === 'source-gone' || outcome === 'source-changed';
     addToast({ type: isFinal ? 'warning' : 'error', message: textOf(NOT_COPIED[outcome]) });

@@ -9,7 +9,7 @@ const node = (id: string, type: string, [x, y, width, height]: readonly number[]
   ({ id, type, position: { x, y }, style: { width, height }, data: {}, ...(parentId && { parentId }) }) as BoardNode;
 
 const preview = { assetId: 'a'.repeat(64), mimeType: 'image/png' };
-const save = { docId: 'doc', saveId: 'save', preview, width: 3000, height: 2000 };
+const save = { docId: 'doc', saveId: 'save', preview, width: 3000, height: 2000, turns: 0 } as const;
 
 function openBoard(...stored: BoardNode[]) {
   let nodes = stored;
@@ -46,6 +46,14 @@ test('adds a new document beside its source picture, in the same frame', async (
     position: { x: 390, y: 50 },
     style: { width: 300, height: 200 },
   });
+});
+
+test('adds a document that was edited in the rotation of its deleted node with this rotation', async () => {
+  const { board, nodeOf } = openBoard();
+  const id = await showDocumentOnBoard(board, { ...save, turns: 1 }, { nodeId: 'deleted', label: 'Room' });
+  const { style, data } = nodeOf(id) ?? {};
+  expect(data).toMatchObject({ rotation: 90, width: 3000, height: 2000 });
+  expect(Number(style?.height) / Number(style?.width)).toBeCloseTo(1.5, 1);
 });
 
 test('keeps another document from whose image this one was made', async () => {

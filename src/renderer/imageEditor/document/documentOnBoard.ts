@@ -99,9 +99,14 @@ function fieldsOf({ style, data }: BoardNode, { docId, saveId, preview, width, h
  * source picture.
  */
 function newNode(id: string, board: OpenBoard, save: DocumentSave, { label, besideNodeId }: Shown): BoardNode {
-  const { width, height } = save;
-  const { rect, parentId } = placeUnseen(board, besideNodeId ?? null, fittedSize(save, IMAGE_DOC_DISPLAY_SIDE));
+  const { width, height } = save.turns % 2 ? { width: save.height, height: save.width } : save;
+  const free = fittedSize({ width, height }, IMAGE_DOC_DISPLAY_SIDE);
+  const { rect, parentId } = placeUnseen(board, besideNodeId ?? null, free);
   const displaySide = Math.max(width, height) * Math.min(rect.width / width, rect.height / height);
   const node = createImageDocNode({ id, ...save, label, position: rect, displaySide });
-  return { ...node, ...(parentId && { parentId }) };
+  const rotated = save.turns && {
+    style: fittedSize({ width, height }, displaySide),
+    data: { ...node.data, rotation: save.turns * 90 },
+  };
+  return { ...node, ...rotated, ...(parentId && { parentId }) };
 }

@@ -14,6 +14,8 @@ import type { ImageEditorDraft } from '../../../shared/imageEditor/draft.ts';
 import { IMAGE_DOC_MAX_SIDE, type ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import { MAX_ASSET_BYTES } from '../../../shared/limits.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
+import type { NodePicture } from '../../board/nodes/picture/pictureOf.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { isPictureGone } from '../../project/pictures/accountAssets.ts';
@@ -31,6 +33,7 @@ import {
   readWorkingCopy,
   type WorkingCopyPlace,
 } from './saving/workingCopy.ts';
+import { turnDocument } from './turnDocument.ts';
 
 export interface SessionOptions extends WorkingCopyPlace {
   /** Returns the board that shows the document, or null if it is unknown. */
@@ -40,6 +43,8 @@ export interface SessionOptions extends WorkingCopyPlace {
   upload: UploadPicture;
   /** Resolves with true when the board is safely stored with this save. */
   showOnBoard: (save: DocumentSave, options: { isCopy: boolean }) => Promise<boolean>;
+  /** The rotation of the node that shows the document. If undefined, the document is opened as it was saved. */
+  turns?: NodePicture['turns'] | undefined;
   onProgress?: (done: number, total: number) => void;
   /** Called if parts of the document were left out, because they can't be read any more. */
   onIncomplete?: () => void;
@@ -208,7 +213,10 @@ interface Opened {
 }
 
 function startSession(opened: Opened, options: SessionOptions): ImageDocSession {
-  const { doc, canvases, saved, unsaved, baseSaveId, isChanged, isKept, earlier } = opened;
+  const { unsaved, baseSaveId, isChanged, isKept, earlier } = opened;
+  const turned = options.turns === undefined ? null : turnDocument(opened.doc, opened.canvases, options.turns);
+  // The stored tiles don't contain the rotated pixels.
+  const { doc, canvases, saved } = turned ? { ...turned, saved: undefined } : opened;
   const { boardId, nodeId, fileName, readPicture, upload, showOnBoard } = options;
   const { docId } = doc;
   const editor = createEditorDocument(doc, canvases);
@@ -470,13 +478,22 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
  * size of the document, unless there isn't enough memory or the storage would refuse the file.
  */
 async function boardPictureOf(editor: EditorDocument): Promise<Blob> {
-  const whole = await pictureOf(editor, IMAGE_DOC_MAX_SIDE, 'image/webp').catch(() => null);
-  return whole && whole.size <= MAX_ASSET_BYTES ? whole : pictureOf(editor, REDUCED_SIDE, 'image/webp');
+  const { turns = 0 } = editor.state.getState().doc;
+  // The node rotates the picture again.
+  const back = ((4 - turns) % 4) as NodePicture['turns'];
+  const whole = await pictureOf(editor, IMAGE_DOC_MAX_SIDE, 'image/webp', back).catch(() => null);
+  return whole && whole.size <= MAX_ASSET_BYTES ? whole : pictureOf(editor, REDUCED_SIDE, 'image/webp', back);
 }
 
-async function pictureOf({ state, surfaces, reduced }: EditorDocument, longSide: number, type: string): Promise<Blob> {
+async function pictureOf(
+  { state, surfaces, reduced }: EditorDocument,
+  longSide: number,
+  type: string,
+  turns: NodePicture['turns'] = 0,
+): Promise<Blob> {
   const { width, height } = state.getState().doc;
   const scale = Math.min(1, longSide / Math.max(width, height));
   await reduced.prepare(scale);
-  return composeDocument(state.getState().doc, surfaces, { scale, reduced }).convertToBlob({ type, quality: 0.9 });
+  const picture = composeDocument(state.getState().doc, surfaces, { scale, reduced });
+  return (turns ? drawPicture(picture, turns) : picture).convertToBlob({ type, quality: 0.9 });
 }

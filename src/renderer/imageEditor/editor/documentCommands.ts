@@ -10,7 +10,7 @@ import { contentBoxes } from './hitLayers.ts';
 import type { ImageEditor } from './imageEditor.ts';
 import { cropDocument, resizeCanvas } from './layerEdits.ts';
 import { checkDocumentSize } from './notices.ts';
-import { IDENTITY, multiply, type SurfaceChange, transformLayer } from './transformLayer.ts';
+import { quarterTurns, type SurfaceChange, transformDocument } from './transformLayer.ts';
 import { selectedPixels } from './transformPixels.ts';
 
 export type DocumentCommands = ReturnType<typeof createDocumentCommands>;
@@ -36,19 +36,12 @@ export function createDocumentCommands(editor: ImageEditor) {
     document.select(selection);
   };
 
-  /** Applies the same transform to all layers, and resizes the document. */
   function transformAll(matrix: Matrix, size: Size): void {
     const surfaces: SurfaceChange[] = [];
-    document.change(
-      (each) => ({
-        ...each,
-        ...size,
-        guides: [],
-        matrix: multiply(matrix, each.matrix ?? IDENTITY),
-        layers: each.layers.map((layer) => transformLayer(layer, matrix, document.surfaces, surfaces, size)),
-      }),
-      { surfaces, selection: null },
-    );
+    document.change((each) => transformDocument(each, { matrix, size }, document.surfaces, surfaces), {
+      surfaces,
+      selection: null,
+    });
   }
 
   /** Draws on the active layer or its mask, limited to the selection. */
@@ -130,14 +123,9 @@ export function createDocumentCommands(editor: ImageEditor) {
       transformAll([width / before.width, 0, 0, height / before.height, 0, 0], { width, height });
     },
     /** Rotates clockwise; -1 rotates counterclockwise. */
-    rotate(quarterTurns: 1 | 2 | -1): void {
-      const { width, height } = doc();
-      const matrices: Readonly<Record<typeof quarterTurns, Matrix>> = {
-        1: [0, 1, -1, 0, height, 0],
-        2: [-1, 0, 0, -1, width, height],
-        [-1]: [0, -1, 1, 0, 0, width],
-      };
-      transformAll(matrices[quarterTurns], quarterTurns === 2 ? { width, height } : { width: height, height: width });
+    rotate(turns: 1 | 2 | -1): void {
+      const { matrix, size } = quarterTurns(turns === -1 ? 3 : turns, doc());
+      transformAll(matrix, size);
     },
     flip(axis: 'x' | 'y'): void {
       const { width, height } = doc();

@@ -71,6 +71,32 @@ export function transformLayers({ state, surfaces, change }: EditorDocument, ids
   });
 }
 
+/** Returns the matrix and the new size for a clockwise rotation. */
+export function quarterTurns(turns: 1 | 2 | 3, { width, height }: Size): { matrix: Matrix; size: Size } {
+  const matrices: Readonly<Record<typeof turns, Matrix>> = {
+    1: [0, 1, -1, 0, height, 0],
+    2: [-1, 0, 0, -1, width, height],
+    3: [0, -1, 1, 0, 0, width],
+  };
+  return { matrix: matrices[turns], size: turns === 2 ? { width, height } : { width: height, height: width } };
+}
+
+/** Applies the same transform to all layers, and resizes the document. Adds the new canvases to `changes`. */
+export function transformDocument(
+  doc: ImageDocument,
+  { matrix, size }: { matrix: Matrix; size: Size },
+  surfaces: Pick<SurfaceStore, 'get'>,
+  changes: SurfaceChange[],
+): ImageDocument {
+  return {
+    ...doc,
+    ...size,
+    guides: [],
+    matrix: multiply(matrix, doc.matrix ?? IDENTITY),
+    layers: doc.layers.map((layer) => transformLayer(layer, matrix, surfaces, changes, size)),
+  };
+}
+
 /** Adds the new canvases to `changes`. `frame` is the size of the document after the transform. */
 export function transformLayer(
   layer: ImageLayer,

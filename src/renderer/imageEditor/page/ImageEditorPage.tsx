@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { NewProjectButton, useHasNoProject } from '../../ai/kit/page/NewProjectButton.tsx';
 import { canGenerateOn } from '../../ai/run/teamScope.ts';
+import { turnsOf } from '../../board/nodes/picture/pictureOf.ts';
 import { NO_PRESENCE } from '../../board/people/people.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
@@ -88,7 +89,8 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
   // Without the latest edits of others, a new document would be placed on top of their items.
   useEffect(() => session?.show(), [session]);
   const { document: docId, node: nodeId, name, open } = params;
-  const address = { boardId, canvasId, docId, nodeId, name, open, picture: pictureOfParams(params) };
+  const turns = params.turns === undefined ? undefined : turnsOf(Number(params.turns) * 90);
+  const address = { boardId, canvasId, docId, nodeId, name, open, turns, picture: pictureOfParams(params) };
   const { opening, retry } = useDocumentSession(address, session);
   // The other people on a shared board see which image is being edited.
   const editingNodeId = nodeId ?? address.picture?.nodeId;

@@ -4,6 +4,7 @@
  */
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
+import type { NodePicture } from '../../board/nodes/picture/pictureOf.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { NewDocument } from '../start/NewDocumentDialog.tsx';
 
@@ -31,13 +32,25 @@ export function openInEditor(request: OpenRequest, place: EditorPlace): void {
 /** Opens a document that is saved on the server or has a working copy on this computer. */
 export function openDocument(
   docId: string,
-  { node, name, tool, ...place }: EditorPlace & { node?: string | null; name?: string; tool?: 'crop' | undefined },
+  {
+    node,
+    name,
+    turns,
+    tool,
+    ...place
+  }: EditorPlace & {
+    node?: string | null;
+    name?: string;
+    turns?: NodePicture['turns'];
+    tool?: 'crop' | undefined;
+  },
 ): void {
   openPage('imageEditor', {
     ...addressOf(place),
     document: docId,
     ...(node && { node }),
     ...(name && { name }),
+    ...(turns !== undefined && { turns: String(turns) }),
     ...(tool && { tool }),
   });
 }

@@ -6,6 +6,7 @@ import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { savePicture } from '../../ai/run/storePicture.ts';
+import type { NodePicture } from '../../board/nodes/picture/pictureOf.ts';
 import { textOf } from '../../locales/index.ts';
 import { openBoards } from '../../project/index.ts';
 import { accountAssets, createAccountAssets } from '../../project/pictures/accountAssets.ts';
@@ -27,6 +28,8 @@ export interface DocumentAddress {
   docId?: string | undefined;
   nodeId?: string | undefined;
   name?: string | undefined;
+  /** The rotation of the node from which the document was opened. */
+  turns?: NodePicture['turns'] | undefined;
   /** The id of an `OpenRequest`. */
   open?: string | undefined;
   /** The picture that the document was made from, if it is stored. */
@@ -154,7 +157,7 @@ export function noteSavedLater(docId: string): void {
 
 /** `board` is the board that shows the saves. It may still be loading. */
 export function useDocumentSession(address: DocumentAddress, board: BoardSession | null) {
-  const { boardId, canvasId, docId, nodeId, name = '', open, picture } = address;
+  const { boardId, canvasId, docId, nodeId, name = '', turns, open, picture } = address;
   const [opening, setOpening] = useState<DocumentOpening>(() =>
     docId || requestOf(open) ? { status: 'opening', progress: null } : { status: 'none' },
   );
@@ -187,7 +190,7 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
           { kind: 'picture', picture: original, ignoresEdits: true },
           { boardId, canvasId: latestBoard.current?.canvasId ?? canvasId },
         );
-      const opened = await openAny({ request, docId, picture, shown, options, onProgress, openOriginal });
+      const opened = await openAny({ request, docId, turns, picture, shown, options, onProgress, openOriginal });
       await opened?.session.editor.reduced.prepare(FIRST_ZOOM);
       if (!isCurrent) {
         // The session may be the one that another page has open.
@@ -239,6 +242,7 @@ export async function saveInOtherProject(docId: string, name: string, boardId: P
 interface Opening {
   request: OpenRequest | null;
   docId: string | undefined;
+  turns: NodePicture['turns'] | undefined;
   picture: SourcePicture | null;
   shown: Shown;
   options: (fileName: string) => SessionOptions;
@@ -247,9 +251,9 @@ interface Opening {
 }
 
 async function openAny(opening: Opening): Promise<OpenedSession | null> {
-  const { request, docId = '', picture, shown, options } = opening;
+  const { request, docId = '', turns, picture, shown, options } = opening;
   if (request) return (await openUnsavedEdits(request, opening)) ?? openRequested(request, opening);
-  const session = await openSavedDocument(docId, options(shown.label));
+  const session = await openSavedDocument(docId, { ...options(shown.label), turns });
   if (session) return { session, name: shown.label, left: null, picture: null };
   // The picture was not edited before the window was reloaded.
   return picture && openRequested({ kind: 'picture', picture }, opening);

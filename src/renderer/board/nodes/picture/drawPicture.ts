@@ -3,7 +3,7 @@ import type { NodePicture } from './pictureOf.ts';
 
 /** Draws an image with its rotation, and optionally only a part of it. */
 export function drawPicture(
-  image: ImageBitmap,
+  image: ImageBitmap | OffscreenCanvas,
   turns: NodePicture['turns'],
   region: Region = WHOLE_PICTURE,
 ): OffscreenCanvas {

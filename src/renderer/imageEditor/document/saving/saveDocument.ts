@@ -16,6 +16,7 @@ import type { ImageDocument } from '../../../../shared/imageEditor/imageDocument
 import { assetIdsOf, isImageDocument } from '../../../../shared/imageEditor/imageDocumentShape.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
+import type { NodePicture } from '../../../board/nodes/picture/pictureOf.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import type { DocumentTiles, SurfaceTiles } from './surfaceTiles.ts';
 
@@ -24,8 +25,11 @@ export interface DocumentSave {
   docId: string;
   saveId: string;
   preview: ImageDocPreview;
+  /** The size of the preview, which is not rotated yet. */
   width: number;
   height: number;
+  /** The rotation for a new node. */
+  turns: NodePicture['turns'];
 }
 
 export type UploadPicture = (picture: Blob) => Promise<AssetSaveAnswer>;
@@ -102,7 +106,9 @@ export async function saveDocument(parts: SaveParts): Promise<DocumentSave> {
   }
   // Ignore errors: the document is saved, and the next cleanup keeps images that are in use.
   await settleUnattached(saveId).catch(() => {});
-  return { docId, saveId, preview: shown, width: doc.width, height: doc.height };
+  const { width, height, turns = 0 } = doc;
+  const size = turns % 2 ? { width: height, height: width } : { width, height };
+  return { docId, saveId, preview: shown, ...size, turns };
 }
 
 function createUpload({ saveId, tiles, upload, onProgress }: SaveParts) {
