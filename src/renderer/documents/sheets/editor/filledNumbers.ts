@@ -30,6 +30,7 @@ export function copySingleNumbers(injector: Injector): void {
     rules[index] = {
       ...rule,
       applyFunctions: {
+        ...rule.applyFunctions,
         [SERIES]: (numbers, length, ...rest) => {
           const [number, ...others] = numbers.data;
           // Dates count the days. Times are less than a day, so 8 working hours would become 32.

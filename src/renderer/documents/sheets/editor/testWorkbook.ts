@@ -101,6 +101,9 @@ export function openEditedWorkbook(tabs: Record<string, Value[][]>, prepare: (in
         targetRange: cell(row, column, endRow),
         applyType: AUTO_FILL_APPLY_TYPE.COPY,
       }),
+    /** The target includes the source. */
+    fill: (sourceRange: IRange, targetRange: IRange) =>
+      commands.executeCommand(AutoFillCommand.id, { ...ids, sourceRange, targetRange }),
     dragRows: (from: number, to: number, last = from) => {
       const fromRange = { ...wholeRow(from), endRow: last };
       return commands.executeCommand(MoveRowsCommand.id, { fromRange, toRange: wholeRow(to), range: fromRange });

@@ -42,6 +42,7 @@ import { EDITOR_THEME } from './editorTheme.ts';
 import { clearEmptyTexts, keepPastedCellsEmpty } from './emptyCells.ts';
 import { storeFilledFormulas } from './filledFormulas.ts';
 import { copySingleNumbers } from './filledNumbers.ts';
+import { continuePatterns } from './filledPatterns.ts';
 import { fixReferencesWithKey } from './fixKey.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
 import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
@@ -282,6 +283,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       keepUndoOfLargeTabs(univer.__getInjector());
       storeFilledFormulas(univer.__getInjector());
       copySingleNumbers(univer.__getInjector());
+      continuePatterns(univer.__getInjector());
       correctNumberFormats(univer.__getInjector(), columns.noteFormat);
       keepPlainTexts(univer.__getInjector());
       readTypedCells(univer.__getInjector(), options.language);
