@@ -137,6 +137,17 @@ test('moves and copies the strokes on a frame with it, without taking strokes fr
   ]);
 });
 
+test.each([0, 1, 2])('moves the strokes of frame %i later, although two copies overlap the original', (moved) => {
+  const canvas = open('right');
+  copyInPlace(canvas, { x: 24, y: 24 });
+  copyInPlace(canvas, { x: 24, y: 24 });
+  const frames = canvas.content().nodes.filter(({ id, type }) => type === 'frameNode' && id !== 'left');
+  canvas.select({ nodes: [frames[moved]?.id ?? ''] });
+  nudgeSelection(canvas, { x: 1000, y: 0 });
+  const marks = [0, 1, 2].map((copy) => [720 + 24 * copy + (copy === moved ? 1000 : 0), 150 + 24 * copy]);
+  expect(marksOf(canvas)).toEqual(marks);
+});
+
 test('places copies on a phone beside the original, where they cover nothing', () => {
   vi.stubGlobal('matchMedia', () => ({ matches: true }));
   const canvas = open();

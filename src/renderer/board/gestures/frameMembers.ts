@@ -122,7 +122,7 @@ export function strokesOfSelection(
 
 /**
  * Maps the strokes that belong to these nodes to their frames. A stroke does not store its frame. It belongs to the
- * frame that completely contains it, unless another frame also does, as with a copy that was just pasted on top.
+ * frame that completely contains it. If several frames do, it only belongs to one of them if these are copies.
  */
 export function strokesOn(
   scene: Scene,
@@ -137,9 +137,34 @@ export function strokesOn(
     if (!frames.some((frame) => contains(frame, bounds))) continue;
     const under = scene.frames.filter((frame) => contains(frame, bounds));
     const innermost = under.filter(({ id }) => !under.some(({ node }) => node.parentId === id));
-    if (innermost[0] && innermost.every(({ id }) => going.has(id))) owned.set(stroke, innermost[0]);
+    const frame = innermost.length > 1 ? frameAmongCopies(innermost, bounds, strokes) : innermost[0];
+    if (frame && going.has(frame.id)) owned.set(stroke, frame);
+    else if (innermost[0] && innermost.every(({ id }) => going.has(id))) owned.set(stroke, innermost[0]);
   }
   return owned;
+}
+
+/**
+ * A copied frame still overlaps its original, so each of them can contain the strokes of both. In its own frame, a stroke
+ * has the same place as its copy has in the other frame. Returns undefined if that is true for none or for several frames.
+ */
+function frameAmongCopies(
+  frames: readonly SceneItem[],
+  place: Rect,
+  strokes: readonly FlowStroke[],
+): SceneItem | undefined {
+  const isStrokeAt = (wanted: Rect) => strokes.some((stroke) => isSameRect(strokeBounds(stroke), wanted));
+  const counts = frames.map(
+    ({ x, y }) =>
+      frames.filter((other) => isStrokeAt({ ...place, x: place.x + other.x - x, y: place.y + other.y - y })).length,
+  );
+  const most = Math.max(...counts);
+  return counts.indexOf(most) === counts.lastIndexOf(most) ? frames[counts.indexOf(most)] : undefined;
+}
+
+/** Points are rounded when they are moved. */
+function isSameRect(a: Rect, b: Rect): boolean {
+  return (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(a[side] - b[side]) < 0.1);
 }
 
 function liesIn(area: Rect, { type }: BoardNode, place: Rect): boolean {
