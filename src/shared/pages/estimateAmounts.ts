@@ -49,11 +49,17 @@ export function estimateAmountFormula(row: number): string {
 
 /**
  * Returns the formula for the sum of the amounts in column E, from the row of the column titles to the row above the sum.
- * SUM(E7:E21) would miss an item that somebody inserts right above the sum or right below the titles.
+ * SUM(E7:E21) would miss an item that somebody inserts right above the sum or right below the titles. An inserted row has no
+ * formula for its amount, so the sum calculates that itself.
  */
 export function estimateSumFormula(header: number, sum: number): string {
   // ROW() can return an array, which OFFSET() doesn't accept in all versions of Excel. MAX() returns a number.
-  return `=SUM(OFFSET(E${header},0,0,MAX(ROW(D${sum})-ROW(E${header}))))`;
+  const height = `MAX(ROW(D${sum})-ROW(E${header}))`;
+  const [quantities, prices, amounts] = ['B', 'D', 'E'].map((column) => `OFFSET(${column}${header},0,0,${height})`);
+  // SUMPRODUCT() treats texts as 0 only in arguments of their own. Multiplying the column titles would be an error.
+  const priced = `SUMPRODUCT((${amounts}="")*1,${quantities},${prices})`;
+  const lumpSums = `SUMPRODUCT((${amounts}="")*(${quantities}=""),${prices})`;
+  return `=SUM(${amounts})+ROUND(${priced}+${lumpSums},0)`;
 }
 
 /** Titles and empty rows have no number. */

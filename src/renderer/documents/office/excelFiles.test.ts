@@ -22,7 +22,7 @@ it('calculates the amounts of an estimate from its rows', async () => {
   ]);
 });
 
-it('includes a new first and a new last item in the total', async () => {
+it('includes new items in the total, although their rows have no formula', async () => {
   const rows = Object.values(estimateTemplate().sheets.sheet1?.cellData ?? {});
   const values = rows.map((row) => Object.values(row ?? {}).map((cell) => cell?.f ?? (cell?.v as string) ?? null));
   let injector: Injector | undefined;
@@ -30,14 +30,18 @@ it('includes a new first and a new last item in the total', async () => {
   const { insertRow, write, value, close } = openEditedWorkbook({ Estimate: values }, (given) => {
     injector = given;
   });
-  for (const [row, amount] of [
-    [21, 100],
-    [6, 1000],
+  write(8, 0, [['Prepared', 2, '', 50]]);
+  for (const [row, item] of [
+    [21, ['Last', null, '', null, 100]],
+    [10, ['Discount', null, '', -7]],
+    [10, ['Note', 'by hand', '', 'on request']],
+    [10, ['Oak', 3, 'm2', 1000]],
+    [6, ['First', 1.5, '', 333]],
   ] as const) {
     await insertRow(row);
-    write(row, 4, [[amount]]);
+    write(row, 0, [[...item]]);
   }
   if (injector) await whenCalculated(injector);
-  expect([23, 24, 25].map((row) => value(row, 4))).toEqual([1100, 110, 1210]);
+  expect([26, 27, 28].map((row) => value(row, 4))).toEqual([3693, 369, 4062]);
   close();
 });

@@ -1,3 +1,4 @@
+import type { Injector } from '@univerjs/presets';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { cellText } from '../../../../shared/office/cellText.ts';
 import type { CellSnapshot, CellStyle } from '../../../../shared/office/workbookSnapshot.ts';
@@ -5,6 +6,8 @@ import { estimateAmountFormula, estimateSumFormula } from '../../../../shared/pa
 import { serializeEstimateData } from '../../../../shared/pages/pageEstimateContract.ts';
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { i18n } from '../../../locales/index.ts';
+import { whenCalculated } from '../../sheets/editor/calculation.ts';
+import { openEditedWorkbook } from '../../sheets/editor/testWorkbook.ts';
 import { withEstimatesAsTables } from './estimateBlocks.ts';
 import { estimatesOf, estimateWorkbook } from './estimateWorkbook.ts';
 
@@ -82,6 +85,22 @@ test('calculates the same amounts when a spreadsheet program opens the Excel fil
     }
     expect(Number(formula)).toBe(amount?.v);
   }
+});
+
+test('leaves an item with the quantity 0 out of the total when a spreadsheet program calculates it', async () => {
+  const optional = { d: 'Optional', q: '0', u: '', p: '5000' };
+  const [sheet] = Object.values(estimateWorkbook(estimatesOf(page(false, [...items, optional]))).sheets);
+  const cells = Object.values(sheet?.cellData ?? {}).map((row) =>
+    Array.from({ length: 5 }, (_, column) => (row?.[column]?.f ?? row?.[column]?.v ?? null) as string | number | null),
+  );
+  let injector: Injector | undefined;
+  const { value, close } = openEditedWorkbook({ Estimate: cells }, (given) => {
+    injector = given;
+  });
+  if (injector) await whenCalculated(injector);
+  expect(cells.at(-2)).toEqual(['Optional', 0, null, 5000, '–']);
+  expect(value(cells.length - 1, 4)).toBe(999_967);
+  close();
 });
 
 test.each([true, false])('says in an Excel file if the total has no VAT (VAT %s)', (vat) => {

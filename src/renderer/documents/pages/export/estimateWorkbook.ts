@@ -97,7 +97,8 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
   const shown = data.items.slice(0, Math.max(1, withoutEmptyEnd(data.items).length));
   const items = shown.map((item, index) => {
     const row = first + index;
-    const quantity = parseEstimateQuantityMilli(item.q);
+    // An empty quantity is a lump sum, but 0 is not.
+    const quantity = item.q.trim() ? (parseEstimateQuantityMilli(item.q) ?? 0) : null;
     return [
       text(item.d, { ...WRAPPED, ...lookOf(item, 'd') }),
       quantity === null ? null : number(quantity / 1000, lookOf(item, 'q')),
@@ -144,7 +145,9 @@ function isUnpriced(item: EstimateItem): boolean {
 function amountCell(item: EstimateItem, row: number, amount: number | null): CellSnapshot | null {
   if (amount !== null) return formula(estimateAmountFormula(row), amount, lookOf(item, 'a'));
   // Without the formula, the total would lack a price that is filled in later.
-  return isUnpriced(item) ? formula(estimateAmountFormula(row), 0, { ...UNPRICED, ...lookOf(item, 'a') }) : null;
+  if (isUnpriced(item)) return formula(estimateAmountFormula(row), 0, { ...UNPRICED, ...lookOf(item, 'a') });
+  // For example, the quantity is 0. The sum would calculate the amount of an empty cell itself.
+  return text('–', { ht: RIGHT, ...lookOf(item, 'a') });
 }
 
 function sumCell(calculation: string, amount: number | null, hasUnpriced: boolean): CellSnapshot | null {

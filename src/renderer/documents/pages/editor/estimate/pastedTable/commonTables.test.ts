@@ -14,6 +14,20 @@ import { toastAfterPaste } from './pasteToast.ts';
 
 /** Each table begins with its right sum before VAT. Behind "→" follows the message, for tables that are unclear. */
 const TABLES = `
+= 302,000
+항목|수량|단위|단가|금액
+몰딩|2|m|1,000|2,000
+문틀|3||100,000|
+|||공급가액|302,000
+|||부가세|30,200
+|||합계|332,200
+= 2,000 → 합계에서 제외한 행: 문틀
+항목|수량|단위|단가|금액
+몰딩|2|m|1,000|2,000
+문틀|0||100,000|–
+|||공급가액|2,000
+|||부가세|200
+|||합계|2,200
 = 7,500,000
 거실 소계|4,000,000
 주방 소계|3,000,000
