@@ -75,6 +75,8 @@ export interface UploadAnswer {
   full?: number;
   /** The name of the first of them. Files are added in their order, so the user can continue from there. */
   firstLeftOut?: string;
+  /** The names of all files that were not added. */
+  leftOut?: string[];
 }
 
 export interface LibraryView {
@@ -103,7 +105,11 @@ export interface FileLibraryCalls {
   'file-library:snapshot': LibraryCall<{ userId: string; watching?: boolean }, FileLibrarySnapshot>;
   'file-library:request': LibraryCall<{ scope: LibraryScope; action: string; body: object }, unknown>;
   'file-library:pick-upload': LibraryCall<UploadTarget, UploadAnswer>;
-  'file-library:drop-upload': LibraryCall<UploadTarget & { paths: readonly string[] }, UploadAnswer>;
+  'file-library:drop-upload': LibraryCall<
+    /** `names` contains the names of files that get another name in the library, by their path. */
+    UploadTarget & { paths: readonly string[]; names?: Readonly<Record<string, string>> },
+    UploadAnswer
+  >;
   'file-library:action': LibraryCall<
     { scope: LibraryScope; id: string; action: LibraryFileAction },
     { shown: true } | null

@@ -16,6 +16,7 @@ import {
   notifyOnFailure,
   setLibraryScope,
 } from './libraryCalls.ts';
+import { distinctNames } from './uploadNames.ts';
 
 interface Transfers {
   uploads: readonly UploadRow[];
@@ -30,6 +31,10 @@ const IDLE_MS = 15_000;
 const MOST_PATHS = 20;
 /** The maximum number of files in one download. */
 const MOST_DOWNLOADED = 100;
+/** Other programs add these to folders: previews, settings, and locks of open documents. */
+const HIDDEN_FILE = /^(\.|~\$|thumbs\.db$|desktop\.ini$)/i;
+/** The maximum number of names in the notice about files that were not uploaded. */
+const MOST_NAMES = 5;
 const ELSEWHERE = ['office', 'slides', 'images', 'unsupported', 'skipped', 'full'] as const;
 
 export const transfers = createStore<Transfers>(() => ({ uploads: [], downloads: [], arrived: 0 }));
@@ -143,17 +148,23 @@ export async function chooseUploads(place: UploadPlace): Promise<boolean> {
 
 export async function dropUploads(place: UploadPlace, files: readonly File[]): Promise<void> {
   // Folders are read in any order. If not all files fit in the queue, users must be able to tell which ones are missing.
-  const paths = files.map(pathForFile).sort(new Intl.Collator(undefined, { numeric: true }).compare);
+  const paths = files
+    .filter(({ name }) => !HIDDEN_FILE.test(name))
+    .map(pathForFile)
+    .sort(new Intl.Collator(undefined, { numeric: true }).compare);
   showSkippedFiles(await notifyOnFailure(queueFiles(place, paths)));
 }
 
 async function queueFiles(place: UploadPlace, paths: readonly string[]): Promise<UploadAnswer> {
-  const total: UploadAnswer = { ids: [] };
+  const names = distinctNames(paths);
+  const leftOut: string[] = [];
+  const total: UploadAnswer = { ids: [], leftOut };
   for (let from = 0; from < paths.length; from += MOST_PATHS) {
     const scope = await libraryScope();
     const some = paths.slice(from, from + MOST_PATHS);
-    const answer = await callFileLibrary('file-library:drop-upload', { scope, ...place, paths: some });
+    const answer = await callFileLibrary('file-library:drop-upload', { scope, ...place, paths: some, names });
     total.ids.push(...answer.ids);
+    leftOut.push(...(answer.leftOut ?? []));
     for (const reason of ELSEWHERE) total[reason] = (total[reason] ?? 0) + (answer[reason] ?? 0);
     if (answer.firstLeftOut) total.firstLeftOut ??= answer.firstLeftOut;
   }
@@ -166,7 +177,17 @@ function showSkippedFiles(answer: UploadAnswer | null): void {
     const count = answer?.[reason] ?? 0;
     return count > 0 ? [textOf(`fileLibrary:elsewhere.${reason}`, { count, name: answer?.firstLeftOut })] : [];
   });
-  if (reasons.length) addToast({ type: 'warning', message: reasons.join(' '), duration: 9000 });
+  if (reasons.length === 0) return;
+  const leftOut = answer?.leftOut ?? [];
+  const names = leftOut.slice(0, MOST_NAMES).join(', ');
+  const count = leftOut.length - MOST_NAMES;
+  addToast({
+    type: 'warning',
+    title: textOf('fileLibrary:notUploaded', { count: leftOut.length }),
+    message: [count > 0 ? textOf('fileLibrary:andMore', { names, count }) : names, ...reasons].join('\n'),
+    // Users look elsewhere during a long upload, and would take the missing files for uploaded.
+    duration: 0,
+  });
 }
 
 export interface DownloadableFile {

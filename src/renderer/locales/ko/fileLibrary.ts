@@ -85,15 +85,17 @@ const fileLibrary = {
       failed: '삭제한 문서를 불러오지 못했어요.',
     },
   },
+  notUploaded_other: '{{count}}개는 업로드하지 않았어요',
+  andMore_other: '{{names}} 외 {{count}}개',
   elsewhere: {
     office_other: '오피스 파일 {{count}}개는 보드에 직접 놓아 주세요.',
     slides_other: 'PDF·프레젠테이션 {{count}}개는 보드에 직접 놓아 주세요.',
     images_other: '이미지 {{count}}개는 보드에 직접 놓아 주세요.',
-    unsupported_other: '지원하지 않는 형식의 파일 {{count}}개는 업로드하지 않았어요.',
+    unsupported_other: '파일 {{count}}개는 지원하지 않는 형식이에요.',
     skipped_other:
-      '폴더이거나 비었거나 {{MAX_LIBRARY_FILE_BYTES, size}}보다 큰 항목 {{count}}개는 업로드하지 않았어요. 폴더는 ‘폴더 업로드’로 올려 주세요.',
+      '{{count}}개는 폴더이거나 비었거나 {{MAX_LIBRARY_FILE_BYTES, size}}보다 커요. 폴더는 ‘폴더 업로드’로 올려 주세요.',
     full_other:
-      '전송 목록이 가득 차서 ‘{{name}}’부터 파일 {{count}}개는 업로드하지 않았어요. 진행 중인 전송이 끝난 뒤 다시 올려 주세요.',
+      '전송 목록이 가득 차서 ‘{{name}}’부터 파일 {{count}}개는 넣지 못했어요. 진행 중인 전송이 끝난 뒤 다시 올려 주세요.',
   },
   viewer: {
     loading: '파일을 불러오는 중',

@@ -5,7 +5,7 @@ import { libraryFileFormat } from '../../../../shared/fileLibrary/boardFileLibra
 import { MAX_LIBRARY_FILE_BYTES } from '../../../../shared/limits.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 
-type Place = 'library' | keyof Omit<UploadAnswer, 'ids' | 'full' | 'firstLeftOut'>;
+type Place = 'library' | keyof Omit<UploadAnswer, 'ids' | 'full' | 'firstLeftOut' | 'leftOut'>;
 
 const OFFICE_FILE = /\.(hwpx?|docx|xlsx|xls|xlsm|ods|csv|pptx)$/i;
 /** Boards can't keep other presentations as files, so users can store those in the library. */
@@ -25,15 +25,20 @@ const BLEND_BACKUP = /^\.blend[1-9]\d*$/;
 export async function sortChosenFiles(
   paths: readonly string[],
   { isOfficeEnabled, isChosen }: { isOfficeEnabled: boolean; isChosen: (path: string) => boolean },
-): Promise<{ accepted: string[]; counts: Omit<UploadAnswer, 'ids'> }> {
+): Promise<{ accepted: string[]; counts: Omit<UploadAnswer, 'ids'>; leftOut: string[] }> {
   const accepted: string[] = [];
+  const leftOut: string[] = [];
   const counts = { unsupported: 0, skipped: 0, office: 0, slides: 0, images: 0 };
   for (const path of paths) {
     const place = isChosen(path) ? await placeOf(path, isOfficeEnabled) : 'skipped';
-    if (place === 'library') accepted.push(path);
-    else counts[place] += 1;
+    if (place === 'library') {
+      accepted.push(path);
+      continue;
+    }
+    counts[place] += 1;
+    leftOut.push(files.basename(path));
   }
-  return { accepted, counts };
+  return { accepted, counts, leftOut };
 }
 
 async function placeOf(path: string, isOfficeEnabled: boolean): Promise<Place> {

@@ -100,13 +100,13 @@ test('stops when the source changes, and continues after the file was restored',
 });
 
 test.each([
-  ['the current version of a changed file', 'restart', 'plan.dwg'],
-  ['another file that the user has chosen', 'resume', 'plan-2.dwg'],
-] as const)('uploads %s in place of an upload that can’t continue', async (_case, action, name) => {
+  ['the current version of a changed file', 'restart', 'plan.dwg', 'Hall - plan.dwg'],
+  ['another file that the user has chosen', 'resume', 'plan-2.dwg', 'plan-2.dwg'],
+] as const)('uploads %s in place of an upload that can’t continue', async (_case, action, name, fileName) => {
   const { path } = await makeFile('plan.dwg', 1000);
   const library = start();
   remote.hooks.onPart = () => new Promise(() => {});
-  const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path], names: { [path]: 'Hall - plan.dwg' } });
   await uploadUntil(library, 'uploading');
   await library.action(scope(), id, 'pause');
   remote.hooks.onPart = undefined;
@@ -115,7 +115,7 @@ test.each([
   if (action === 'restart') await uploadUntil(library, 'failed');
 
   await library.action(scope(), id, action, action === 'resume' ? current : undefined);
-  expect(await uploadUntil(library, 'registered')).toMatchObject({ fileName: name, sizeBytes: 2000 });
+  expect(await uploadUntil(library, 'registered')).toMatchObject({ fileName, sizeBytes: 2000 });
   const { transfers } = await library.snapshot(remote.userId, false);
   expect(transfers).toHaveLength(1);
   expect(remote.objects.get(transfers[0]?.id ?? '')?.equals(bytes)).toBe(true);

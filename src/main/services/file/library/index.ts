@@ -89,22 +89,26 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
   }
 
   async function upload(
-    { scope, boardId, boardName, categoryId }: FileLibraryCalls['file-library:pick-upload']['argument'],
-    paths: readonly string[],
+    { scope, paths, ...place }: FileLibraryCalls['file-library:drop-upload']['argument'],
     isChosen: (path: string) => boolean,
   ): Promise<UploadAnswer> {
     const account = requireAccount(scope);
     const isOfficeEnabled = isOfficeDesktopEnabled(process.env);
-    const { accepted, counts } = await sortChosenFiles(paths, { isOfficeEnabled, isChosen });
+    const { accepted, counts, leftOut } = await sortChosenFiles(paths, { isOfficeEnabled, isChosen });
     const ids: string[] = [];
     const fitting = accepted.slice(0, await open.uploads.countFreeRows(account));
     // Any number of files can be selected in the dialog, but the queue takes only a limited number at once.
     for (let from = 0; from < fitting.length; from += MAX_QUEUED_AT_ONCE) {
-      const paths = fitting.slice(from, from + MAX_QUEUED_AT_ONCE);
-      ids.push(...(await open.enqueue(account, { boardId, boardName, categoryId, paths })));
+      const some = fitting.slice(from, from + MAX_QUEUED_AT_ONCE);
+      ids.push(...(await open.enqueue(account, { ...place, paths: some })));
     }
-    const leftOut = accepted.slice(fitting.length);
-    return { ids, ...counts, ...(leftOut[0] && { full: leftOut.length, firstLeftOut: files.basename(leftOut[0]) }) };
+    const tooMany = accepted.slice(fitting.length).map((path) => files.basename(path));
+    return {
+      ids,
+      ...counts,
+      ...(tooMany[0] && { full: tooMany.length, firstLeftOut: tooMany[0] }),
+      leftOut: [...leftOut, ...tooMany],
+    };
   }
 
   const windowOf = ({ sender }: ChannelEvent): AppWindow | null => windows.fromPage(sender);
@@ -123,7 +127,7 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
     answer(async (target, event) => {
       requireAccount(target.scope);
       const paths = await dialogs.open({ window: windowOf(event), multiple: true, filters: ALL_FILES });
-      return paths.length === 0 ? { ids: [] } : upload(target, paths, () => true);
+      return paths.length === 0 ? { ids: [] } : upload({ ...target, paths }, () => true);
     }),
   );
 
@@ -139,7 +143,7 @@ export function registerFileLibraryHandlers(channels: AppChannels, host: FileLib
         paths.every((path) => typeof path === 'string' && files.isAbsolute(path));
       if (!isValid) throw codedError('file_library_input_invalid');
       // A page can name any path, but only files that the user has dropped or selected may be uploaded.
-      return upload(target, paths, isChosenFile);
+      return upload(target, isChosenFile);
     }),
   );
 

@@ -31,6 +31,8 @@ export interface NewUploads {
   boardName?: string;
   categoryId: string | null;
   paths: readonly string[];
+  /** The names of files that get another name in the library, by their path. */
+  names?: Readonly<Record<string, string>>;
 }
 
 type RemoteUpload = z.infer<typeof remoteUpload>;
@@ -229,9 +231,9 @@ export function createUploads({
 
   /** Returns false if this is another file, or another version of it, so that the sent parts can't be used. */
   async function replaceSource(task: UploadTask, path: string): Promise<boolean> {
-    const { sizeBytes, fileName } = task.record;
+    const { sizeBytes, sourcePath } = task.record;
     const status = await files.lstat(path);
-    const isSame = status.size === sizeBytes && nameOf(path) === nameOf(fileName);
+    const isSame = status.size === sizeBytes && nameOf(path) === nameOf(sourcePath);
     if (isSame) task.replacement = { sourcePath: path, identity: sourceIdentity(status) };
     return isSame;
   }
@@ -255,12 +257,13 @@ export function createUploads({
 
   /** Uploads the current version of the file, or another file, in place of an upload that can't continue. */
   async function startOver(scope: SignedInScope, task: UploadTask, path: string): Promise<void> {
-    const { boardId, boardName, categoryId } = task.record;
+    const { boardId, boardName, categoryId, sourcePath, fileName } = task.record;
+    const names = nameOf(path) === nameOf(sourcePath) ? { [path]: fileName } : {};
     if (!canCancel(task)) throw codedError('file_library_completion_in_progress');
     // Set this first: the new upload takes the row of the old one, also if the list is full.
     task.isReplaced = true;
     try {
-      await enqueue(scope, { boardId, boardName, categoryId, paths: [path] });
+      await enqueue(scope, { boardId, boardName, categoryId, paths: [path], names });
     } catch (error) {
       task.isReplaced = false;
       // If the file was moved meanwhile, the row must offer to choose it again.
@@ -272,7 +275,7 @@ export function createUploads({
 
   async function enqueue(
     scope: SignedInScope,
-    { boardId, boardName = '', categoryId, paths }: NewUploads,
+    { boardId, boardName = '', categoryId, paths, names = {} }: NewUploads,
   ): Promise<string[]> {
     server.requireScope(scope);
     if (!boardId || paths.length < 1 || paths.length > MAX_FILES) throw codedError('file_library_input_invalid');
@@ -297,7 +300,7 @@ export function createUploads({
           boardName,
           categoryId,
           ...source,
-          fileName: nameOf(source.sourcePath),
+          fileName: names[source.sourcePath] ?? nameOf(source.sourcePath),
           checksumSha256: null,
           intent: 'upload',
           admissionRequested: false,
