@@ -11,8 +11,8 @@ import { whenNodeRendered } from '../nodeElement.ts';
 import { edgesOf } from './tableEdges.ts';
 import { tableOfNode } from './tableOfNode.ts';
 
-/** The vertical padding and border of a cell. */
-const AROUND = 9;
+/** The vertical padding and border of a cell, as in the style sheet. */
+const heightAround = (fontSize: number) => Math.min(8, fontSize * 0.572) + 1;
 
 /**
  * Grows the rows when the latest change is rendered, within the undo step `merge`. If a cell is being edited, only that
@@ -27,7 +27,10 @@ export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string, 
     const heights = table.rowHeights.map((_, row) => (edges[row + 1] ?? 0) - (edges[row] ?? 0));
     const needed = textHeights(element, written);
     const measured = visibleTableCells(table).filter((cell) => !written || contains(written, rectOf(cell)));
-    const grown = grownHeights(measured, heights, ({ row, column }) => needed.get(`${row}:${column}`) ?? 0);
+    const grown = grownHeights(measured, heights, ({ row, column, cell }) => {
+      const height = needed.get(`${row}:${column}`);
+      return height ? height + heightAround(cell.fontSize) : 0;
+    });
     const height = Math.ceil(grown.reduce((sum, one) => sum + one, 0));
     if (height <= item.height + 1) return;
     // Keep the scale of the row heights: a new row always has the height 1.
@@ -56,10 +59,5 @@ function grownHeights(
 function textHeights(element: Element, only?: TableRect): Map<string | undefined, number> {
   const cells = only ? `[data-cell="${only.row}:${only.column}"]` : '[data-cell]';
   const texts = element.querySelectorAll<HTMLElement>(`${cells} :is(span, textarea:not([data-waiting]))`);
-  return new Map(
-    [...texts].map((text) => [
-      text.closest<HTMLElement>('[data-cell]')?.dataset.cell,
-      text.offsetHeight && text.offsetHeight + AROUND,
-    ]),
-  );
+  return new Map([...texts].map((text) => [text.closest<HTMLElement>('[data-cell]')?.dataset.cell, text.offsetHeight]));
 }
