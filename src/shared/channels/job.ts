@@ -226,7 +226,7 @@ export interface JobCalls {
   'job:update-lifecycle': Call<LifecycleUpdate, LifecycleAnswer>;
   /**
    * Returns the account's running jobs, the finished ones that haven't been acknowledged, and the `awaited` ones. If the
-   * server can't be reached, returns the jobs that this computer knows, or rejects with `requireServer`.
+   * server can't be reached, returns the jobs that it has surely received, or rejects with `requireServer`.
    */
   'job:list': Call<OfKnownAccount & { requireServer?: boolean; awaited?: readonly AwaitedJob[] }, RendererJob[]>;
 }
