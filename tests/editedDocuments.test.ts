@@ -60,6 +60,10 @@ test('refuses to delete documents of all kinds while a colleague edits them', as
     return answers;
   };
 
+  await cloud.sql(
+    'insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, gen_random_uuid())',
+    [BOARD, colleague.userId],
+  );
   for (const id of [pageId, sheetId, slidesId, fileId]) {
     await cloud.sql(
       `insert into api.edit_leases (item_id, user_id, holder_session_id, lease_token, generation, expires_at)

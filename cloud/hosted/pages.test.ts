@@ -56,6 +56,25 @@ const runOut = (pageId: string) =>
     pageId,
   ]);
 
+test('unlocks a page when the person who is editing it loses access', async () => {
+  const id = newPageId();
+  await windowOf(owner, id).create();
+  await runOut(id);
+  expect(await windowOf(guest, id).acquire()).toMatchObject({ granted: true });
+  const setStatus = (status: string) =>
+    cloud.backEnd.database.sql('update board_memberships set status = $1 where member_user_id = $2', [
+      status,
+      guest.userId,
+    ]);
+  await setStatus('revoked');
+  try {
+    expect(await ask(owner, 'rpc_page_edit_status', { p_page_id: id })).toMatchObject({ locked: false });
+    expect(await windowOf(owner, id).acquire()).toMatchObject({ granted: true });
+  } finally {
+    await setStatus('active');
+  }
+});
+
 test('lets one window at a time write a page, until its lease expires and another window takes over', async () => {
   const id = newPageId();
   const first = windowOf(owner, id);

@@ -125,11 +125,16 @@ test('deletes a file with its bytes, unless somebody else is editing it', async 
   const { fileId } = await create();
   const objects = () =>
     server.cloud.database.sql('select from api.objects where starts_with(key, $1)', [`office-files/${fileId}/`]);
+  const { sql } = server.cloud.database;
+  const colleague = await server.signUp('colleague@example.com');
+  const member =
+    'insert into board_memberships (board_id, member_user_id, source_invite_id) values ($1, $2, gen_random_uuid())';
+  await sql(member, [BOARD, colleague.id]);
   const lease = "insert into api.edit_leases values ($1, $2, gen_random_uuid(), 't', 1, now() + interval '1 minute')";
-  await server.cloud.database.sql(lease, [fileId, stranger.id]);
+  await sql(lease, [fileId, colleague.id]);
   expect(await call(owner, 'rpc_office_file_delete', fileId)).toMatchObject({ error: 'office_file_edit_locked' });
   expect(await objects()).toHaveLength(1);
-  await server.cloud.database.sql('delete from api.edit_leases where item_id = $1', [fileId]);
+  await sql('delete from api.edit_leases where item_id = $1', [fileId]);
   expect(await call(owner, 'rpc_office_file_delete', fileId)).toEqual({ success: true, fileId });
   expect(await objects()).toEqual([]);
 });

@@ -5,8 +5,16 @@ create function internal.refusal(p_code text) returns jsonb language sql immutab
   select jsonb_build_object('success', false, 'error', p_code)
 $$;
 
+-- A lease also ends when its holder may no longer edit the project. Otherwise, an item would stay locked for a while by
+-- somebody who was removed.
 create function internal.live_edit_lease(p_item_id text) returns api.edit_leases language sql stable as $$
-  select * from api.edit_leases where item_id = p_item_id and expires_at > clock_timestamp()
+  select * from api.edit_leases l where item_id = p_item_id and expires_at > clock_timestamp() and not exists (
+    select from (
+      select board_id from public.pages where id = p_item_id
+      union all select board_id from api.sheets where id = p_item_id
+      union all select board_id from api.drawing_documents where id = p_item_id
+      union all select board_id from api.office_files where id = p_item_id
+    ) as item where not internal.may_edit_board(item.board_id, l.user_id))
 $$;
 
 -- Returns the state of a lease. Only its holder gets the token.
