@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { documentKindOf } from '../../../../shared/board/assets/boardDocuments.ts';
 import type { Point } from '../../../../shared/board/model.ts';
+import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import { OFFICE_DESKTOP_FLAG } from '../../../../shared/office/officeDesktopSwitch.ts';
 import { officeKindOfName } from '../../../../shared/office/officeFiles.ts';
 import { finishOnBoard } from '../../../board/assets/finishOnBoard.ts';
@@ -17,7 +18,7 @@ import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { describeSlideError } from '../errorTexts.ts';
 import { OpenSlidesDialog } from '../list/OpenSlidesDialog.tsx';
 import { createBlankSlides, openSlides } from '../list/slideCommands.ts';
-import { type PlacedSlides, placeSlides, placeWantedSlides } from './slideCards.ts';
+import { type PlacedSlides, placeChosenSlides, placeSlides, placeWantedSlides } from './slideCards.ts';
 import { closeSlideDialog, slideDialogs } from './slideDialogs.ts';
 import { loadSlideRows, slideRows } from './slideRows.ts';
 
@@ -52,6 +53,15 @@ export function SlideLayer() {
   const place = (row: PlacedSlides, at?: Point) => {
     placeSlides(canvas, row, at);
     void loadSlideRows(boardId).catch(() => {}); // The card repeats the request.
+  };
+  const chooseSlides = async (row: DrawingDocumentSummaryRow) => {
+    try {
+      await placeChosenSlides(canvas, row);
+      void loadSlideRows(boardId).catch(() => {}); // The card repeats the request.
+    } catch (error) {
+      console.warn('[slides] could not be copied to the board:', error);
+      addToast({ type: 'error', title: t('copyFailed'), message: describeSlideError(error) });
+    }
   };
   if (open.kind === 'decks') {
     const { files, at } = open;
@@ -90,7 +100,7 @@ export function SlideLayer() {
       }
       onOpen={(_, row) => {
         closeSlideDialog();
-        place(row);
+        void finishOnBoard(canvas, () => chooseSlides(row));
       }}
       onClose={closeSlideDialog}
     />

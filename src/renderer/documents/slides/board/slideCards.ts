@@ -12,7 +12,7 @@ import { findFreePlace } from '../../../board/gestures/freePlace.ts';
 import { addNode } from '../../../board/gestures/placeGesture.ts';
 import { openPage } from '../../../platform/pages/navigation.ts';
 import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
-import { openSlides } from '../list/slideCommands.ts';
+import { copySlides, openSlides } from '../list/slideCommands.ts';
 import { slideRows } from './slideRows.ts';
 
 export type SlideCardData = {
@@ -65,24 +65,29 @@ export function openSlideCard(canvas: BoardCanvasCore, node: BoardNode): void {
 export interface PlacedSlides {
   id: string;
   title: string;
-  /** The project of the slides, if it differs from the project of the board. */
-  boardId?: ProjectId | null;
 }
 
-export function placeSlides(
-  canvas: BoardCanvasCore,
-  { id: documentId, title, boardId }: PlacedSlides,
-  about?: Point,
-): void {
+/** The slides must belong to the project of the board. */
+export function placeSlides(canvas: BoardCanvasCore, { id: documentId, title }: PlacedSlides, about?: Point): void {
   const { size } = BOARD_NODE_KINDS.slideDocumentNode;
   const position = findFreePlace(canvas, size, about);
-  const projectId = boardId || canvas.board.boardId;
-  const node = createSlideDocumentNode({ documentId, boardId: projectId, title, position, selected: false });
+  const { boardId } = canvas.board;
+  const node = createSlideDocumentNode({ documentId, boardId, title, position, selected: false });
   if (!node) return;
   // Creating the slides takes a while, and the user may be typing by now.
   addNode(canvas, node, { hasFreePlace: true, select: canvas.selectAdded });
   // The next free place can be outside the window.
   canvas.showAdded({ ...position, ...size });
+}
+
+/** Slides of another project are copied to the project of the board first. */
+export async function placeChosenSlides(
+  canvas: BoardCanvasCore,
+  row: PlacedSlides & { boardId?: ProjectId | null },
+): Promise<void> {
+  const target = { id: canvas.board.boardId, name: canvas.projectName() };
+  const source = row.boardId || target.id;
+  placeSlides(canvas, source === target.id ? row : await copySlides(source, row, target));
 }
 
 /** Cards to add when their board opens, by board id. */

@@ -1,6 +1,7 @@
 /** Creates, copies and deletes slides, for the project screen and for the workspace. */
 
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
+import type { CopiedItem } from '../../../../shared/channels/itemCopy.ts';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import type { DrawingDocumentSummaryRow, PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
@@ -147,7 +148,7 @@ export async function copySlides(
   boardId: ProjectId,
   { id: itemId, title }: { id: string; title: string },
   target?: CopyTarget,
-): Promise<void> {
+): Promise<CopiedItem> {
   const request = itemCopyRequest({
     kind: 'slides',
     itemId,
@@ -162,6 +163,7 @@ export async function copySlides(
   await waitForClosingSlides(itemId);
   const answer = await invokeMain('item-copy:copy', request);
   if (!answer.success) throw codedError(answer.error);
+  return answer.item;
 }
 
 export async function listDeletedSlides(boardId: ProjectId): Promise<readonly TrashedItem[]> {
