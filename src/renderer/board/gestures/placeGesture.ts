@@ -3,6 +3,7 @@ import { type Rect, rectBetween } from '../../../shared/board/geometry/rects.ts'
 import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { withCaptionColor } from '../text/captionColor.ts';
@@ -109,6 +110,8 @@ export function addNode(
   const step = merge ?? (editsText && node.type === 'textNode' ? `text:${node.id}` : undefined);
   const result = canvas.edit(edits, step ? { merge: step } : undefined);
   const { ok } = result;
+  // The cards of uploaded files are added when a closed board opens again.
+  if (!ok && !canvas.board.isClosed()) showBoardNotice('canvas:notices.notAdded', { type: 'warning' });
   if (hasFreePlace) moveIfHidden(canvas, node.id, result);
   if (ok) select({ nodes: [node.id] });
   if (ok && node.type === 'tableNode') canvas.selectCells(node.id, { row: 0, column: 0 });

@@ -326,6 +326,7 @@ const canvas: English<typeof korean> = {
     tableTooLarge: 'Not everything was pasted. A table can have up to {{rows}} rows and {{columns}} columns.',
     copiedByOtherAccount: 'This was copied in another account, so it can’t be pasted here.',
     clipboardClosed: 'Couldn’t read the clipboard. Press Ctrl+V to paste.',
+    notAdded: 'Couldn’t add this to the board. Try again in a moment.',
     commit_failed: 'You can’t paste on this board right now.',
     sameDocument:
       'The copied card opens the same document as the original. To get a separate copy, duplicate the document in its list.',

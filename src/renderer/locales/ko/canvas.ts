@@ -313,6 +313,7 @@ const canvas = {
     tableTooLarge: '일부만 붙여넣었어요. 표는 {{rows}}행, {{columns}}열까지 만들 수 있어요.',
     copiedByOtherAccount: '다른 계정에서 복사한 내용이라 여기에 붙여넣을 수 없어요.',
     clipboardClosed: '클립보드를 읽지 못했어요. Ctrl+V를 눌러 붙여넣어 주세요.',
+    notAdded: '지금은 이 보드에 추가할 수 없어요. 잠시 뒤 다시 시도해 주세요.',
     commit_failed: '지금은 이 보드에 붙여넣을 수 없어요.',
     sameDocument: '복사한 카드는 원본과 같은 문서를 열어요. 사본이 따로 필요하면 문서 목록에서 복제해 주세요.',
   },
