@@ -9,6 +9,7 @@ import { photoUploads, projects } from '../../project/index.ts';
 import { isVideoFile } from '../../project/photos/phoneVideos.ts';
 import { type PhotoDestination, type PhotoUpload, PROJECT_GONE } from '../../project/photos/photoUploads.ts';
 import type { UnsentPhoto } from '../../project/photos/unsentPhotos.ts';
+import { canvasLists } from '../../project/state/canvasLists.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast } from '../../ui/index.ts';
 import { acceptsVideos, admitUploads, type UploadItem, type UploadState } from './uploadAdmission.ts';
@@ -98,8 +99,10 @@ function showOutcome(sending: Sending, uploads: readonly PhotoUpload[]): void {
   const unreadable = all.filter(({ errorCode }) => errorCode === 'photo_unreadable').length;
   const failed = all.filter(({ errorCode }) => errorCode !== 'photo_unreadable').map(({ id }) => id);
   const sent = uploads.length - all.length;
+  const name = boardNameOf(uploads.find(({ state }) => state === 'sent'));
   const message = [
-    sent > 0 && i18n.t(`phone:${texts}.sent`, { count: sent }),
+    sent > 0 &&
+      (name ? i18n.t(`phone:${texts}.sentTo`, { count: sent, name }) : i18n.t(`phone:${texts}.sent`, { count: sent })),
     unreadable > 0 && i18n.t('phone:photos.notSupported', { count: unreadable }),
   ]
     .filter(Boolean)
@@ -116,6 +119,12 @@ function showOutcome(sending: Sending, uploads: readonly PhotoUpload[]): void {
     replaceKey: notice,
     actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry(sending, failed) }],
   });
+}
+
+/** Returns the board of the photos if the project has several. Users would look for them on the wrong one. */
+function boardNameOf(photo: PhotoUpload | undefined): string | undefined {
+  const boards = (photo && canvasLists.getState()[photo.boardId]) ?? [];
+  return boards.length > 1 ? boards.find(({ id }) => id === photo?.canvasId)?.name : undefined;
 }
 
 function reasonOf(failed: readonly PhotoUpload[]): string {

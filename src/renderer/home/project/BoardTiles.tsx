@@ -5,6 +5,7 @@ import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { MAX_BOARD_NAME_LENGTH } from '../../../shared/limits.ts';
 import { pageLink } from '../../platform/pages/navigation.ts';
+import { usePhotosOnOtherBoards } from '../../project/photos/usePhotosOnOtherBoards.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { confirm, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
@@ -27,11 +28,13 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
   const menuBoard = boards.find(({ id }) => id === menu?.boardId);
   const [renaming, setRenaming] = useState<string | null>(null);
   const { copiesOf, copyDialog } = useBoardCopies(projectId);
+  const newPhotos = usePhotosOnOtherBoards(projectId, null);
 
   async function remove({ id, name }: BoardCanvasEntry): Promise<void> {
+    const count = newPhotos.get(id) ?? 0;
     const isAgreed = await confirm({
       title: t('project:boards.removeQuestion', { name }),
-      message: t('project:boards.removeDetail'),
+      message: count > 0 ? t('project:boards.removePhotos', { count }) : t('project:boards.removeDetail'),
       confirmLabel: t('project:boards.remove'),
       danger: true,
     });

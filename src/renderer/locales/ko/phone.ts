@@ -8,6 +8,7 @@ const phone = {
     noProject: '편집할 수 있는 프로젝트가 없어요.',
     sending_other: '사진 {{count}}장을 보내는 중',
     sent_other: '사진 {{count}}장을 보냈어요.',
+    sentTo_other: '사진 {{count}}장을 ‘{{name}}’ 보드로 보냈어요.',
     failed_other: '사진 {{count}}장을 보내지 못했어요',
     tooLarge_other: '{{count}}개는 너무 커서 뺐어요.',
     notSupported_other: '{{count}}개는 지원하지 않는 파일이라 뺐어요.',
@@ -16,6 +17,7 @@ const phone = {
     boardInUse: '이 프로젝트의 다른 보드를 아직 저장하고 있어요. 잠시 뒤 다시 시도해 주세요.',
     projectGone: '프로젝트가 삭제됐거나 접근 권한이 없어졌어요. 휴지통에 있다면 복원한 뒤 다시 시도해 주세요.',
     arrived_other: '휴대폰에서 보낸 사진 {{count}}장이 추가됐어요.',
+    elsewhere_other: '휴대폰에서 보낸 사진 {{count}}장이 ‘{{name}}’ 보드에 있어요.',
     showArrived: '보기',
     empty: '아직 휴대폰에서 보낸 사진이 없어요',
     day: '{{month}}월 {{day}}일',
@@ -25,6 +27,7 @@ const phone = {
     sendCount_other: '파일 {{count}}개 보내기',
     sending_other: '파일 {{count}}개를 보내는 중',
     sent_other: '파일 {{count}}개를 보냈어요.',
+    sentTo_other: '파일 {{count}}개를 ‘{{name}}’ 보드로 보냈어요.',
     failed_other: '파일 {{count}}개를 보내지 못했어요',
   },
   board: {

@@ -148,7 +148,7 @@ export function createPhotoUploads({
     const finish = (id: string) => {
       files.delete(id);
       stored.get(id)?.();
-      update(id, { state: 'sent' });
+      update(id, { state: 'sent', canvasId: target.canvasId });
     };
     const fail = (id: string, errorCode: string) => {
       console.warn('[photos] a photo could not be sent:', errorCode);
