@@ -229,6 +229,7 @@ export function TourViewer(props: TourViewerProps) {
         )}
         {panorama && hasStarted && (
           <ViewerOverlays
+            stage={stage}
             panorama={panorama}
             tour={tour}
             sceneId={sceneId}

@@ -7,18 +7,20 @@ export interface OverlayProps {
   position: VrOverlayPosition;
   /** Makes the overlay draggable. */
   onMove: ((key: VrOverlayKey, position: VrOverlayPosition) => void) | undefined;
+  /** Moves the overlay down by this number of pixels, so that it covers no other. */
+  shift?: number | undefined;
   children: ReactNode;
 }
 
 const DRAG_THRESHOLD_PX = 5;
-/** A fraction of the view's height. Overlays closer to the top or bottom than this count as being at the edge. */
+/** A fraction of the view's height. Overlays closer to the top than this count as being at the edge. */
 const EDGE = 0.15;
 
 /**
  * An element over the panorama. A position of 30% aligns the point at 30% of the element with the point at 30% of the
  * view, so the element never leaves the view, whatever its size.
  */
-export function Overlay({ overlayKey, position, onMove, children }: OverlayProps) {
+export function Overlay({ overlayKey, position, onMove, shift = 0, children }: OverlayProps) {
   const [dragged, setDragged] = useState<VrOverlayPosition | null>(null);
   const { x, y } = dragged ?? position;
 
@@ -56,14 +58,15 @@ export function Overlay({ overlayKey, position, onMove, children }: OverlayProps
   };
 
   const isDragging = dragged !== null;
-  // In narrow views, the style sheet moves overlays that are at an edge. A dragged overlay has to stay under the
+  // In narrow views, the style sheet moves the notice if it is at the top. A dragged overlay has to stay under the
   // pointer.
-  const edge = isDragging ? undefined : y < EDGE ? 'top' : y > 1 - EDGE ? 'bottom' : undefined;
+  const edge = !isDragging && y < EDGE ? 'top' : undefined;
   const style: CSSProperties = {
     left: `${x * 100}%`,
     top: `${y * 100}%`,
     transform: `translate(${-x * 100}%, ${-y * 100}%)`,
     transformOrigin: `${x * 100}% ${y * 100}%`,
+    ...(shift !== 0 && !isDragging && { marginTop: shift }),
     ...(onMove && {
       cursor: isDragging ? 'grabbing' : 'grab',
       touchAction: 'none',

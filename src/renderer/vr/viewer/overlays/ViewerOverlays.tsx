@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { type RefObject, useEffect, useState } from 'react';
 import type { VrGlobalOptionSetRole, VrOverlayKey, VrOverlayPosition } from '../../../../shared/vr/model.ts';
 import { memberOf } from '../../../../shared/vr/values.ts';
 import type { PanoramaController } from '../panorama/panoramaController.ts';
@@ -15,10 +15,12 @@ import { Minimap } from './Minimap.tsx';
 import { isNoticeShown, Notice } from './Notice.tsx';
 import { OptionButtons } from './OptionButtons.tsx';
 import { Overlay } from './Overlay.tsx';
+import { useOptionShifts } from './optionShifts.ts';
 import { TourMenu } from './TourMenu.tsx';
 import { ViewControls } from './ViewControls.tsx';
 
 export interface ViewerOverlaysProps {
+  stage: RefObject<HTMLElement | null>;
   panorama: PanoramaController;
   tour: ViewerTour;
   sceneId: string | null;
@@ -41,6 +43,7 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
   const { viewer } = tour.settings;
   const { design, overlayPositions: positions } = viewer;
   const { globalOptionSets: sets, formConfig, notice, menu } = tour;
+  const shifts = useOptionShifts(props.stage, positions);
   const scene = sceneId === null ? undefined : memberOf(tour.scenes, sceneId);
   const typeId = scene?.typeId ?? tour.types[0]?.id ?? null;
   const entries = scenesOfType(tour, typeId);
@@ -99,7 +102,7 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
   const hasControls = viewer.showViewControls || onFullscreen || hasSound;
   const place = (key: VrOverlayKey, content: React.ReactNode) =>
     content && (
-      <Overlay key={key} overlayKey={key} position={positions[key]} onMove={onOverlayMove}>
+      <Overlay key={key} overlayKey={key} position={positions[key]} shift={shifts[key]} onMove={onOverlayMove}>
         {content}
       </Overlay>
     );
