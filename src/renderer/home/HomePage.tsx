@@ -135,7 +135,7 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
             className={styles.extra}
             icon={Rotate3d}
             title={t('pages.vrBuilder')}
-            onClick={() => void openVrBuilder()}
+            onClick={() => void openVrBuilder(folder?.organizationId)}
           >
             {t('pages.vrBuilder')}
           </Button>

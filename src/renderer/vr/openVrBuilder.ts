@@ -2,9 +2,11 @@ import { messageOf } from '../../shared/errors/codedError.ts';
 import { invokeMain } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
 import { addToast } from '../ui/index.ts';
+import { requestTeam } from './requestedTeam.ts';
 
-/** Opens the window of the builder, or brings it to the front. */
-export async function openVrBuilder(): Promise<void> {
+/** Opens the window of the builder, or brings it to the front. With a team, it then lists the tours of that team. */
+export async function openVrBuilder(organizationId?: string | null): Promise<void> {
+  if (organizationId) requestTeam(organizationId);
   const error = await invokeMain('vr-builder:open-window').then(
     (answer) => (answer.ok ? null : answer.error),
     messageOf,

@@ -1,17 +1,19 @@
 /** The page of the builder window: the list of tours, or the open tour. */
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { onMainEvent, sendToMain } from '../../bridge/index.ts';
 import { useSession } from '../../platform/session/session.ts';
 import { addToast } from '../../ui/index.ts';
 import { useDroppedFiles } from '../../ui/useDroppedFiles.ts';
+import { followRequestedTeam } from '../requestedTeam.ts';
 import { ExportProgress } from './exports/ExportProgress.tsx';
 import { exporting } from './exports/exporting.ts';
 import { OWN_TOURS, TourList } from './projects/TourList.tsx';
 import { InterruptedPublication } from './publishing/InterruptedPublication.tsx';
 import { publication } from './publishing/publication.ts';
 import { isFinishingPublication } from './publishing/Recovery.tsx';
+import { teams } from './teams.ts';
 import { keepEarlyPhotos, keepPhotosWhile } from './tour/earlyPhotos.ts';
 import { failureText } from './tour/failureText.ts';
 import { countFilesLeft } from './tour/importFiles.ts';
@@ -33,6 +35,16 @@ function Builder() {
   const [place, setPlace] = useState(OWN_TOURS);
   const [opening, setOpening] = useState<string | null>(null);
   const newest = useRef<OpenTarget | null>(null);
+  useEffect(
+    () =>
+      followRequestedTeam(async (organizationId) => {
+        // The team may be newer than this window.
+        await teams.read().catch(() => {});
+        const { organizations } = teams.store.getState().membership;
+        if (organizations.some((team) => team.organizationId === organizationId)) setPlace(organizationId);
+      }),
+    [],
+  );
   // The list of tours accepts photos itself.
   useDroppedFiles((files) => id && keepEarlyPhotos(files));
 
