@@ -4,6 +4,7 @@
 import { UniverSheetsConditionalFormattingPreset } from '@univerjs/preset-sheets-conditional-formatting';
 import {
   CalculationMode,
+  IEditorService,
   RenameSheetOperation,
   UniverSheetsCorePreset,
   WorkbookEditablePermission,
@@ -216,6 +217,13 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   });
 
   function focus(): void {
+    // Otherwise, what is typed into an open formula after a click on a tab would be lost.
+    const openCell =
+      api.getActiveWorkbook()?.isCellEditing() && univer.__getInjector().get(IEditorService).getFocusEditor();
+    if (openCell) {
+      openCell.focus();
+      return;
+    }
     // The editor ignores a workbook that is focused already.
     units.focusUnit(null);
     units.focusUnit(UNIT);
