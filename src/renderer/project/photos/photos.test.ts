@@ -63,8 +63,12 @@ it('keeps a shared board editable until all photos are on it', async () => {
 });
 
 it('reports a photo as failed if the storage of its team is full', async () => {
-  const read = (name: string) => ({ image: new Blob([name]), natural: { width: 4, height: 3 }, fileName: name });
-  vi.mocked(readPictures).mockImplementation(async ([file]) => ({ pictures: [read(file?.name ?? '')], others: [] }));
+  vi.mocked(readPictures).mockImplementation(async (files) => {
+    const read = (file: File) => {
+      return { image: new Blob([file.name]), natural: { width: 4, height: 3 }, fileName: file.name, file };
+    };
+    return { pictures: (files as File[]).map(read), others: [] };
+  });
   const uploads = { store: { getState: () => new Map([['hall.jpg', 'teamFull']]) } };
   const saveImage = async (image: Blob) => ({ assetId: await image.text(), mimeType: 'image/jpeg' });
   const board = { store: { getState: () => ({ content: { nodes: [] } }) }, edit: () => ({ ok: true }) };
