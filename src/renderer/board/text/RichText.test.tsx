@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { CanvasContext, useCanvasState } from '../canvas/CanvasContext.ts';
-import { createCanvas } from '../canvas/canvas.ts';
+import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
 import type { PointerInput } from '../gestures/pointerInput.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
@@ -21,6 +21,19 @@ function Text() {
   return item ? <RichText node={item.node} /> : null;
 }
 
+async function render(canvas: BoardCanvasCore) {
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  const value = { canvas, pointerInput: {} as PointerInput };
+  await act(async () =>
+    root.render(
+      <CanvasContext value={value}>
+        <Text />
+      </CanvasContext>,
+    ),
+  );
+  return root;
+}
+
 test.each([
   ['keeps a new text and its first words in one undo step after the user’s own undo', false, 1],
   ['separates the first words from the new text after a colleague’s edit', true, 3],
@@ -34,20 +47,25 @@ test.each([
   write('oak', `text:${node.id}`);
   write('oak floor', `words:${node.id}:1`);
   canvas.editText(node.id);
-  const root = createRoot(document.body.appendChild(document.createElement('div')));
-  const value = { canvas, pointerInput: {} as PointerInput };
-  await act(async () =>
-    root.render(
-      <CanvasContext value={value}>
-        <Text />
-      </CanvasContext>,
-    ),
-  );
+  const root = await render(canvas);
   await act(async () => {
     if (isForeign) backEnd.adopt({ ...canvas.content(), nodes: [withText('old oak floor')] });
     else board.undo();
   });
   expect(document.querySelector('[role=textbox]')?.textContent).toBe(isForeign ? 'old oak floor' : 'oak');
   expect(board.history().undoEntries).toHaveLength(steps);
+  await act(async () => root.unmount());
+});
+
+test('saves an added empty line when the editor closes', async () => {
+  const backEnd = createMemoryBackEnd({ boardId: 'b', body: { nodes: [withText('oak')] } });
+  const board = createOpenBoard({ boardId: 'b', backEnd });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  canvas.editText(node.id);
+  const root = await render(canvas);
+  const editor = document.querySelector('[role=textbox]') as HTMLElement;
+  editor.innerHTML = 'oak<div><br></div>';
+  await act(async () => canvas.editText(null));
+  expect(backEnd.content.nodes[0]?.data.textHtml).toBe('oak<div><br></div>');
   await act(async () => root.unmount());
 });

@@ -103,8 +103,13 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
       // Start a new undo step, so that undo does not revert changes of others.
       step.current = newStep(current.current.id);
     };
-    sync.current = createTextSync({ read: () => editedHtml(editor), show, save }, first.current);
-    return release;
+    const target = { read: () => editedHtml(editor), show, save, canWait: isEmptyLineAdded };
+    sync.current = createTextSync(target, first.current);
+    return () => {
+      release();
+      const stored = canvas.state.getState().scene.byId.get(current.current.id)?.node;
+      if (stored && canvas.isEditable()) sync.current?.(textHtmlOf(stored), false, true);
+    };
   }, [canvas]);
 
   useEffect(() => sync.current?.(html, isComposing.current), [html]);
@@ -189,7 +194,31 @@ const newStep = (nodeId: string) => stepsOf(nodeId) + crypto.randomUUID();
 
 function editedHtml(editor: HTMLElement): string {
   // Empty lines and lists don't count as text. With `white-space: pre-wrap`, the browser inserts newline characters instead of <br>.
-  return sanitizeBoardHtml(editor.textContent?.trim() && editor.innerHTML.replaceAll('\n', '<br>'));
+  return withSeparateLines(sanitizeBoardHtml(editor.textContent?.trim() && editor.innerHTML.replaceAll('\n', '<br>')));
+}
+
+/** The browser may put the lines below a new one into its element. Then the texts of two people can't be merged well. */
+function withSeparateLines(html: string): string {
+  if (!/<div>(?:(?!<\/div>).)*<div>/.test(html)) return html;
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  for (let line = body.querySelector('div > div'); line; line = body.querySelector('div > div')) {
+    const outer = line.parentElement as HTMLElement;
+    const rest = document.createElement('div');
+    while (line.nextSibling) rest.append(line.nextSibling);
+    outer.after(line, ...(rest.hasChildNodes() ? [rest] : []));
+    if (!outer.hasChildNodes()) outer.remove();
+  }
+  // The line break of an empty line stays when a letter is typed before it.
+  return body.innerHTML.replace(/(?<=[^>])<br>(?=<\/div>)/g, '');
+}
+
+/**
+ * An empty line is saved with its first letter. If two people start a line at the same time, nobody could tell the two
+ * empty lines apart, and both would write in the same one.
+ */
+function isEmptyLineAdded(before: string, after: string): boolean {
+  const [filled, stillFilled] = [before, after].map((html) => html.replaceAll(/<div><br><\/div>|(?:<br>)+$/g, ''));
+  return after.length > before.length && filled === stillFilled;
 }
 
 const CARET_MARGIN = 12;

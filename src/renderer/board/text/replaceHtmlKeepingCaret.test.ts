@@ -1,13 +1,14 @@
 // @vitest-environment jsdom
 import { expect, it } from 'vitest';
-import { changesOf } from '../../../shared/board/text/mergeTexts.ts';
 import { caretAfterChanges, replaceHtmlKeepingCaret, toggleList } from './replaceHtmlKeepingCaret.ts';
 
 it.each([
-  ['before words that somebody else inserts there', false, 'red '.length],
-  ['after the own words that redo restores there', true, 'red oak '.length],
-])('keeps the caret %s', (_, isOwn, caret) => {
-  expect(caretAfterChanges('red '.length, changesOf('red sofa', 'red oak sofa'), isOwn)).toBe(caret);
+  ['before words that somebody else inserts there', 'red| sofa', 'red| oak sofa', false],
+  ['after the own words that redo restores there', 'red |sofa', 'red oak |sofa', true],
+  ['in the own new line when somebody else has added one', 'list\n|', 'list\noak\n|', false],
+])('keeps the caret %s', (_, start, end, isOwn) => {
+  const [before, after] = [start.replace('|', ''), end.replace('|', '')];
+  expect(caretAfterChanges(start.indexOf('|'), { before, after, isOwn })).toBe(end.indexOf('|'));
 });
 
 function openEditor(html: string) {

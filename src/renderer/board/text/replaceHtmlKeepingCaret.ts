@@ -1,5 +1,5 @@
 /** Changes the text in an open editor without moving the caret to another place in the words. */
-import { changesOf, type TextChange } from '../../../shared/board/text/mergeTexts.ts';
+import { changesOf } from '../../../shared/board/text/mergeTexts.ts';
 
 const BLOCKS: ReadonlySet<string> = new Set(['DIV', 'P', 'UL', 'OL', 'LI']);
 
@@ -29,19 +29,29 @@ function changeKeepingCaret(element: HTMLElement, change: () => void, { isOwn }:
       ? [placeOf(element, anchorNode, anchorOffset), placeOf(element, focusNode, focusOffset)]
       : [];
   change();
-  const changes = changesOf(before, lettersIn(element));
-  const [anchor, focus] = places.map((place) => pointAt(element, caretAfterChanges(place, changes, isOwn)));
+  const after = lettersIn(element);
+  const [anchor, focus] = places.map((place) => pointAt(element, caretAfterChanges(place, { before, after, isOwn })));
   if (anchor && focus) selection?.setBaseAndExtent(...anchor, ...focus);
+}
+
+interface ChangedText {
+  before: string;
+  after: string;
+  /** The change is the user's own, for example because of redo. */
+  isOwn?: boolean;
 }
 
 /**
  * Returns the new caret position. Text that others insert exactly at the caret goes after it. The user's own text that redo
  * restores goes before it, so that the next letter continues this text.
  */
-export function caretAfterChanges(place: number, changes: readonly TextChange[], isOwn = false): number {
+export function caretAfterChanges(place: number, { before, after, isOwn = false }: ChangedText): number {
   let moved = place;
-  for (const { start, end, text } of changes) {
-    if (start < place || (isOwn && start === place)) moved += text.length - (Math.min(end, place) - start);
+  for (const { start, end, text } of changesOf(before, after)) {
+    // "oak" and a space were added either before or after the space at the caret. Words of the other person would be torn
+    // apart if the next letter were added right before them.
+    const isBefore = isOwn || (/^\S.*\s$/s.test(text) && text.at(-1) === before[place - 1]);
+    if (start < place || (isBefore && start === place)) moved += text.length - (Math.min(end, place) - start);
   }
   return moved;
 }

@@ -6,14 +6,17 @@ export interface SyncedEditor {
   /** Shows text that contains changes of other users. */
   show(text: string): void;
   save(text: string): void;
+  /** Returns whether a change is saved only with the next one, or when the editor closes. */
+  canWait?(before: string, after: string): boolean;
 }
 
 export type TextSync = ReturnType<typeof createTextSync>;
 
 /**
- * Returns a function to call after every input and every change of the stored text. `stored` is the text on the board.
+ * Returns a function to call after every input and every change of the stored text, and when the editor closes. `stored` is
+ * the text on the board.
  */
-export function createTextSync({ read, show, save }: SyncedEditor, stored: string) {
+export function createTextSync({ read, show, save, canWait = () => false }: SyncedEditor, stored: string) {
   /** The text of the editor at the last synchronization. */
   let shown = read();
   let known = stored;
@@ -23,18 +26,22 @@ export function createTextSync({ read, show, save }: SyncedEditor, stored: strin
    */
   let isBehind = false;
 
-  return (stored: string, isComposing: boolean): void => {
+  return (stored: string, isComposing: boolean, isClosing = false): void => {
     const mine = read();
     const isForeign = isBehind || stored !== known;
     if (mine === shown && !isForeign) return;
+    const isWaiting = !isClosing && canWait(shown, mine);
+    // The text stays the same, but its box has to fit the editor.
+    if (isWaiting) save(stored);
+    if (isWaiting && (isComposing || !isForeign)) return;
     const merged = isForeign ? mergeTexts(shown, mine, stored) : mine;
-    if (merged !== stored) save(merged);
+    if (merged !== stored && !isWaiting) save(merged);
     shown = mine;
-    known = merged;
+    known = isWaiting ? stored : merged;
     isBehind = merged !== mine;
     if (!isBehind || isComposing) return;
     show(merged);
-    shown = read();
+    shown = isWaiting ? stored : read();
     isBehind = false;
   };
 }

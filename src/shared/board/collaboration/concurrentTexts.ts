@@ -226,9 +226,10 @@ function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: 
     const entries = [...writes];
     const seenCount = entries.findIndex(([id]) => id === seen) + 1;
     if (seenCount) kept.push({ before, writes: new Map(entries.slice(0, seenCount)) });
-    const [base, target] = [entries[seenCount - 1]?.[1] ?? before, value];
+    const texts = [before, ...entries.map(([, written]) => written)];
+    const [base, target] = [texts[seenCount] ?? null, value];
     for (const [id, mine] of entries.slice(seenCount)) {
-      value = mergeField(key, base, mine, target);
+      value = mergeField(key, base, mine, target, texts[seenCount - 1] ?? base);
       again.set(id, value);
     }
   }

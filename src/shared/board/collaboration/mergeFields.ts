@@ -7,7 +7,7 @@ import { normalizeTable } from '../table/tableModel.ts';
 import { mergeTexts } from '../text/mergeTexts.ts';
 import { mergeRecords } from './mergeRecordLists.ts';
 
-type Merge = (base: PlainValue, mine: PlainValue, theirs: PlainValue) => PlainValue;
+type Merge = (base: PlainValue, mine: PlainValue, theirs: PlainValue, earlier: PlainValue) => PlainValue;
 
 /** The fields of the node data that can be merged. */
 export const MERGED_DATA_KEYS = ['textHtml', 'textStyle', 'table', 'layerStack'] as const;
@@ -17,7 +17,7 @@ export const TEXT_FIELDS = ['textHtml', 'table'] as const;
 export const MERGED_MAPS = ['objectAnalysis', 'drawStrokesMap'] as const;
 
 const MERGES: Readonly<Record<string, Merge>> = {
-  textHtml: (base, mine, theirs) => mergeTexts(textOf(base), textOf(mine), textOf(theirs)),
+  textHtml: (base, mine, theirs, earlier) => mergeTexts(textOf(base), textOf(mine), textOf(theirs), textOf(earlier)),
   textStyle: mergeMaps,
   table: (base, mine, theirs) => mergeTables(normalizeTable(base), normalizeTable(mine), normalizeTable(theirs)),
   layerStack: mergeLayerStacks,
@@ -37,9 +37,15 @@ export function mergeBaseOf(key: string, value: PlainValue | undefined): PlainVa
   return key === 'layerStack' || key === 'textStyle' ? (value ?? null) : value;
 }
 
-export function mergeField(key: string, base: PlainValue, mine: PlainValue, theirs: PlainValue): PlainValue {
+export function mergeField(
+  key: string,
+  base: PlainValue,
+  mine: PlainValue,
+  theirs: PlainValue,
+  earlier: PlainValue = base,
+): PlainValue {
   try {
-    return MERGES[key]?.(base, mine, theirs) ?? theirs;
+    return MERGES[key]?.(base, mine, theirs, earlier) ?? theirs;
   } catch {
     // The table may have been created by a newer version. Keep it, because normalizing it could delete data.
     return theirs;

@@ -16,11 +16,22 @@ const WORDS = /<[^>]*>|&#?\w+;|[^\s<&]+|./gsu;
 const MOST_COMPARISONS = 1_000_000;
 /** Two people often type the same letter by chance, but not the same word. */
 const SHORTEST_WORD = 3;
+/** The browser puts a line break into an empty line, and removes it when the first letter is typed. */
+const EMPTY_LINE = '<div><br></div>';
+const EMPTY_BLOCK = '<div></div>';
 
-/** Keeps the words of both. If both wrote in the same place, their words follow one another. */
-export function mergeTexts(base: string, mine: string, theirs: string): string {
+/**
+ * Keeps the words of both. If both wrote in the same place, their words follow one another. `earlier` is the text before the
+ * last change of the own user: who continues to write there writes before the others, not after them.
+ */
+export function mergeTexts(base: string, mine: string, theirs: string, earlier = base): string {
   if (mine === base || mine === theirs) return theirs;
   if (theirs === base) return mine;
+  if ([base, mine, theirs, earlier].join().includes(EMPTY_LINE)) {
+    const withoutBreaks = (text: string) => text.replaceAll(EMPTY_LINE, EMPTY_BLOCK);
+    const merged = mergeTexts(withoutBreaks(base), withoutBreaks(mine), withoutBreaks(theirs), withoutBreaks(earlier));
+    return merged.replaceAll(EMPTY_BLOCK, EMPTY_LINE);
+  }
   const merged: string[] = [];
   let at = 0;
   const owns = changesOf(base, mine, LETTERS_AND_NUMBERS);
@@ -29,7 +40,9 @@ export function mergeTexts(base: string, mine: string, theirs: string): string {
   for (const { start, end, own, other } of changes) {
     merged.push(base.slice(at, start));
     const before = base.slice(start, end);
-    merged.push(joined(before, own && applied(base, own, start, end), other && applied(base, other, start, end)));
+    const [ownText, otherText] = [own, other].map((list) => list && applied(base, list, start, end));
+    const isContinued = start === end && isEndOfInput(earlier, base, start);
+    merged.push(isContinued ? joined(before, otherText, ownText) : joined(before, ownText, otherText));
     at = end;
   }
   return merged.join('') + base.slice(at);
@@ -137,7 +150,13 @@ function applied(base: string, changes: readonly TextChange[], start: number, en
   return text + base.slice(at, end);
 }
 
-function joined(before: string, own: string | null, other: string | null): string {
+/** Returns whether the text that was inserted last ends at this place. */
+function isEndOfInput(earlier: string, base: string, place: number): boolean {
+  const grown = base.length - earlier.length;
+  return grown > 0 && base.slice(0, place - grown) + base.slice(place) === earlier;
+}
+
+function joined(before: string, own: string | null | undefined, other: string | null | undefined): string {
   // If one person removed a text while the other was editing it, keep the edited text.
   if (!own || !other) return own || other || '';
   if (before && own === other) return own;

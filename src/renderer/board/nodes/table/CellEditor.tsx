@@ -3,7 +3,6 @@ import { useTranslation } from 'react-i18next';
 import { fitsTable, type TableCommand, type TableDirection } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
-import { changesOf } from '../../../../shared/board/text/mergeTexts.ts';
 import { useCanvas } from '../../canvas/CanvasContext.ts';
 import { isLetter, isWholeTextSelected, WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
 import { caretAfterChanges } from '../../text/replaceHtmlKeepingCaret.ts';
@@ -174,11 +173,8 @@ function arrowOf({ key, shiftKey, ctrlKey, metaKey, altKey }: ReactKeyboardEvent
 }
 
 function showText(field: HTMLTextAreaElement, text: string): void {
-  const changes = changesOf(field.value, text);
-  const [start, end] = [
-    caretAfterChanges(field.selectionStart, changes),
-    caretAfterChanges(field.selectionEnd, changes),
-  ];
+  const change = { before: field.value, after: text };
+  const [start, end] = [caretAfterChanges(field.selectionStart, change), caretAfterChanges(field.selectionEnd, change)];
   field.value = text;
   field.setSelectionRange(start, end);
 }
