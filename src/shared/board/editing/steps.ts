@@ -436,7 +436,8 @@ function revertFields(
       const [from, to] = [mergeBaseOf(field, left), mergeBaseOf(field, was)];
       const isMergeable = canMergeField(field) && from !== undefined && to !== undefined && is !== undefined;
       if (isMergeable) result[field] = mergeField(field, from, to, is);
-      else skip(field);
+      // Others have changed the same words. Without a message, the user would press undo again and lose earlier work.
+      if (!isMergeable || isSameValue(result[field], is)) skip(field);
     } else if (was === undefined) {
       delete result[field];
     } else {
