@@ -3,6 +3,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { expect, it } from 'vitest';
 import { z } from 'zod';
 import { codedError } from '../../shared/errors/codedError.ts';
+import { errorTextForPage } from './channelFailures.ts';
 import { createAppChannels } from './channels.ts';
 
 const raise = (error: unknown) => () => {
@@ -36,4 +37,9 @@ it.each<[string, (argument: never) => unknown, { message: string; code?: string 
   const registry = { handle: (_channel: string, given: typeof called) => (called = given) };
   createAppChannels(registry as never).handle('library:rename-item', handler as never);
   await expect(called({} as never, null)).rejects.toMatchObject(expected);
+});
+
+it('answers with the code of an error, by which the page recognizes a lost connection', () => {
+  const error = codedError('write_lease_uncertain', { message: 'Retry with the same write ID.' });
+  expect(errorTextForPage(error, 'pages_request_failed')).toBe('write_lease_uncertain');
 });
