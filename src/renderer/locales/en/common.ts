@@ -220,6 +220,7 @@ const common: English<typeof korean> = {
     toTrash: 'Move to trash',
     trashed: 'Moved to trash.',
     undo: 'Undo',
+    renameFailed: 'Couldn’t rename the project: “{{name}}” → “{{wanted}}”',
     changeFailed: 'Couldn’t save this change',
     retryHint: 'Try again in a moment.',
     order: 'Sort by',

@@ -208,6 +208,7 @@ const common = {
     toTrash: '휴지통으로 옮기기',
     trashed: '휴지통으로 옮겼어요.',
     undo: '되돌리기',
+    renameFailed: '프로젝트 이름을 바꾸지 못했어요: ‘{{name}}’ → ‘{{wanted}}’',
     changeFailed: '변경하지 못했어요',
     retryHint: '잠시 뒤 다시 시도해 주세요.',
     order: '정렬',

@@ -5,6 +5,7 @@ import {
   copyProject,
   createProjectForResults,
   moveProjectToNewFolder,
+  renameProject,
   toggleStar,
   trashProject,
 } from './projectCommands.ts';
@@ -72,4 +73,18 @@ it('shows the progress of a copy again when the user retries it', async () => {
   addToast.mock.lastCall?.[0].actions[0].onClick();
   await vi.waitFor(() => expect(copy).toHaveBeenCalledTimes(2));
   expect(addToast).toHaveBeenLastCalledWith(progress);
+});
+
+it('names the project and its new name if that was not saved, until another name is', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const translate = vi.spyOn(i18n, 't').mockImplementation(((_: string, { wanted = '' } = {}) => wanted) as never);
+  const rename = vi.spyOn(projectActions, 'renameProject').mockRejectedValueOnce(new Error('fetch failed'));
+  rename.mockResolvedValue(undefined as never);
+  await renameProject('lobby', 'Foyr');
+  const { title, replaceKey } = addToast.mock.lastCall?.[0] ?? {};
+  expect(title).toBe('Foyr');
+  // The button of the notice would otherwise bring the earlier name back.
+  await renameProject('lobby', 'Foyer');
+  expect(dismissToast).toHaveBeenLastCalledWith(replaceKey);
+  translate.mockRestore();
 });

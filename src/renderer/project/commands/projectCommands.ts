@@ -77,8 +77,11 @@ async function nameFirstBoard(boardId: ProjectId): Promise<void> {
 export async function renameProject(boardId: ProjectId, name: string): Promise<void> {
   const wanted = name.trim();
   const before = findBoard(projects.store.getState().projects, boardId)?.board.name;
-  if (wanted && wanted !== before)
-    await change(() => projectActions.renameProject(boardId, wanted), `rename-${boardId}`);
+  if (!wanted || wanted === before) return;
+  const title = i18n.t('common:boardList.renameFailed', { name: before ?? '', wanted });
+  const key = `rename-${boardId}`;
+  // The title changes with the name. A later attempt must still replace the notice of this one.
+  await tellFailure(title, () => projectActions.renameProject(boardId, wanted), key, `${FAILURE_TOAST} ${key}`);
 }
 
 export async function toggleStar(boardId: ProjectId, starred: boolean): Promise<void> {
@@ -227,9 +230,9 @@ async function tellFailure(
   title: string,
   task: () => Promise<unknown>,
   name: string = crypto.randomUUID(),
-): Promise<boolean> {
   // Notices with different titles must not replace each other: their buttons repeat different changes.
-  const notice = `${FAILURE_TOAST} ${title}`;
+  notice = `${FAILURE_TOAST} ${title}`,
+): Promise<boolean> {
   const failed = failedChanges.get(notice) ?? new Map<string, () => Promise<unknown>>();
   failedChanges.set(notice, failed);
   try {
@@ -251,7 +254,7 @@ async function tellFailure(
     const retry = async () => {
       const changes = [...failed];
       failed.clear();
-      for (const [earlier, again] of changes) await tellFailure(title, again, earlier);
+      for (const [earlier, again] of changes) await tellFailure(title, again, earlier, notice);
     };
     await showChangeFailure(title, error, { replaceKey: notice, retry });
     return false;
