@@ -83,7 +83,8 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
     if (!first.current) getSelection()?.collapseToEnd();
     const save = (textHtml: string) => {
       const set: PlainRecord = { data: { textHtml } satisfies Partial<TextData> };
-      const height = heightForText(current.current);
+      // When the editor closes, the board already shows the text without the last empty line.
+      const height = editor.isConnected ? heightForText(current.current) : null;
       if (height) set.style = { width: sizeOf(current.current).width, height };
       canvas.edit([{ type: 'nodes.patch', patches: [{ id: current.current.id, set }] }], { merge: step.current });
     };
