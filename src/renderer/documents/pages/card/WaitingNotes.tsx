@@ -1,8 +1,12 @@
+import { useEffect } from 'react';
+import { useStore } from 'zustand';
+import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { invokeMain } from '../../../bridge/index.ts';
+import { useBoardSession } from '../../../project/session/BoardSessionContext.ts';
 import { type CardTitles, useCardTitles } from '../../items/cards/useCardTitles.ts';
 import { useWaitingCards, type WaitingCards } from '../../items/cards/useWaitingCards.ts';
 import { pages } from '../state/index.ts';
-import { noteCards, pageIdOf } from './noteCards.ts';
+import { noteCards, pageIdOf, storeWaitingNotes } from './noteCards.ts';
 
 const NOTES: WaitingCards = {
   async list(boardId) {
@@ -23,7 +27,17 @@ const TITLES: CardTitles = {
   subscribe: (follow) => pages.store.subscribe(follow),
 };
 
+/** The board is saved when the connection is back, and only then the page of a card can be created. */
+function useWaitingPages(): void {
+  const canvas = useCanvas();
+  const isSaved = useStore(useBoardSession().saving, ({ status }) => status === 'saved');
+  useEffect(() => {
+    if (isSaved && canvas.isEditable()) storeWaitingNotes(canvas);
+  }, [canvas, isSaved]);
+}
+
 export function WaitingNotes() {
+  useWaitingPages();
   useWaitingCards(NOTES);
   useCardTitles(TITLES);
   return null;

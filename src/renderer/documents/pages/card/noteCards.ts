@@ -83,9 +83,22 @@ export const noteStep = (nodeId: string) => `note:${nodeId}`;
 /** Prevents a second page if the card is opened while its page is being created. */
 const creations = createKeyedQueue();
 
+/** The cards that were named on this computer without a connection, by board. They have no page yet. */
+const withoutPage = new Map<string, Set<string>>();
+
+const keyOf = ({ board, viewId }: BoardCanvasCore) => `${board.boardId} ${viewId}`;
+
+/** Call it when the board is connected again. Cards that fail again wait for the next call. */
+export function storeWaitingNotes(canvas: BoardCanvasCore): void {
+  const nodeIds = withoutPage.get(keyOf(canvas));
+  withoutPage.delete(keyOf(canvas));
+  for (const id of nodeIds ?? []) void storeNote(canvas, id, { isNaming: true });
+}
+
 /**
  * Creates the page of a new card and returns its id, or null if that failed. Opening the card retries. With `isNaming`, no
- * error is shown without a connection: the card keeps its name, but the user would think that it was lost.
+ * error is shown without a connection, and the page is created later: the card keeps its name, but the user would think
+ * that it was lost.
  */
 export function storeNote(canvas: BoardCanvasCore, nodeId: string, { isNaming = false } = {}): Promise<string | null> {
   return creations.run(nodeId, async () => {
@@ -99,8 +112,9 @@ export function storeNote(canvas: BoardCanvasCore, nodeId: string, { isNaming = 
         const newPageId = await pageIdForCard([boardId, canvas.viewId, nodeId]);
         const creating = pages.lists.createPageOfCard(boardId, noteOf(node).title, newPageId);
         const page = await creating.catch((error: unknown) => {
-          if (isNaming && commonFailureOf(error) === 'offline') return null;
-          throw error;
+          if (!isNaming || commonFailureOf(error) !== 'offline') throw error;
+          withoutPage.set(keyOf(canvas), (withoutPage.get(keyOf(canvas)) ?? new Set()).add(nodeId));
+          return null;
         });
         if (!page) return;
         pageId = page.id;
