@@ -23,6 +23,8 @@ export interface CopiedObjects {
   objects: readonly LooseRecord[];
   /** The scale of their page, for copied measures. */
   measure?: DrawingPageMeasure | undefined;
+  /** The size of their page. */
+  pageSize?: { width: number; height: number } | undefined;
   /**
    * The images of the objects by id, or null if they could not be loaded. Without them, cut images would be lost if the
    * user deletes the slides before pasting. Other windows read the images from the slides.
@@ -39,6 +41,7 @@ const copiedContent = z.object({
   documentId: z.string(),
   objects: z.array(z.record(z.string(), z.unknown())),
   measure: z.unknown().transform(normalizePageMeasure).optional(),
+  pageSize: z.object({ width: z.number(), height: z.number() }).optional(),
 });
 
 let copied: CopiedObjects | null = null;
@@ -107,8 +110,8 @@ export function copiedObjects(html: string): CopiedObjects | null {
 }
 
 /** Other accounts can't paste the objects, because the system clipboard keeps its content after a sign-out. */
-function encoded({ documentSpace, documentId, objects, measure }: CopiedObjects): string {
-  const content = { userId: currentAccount().userId, documentSpace, documentId, objects, measure };
+function encoded({ documentSpace, documentId, objects, measure, pageSize }: CopiedObjects): string {
+  const content = { userId: currentAccount().userId, documentSpace, documentId, objects, measure, pageSize };
   return encodeURIComponent(JSON.stringify(content));
 }
 

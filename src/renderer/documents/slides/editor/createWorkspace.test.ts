@@ -273,6 +273,33 @@ test.each([
   expect([labels(), surface.page()?.measure.mmPerPx]).toEqual([[true], expected]);
 });
 
+test.each([
+  ['fits a plan of a larger page on the page, with its dimensions', 1600, 1600, 800],
+  ['keeps the size of a photo that extends beyond pages of the same size', 800, 1200, 1200],
+])('%s', async (_case, pageWidth, width, expectedWidth) => {
+  const { surface, commands, source } = await openPage([]);
+  const measure = { mmPerPx: 10, unit: 'm', calibratedAt: null } as const;
+  const size = { width: pageWidth, height: (pageWidth * 3) / 4 };
+  await surface.show({ ...BLANK, ...size, own: [], measure });
+  const points = [100, 700].map((x) => ({ x, y: 300 }));
+  surface.add(
+    new Rect({ id: 'plan', left: pageWidth / 2, top: 300, width, height: 500, strokeWidth: 0 }),
+    createMeasure({ kind: 'length', points, measure, scale: 1, name: '', color: '#E3B341' }, {
+      pieces: String,
+    } as never),
+  );
+  surface.select(surface.ownObjects());
+  commands.copy();
+  await surface.show({ ...BLANK, width: 800, height: 600, own: [] });
+  void commands.paste(copiedObjects('') as CopiedObjects);
+  await source.waitForInserts();
+  surface.canvas.discardActiveObject();
+  const [plan, length] = surface.ownObjects();
+  const box = plan?.getBoundingRect();
+  expect([box?.width, box && box.left + box.width / 2]).toEqual([expectedWidth, 400]);
+  expect(JSON.stringify(length?.toObject())).toContain('"6.00 m"');
+});
+
 test('writes the text of a cell only to this cell, also if another object is selected before the field closes', async () => {
   const { surface, editor } = await openPage([{ type: 'rect', id: 'wall', width: 10, height: 10 }]);
   surface.add(createTableObject(createTable(2, 2)));

@@ -1,5 +1,5 @@
 /** Commands for all kinds of objects: copy, order, group, lock and move. */
-import { FabricImage, type FabricObject, FabricText, Group } from 'fabric';
+import { FabricImage, type FabricObject, FabricText, Group, Point } from 'fabric';
 import type { PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import { unionOf } from '../../../../shared/board/geometry/rects.ts';
@@ -36,7 +36,7 @@ export interface CommandPorts {
   onOtherScale?: ((pasted: readonly FabricObject[]) => void) | undefined;
 }
 
-type CopySource = Omit<CopiedObjects, 'objects' | 'measure'>;
+type CopySource = Omit<CopiedObjects, 'objects' | 'measure' | 'pageSize'>;
 
 const PASTE_OFFSET = 24;
 /** Keeps texts sharp in copied images. */
@@ -55,7 +55,8 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
 
   function copyOf(objects: readonly LooseRecord[]): CopiedObjects {
     const images = new Map([...collectNestedOverlayMediaIds({ objects })].map((id) => [id, ports.readMedia(id)]));
-    return { ...ports.source, objects, images, measure: surface.page()?.measure };
+    const { measure, width = 0, height = 0 } = surface.page() ?? {};
+    return { ...ports.source, objects, images, measure, pageSize: { width, height } };
   }
 
   const storedSelection = () => storedObjectsOf(selectedWithLabels());
@@ -106,12 +107,11 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
 
   /** Returns the new objects, or none if the user has canceled the insert. */
   async function place(
-    { objects, measure, ...source }: CopiedObjects,
+    { objects, measure: copiedMeasure, pageSize, ...source }: CopiedObjects,
     { startedAt, apply }: PendingInsert,
   ): Promise<FabricObject[]> {
     const records: LooseRecord[] = [];
     let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
-    const distance = distanceToCopies(objects);
     const newIds = new Map<unknown, string>();
     let failure: unknown;
     for (const object of objects) {
@@ -132,8 +132,6 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
         ...(review && { sornReview: review }),
         id,
         sornLocked: false,
-        left: Number(object.left) + distance,
-        top: Number(object.top) + distance,
       });
     }
     if (failure) ports.onFailure(failure);
@@ -143,7 +141,12 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     const ids = new Set<unknown>(records.map(({ id }) => id));
     const placed = () => surface.ownObjects().filter(({ id }) => ids.has(id));
     apply(() => {
+      const scale = pageSize ? shrinkToPage(created, pageSize) : 1;
+      // The same walls are now shorter on the page.
+      const { mmPerPx = null } = copiedMeasure ?? {};
+      const measure = copiedMeasure && { ...copiedMeasure, mmPerPx: mmPerPx && mmPerPx / scale };
       moveOntoPage(created);
+      moveBesideCopies(created);
       const hasDimensions = created.some(isDimension);
       const isScaled = hasDimensions && measure !== undefined && surface.adoptScale(measure, created);
       surface.add(...created);
@@ -157,6 +160,23 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       surface.commitArrived(placed(), startedAt, { isScaled });
     });
     return placed();
+  }
+
+  /**
+   * Scales objects from slides with another page size together if they are larger than this page. Otherwise, a plan would
+   * be cut off. Returns the factor.
+   */
+  function shrinkToPage(objects: FabricObject[], { width, height }: { width: number; height: number }): number {
+    const page = surface.page();
+    const box = unionOf(objects.map(boxOf));
+    if (!page || !box || (page.width === width && page.height === height)) return 1;
+    const scale = Math.min(1, page.width / box.width, page.height / box.height);
+    if (scale === 1) return 1;
+    const group = new Group(objects);
+    group.scale(scale);
+    group.setPositionByOrigin(new Point(page.width / 2, page.height / 2), 'center', 'center');
+    group.removeAll();
+    return scale;
   }
 
   /** Objects from slides with larger pages could end up beside the page, where nobody would find them. */
@@ -176,14 +196,20 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
   }
 
   /** Copies keep their place, such as a logo on several pages, unless they would cover the same objects. */
-  function distanceToCopies([first]: readonly LooseRecord[]): number {
-    const placeOf = ({ type, left, top }: LooseRecord, distance = 0) =>
-      [type, Math.round(Number(left) + distance), Math.round(Number(top) + distance)].join();
-    const taken = new Set(surface.storedObjects().map((object) => placeOf(object)));
+  function moveBesideCopies(objects: readonly FabricObject[]): void {
+    const [first] = objects;
+    const placeOf = (object: FabricObject, distance = 0) => {
+      const { x, y } = object.getCenterPoint();
+      return [object.type, Math.round(x + distance), Math.round(y + distance)].join();
+    };
+    const taken = new Set(surface.ownObjects().map((object) => placeOf(object)));
     const step = PASTE_OFFSET * surface.markScale();
     let distance = 0;
     while (first && taken.has(placeOf(first, distance))) distance += step;
-    return distance;
+    for (const object of objects) {
+      object.set({ left: object.left + distance, top: object.top + distance });
+      object.setCoords();
+    }
   }
 
   const idAndNumber = (number: number) => ({ id: newReviewMark(number, '').id, number });
