@@ -37,6 +37,7 @@ import { ProjectPanel } from './ProjectPanel.tsx';
 import { ProjectPicture } from './ProjectPicture.tsx';
 import { ExpiringPages } from './recent/ExpiringPages.tsx';
 import { TrashList } from './TrashList.tsx';
+import { useDeletedTeamFolder } from './useDeletedTeamFolder.ts';
 import { useUpdatedProjects } from './useUpdatedProjects.ts';
 
 const HomePanel = loadOnDemand(() => importWithRetry(() => import('./recent/HomePanel.tsx'), { label: 'recent' }));
@@ -48,6 +49,7 @@ export default function HomePage({ params, inner }: PageProps) {
   const Screen = place === 'recent' ? HomePanel : place === 'trash' && TrashList;
   const isPhone = useIsPhone();
   useEffect(() => invalidateProjectFigures, []);
+  useDeletedTeamFolder(folders, place);
   return (
     <div className={styles.home}>
       {!isPhone && <ProjectPanel folders={folders} place={place} />}

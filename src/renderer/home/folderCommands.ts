@@ -60,8 +60,9 @@ export async function deleteFolder(folder: ProjectRecord): Promise<void> {
     });
     if (!isAgreed) return;
     await projectActions.deleteFolder(folder.id);
-    // The user may have deleted a folder that isn't open, or gone to another page in the meantime.
+    // The user may have deleted a folder that isn't open, or gone to another page in the meantime. The home page itself
+    // leaves the folders of teams, because colleagues also delete them.
     const { route, params } = placeOf(location.hash);
-    if (route === 'home' && params.in === folder.id) openPage('home');
+    if (route === 'home' && params.in === folder.id && !folder.organizationId) openPage('home');
   }, `delete-${folder.id}`);
 }

@@ -24,6 +24,7 @@ const tools: English<typeof korean> = {
     deleteFolderDetail: 'Its projects will be moved to “{{general}}”.',
     generalStays: '“{{general}}” can’t be deleted. Projects from deleted folders are moved there.',
     teamFolderCreated: 'Created the team folder.',
+    teamFolderDeleted: 'The folder “{{name}}” was deleted. Its projects are now in “{{general}}”.',
     teamFolderCreateFailed: 'Couldn’t create the team folder.',
     firstTeam: {
       entryTitle: 'Work as a team',

@@ -21,6 +21,7 @@ const tools = {
     deleteFolderDetail: '안에 있는 프로젝트는 ‘{{general}}’ 폴더로 이동해요.',
     generalStays: '‘{{general}}’ 폴더는 삭제할 수 없어요. 다른 폴더를 삭제하면 프로젝트가 이곳으로 이동해요.',
     teamFolderCreated: '팀 폴더를 만들었어요.',
+    teamFolderDeleted: '‘{{name}}’ 폴더가 삭제됐어요. 프로젝트는 ‘{{general}}’ 폴더에 있어요.',
     teamFolderCreateFailed: '팀 폴더를 만들지 못했어요.',
     firstTeam: {
       entryTitle: '팀으로 함께 작업하기',
