@@ -80,10 +80,15 @@ interface ReferencesProps extends CreateFieldProps {
   assets: Pick<BoardAssets, 'loadAsset'>;
   /** Adds the picture that is selected on the board; null if there is none. */
   addSelected: (() => void) | null;
+  /**
+   * Called when the user clicks a button that is about to disappear. Without a focused field, the next keys would edit
+   * the board.
+   */
+  focusPrompt: () => void;
 }
 
 /** The reference pictures, each with its purpose. */
-export function References({ boardId, assets, addSelected, settings, onChange }: ReferencesProps) {
+export function References({ boardId, assets, addSelected, focusPrompt, settings, onChange }: ReferencesProps) {
   const { t } = useTranslation('textToImage');
   const takes = CREATE_MODELS.find(({ id }) => id === settings.model)?.takesReferences === true;
   if (!takes) return null;
@@ -116,7 +121,10 @@ export function References({ boardId, assets, addSelected, settings, onChange }:
               <button
                 type="button"
                 className={styles.choice}
-                onClick={() => change(references.filter((other) => other !== reference))}
+                onClick={() => {
+                  change(references.filter((other) => other !== reference));
+                  focusPrompt();
+                }}
               >
                 <X size={14} strokeWidth={1.6} aria-hidden />
                 {t('removeReference')}
@@ -126,10 +134,20 @@ export function References({ boardId, assets, addSelected, settings, onChange }:
         </Popover>
       ))}
       {addSelected && references.length < MOST_REFERENCES && (
-        <button type="button" className={styles.offered} onClick={addSelected}>
+        <button
+          type="button"
+          className={styles.offered}
+          onClick={() => {
+            addSelected();
+            focusPrompt();
+          }}
+        >
           <ImagePlus size={14} strokeWidth={1.6} aria-hidden />
           {t('addSelected')}
         </button>
+      )}
+      {addSelected && references.length >= MOST_REFERENCES && (
+        <span className={styles.limit}>{t('mostReferences', { count: MOST_REFERENCES })}</span>
       )}
     </>
   );

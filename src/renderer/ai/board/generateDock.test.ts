@@ -1,11 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import {
+  addReference,
   changeSettings,
   claimDockFocus,
   closeDock,
   generateDock,
   openOrFocusDock,
   reusePromptInDock,
+  withOwnReferences,
 } from './generateDock.ts';
 
 const offerReplacedText = vi.hoisted(() => vi.fn<(text: string, restore: () => void) => void>());
@@ -16,6 +18,16 @@ test('reads the references of an earlier picture from its board', () => {
   reusePromptInDock({ references: [lamp, { ...lamp, boardId: 'pasted from' }] }, 'here');
   const { references } = generateDock.getState().settings;
   expect(references.map(({ boardId }) => boardId)).toEqual(['here', 'here']);
+});
+
+test('uses references only in their own project', () => {
+  changeSettings({ references: [] });
+  const referencesOn = (boardId: string) =>
+    withOwnReferences(generateDock.getState().settings, boardId).references.map(({ assetId }) => assetId);
+  addReference({ assetId: 'lamp', label: '', refPrompt: '', boardId: 'house' });
+  expect([referencesOn('house'), referencesOn('office')]).toEqual([['lamp'], []]);
+  addReference({ assetId: 'desk', label: '', refPrompt: '', boardId: 'office' });
+  expect(referencesOn('office')).toEqual(['desk']);
 });
 
 test('offers to restore a typed prompt that an earlier one has replaced', () => {

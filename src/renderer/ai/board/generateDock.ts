@@ -31,16 +31,21 @@ export const generateDock = createStore<GenerateDockState>(() => ({
   settings: readCreateSettings({}),
 }));
 
-/** Returns the settings that are valid on this board, because not every board supports every model. */
-export function useSettingsOn(boardId: ProjectId | undefined): CreateSettings {
+/** Returns the settings for this board. Not every board supports every model. */
+export function useSettingsOn(boardId: ProjectId): CreateSettings {
   const { settings } = useStore(generateDock);
-  return boardId ? readCreateSettings(settings, createModelsOn(boardId)) : settings;
+  return readCreateSettings(withOwnReferences(settings, boardId), createModelsOn(boardId));
 }
 
 /** Returns whether the user has added references that this board doesn't support. */
 export function useIgnoresReferences(boardId: ProjectId): boolean {
-  const { settings } = useStore(generateDock);
+  const settings = withOwnReferences(useStore(generateDock).settings, boardId);
   return usesReferences(settings) && !usesReferences(readCreateSettings(settings, createModelsOn(boardId)));
+}
+
+/** Removes the references of other projects. Photos of one client must not get into the images for another. */
+export function withOwnReferences(settings: CreateSettings, boardId: ProjectId | undefined): CreateSettings {
+  return { ...settings, references: settings.references.filter((reference) => reference.boardId === boardId) };
 }
 
 export function changeSettings(changes: Partial<CreateSettings>): void {
@@ -131,7 +136,7 @@ export function suggestedReference(
 }
 
 export function addReference(reference: CreateReference): void {
-  const { references } = generateDock.getState().settings;
+  const { references } = withOwnReferences(generateDock.getState().settings, reference.boardId);
   const isTaken = references.some(({ assetId }) => assetId === reference.assetId);
   if (!isTaken) changeSettings({ references: [...references, reference] });
 }

@@ -20,6 +20,8 @@ const textToImage: English<typeof korean> = {
   referencePromptHint: 'For example: brass legs and a round shade',
   removeReference: 'Remove reference',
   addSelected: 'Use selected image',
+  mostReferences_one: 'Up to {{count}} reference',
+  mostReferences_other: 'Up to {{count}} references',
   history: 'Created images',
   teamHistory: 'Made by the team',
   openPage: 'Open full screen',

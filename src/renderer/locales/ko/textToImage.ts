@@ -17,6 +17,7 @@ const textToImage = {
   referencePromptHint: '예: 황동 다리와 둥근 갓',
   removeReference: '참고 이미지 제거',
   addSelected: '선택한 이미지 사용',
+  mostReferences_other: '참고 이미지는 {{count}}장까지',
   history: '만든 이미지',
   teamHistory: '팀이 만든 이미지',
   openPage: '크게 열기',

@@ -5,21 +5,16 @@ import { expect, test, vi } from 'vitest';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-const { startRun, storedReferences, withShownPicture } = vi.hoisted(() => ({
-  startRun: vi.fn(),
-  storedReferences: vi.fn(),
-  withShownPicture: vi.fn(),
-}));
+const withShownPicture = vi.hoisted(() => vi.fn());
 vi.mock('../../../board/canvas/CanvasContext.ts', () => ({
   useCanvas: () => ({ board: { boardId: 'b' }, assets: {} }),
   useCanvasState: (read: (state: object) => unknown) =>
     read({ scene: { byId: new Map([['photo', {}]]) }, selection: {} }),
 }));
 vi.mock('../../../board/canvas/selection.ts', () => ({ selectedItems: () => [] }));
-vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn(), IconButton: () => null }));
+vi.mock('../../../ui/index.ts', () => ({ IconButton: () => null }));
 vi.mock('../../kit/page/openTool.ts', () => ({ openTool: vi.fn() }));
-vi.mock('../../kit/source/storedReferences.ts', () => ({ storedReferences }));
-vi.mock('../../run/runs.ts', () => ({ startRun }));
+vi.mock('../../run/runs.ts', () => ({ startRun: vi.fn() }));
 vi.mock('../../../board/nodes/picture/finalPicture.ts', () => ({ finalItemOf: async () => ({ node: { data: {} } }) }));
 vi.mock('../CreateFields.tsx', () => ({
   AspectChoice: () => null,
@@ -43,22 +38,7 @@ vi.mock('../shownPicture.ts', () => ({ withShownPicture }));
 
 import { CreateDock } from './CreateDock.tsx';
 
-test('starts one run when the user reopens the dock while its references are being copied', async () => {
-  const copied = Promise.withResolvers<object[]>();
-  storedReferences.mockReturnValue(copied.promise);
-  for (const _ of ['first', 'reopened']) {
-    const screen = document.body.appendChild(document.createElement('div'));
-    const root = createRoot(screen);
-    await act(async () => root.render(<CreateDock menu={null} close={() => {}} />));
-    await act(async () => screen.querySelector<HTMLButtonElement>('[type="submit"]')?.click());
-    act(() => root.unmount());
-  }
-  await act(async () => copied.resolve([]));
-  expect(startRun).toHaveBeenCalledOnce();
-});
-
 test('selects the prompt when the dock opens and after Enter, so that the next prompt replaces it', async () => {
-  storedReferences.mockResolvedValue([]);
   const screen = document.body.appendChild(document.createElement('div'));
   const root = createRoot(screen);
   await act(async () => root.render(<CreateDock menu={null} close={() => {}} />));

@@ -2,17 +2,14 @@ import { ArrowUp, History, Maximize2, X } from 'lucide-react';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { BoardNode } from '../../../../shared/board/model.ts';
-import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { finishOnBoard } from '../../../board/assets/finishOnBoard.ts';
 import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import { selectedItems } from '../../../board/canvas/selection.ts';
 import { finalItemOf } from '../../../board/nodes/picture/finalPicture.ts';
 import { togglePanel, useIsPanelOpen } from '../../../board/screen/sidePanel.ts';
-import { addToast, IconButton } from '../../../ui/index.ts';
+import { IconButton } from '../../../ui/index.ts';
 import { openTool } from '../../kit/page/openTool.ts';
 import { useIsStarting, whileStarting } from '../../kit/page/toolState.ts';
-import { sourceFailureText } from '../../kit/source/sourcePicture.ts';
-import { storedReferences } from '../../kit/source/storedReferences.ts';
 import { startRun } from '../../run/runs.ts';
 import type { DockPanelProps } from '../../tools/registry.ts';
 import { AspectChoice, ModelChoice, References } from '../CreateFields.tsx';
@@ -24,6 +21,7 @@ import {
   useDockFocus,
   useIgnoresReferences,
   useSettingsOn,
+  withOwnReferences,
 } from '../generateDock.ts';
 import { placeInView } from '../places.ts';
 import { withShownPicture } from '../shownPicture.ts';
@@ -46,8 +44,10 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   const offered = suggestedReference(selected, settings.references);
   const fields = { boardId, settings, onChange: changeSettings };
 
+  const focusPrompt = () => field.current?.focus({ preventScroll: true });
+
   useDockFocus(() => {
-    field.current?.focus({ preventScroll: true });
+    focusPrompt();
     field.current?.select();
   });
 
@@ -68,14 +68,8 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   }
 
   async function start(): Promise<void> {
-    try {
-      const references = await whileStarting('create', () => storedReferences(settings, boardId));
-      const destination = placeInView(canvas, settings.aspectRatio);
-      void startRun({ tool: 'create', settings: { ...settings, references }, assets: canvas.assets, destination });
-    } catch (error) {
-      console.warn('[ai] a reference image could not be copied:', messageOf(error));
-      addToast({ type: 'error', message: sourceFailureText(error) });
-    }
+    const destination = placeInView(canvas, settings.aspectRatio);
+    void startRun({ tool: 'create', settings, assets: canvas.assets, destination });
   }
 
   return (
@@ -116,6 +110,7 @@ export function CreateDock({ menu, close }: DockPanelProps) {
         <References
           {...fields}
           assets={canvas.assets}
+          focusPrompt={focusPrompt}
           addSelected={offered && (() => void whileStarting('create', () => addPicture(offered)))}
         />
         <span className={styles.gap} />
@@ -133,7 +128,9 @@ export function CreateDock({ menu, close }: DockPanelProps) {
           label={t('openPage')}
           tipSide="top"
           // Not `settings`: on a team board, they have another model, which the page would keep for all projects.
-          onClick={() => openTool('create', { settings: generateDock.getState().settings, boardId })}
+          onClick={() =>
+            openTool('create', { settings: withOwnReferences(generateDock.getState().settings, boardId), boardId })
+          }
         />
         <button
           type="submit"

@@ -3,8 +3,8 @@ import { type CreateReference, type CreateSettings, usesReferences } from '../..
 import { sourceFor } from './sourcePicture.ts';
 
 /**
- * Returns the reference images for a run on this board. They stay in the prompt bar when the user opens another project,
- * which can't read what a colleague has added to the first one. Such images are copied if the model uses them.
+ * Returns the reference images for a run on this board. The user may choose another project after adding them, which
+ * can't read what a colleague has added to the first one. Such images are copied if the model uses them.
  */
 export async function storedReferences(
   settings: Pick<CreateSettings, 'model' | 'references'>,
