@@ -2,7 +2,7 @@
  * The schedule of a project: `#/planning?id=<project>`, with `view` and, for one entry, `task` or `event`. `canvas` is the
  * board from which it was opened.
  */
-import { type ReactNode, useEffect } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
@@ -15,9 +15,10 @@ import { useIsPhoneSchedule } from '../../documents/planning/scheduleLayout.ts';
 import { usePlanning } from '../../documents/planning/usePlanning.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { projects } from '../../project/index.ts';
+import { openBoards, projects } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
+import { canvasLists, isDeletedCanvas } from '../../project/state/canvasLists.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { leaveBoard, showBoardTab } from '../../project/tabs.ts';
 import { BackLink, Opening, UndoButtons } from '../../ui/index.ts';
@@ -33,11 +34,15 @@ import { stepPlanHistory } from './planHistory.ts';
  */
 const HAS_OWN_UNDO = 'input:not([type="radio"], [data-unchanged]), textarea, [role="dialog"]';
 
+/** How often the page checks whether the user has finished typing. */
+const LOOK_AGAIN_MS = 500;
+
 export default function PlanningPage({ params }: PageProps) {
   const { id = '' } = params;
   useTranslation(['common', 'project', 'canvas', 'pages']);
   // All boards of a project share one schedule, so open any of them.
-  const opening = useOpenBoard(id);
+  const [next, setNext] = useState<BoardPlace | null>(null);
+  const opening = useOpenBoard(id, next?.boardId === id ? next.canvasId : null);
   const isListed = useStore(projects.store, (state) => findBoard(state.projects, id) !== null);
   useEffect(() => {
     if (isListed) showBoardTab(id);
@@ -46,10 +51,44 @@ export default function PlanningPage({ params }: PageProps) {
 
   if (opening.status === 'opening') return <Opening />;
   if (opening.status === 'failed') return <OpeningFailure failure={opening} />;
-  return <Planning key={opening.session.canvasId} session={opening.session} params={params} />;
+  return <Planning key={opening.session.canvasId} session={opening.session} params={params} onDeleted={setNext} />;
 }
 
-function Planning({ session, params }: { session: BoardSession; params: PageProps['params'] }) {
+type BoardPlace = Pick<BoardSession, 'boardId' | 'canvasId'>;
+
+/**
+ * Continues with another board of the project if this one is deleted on another computer. That board also takes over the
+ * unsynced edits of the schedule, but not those of a shared board: there, the user decides what happens to them.
+ */
+function useNextBoard(session: BoardSession, open: (place: BoardPlace) => void): void {
+  const { boardId } = session;
+  const isDeleted = useStore(session.saving, ({ status }) => status === 'deleted-elsewhere');
+  const canvasId = useStore(canvasLists, (lists) => (isDeletedCanvas(session) ? lists[boardId]?.[0]?.id : undefined));
+  useEffect(() => {
+    if (isDeleted) void openBoards.readCanvases(boardId);
+  }, [isDeleted, boardId]);
+  useEffect(() => {
+    if (!isDeleted || !canvasId) return;
+    const leave = async () => {
+      // Opening the other board would discard what the user is typing.
+      const isTyping = document.activeElement?.closest(HAS_OWN_UNDO);
+      if (isTyping || (session.people && session.unsyncedEdits())) return;
+      // The other board takes over what is saved on this computer.
+      if (await session.saveLocally()) open({ boardId, canvasId });
+    };
+    const timer = setInterval(() => void leave(), LOOK_AGAIN_MS);
+    return () => clearInterval(timer);
+  }, [isDeleted, canvasId, boardId, session, open]);
+}
+
+interface PlanningProps {
+  session: BoardSession;
+  params: PageProps['params'];
+  onDeleted: (next: BoardPlace) => void;
+}
+
+function Planning({ session, params, onDeleted }: PlanningProps) {
+  useNextBoard(session, onDeleted);
   const { t } = useTranslation(['canvas', 'common', 'pages']);
   const { boardId, board } = session;
   const isPhone = useIsPhoneSchedule();
