@@ -220,6 +220,17 @@ test('shows guests the new title of a page that is renamed while they have the b
   await vi.waitFor(() => expect(data()).toMatchObject({ title: 'Kitchen' }), PATIENCE);
 });
 
+test('shows guests the new title of a project that is renamed while they have the board open', async () => {
+  const guest = connect(await enter((await createLink()).token, 'Kim'));
+  const titles: unknown[] = [];
+  guest.provider.on('stateless', ({ payload }: { payload: string }) => titles.push(JSON.parse(payload)));
+  await guest.arrived();
+  await cloud.sql(`update boards set name = 'Villa' where id = $1`, [BOARD]);
+  const title = { type: 'board-title', title: `Villa – ${LOBBY}` };
+  await vi.waitFor(() => expect(titles).toContainEqual(title), PATIENCE);
+  await cloud.sql(`update boards set name = 'House' where id = $1`, [BOARD]);
+});
+
 test('shows guests the beginning of a page only if its card is on their board', async () => {
   const link = await createLink();
   const { ticket } = await enter(link.token, 'Kim');
@@ -423,7 +434,7 @@ test('keeps people connected whose session id a guest copies', async () => {
 test('sends live changes through a view link, but accepts none', async () => {
   const viewLink = await createLink({ kind: 'view' });
   const opened = await ask(viewLink.token);
-  expect(opened).toMatchObject({ status: 'open', title: LOBBY, guest: null });
+  expect(opened).toMatchObject({ status: 'open', title: `House – ${LOBBY}`, guest: null });
   const viewer = connect(opened as OpenedGuestBoard);
   const editor = connect(await enter((await createLink()).token, 'Kim'));
   await Promise.all([viewer.arrived(), editor.arrived()]);

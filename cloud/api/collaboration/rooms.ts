@@ -80,6 +80,8 @@ interface Seat {
    * list: hidden boards disconnect, and miss its changes until they connect again.
    */
   canvases: string;
+  /** The title of the board that was sent last to the guest. */
+  title: string;
 }
 
 /** The ids of all pictures that a document has contained since it was opened. */
@@ -415,7 +417,7 @@ export function openRooms(cloud: Cloud) {
       const guest = isGuest ? 'expected' : null;
       const place = { boardId: '', canvasId: null };
       const unknown = { userId: null, token: null, sessionId: null, presenceId: null };
-      const seat: Seat = { ...unknown, socket, guest, place, canvases: '' };
+      const seat: Seat = { ...unknown, socket, guest, place, canvases: '', title: '' };
       admittedTo.set(socket, new Set());
       const client = server.handleConnection(
         isGuest ? socketForGuest(socket, (name) => server.documents.get(name)) : socket,
@@ -460,6 +462,7 @@ export function openRooms(cloud: Cloud) {
     if (seat.guest) {
       const closeReason = await guests.review(seat.socket);
       if (closeReason) end(seat.socket, closeReason);
+      else await sendTitle(connection, seat);
       return;
     }
     if (!validTokens.has(seat.token)) {
@@ -471,6 +474,16 @@ export function openRooms(cloud: Cloud) {
     const isReadOnly = access?.role === 'viewer';
     if (closeReason || isReadOnly !== connection.readOnly) end(seat.socket, closeReason ?? CLOSE_REASONS.accessChanged);
     else if (access) sendCanvasList(connection, seat, access.canvases);
+  }
+
+  /** Somebody may have renamed the project or the board while the guest has it open. */
+  async function sendTitle(connection: Connection, seat: Seat): Promise<void> {
+    const [board] = await database.sql<{ title: string }>('select internal.title_of_canvas($1) as title', [
+      seat.place.canvasId,
+    ]);
+    if (!board || board.title === seat.title) return;
+    seat.title = board.title;
+    connection.sendStateless(JSON.stringify({ type: 'board-title', title: board.title }));
   }
 
   /** Call it before guests see the board. */

@@ -13,9 +13,9 @@ language sql stable security definer set search_path = public as $$
   limit 1
 $$;
 
--- If a project has only one board (canvas), the board is shown under the project's name.
+-- If a project has only one board (canvas), the name of the project is enough. Clients don't know a board by its name alone.
 create function internal.title_of_canvas(canvas text) returns text language sql stable as $$
   select case when exists (select from board_canvases other where other.board_id = c.board_id and other.id <> c.id and other.deleted_at is null)
-    then c.name else b.name end
+    then b.name || ' – ' || c.name else b.name end
   from board_canvases c join boards b on b.id = c.board_id where c.id = canvas
 $$;

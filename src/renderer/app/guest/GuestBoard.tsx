@@ -60,15 +60,16 @@ export function GuestBoard({ opened, unsentEdits, onEnded }: GuestBoardProps) {
       connecting.dispose();
     };
   }, [opened, unsentEdits, onEnded]);
-  useEffect(() => {
-    document.title = `${opened.title} – Tarvexbrd`;
-  }, [opened]);
   if (!connection) return <div className={styles.loading} role="status" aria-label={t('loading')} />;
   return <ShownBoard opened={opened} connection={connection} />;
 }
 
 function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connection: GuestConnection }) {
-  const { boardId, canvasId, guest, title } = opened;
+  const { boardId, canvasId, guest } = opened;
+  const title = useStore(connection.state, (state) => state.title);
+  useEffect(() => {
+    document.title = `${title} – Tarvexbrd`;
+  }, [title]);
   const people = useMemo(() => peopleOf(opened, connection), [opened, connection]);
   const presence = useMemo(() => createOwnPresence(people), [people]);
   const canvas = useMemo(() => {
@@ -79,7 +80,12 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
     const assets = { ...createGuestAssets(opened), isArriving: recent.has };
     const features = [guest ? editorFeature(connection) : viewerFeature];
     const assetContext = () => ({ canvasId });
-    const view = { viewId: canvasId, projectName: () => opened.title, hasPhoneBar: guest === null, fillsWindow: true };
+    const view = {
+      viewId: canvasId,
+      projectName: () => connection.state.getState().title,
+      hasPhoneBar: guest === null,
+      fillsWindow: true,
+    };
     const created = createCanvas({ board, assets, features, ...view, publishDrag: presence.drag, assetContext });
     if (!guest) created.setTool('hand');
     return created;

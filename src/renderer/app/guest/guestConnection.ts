@@ -31,6 +31,7 @@ import { GUEST_ROUTES, type OpenedGuestBoard } from '../../../shared/board/guest
 import type { BoardContent, CommitReceipt } from '../../../shared/board/model.ts';
 import type { CollaborationParticipant, CollaborationPresence } from '../../../shared/channels/boardCollaboration.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { parsedJson, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { documentIdOf } from '../../board/clipboard/prepareNodes.ts';
 import { createPresenceFeed } from '../../project/live/presenceFeed.ts';
 
@@ -54,6 +55,8 @@ export interface GuestConnectionState {
   participants: readonly CollaborationParticipant[];
   /** There are edits that the server has not stored yet. */
   isUnsaved: boolean;
+  /** The title of the board. Others may change it. */
+  title: string;
 }
 
 export interface GuestConnectionOptions {
@@ -72,7 +75,12 @@ export type GuestConnection = ReturnType<typeof connectGuest>;
 
 export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: GuestConnectionOptions) {
   const { boardId, canvasId, guest, ticket } = opened;
-  const state = createStore<GuestConnectionState>(() => ({ status: 'connecting', participants: [], isUnsaved: false }));
+  const state = createStore<GuestConnectionState>(() => ({
+    status: 'connecting',
+    participants: [],
+    isUnsaved: false,
+    title: opened.title,
+  }));
   const listeners = new Set<(local: boolean) => void>();
   const sessionId = crypto.randomUUID();
   const wire = new Y.Doc();
@@ -125,6 +133,10 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     },
     onAwarenessChange: ({ states }) =>
       state.setState({ participants: normalizeRemoteAwarenessStates(states, sessionId) }),
+    onStateless({ payload }) {
+      const { type, title } = recordOf(parsedJson(payload));
+      if (type === 'board-title') state.setState({ title: textOf(title) });
+    },
     onAuthenticationFailed: () => end(),
     onClose: ({ event: { code } }) => {
       if (FINAL_CODES.has(code)) end({ rejectsEdits: code === EDIT_REJECTED });
