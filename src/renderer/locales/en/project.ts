@@ -48,7 +48,7 @@ const project: English<typeof korean> = {
   },
   board: {
     gone: 'This board no longer exists',
-    goneDetail: 'It was deleted, or you no longer have access. If you deleted it, you can restore it from the trash.',
+    goneDetail: 'It was deleted, or you no longer have access. If it’s still in the trash, you can restore it.',
     unreachable: 'Couldn’t open the board',
     unreachableDetail: 'Check your internet connection and try again.',
     'images-pending': 'Images are still being added to the other board',
@@ -112,8 +112,7 @@ const project: English<typeof korean> = {
     deletedAway: 'This board is no longer on the server. Choose what to do with your changes.',
     open: 'Open board',
     deleted: 'This board isn’t on the server',
-    deletedDetail:
-      'It may have been deleted, and can be restored within {{DAYS_IN_TRASH}} days. What you see is only on this computer.',
+    deletedDetail: 'If it’s still in the trash, you can restore it. What you see is only on this computer.',
     keepBoth: 'Save as a new project',
     keepMine: 'Keep my changes',
     takeTheirs: 'Use the other version',

@@ -42,7 +42,7 @@ const project = {
   },
   board: {
     gone: '보드를 찾을 수 없어요',
-    goneDetail: '삭제됐거나 접근 권한이 없어졌어요. 직접 삭제했다면 휴지통에서 복원할 수 있어요.',
+    goneDetail: '삭제됐거나 접근 권한이 없어졌어요. 휴지통에 남아 있다면 복원할 수 있어요.',
     unreachable: '보드를 열지 못했어요',
     unreachableDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
     'images-pending': '다른 보드에 이미지를 아직 추가하고 있어요',
@@ -103,8 +103,7 @@ const project = {
     deletedAway: '보드가 서버에 없어요. 내 변경 내용을 어떻게 할지 선택해 주세요.',
     open: '보드 열기',
     deleted: '이 보드가 서버에 없어요',
-    deletedDetail:
-      '다른 곳에서 삭제했다면 {{DAYS_IN_TRASH}}일 안에 복원할 수 있어요. 지금 보이는 내용은 이 컴퓨터에만 있어요.',
+    deletedDetail: '휴지통에 남아 있다면 복원할 수 있어요. 지금 보이는 내용은 이 컴퓨터에만 있어요.',
     keepBoth: '새 프로젝트로 저장',
     keepMine: '내 변경 내용 유지',
     takeTheirs: '다른 버전 사용',
