@@ -163,3 +163,19 @@ test('keeps a dropped photo away from the board below the text field', async () 
   expect(screen.querySelectorAll('li img')).toHaveLength(1);
   expect(dropOnBoard).not.toHaveBeenCalled();
 });
+
+test.each([
+  ['removes a photo', 'li button'],
+  ['clicks the button to send', '[type=submit]'],
+])('keeps the focus in the text field when the user %s', async (name, selector) => {
+  const { field, screen, write } = await openComposer(name);
+  document.body.append(screen);
+  await choosePhoto(screen);
+  await write('Like this one');
+  const button = screen.querySelector<HTMLButtonElement>(selector);
+  button?.focus();
+  await act(async () => button?.click());
+  expect(screen.querySelectorAll('li')).toHaveLength(0);
+  expect(document.activeElement).toBe(field);
+  screen.remove();
+});
