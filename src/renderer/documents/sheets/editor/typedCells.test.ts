@@ -18,6 +18,10 @@ test.each<[string, ICellData, ICellData, ICellData]>([
   ['a text over a percentage', { p: formatted('3 EA%') }, PERCENT, { v: '3 EA' }],
   ['an amount over a percentage', { p: formatted('1,250,000원%') }, PERCENT, { v: '₩1,250,000' }],
   ['a typed range of percentages', { v: '5~10%' }, EMPTY_PERCENT, { v: '5~10%' }],
+  ['a formula that begins with a sign', { v: '+A1+$B$2*1.1' }, {}, { v: null, f: '=+A1+$B$2*1.1' }],
+  ['a negative function', { v: '-SUM(A1:A3)' }, {}, { v: null, f: '=-SUM(A1:A3)' }],
+  ['a phone number', { v: '+82-10-1234-5678' }, {}, { v: '+82-10-1234-5678' }],
+  ['a line of a list', { v: '- A1 용지' }, {}, { v: '- A1 용지' }],
   ['a percentage over another', { v: '12.5%' }, PERCENT, { v: '12.5%' }],
 ])('prepares %s for the editor', (_name, typed, replaced, stored) => {
   const { workbook, injector, close } = openTestWorkbook({ tab: { cellData: { 0: { 0: replaced } } } });

@@ -10,6 +10,16 @@ const BEFORE_EDITOR = 1;
 /** The editor runs nothing after -1. */
 const AFTER_EDITOR = -0.5;
 
+/**
+ * On the number pad, people begin formulas with a sign: "+A1*1.1" or "-SUM(A1:A3)". Only a cell or a function makes it a
+ * formula, so phone numbers such as "+82-10-1234-5678" stay texts.
+ */
+const OPERAND = String.raw`\(*(?:\$?[A-Z]{1,3}\$?[1-9]\d{0,6}|\d+(?:\.\d+)?%?)\)*`;
+const SIGNED_FORMULA = new RegExp(
+  String.raw`^\s*[-+](?=.*[A-Z])(?:${OPERAND}(?:\s*[-+*/^]\s*${OPERAND})*|[A-Z][A-Z0-9.]*\(.*\))\s*$`,
+  'i',
+);
+
 export function readTypedCells(injector: Injector, language: EditorLanguage): void {
   const { writeCellInterceptor } = injector.get(SheetInterceptorService);
   writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
@@ -26,6 +36,7 @@ export function readTypedCells(injector: Injector, language: EditorLanguage): vo
     handler(cell, { worksheet, row, col }, next) {
       // The type is set already if the cell has text format or the input begins with an apostrophe.
       if (typeof cell?.v !== 'string' || cell.t !== undefined) return next(cell);
+      if (SIGNED_FORMULA.test(cell.v)) return next({ ...cell, v: null, f: `=${cell.v.trim()}` });
       const pattern = worksheet.getComposedCellStyle(row, col).n?.pattern;
       return next({ ...cell, ...asEditorInput(cell.v, { language, pattern }) });
     },
