@@ -49,7 +49,7 @@ const estimate: English<typeof korean> = {
   pasted_other: '{{count}} items pasted, {{sum}} in total',
   pasteReplaced: 'Overwritten: {{names}}',
   pasteLeftOut: 'Not included: {{names}}',
-  pasteTakenForSums: 'Treated as totals or taxes: {{names}}',
+  pasteTakenForSums: 'Treated as totals, taxes or payments: {{names}}',
   pasteAddItems: 'Add as items',
   pasteTwice: 'Possibly counted twice: {{names}}',
   pasteRemove: 'Delete duplicates',
@@ -70,6 +70,7 @@ const estimate: English<typeof korean> = {
   pasteVatTwice:
     'The copied prices already include VAT, and the estimate adds it again. Change the unit prices to prices without VAT.',
   pasteWithoutVat: 'Remove VAT from prices',
+  rounding: 'Rounding',
   textCut: 'The end of the pasted text is missing, because there is only room for {{max}} characters.',
   pasteSkipped_one: '{{count}} cell wasn’t pasted because it isn’t a number.',
   pasteSkipped_other: '{{count}} cells weren’t pasted because they aren’t numbers.',

@@ -46,7 +46,7 @@ const estimate = {
   pasted_other: '항목 {{count}}개를 붙여넣었어요. 합계 {{sum}}',
   pasteReplaced: '덮어쓴 행: {{names}}',
   pasteLeftOut: '합계에서 제외한 행: {{names}}',
-  pasteTakenForSums: '합계나 세금으로 보고 제외한 행: {{names}}',
+  pasteTakenForSums: '합계, 세금, 지급 일정으로 보고 제외한 행: {{names}}',
   pasteAddItems: '항목으로 추가',
   pasteTwice: '두 번 더했을 수 있는 행: {{names}}',
   pasteRemove: '두 번 더한 행 삭제',
@@ -63,6 +63,7 @@ const estimate = {
   pasteVatTwice:
     '복사한 금액에는 부가세가 포함되어 있는데, 견적서가 부가세를 한 번 더 더해요. 단가를 부가세를 뺀 금액으로 바꿔 주세요.',
   pasteWithoutVat: '단가에서 부가세 빼기',
+  rounding: '단수 조정',
   textCut: '여기에는 {{max}}자까지 쓸 수 있어서 붙여넣은 글의 뒷부분이 빠졌어요.',
   pasteSkipped_other: '셀 {{count}}개는 숫자가 아니어서 붙여넣지 못했어요.',
   pasteFull_other:

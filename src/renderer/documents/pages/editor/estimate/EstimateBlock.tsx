@@ -120,7 +120,12 @@ function LiveEstimate({
 }) {
   const [editingKey, setEditingKey] = useState<string | null>(null);
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
-  const [pasted, setPasted] = useState<{ before: string; after: string; toast: Toast } | null>(null);
+  const [pasted, setPasted] = useState<{
+    before: string;
+    after: string;
+    toast: Toast;
+    toastWithoutVat: Toast | null;
+  } | null>(null);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
   const { frame, focusField, focusNext, focusRow } = useEstimateFocus(history);
@@ -145,14 +150,14 @@ function LiveEstimate({
   const isInText = useRef(false);
   if (text === pasted?.after) isInText.current = true;
   else if (text === pasted?.before) isInText.current = false;
-  const toast = isInText.current ? pasted?.toast : undefined;
+  const data = normalizeEstimateData(text);
+  const toast = isInText.current && pasted ? (data.vat ? pasted.toast : pasted.toastWithoutVat) : null;
   useEffect(() => {
     if (!toast) return;
     const id = addToast(toast);
     return () => dismissToast(id);
   }, [toast]);
 
-  const data = normalizeEstimateData(text);
   const latest = useRef(data);
   latest.current = data;
   const recipientEdit = useRef({ previous: '', hasTyped: false });
@@ -225,7 +230,9 @@ function LiveEstimate({
           addToast({ type: 'warning', message: i18n.t('estimate:pasteFull', { count, max: ESTIMATE_ITEM_MAX }) });
       };
       const toast = toastAfterPaste(result, correct);
-      setPasted(toast && { before: text, after: serializeEstimateData(result.data), toast });
+      // Without VAT, the estimate doesn't add it twice.
+      const toastWithoutVat = result.hasVatTwice ? toastAfterPaste({ ...result, hasVatTwice: false }, correct) : toast;
+      setPasted(toast && { before: text, after: serializeEstimateData(result.data), toast, toastWithoutVat });
       change(result.data);
       return true;
     },

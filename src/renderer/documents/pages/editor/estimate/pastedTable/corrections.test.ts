@@ -14,6 +14,7 @@ test.each([
   ['adds an item that was taken for a discount', 'Sofa|2000000\nTile 절삭|50000', 2050000],
   ['subtracts a discount with an unknown name', 'Sofa|2000000\nChair|900000\n단골 우대|50000', 2850000],
   ['removes the VAT', 'Item|Qty|Price (incl. VAT)\nSofa|1|2200000\nChair|4|275000', 3000000],
+  ['removes the VAT from prices that are rounded', 'Item|Qty|Price (incl. VAT)\nPaint|30|15000\nDoor|1|70000', 472727],
 ])('the button in the message %s', (_name, copied, sum) => {
   const lines = copied.split('\n').map((line) => line.split('|'));
   const result = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);

@@ -1,5 +1,5 @@
 /** The changes that users can choose if a copied table was misunderstood. The estimate can have changed since the paste. */
-import { computeEstimateTotals, isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { estimateLineAmount, isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { cleanOneLine } from '../../../../../../shared/pages/estimateFields.ts';
 import {
   ESTIMATE_DESCRIPTION_MAX,
@@ -45,18 +45,29 @@ export function changeSigns(data: EstimateDocument, changed: readonly EstimateIt
   return changeItems(data, changed, (item) => [{ ...item, p: String(-Number(item.p)) }]);
 }
 
-/** Removes the VAT from unit prices that include it. */
-export function removeVat(data: EstimateDocument, changed: readonly EstimateItem[]): ReturnType<Correction> {
-  return changeItems(data, changed, (item) => [withoutVat(item)]);
-}
-
-/** Returns whether the sum with VAT is the same as before. Unit prices are rounded, so it can differ by a few won. */
-export function canRemoveVat(items: readonly EstimateItem[]): boolean {
-  return computeEstimateTotals(items.map(withoutVat)).total === computeEstimateTotals(items).subtotal;
-}
-
-function withoutVat(item: EstimateItem): EstimateItem {
-  return item.p ? { ...item, p: String(Math.round(Number(item.p) / WITH_VAT)) } : item;
+/**
+ * Removes the VAT from unit prices that include it. These are rounded, so a row with the name `rounding` has the few won that
+ * would be missing in the total.
+ */
+export function removeVat(
+  data: EstimateDocument,
+  changed: readonly EstimateItem[],
+  rounding: string,
+): ReturnType<Correction> {
+  let [sum, sumWithVat] = [0, 0];
+  let last: EstimateItem | undefined;
+  const result = changeItems(data, changed, (item) => {
+    last = item.p ? { ...item, p: String(Math.round(Number(item.p) / WITH_VAT)) } : item;
+    sum += estimateLineAmount(last) ?? 0;
+    sumWithVat += estimateLineAmount(item) ?? 0;
+    return [last];
+  });
+  const difference = Math.round(sumWithVat / WITH_VAT) - sum;
+  const { items } = result.data;
+  if (!last || difference === 0) return result;
+  if (items.length >= ESTIMATE_ITEM_MAX) return { ...result, skippedRows: 1 };
+  const row = { d: rounding, q: '', u: '', p: String(difference) };
+  return { ...result, data: { ...data, items: items.toSpliced(items.lastIndexOf(last) + 1, 0, row) } };
 }
 
 function changeItems(

@@ -9,14 +9,7 @@ import {
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { i18n } from '../../../../../locales/index.ts';
 import type { Toast } from '../../../../../ui/index.ts';
-import {
-  addItemsTakenForSums,
-  type Correction,
-  canRemoveVat,
-  changeSigns,
-  removeItems,
-  removeVat,
-} from './corrections.ts';
+import { addItemsTakenForSums, type Correction, changeSigns, removeItems, removeVat } from './corrections.ts';
 import type { PasteResult } from './pasteEstimateCells.ts';
 
 const NAMES_MAX = 12;
@@ -61,8 +54,8 @@ export function toastAfterPaste(result: PasteResult, correct: (change: Correctio
     [i18n.t('estimate:pasteSubtract'), possibleDiscounts, (estimate) => changeSigns(estimate, possibleDiscounts)],
     [
       i18n.t('estimate:pasteWithoutVat'),
-      result.hasVatTwice && canRemoveVat(items) ? items : [],
-      (estimate) => removeVat(estimate, items),
+      result.hasVatTwice ? items : [],
+      (estimate) => removeVat(estimate, items, i18n.t('estimate:rounding')),
     ],
   ];
   const actions = corrections.flatMap(([label, rows, change]) =>
