@@ -1,6 +1,7 @@
 /** Puts a copied table into the order of an estimate, without its header. */
 import type { EstimateItemField } from '../estimateFields.ts';
 import { arrangeRow } from './arrangedRow.ts';
+import { withCounts } from './countedTexts.ts';
 import { type EstimateCells, HEADER_LINES, isPlainNumber, type Lines } from './tableCells.ts';
 import { findColumns, type TableColumns, withQuantityBeforePrice } from './tableColumns.ts';
 import { findHeader, isHeading } from './tableHeader.ts';
@@ -22,9 +23,10 @@ export interface ArrangedTable {
  * field `start`.
  */
 export function arrangeTable(copied: Lines, start: EstimateItemField, keepsSigns: boolean): ArrangedTable | null {
-  const lines = start === 'd' ? withQuantityBeforePrice(copied) : copied;
-  const columns = findColumns(lines, start);
-  if (!columns) return null;
+  const ordered = start === 'd' ? withQuantityBeforePrice(copied) : copied;
+  const found = findColumns(ordered, start);
+  if (!found) return null;
+  const { lines, columns } = withCounts(ordered, found);
   const { items, header, above } = separateHeader(lines, columns);
   const { description, quantity, unit, price, amount, separatePrices } = columns;
   // A column of numbers isn't a name. It can be a quantity with an unknown header.

@@ -36,7 +36,19 @@ export function columnsOfAmounts(lines: Lines, first: number, quantityOf?: typeo
         const priced = rows.filter((row) => row[quantity] && row[price]).length;
         if (count > bestCount && count > priced / 2) [best, bestCount] = [[quantity, price, amount], count];
       }
-  return best && columnsAround(lines, ...best);
+  if (!best) return null;
+  const [quantity, price, amount] = best;
+  const columns = columnsAround(lines, quantity, price, amount);
+  // A product doesn't tell which number is the price, but prices are larger.
+  const counted = rows.filter((row) => row[quantity] && row[price] && row[amount]);
+  const isReversed = counted.every((row) => (row[quantity] ?? 0) >= LEAST_PRICE && (row[price] ?? 0) < LEAST_PRICE);
+  if (!isReversed || quantityOf) return columns;
+  const hasUnit = price + 1 < amount && lines.some((line) => isCountedUnit(line, price));
+  return { ...columns, quantity: price, price: quantity, unit: hasUnit ? price + 1 : columns.unit };
+}
+
+function isCountedUnit(line: readonly string[], quantity: number): boolean {
+  return numberIn(line[quantity]) !== undefined && /^\p{L}/u.test(line[quantity + 1]?.trim() ?? '');
 }
 
 /**
@@ -151,10 +163,15 @@ export function priceListColumns(lines: Lines, start: EstimateItemField): Column
   const isPrice = (text: string) =>
     (numberIn(text) ?? 0) >= LEAST_PRICE || cleanEstimatePriceText(text).startsWith('-');
   const isOneColumn = prices.every(({ column }) => column === price);
-  // Behind these columns, the estimate has the price itself.
-  if (price < first + 1 || price > first + 2 || !isOneColumn || !prices.some(({ text }) => isPrice(text))) return null;
+  // Behind these columns, the estimate has the price itself, unless there is a text in place of the quantity.
+  const specifications = items.flatMap((line) => (isPlainNumber(line[price]) && line[first + 1]?.trim()) || []);
+  const isSpecification = specifications.length > 0 && specifications.every((text) => /^\p{L}/u.test(text));
+  const isBehind = price > first + 2 && !isSpecification;
+  if (price < first + 1 || isBehind || !isOneColumn || !prices.some(({ text }) => isPrice(text))) return null;
   const columns = { description: [first], quantity: -1, unit: -1, price, amount: -1 };
   if (price === first + 1) return columns;
+  if (price > first + 2)
+    return { ...columns, description: Array.from({ length: price - first }, (_, column) => first + column) };
   // "12㎡ | 45,000" is usually the price of all 12㎡, unless the copied total is that of the products.
   const { ofPrices, ofProducts } = countCorrectTotals(lines, first + 1, price);
   return ofProducts > ofPrices ? { ...columns, quantity: first + 1 } : { ...columns, description: [first, first + 1] };

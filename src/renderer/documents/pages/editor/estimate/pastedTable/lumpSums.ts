@@ -7,7 +7,8 @@ import {
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { FIELD_FORMATS } from '../fieldText.ts';
-import { canBeTotal, isClearTotal, isPayment, isSectionTotal, OVERHEAD, TAX } from './rowNames.ts';
+import { findFirstPayment } from './paymentRows.ts';
+import { canBeTotal, isClearTotal, isPaymentName, isSectionTotal, OVERHEAD, TAX } from './rowNames.ts';
 import { type EstimateCells, isPlainNumber } from './tableCells.ts';
 import { findSums, type SumKind, VAT, WITH_VAT } from './unnamedSums.ts';
 
@@ -43,19 +44,24 @@ export function withLumpSumsAsPrices(
 ): (EstimateCells | null)[] {
   const reader = createCellReader(fields);
   const { nameOf, quantityOf, totalOf, lineAmountOf } = reader;
-  const read = readRows(copied, reader);
+  const copiedRows = readRows(copied, reader);
+  const firstPayment = findFirstPayment(copiedRows);
+  const read = copiedRows.map((row, index) => (index < firstPayment ? row : { ...row, amount: 0 }));
   const firstCost = costNamedLikeTotal(read);
   const sums = findSums(read.map((row) => (row === firstCost ? { ...row, text: '' } : row)));
-  const rows = copied.map((line, row) => markSum(line, sums.get(row), reader));
+  const isPayment = (row: number) => row >= firstPayment && !canBeTotal(copiedRows[row]?.text);
+  const kindOf = (row: number) => (isPayment(row) && copiedRows[row]?.amount ? 'payment row' : sums.get(row));
+  const rows = copied.map((line, row) => markSum(line, kindOf(row), reader));
   const itemNames = namesOfItems(
-    rows.map((line) => ({ text: nameOf(line), amount: lineAmountOf(line) })),
+    rows.slice(0, firstPayment).map((line) => ({ text: nameOf(line), amount: lineAmountOf(line) })),
     firstCost?.text,
   );
   // Without other items, payments such as a deposit are the items.
   const hasItems = copied.some((line) => lineAmountOf(line) && !canBeTotal(nameOf(line)));
   const sections = hasItems ? new Set() : namesOfSections(read);
   const isTotalName = (text: string) =>
-    canBeTotal(text) && (hasItems || !isPayment(text)) && !itemNames.has(text) && !sections.has(text);
+    isMarkedSum(text) ||
+    (canBeTotal(text) && (hasItems || !isPaymentName(text)) && !itemNames.has(text) && !sections.has(text));
   const isTotal = (line: EstimateCells) => isTotalName(nameOf(line)) && totalOf(line) !== 0;
   const priced = withBestPrices(rows, sums, reader, isTotalName);
   const amounts = priced.map((line) => itemAmount(line, reader, isTotalName));
@@ -208,7 +214,7 @@ function isSumAbove(numbers: Amounts, row: number): boolean {
 }
 
 /** The end of a name of a total or tax that was only recognized by its amount. */
-const SUM_MARK = / ?\((?:Total|VAT)\)$/;
+const SUM_MARK = / ?\((?:Total|VAT|payment row)\)$/;
 
 export function isMarkedSum(text: string): boolean {
   return SUM_MARK.test(text);
@@ -275,7 +281,7 @@ function namesOfSections(rows: readonly NamedAmount[]): ReadonlySet<string> {
   const last = sections.at(-1);
   const sum = sections.slice(0, -1).reduce((before, { amount }) => before + amount, 0);
   if (sections.length > 2 && last?.amount === sum) names.delete(last.text);
-  return names.size > 1 && !rows.some(({ text }) => isPayment(text)) ? names : new Set();
+  return names.size > 1 && !rows.some(({ text }) => isPaymentName(text)) ? names : new Set();
 }
 
 /** Returns names such as "Total painting" if their amount is not the sum of other rows. `known` is always an item. */

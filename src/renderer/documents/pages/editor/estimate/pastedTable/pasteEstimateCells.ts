@@ -10,6 +10,7 @@ import {
 import { type EstimateItemField, writeEstimateField } from '../estimateFields.ts';
 import { insertEstimateRow } from '../estimateRows.ts';
 import { FIELD_FORMATS, kindOfField, losesDecimals } from '../fieldText.ts';
+import { findDifferentSum } from './amountColumn.ts';
 import { findDifferentTotal, includesVat } from './copiedTotals.ts';
 import { isMarkedSum, isSumOfRows, itemTakenForSum } from './lumpSums.ts';
 import { type PasteReport, reportPaste } from './pasteReport.ts';
@@ -99,16 +100,19 @@ function pasteTable(
   const sum = written.reduce((before, item) => before + (estimateLineAmount(item) ?? 0), 0);
   const leftOut = table.lines.filter((_, index) => !estimateLineAmount(pasted[index]?.item));
   // The last pasted rows are left out if they don't fit, not the rows below them.
+  const lost = countLostTexts(rows, fields);
   const excess = Math.max(0, items.length - ESTIMATE_ITEM_MAX);
   const firstExcess = start.row + count - excess;
   const end = excess > 0 ? pasted.findIndex((row) => row?.item === items[firstExcess]) : -1;
   return {
     data: { ...next, items: items.toSpliced(firstExcess, excess) },
-    ...countLostTexts(rows, fields),
+    ...lost,
     changedAmounts,
     replaced: replaced.filter(({ index }) => index < firstKept).map(({ name }) => name),
     skippedRows: table.skippedLines + excess,
-    differentTotal: findDifferentTotal(written.map(estimateLineAmount), rows, fields.length, totals),
+    differentTotal:
+      findDifferentTotal(written.map(estimateLineAmount), rows, fields.length, totals) ??
+      (fields.includes('d') && lost.skippedCells === 0 ? findDifferentSum(table.lines, table.header, sum) : null),
     hasVatTwice: data.vat && includesVat(lines, leftOut, sum),
     report: reportPaste(end < 0 ? pasted : pasted.slice(0, end), table),
   };

@@ -59,7 +59,9 @@ export function reportPaste(
   const amounts = rows.map((row) => estimateLineAmount(row?.item));
   const sum = amounts.reduce<number>((before, amount) => before + (amount ?? 0), 0);
   const isConfirmed = hasCopiedTotal(lines, amounts, sum);
-  const takenForSums = findTakenForSums(rows.filter((_, index) => !amounts[index]));
+  const withoutAmount = rows.filter((_, index) => !amounts[index]);
+  const isClear = (row: PastedRow) => isClearSum(row, withoutAmount, sum);
+  const takenForSums = findTakenForSums(withoutAmount, isClear);
   const rowNumbers = columnOfRowNumbers(lines);
   const leftOut = above.map(nameOf);
   const correctTotals: string[] = [];
@@ -73,7 +75,7 @@ export function reportPaste(
     } else if (!row?.takenForSum || !takenForSums.includes(row.takenForSum)) {
       // Quantities can be pasted before their prices.
       const hasNumbers = numbers.some(({ number }) => number !== Number(row?.item?.q));
-      const isTotal = row?.isCorrectTotal && isClearTotal(nameOf(line));
+      const isTotal = row?.isCorrectTotal && (isClearTotal(nameOf(line)) || isClear(row));
       const isTitle = isConfirmed && numbers.some(({ number }) => isSumOfRows(amounts, index, '', number, true));
       if (hasNumbers || PRICE_IN_TEXT.test(nameOf(line)))
         (isTotal || isTitle ? correctTotals : leftOut).push(nameOf(line));
@@ -120,11 +122,28 @@ function hasCopiedTotal(lines: Lines, amounts: readonly (number | null)[], sum: 
 }
 
 /** `rows` are those without an amount. */
-function findTakenForSums(rows: readonly (PastedRow | null)[]): ItemTakenForSum[] {
+function findTakenForSums(
+  rows: readonly (PastedRow | null)[],
+  isClear: (row: PastedRow) => boolean,
+): ItemTakenForSum[] {
   const sums = rows.filter((row) => row?.takenForSum);
   const withoutTitles = sums.filter((row) => isMarkedSum(row?.item?.d ?? ''));
   // If users miss one of the other items, adding the sum of a section with it would charge the section twice.
-  return (withoutTitles.length > 0 ? withoutTitles : sums).flatMap((row) => row?.takenForSum ?? []);
+  return (withoutTitles.length > 0 ? withoutTitles : sums).flatMap((row) =>
+    row?.takenForSum && !isClear(row) ? row.takenForSum : [],
+  );
+}
+
+/**
+ * An item can have the same price as others together, such as 3,000,000, but hardly 3,412,000. The sum, the tax and the
+ * total with it also confirm each other.
+ */
+function isClearSum({ item, cells }: PastedRow, others: readonly (PastedRow | null)[], sum: number): boolean {
+  const sums = [sum, sum * VAT, sum * WITH_VAT].filter((expected) =>
+    others.some((row) => row?.isCorrectTotal && Math.abs(exactNumber(row?.cells.at(-1) ?? '') - expected) <= 1),
+  );
+  const isExact = /^\d{3}\d*[1-9]/.test(cleanEstimatePriceText(cells.at(-1)));
+  return /\((?:Total|VAT)\)$/.test(item?.d ?? '') && (isExact || sums.length === 3);
 }
 
 interface NumberInColumn {

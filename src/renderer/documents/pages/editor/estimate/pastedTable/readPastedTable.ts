@@ -8,11 +8,13 @@
  *
  * 1. `pricesInWon.ts` converts prices such as "54만원", and tables in units of 1,000 won.
  * 2. `tableColumns.ts` finds the columns, by their names (`tableHeader.ts`) or by their numbers (`columnsOfNumbers.ts`).
+ *    `countedTexts.ts` finds quantities with any unit, such as "3개월".
  * 3. `arrangedTable.ts` removes the header and puts the cells of each line into the order of the estimate (`arrangedRow.ts`).
  * 4. `lumpSums.ts` tells lump sums, which need a price, from totals and taxes, which the estimate calculates. Most have a
  *    common name (`rowNames.ts`), and the others are the sum of other rows (`unnamedSums.ts`).
+ *    Payments can follow the last total (`paymentRows.ts`).
  *
- * Then `pasteEstimateCells.ts` writes the rows. `pasteReport.ts` and `copiedTotals.ts` compare them with the copied numbers, so
+ * Then `pasteEstimateCells.ts` writes the rows. `pasteReport.ts`, `copiedTotals.ts` and `amountColumn.ts` compare them with the copied numbers, so
  * that everything unclear is named in a message, with the buttons of `corrections.ts`.
  */
 import { ESTIMATE_ITEM_FIELDS, ESTIMATE_ITEM_MAX } from '../../../../../../shared/pages/pageEstimateContract.ts';

@@ -80,7 +80,7 @@ export function isGrandTotal(text = ''): boolean {
 /** Unlike names such as 세면대. */
 export const isTaxName = (text: string) => TAX.test(text) && canBeTotal(text);
 
-export function isPayment(text = ''): boolean {
+export function isPaymentName(text = ''): boolean {
   return PAYMENT.test(text);
 }
 

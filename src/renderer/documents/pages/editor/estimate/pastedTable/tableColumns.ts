@@ -11,6 +11,7 @@ import {
   withUnknownQuantity,
 } from './columnsOfNumbers.ts';
 import { discountedPrice, quantityWithDays, separatePrices } from './combinedColumns.ts';
+import { columnsOfCountedTexts } from './countedTexts.ts';
 import {
   COLUMNS_MAX,
   columnOfRowNumbers,
@@ -43,6 +44,7 @@ export function findColumns(lines: Lines, start: EstimateItemField): TableColumn
     columnsWithNames(lines, sample) ??
     columnsOfAmounts(sample, start === 'd' ? 1 : 0) ??
     columnsOfAmounts(sample, 1, quantityWithDays) ??
+    (start === 'd' ? columnsOfCountedTexts(sample) : null) ??
     columnsOfTotals(sample) ??
     columnsBeforeAmount(lines.slice(0, HEADER_LINES)) ??
     columnsOfOffers(sample, start) ??
@@ -64,7 +66,7 @@ function columnsWithNames(lines: Lines, sample: Lines): Columns | null {
   if (!named) return null;
   // Each of these columns can have any name, for example that of its unit.
   const isIncomplete = Math.min(named.quantity, named.price, named.amount) < 0;
-  const calculated = isIncomplete ? columnsOfAmounts(sample, 1) : null;
+  const calculated = isIncomplete ? (columnsOfAmounts(sample, 1) ?? columnsOfCountedTexts(sample)) : null;
   return calculated ?? withChargedPrice(withUnknownQuantity(named, sample), sample);
 }
 

@@ -22,7 +22,7 @@ interface PastedItem {
 }
 
 /** A "section" is a title with the sum of the rows below it. */
-export type SumKind = 'Total' | 'VAT' | 'section';
+export type SumKind = 'Total' | 'VAT' | 'section' | 'payment row';
 
 interface Guess {
   /** How many rows a sum must have. */
