@@ -138,12 +138,15 @@ function findTakenForSums(
  * An item can have the same price as others together, such as 3,000,000, but hardly 3,412,000. The sum, the tax and the
  * total with it also confirm each other.
  */
-function isClearSum({ item, cells }: PastedRow, others: readonly (PastedRow | null)[], sum: number): boolean {
+function isClearSum(own: PastedRow, others: readonly (PastedRow | null)[], sum: number): boolean {
+  const amountOf = (row: PastedRow) => exactNumber(row.cells.at(-1) ?? '');
   const sums = [sum, sum * VAT, sum * WITH_VAT].filter((expected) =>
-    others.some((row) => row?.isCorrectTotal && Math.abs(exactNumber(row?.cells.at(-1) ?? '') - expected) <= 1),
+    others.some((row) => row?.isCorrectTotal && Math.abs(amountOf(row) - expected) <= 1),
   );
-  const isExact = /^\d{3}\d*[1-9]/.test(cleanEstimatePriceText(cells.at(-1)));
-  return /\((?:Total|VAT)\)$/.test(item?.d ?? '') && (isExact || sums.length === 3);
+  const amount = amountOf(own);
+  const isExact = /^\d{3}\d*[1-9]/.test(String(amount));
+  const isOwn = sums.some((expected) => Math.abs(amount - expected) <= 1);
+  return /\((?:Total|VAT)\)$/.test(own.item?.d ?? '') && isOwn && (isExact || sums.length === 3);
 }
 
 interface NumberInColumn {
