@@ -22,9 +22,9 @@ export function findDifferentSum(
   const total = sumOfItems(rows);
   const isSum = (amount: number) =>
     [1, WITH_VAT].some((factor) => Math.abs(sum * factor - amount) <= Math.max(1, rows.length));
-  // Behind the amount, there can be the one after a discount.
+  // Behind the amount, there can be the one after a discount. Sums of unit prices are much smaller.
   const sumOfColumn = (place: number) => lines.reduce((before, line) => before + (numberIn(line[place]) ?? 0), 0);
-  const isOtherSum = lines[0]?.some((_, place) => place >= column && isSum(sumOfColumn(place)));
+  const isOtherSum = lines[0]?.some((_, place) => place >= column && sum > total / 2 && isSum(sumOfColumn(place)));
   // Without amounts, the column has the unit prices, whose sum is smaller.
   const isPrice = HEADERS.price.test(namesIn(header)[column] ?? '');
   const hasAmounts = !isPrice && (lines.some((line) => isProductInRow(line, column)) || areMultiples(lines, column));

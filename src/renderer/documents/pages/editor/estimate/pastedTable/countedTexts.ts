@@ -19,14 +19,15 @@ const NUMBER_WITH_UNIT = /^\d[\d,]*(?:\.\d+)?\s*([^\d\s][^\d]*)?$/;
 export function columnsOfCountedTexts(lines: Lines): Columns | null {
   const width = Math.max(...lines.map(({ length }) => length));
   const rowNumbers = columnOfRowNumbers(lines);
-  for (let amount = width - 1; amount > 1; amount -= 1)
-    for (let price = amount - 1; price > 0; price -= 1) {
+  for (let amount = width - 1; amount > 0; amount -= 1)
+    for (let price = width - 1; price > 0; price -= 1) {
+      if (price === amount) continue;
       const priced = lines.filter((line) => isPlainNumber(line[price]));
       const counted = priced.filter((line) => findCount(line, price, amount));
       if (counted.length === 0 || counted.length <= priced.length / 2) continue;
       const isNumber = (column: number) => priced.every((line) => isPlainNumber(line[column]));
-      const description = Array.from({ length: amount }, (_, column) => column).filter(
-        (column) => column !== price && column !== rowNumbers && !isNumber(column),
+      const description = Array.from({ length: Math.max(price, amount) }, (_, column) => column).filter(
+        (column) => ![price, amount, rowNumbers].includes(column) && !isNumber(column),
       );
       return { description, quantity: -1, unit: -1, price, amount };
     }

@@ -45,7 +45,11 @@ export function withLumpSumsAsPrices(
   const reader = createCellReader(fields);
   const { nameOf, quantityOf, totalOf, lineAmountOf } = reader;
   const copiedRows = readRows(copied, reader);
-  const firstPayment = findFirstPayment(copiedRows);
+  // Payments can have their percentage in place of a quantity.
+  const isPercentage = (row: number) => reader.quantityText(copied[row] ?? []).endsWith('%');
+  const firstPayment = findFirstPayment(
+    copiedRows.map((row, index) => (isPercentage(index) ? { ...row, hasQuantity: false } : row)),
+  );
   const read = copiedRows.map((row, index) => (index < firstPayment ? row : { ...row, amount: 0 }));
   const firstCost = costNamedLikeTotal(read);
   const sums = findSums(read.map((row) => (row === firstCost ? { ...row, text: '' } : row)));
