@@ -93,6 +93,7 @@ export function startSlideComputer(
       waitForTypingPause: async () => {},
       suspendText() {},
       settle() {},
+      finishDrawing() {},
       waitForInserts: async () => {},
       preview: () => null,
       content: () => ({

@@ -419,7 +419,7 @@ export function createDrawingDocumentCoordinator({
         const claim = { holderId: holder, token: tokenOf(payload) };
         const options = { keep: payload.keep === true, onlyIfFree: payload.onlyIfFree === true };
         claims.claim(operationKey(scoped, documentId), claim, options);
-        inBackground(() => sync?.holdLease(scoped, documentId));
+        inBackground(() => sync?.holdLease(scoped, documentId, { isEditing: payload.isEditing === true }));
         return {};
       }),
 

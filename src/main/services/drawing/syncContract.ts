@@ -149,8 +149,11 @@ export interface DrawingServerSync {
    */
   sendUnsent(scoped: ScopedDrawingRepository, documentIds: ReadonlySet<string>): Promise<boolean>;
 
-  /** Called when a window edits the document. */
-  holdLease(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
+  /**
+   * Called when a window opens the document for editing, and with `isEditing` while the user is editing. Only then does
+   * the lease keep others out.
+   */
+  holdLease(scoped: ScopedDrawingRepository, documentId: string, input?: { isEditing: boolean }): Promise<unknown>;
   /** Called when no window on this computer edits the document any more. Unsent edits are sent first. */
   dropLease(documentId: string): Promise<unknown>;
   /** Called before the program ends. Sends saved edits that are still waiting. */

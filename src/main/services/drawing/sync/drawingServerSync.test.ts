@@ -462,6 +462,33 @@ test('lets others edit while somebody only reads or pauses, and shows the reader
   expect(textsOnServer()).toHaveLength(1);
 });
 
+test('keeps others out while somebody types or counts, although there is nothing to save yet', async () => {
+  const id = await first.create();
+  await first.push(id);
+  const input = () => first.sync.holdLease(first.scoped, id, { isEditing: true });
+  // The first input comes while the slides are still being opened.
+  await Promise.all([first.sync.holdLease(first.scoped, id), input()]);
+  const guest = openComputer(server, { email: 'guest@example.com' });
+  await guest.open(id);
+  await guest.sync.holdLease(guest.scoped, id);
+  const pass = async (seconds: number) => {
+    for (let passed = 0; passed < seconds; passed += 10) {
+      await vi.advanceTimersByTimeAsync(10_000);
+      await settle();
+    }
+  };
+  for (let minute = 0; minute < 4; minute += 1) {
+    await pass(60);
+    await input();
+    expect(guest.statuses.at(-1)).toMatchObject({ state: 'locked' });
+  }
+  await pass(140);
+  expect(server.documents.get(id)?.lease).toBeNull();
+  expect(guest.statuses.at(-1)).toMatchObject({ state: 'synced' });
+  await input();
+  expect(server.documents.get(id)?.lease).toMatchObject({ email: 'designer@example.com' });
+});
+
 test.each(['open', 'just closed'])(
   'sends the last edits of a document that is %s before the program ends',
   async (state) => {

@@ -1,7 +1,7 @@
 /**
  * Holds the edit lease of every document that a window on this computer edits. The lease never blocks local work:
  * without it, edits are only saved locally until the lease is available again. Users who only read or pause don't hold
- * it, so that others can edit. The push of the next edit takes it again.
+ * it, so that others can edit. The next input takes it again, before there is anything to save.
  */
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
@@ -16,7 +16,7 @@ import { isEligible, type SyncParts } from './syncParts.ts';
 import { type DrawingServerSyncState, isSynced } from './syncState.ts';
 
 const LEASE_RENEW_MS = 10_000;
-/** Two minutes without an edit: long enough to pause and think, short enough for a colleague who is waiting. */
+/** Two minutes without input: long enough to pause and think, short enough for a colleague who is waiting. */
 const MAX_IDLE_RENEWALS = 12;
 const STATUS_POLL_MS = 5_000;
 const READONLY_STATUS_POLL_MS = 30_000;
@@ -56,10 +56,15 @@ export function createEditLease({
     startTimer(documentId, entry, pollStatus, ms);
   const pushLease = createPushLease({ parts, schedule, entries, server, startRenewal, startPolling });
 
-  async function holdLease(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
+  async function holdLease(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    { isEditing } = { isEditing: false },
+  ): Promise<void> {
     if (!isEligible(scoped)) return;
-    Object.assign(entries.of(documentId), { wanted: true, scoped });
-    await tryHold(documentId);
+    const entry = Object.assign(entries.of(documentId), { wanted: true, scoped });
+    if (isEditing) Object.assign(entry, { isEditing, idleRenewals: 0 });
+    if (!isEditing || !entry.token) await tryHold(documentId);
   }
 
   /** Tries to acquire the lease, unless an attempt is already running. */
@@ -69,6 +74,8 @@ export function createEditLease({
     entry.holding = true;
     try {
       await holdOnce(documentId, entry, entry.scoped);
+      // The user has started to edit while the unused lease was being released.
+      if (entry.isEditing && entry.isIdle) await holdOnce(documentId, entry, entry.scoped);
     } catch (failure) {
       noteFailure(documentId, entry, failure);
       if (isCurrent(documentId, entry) && isTransient(errorCode(failure))) startRenewal(documentId, entry);
@@ -149,7 +156,7 @@ export function createEditLease({
   async function releaseIfUnused(documentId: string, entry: LeaseEntry, context: CallContext): Promise<void> {
     const { token } = entry;
     const state = await states.read(context.scoped.repository.rootDir, documentId);
-    if (!isCurrent(documentId, entry) || !token || !isSynced(state) || state.dirty) return;
+    if (!isCurrent(documentId, entry) || !token || !isSynced(state) || state.dirty || entry.isEditing) return;
     // If the lease could not be released, it would look as if another computer had locked the document.
     const isReleased = await server.release(context, documentId, token);
     if (!isReleased || !isCurrent(documentId, entry) || entry.token !== token) return;
@@ -177,8 +184,10 @@ export function createEditLease({
       entry.idleRenewals = writes === entry.writes ? entry.idleRenewals + 1 : 0;
       entry.writes = writes;
       if (entry.idleRenewals >= MAX_IDLE_RENEWALS) {
+        entry.isEditing = false;
         // A running push, for example of an image, still needs the lease.
         await parts.queued(scoped, documentId, () => releaseIfUnused(documentId, entry, context));
+        if (entry.isEditing && entry.isIdle) await tryHold(documentId);
       }
     } catch (failure) {
       noteFailure(documentId, entry, failure);
@@ -202,7 +211,7 @@ export function createEditLease({
         showLocked(documentId, entry, state, { holder: holderCard(answer), revision });
       } else if (answer.success !== true && answer.error === DOCUMENT_NOT_FOUND) {
         await unlinkMissing(scoped, documentId);
-      } else if (answer.success !== true || !entry.isIdle || state?.dirty) {
+      } else if (answer.success !== true || !entry.isIdle || state?.dirty || entry.isEditing) {
         await tryHold(documentId);
       } else if (isServerAhead(revision, state) || statuses.isShown(documentId, 'offline')) {
         await parts.queued(scoped, documentId, () => continueFrom(documentId, entry, context, revision));
@@ -222,6 +231,7 @@ export function createEditLease({
   ): void {
     if (!isCurrent(documentId, entry)) return;
     entry.isIdle = false;
+    entry.isEditing = false;
     if (isServerAhead(revision, state)) markStale(documentId, revision, { state: 'locked', holder });
     else statuses.set(documentId, { state: 'locked', holder });
   }

@@ -18,7 +18,9 @@ export interface LeaseEntry {
   polling: boolean;
   /** True if the user may edit, but has nothing to send, so that the lease was released for others. */
   isIdle: boolean;
-  /** The number of renewals since the last local write. */
+  /** True from the first input of the user, which may not be saved yet, until a pause. */
+  isEditing: boolean;
+  /** The number of renewals since the last input or local write. */
   idleRenewals: number;
   /** The number of local writes at the last renewal. */
   writes: number;
@@ -76,6 +78,7 @@ function newEntry(): LeaseEntry {
     holding: false,
     polling: false,
     isIdle: false,
+    isEditing: false,
     idleRenewals: 0,
     writes: 0,
     timer: null,

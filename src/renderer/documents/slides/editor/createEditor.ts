@@ -58,6 +58,8 @@ export interface EditorPorts {
   author: () => string;
   numberBase: () => number;
   choosePicture: () => void;
+  /** Called when the user starts or continues to draw. */
+  onInput: () => void;
 }
 
 export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
@@ -168,6 +170,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     const chosen = (isOpen && tool !== 'picture') || tool === 'hand' ? tool : 'select';
     run = toolRun(chosen);
     if (chosen !== 'select') canvas.discardActiveObject();
+    if (isDrawingTool(chosen)) ports.onInput();
     store.setState({ tool: chosen, pausedCell: null });
     applyMode();
   }
@@ -216,7 +219,10 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     if (isPanning(e)) {
       panFrom = viewportPoint;
       canvas.setCursor('grabbing');
-    } else if (!('button' in e) || e.button === 0) run.down?.(eventOf(info));
+    } else if (!('button' in e) || e.button === 0) {
+      if (isDrawingTool(get().tool)) ports.onInput();
+      run.down?.(eventOf(info));
+    }
   });
   canvas.on('mouse:move', (info) => {
     if (panFrom) {
@@ -272,6 +278,13 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     keepDrawing: () => run.leave?.(),
     /** Call it when another page is opened. Its first point would otherwise be connected with those of the last page. */
     dropDrawing: () => void run.cancel?.(),
+    /** Call it when a page is on the canvas. On a read-only page, drawings would vanish with the next reload. */
+    followAccess(): void {
+      if (!surface.page()?.isReadOnly || !isDrawingTool(get().tool)) return;
+      run.cancel?.();
+      store.setState({ calibrating: null });
+      chooseTool('select');
+    },
     /** Handles Escape: cancels the drawing, else returns to the selection tool, else clears the selection. */
     cancel(): void {
       if (run.cancel?.()) return;
@@ -314,3 +327,5 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     },
   };
 }
+
+const isDrawingTool = (tool: ToolId) => tool !== 'select' && tool !== 'hand';

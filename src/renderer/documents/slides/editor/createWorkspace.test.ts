@@ -10,7 +10,7 @@ import { createMeasure } from '../objects/measures.ts';
 import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
 import { createTableObject, withTextSize } from '../objects/table.ts';
 import type { SlideSession } from '../session/slideSession.ts';
-import { CLOSED_SLIDES, type PageSource } from '../session/slideState.ts';
+import { CLOSED_SLIDES, type PageSource, type SlideState } from '../session/slideState.ts';
 import { type CopiedObjects, copiedObjects } from './clipboard.ts';
 import { createWorkspace, type Workspace, type WorkspacePorts } from './createWorkspace.ts';
 
@@ -110,7 +110,7 @@ test.each([
 
 test('ends the undo history if an empty page gets another size, for which the steps are wrong', async () => {
   Object.assign(document, { fonts: { load: async () => [] } });
-  const store = createStore(() => CLOSED_SLIDES);
+  const store = createStore<SlideState>(() => ({ ...CLOSED_SLIDES, access: 'editing' }));
   const { surface, setMeasure, showPage } = await openPage([], { store });
   const resize = async (width: number, canvasVersion: number) => {
     const canvasBackground = { ...BLANK.background, preset: 'solid' };
@@ -591,6 +591,7 @@ async function openPage(own: LooseRecord[], more: object = {}, ports: Partial<Wo
   const session = {
     store: createStore(() => CLOSED_SLIDES),
     changed() {},
+    noteInput() {},
     connect(next: PageSource | null) {
       source = next;
     },

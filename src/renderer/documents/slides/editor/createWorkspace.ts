@@ -38,6 +38,8 @@ import { watchTyping } from './typingPause.ts';
 import { createWaitingInput } from './waitingInput.ts';
 
 const PREVIEW_WIDTH = 512;
+/** While large photos are loading, nobody else may start to edit. */
+const INSERT_NOTE_MS = 10_000;
 const PICTURES = 'image/png,image/jpeg,image/webp';
 
 export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author'> {
@@ -107,7 +109,14 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
    */
   const inserts = new Set<Promise<unknown>>();
   function trackInsert<Result>(insert: Promise<Result>): Promise<Result> {
-    const ended = insert.catch(() => {}).then(() => void inserts.delete(ended));
+    session.noteInput();
+    const noting = setInterval(session.noteInput, INSERT_NOTE_MS);
+    const ended = insert
+      .catch(() => {})
+      .then(() => {
+        clearInterval(noting);
+        inserts.delete(ended);
+      });
     inserts.add(ended);
     return insert;
   }
@@ -116,7 +125,12 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   const editor = createEditor(surface, {
     ...ports,
     numberBase,
-    choosePicture: () => void ports.choosePictures(PICTURES).then(insertPictures),
+    // Meanwhile, a colleague may have started to edit.
+    choosePicture: () =>
+      void ports
+        .choosePictures(PICTURES)
+        .then((files) => waitingInput.run(() => void (surface.page()?.isReadOnly || insertPictures(files)))),
+    onInput: session.noteInput,
   });
   const commands = createObjectCommands(surface, {
     mediaAddress: media.address,
@@ -147,6 +161,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       if (isLeaving) editor.keepDrawing();
       surface.endTextEditing();
     },
+    finishDrawing: editor.finish,
     waitForInserts: () => Promise.all(inserts),
     content,
     savedOverlay,
@@ -214,6 +229,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     });
     // Otherwise, a newer version was opened while the images of this one were loading.
     if (surface.page()?.key === canvasVersion) shownOverlay = (isMasterOpen ? masterPage : page).overlayJson;
+    editor.followAccess();
     waitingInput.continue();
   }
 
@@ -402,7 +418,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     insertText,
     insertTable,
     /** While the page is loading, for example after a page was added, the canvas is about to be replaced. */
-    setMeasure: (measure: DrawingPageMeasure, point?: XY) => waitingInput.run(() => surface.setMeasure(measure, point)),
+    setMeasure: (measure: DrawingPageMeasure, point?: XY) =>
+      waitingInput.run(() => surface.page()?.isReadOnly || surface.setMeasure(measure, point)),
     async dispose(onDiskError: () => void): Promise<boolean> {
       const isSaved = await session.close(onDiskError);
       session.connect(null);

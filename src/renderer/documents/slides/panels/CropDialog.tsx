@@ -10,7 +10,7 @@ import styles from './PropertyPanel.module.css';
 /** Shows the whole original image, so that the visible part can also be enlarged again. */
 export function CropDialog({ image, onClose }: { image: FabricImage; onClose: () => void }) {
   const { t } = useTranslation(['canvas', 'common']);
-  const { surface } = useWorkspace();
+  const { surface, session } = useWorkspace();
   const [region, setRegion] = useState(() => shownPart(image));
   const crop = () => {
     // If a newer version of the page was loaded meanwhile, another object now shows the image.
@@ -39,7 +39,10 @@ export function CropDialog({ image, onClose }: { image: FabricImage; onClose: ()
           picture={image.getElement() as HTMLImageElement}
           region={region}
           label={t('picture.cropArea')}
-          onChange={setRegion}
+          onChange={(chosen) => {
+            session.noteInput();
+            setRegion(chosen);
+          }}
         />
       </div>
     </Dialog>

@@ -176,7 +176,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
 
   return (
     <WorkspaceContext value={workspace}>
-      <div className={styles.workspace}>
+      <div className={styles.workspace} onInput={session.noteInput}>
         {workspace && (
           <>
             <Header

@@ -92,6 +92,7 @@ async function openSession() {
     },
     waitForTypingPause: () => typing.ended,
     suspendText() {},
+    finishDrawing() {},
     waitForInserts: () => inserts.running,
     preview: () => 'data:',
     savedOverlay: () => store.stored.overlayJson,
@@ -400,6 +401,20 @@ test('saves the last stroke before the page is shown as locked by another user',
   expect(session.store.getState()).toMatchObject({ access: 'locked', canvasVersion: canvasVersion + 1 });
 });
 
+test('stays editable under the lock of a colleague until the user has chosen one of two versions', async () => {
+  const { session, stored, drawn } = await openSession();
+  stored.pageRevision = 9;
+  drawn.objects.push('mine');
+  session.changed();
+  session.followServer({ documentId: 'drawing_1', state: 'locked', holder: null } as never);
+  await vi.advanceTimersByTimeAsync(10);
+  expect(session.store.getState()).toMatchObject({ access: 'editing', saveState: 'conflict' });
+  await session.settleConflict('mine');
+  await vi.advanceTimersByTimeAsync(10);
+  expect(stored.overlayJson).toEqual({ objects: ['first', 'mine'] });
+  expect(session.store.getState()).toMatchObject({ access: 'locked', saveState: 'saved' });
+});
+
 test('does not refill the canvas while it contains changes that could not be saved', async () => {
   const { session, stored, drawn } = await openSession();
   stored.pageRevision = 9;
@@ -483,16 +498,16 @@ test('keeps an edited master page as an additional page if the user leaves witho
 
 test('allows edits again as soon as the server does', async () => {
   const { session } = await openSession();
-  const accessWith = (state: string) => {
+  for (const [state, access] of [
+    ['readonly', 'readonly'],
+    ['synced', 'editing'],
+    ['locked', 'locked'],
+    ['pending', 'editing'],
+  ]) {
     session.followServer({ documentId: 'drawing_1', state } as never);
-    return session.store.getState().access;
-  };
-  expect(['readonly', 'synced', 'locked', 'pending'].map(accessWith)).toEqual([
-    'readonly',
-    'editing',
-    'locked',
-    'editing',
-  ]);
+    await vi.advanceTimersByTimeAsync(10);
+    expect(session.store.getState().access).toBe(access);
+  }
 });
 
 test('saves a new preview without changing the date of the slides', async () => {

@@ -40,6 +40,8 @@ const SAVE_TIMES = { delayMs: 350, maxWaitMs: 2_000 };
 const PREVIEW_TIMES = { delayMs: 4_000, maxWaitMs: 30_000 };
 const RETRY_DELAYS_MS = [2_000, 10_000, 30_000];
 const CLOSE_RETRY_MS = 10_000;
+/** While the user is editing, the main process is told so at most this often. */
+const INPUT_NOTE_MS = 3_000;
 /** A full disk, or one that can't be written at the moment. */
 const DISK_ERROR = /^(?:E[A-Z]+|drawing_document_save_failed)$/;
 const REVISION_CONFLICT = 'drawing_document_revision_conflict';
@@ -72,6 +74,9 @@ export function createSlideSession(
   /** True if a newer version could not be loaded, because changes could not be saved first. */
   let isReloadDue = false;
   let runningChanges = 0;
+  let inputNotedAt = -Infinity;
+  let isClosing = false;
+  let endingEdits: Promise<void> | null = null;
   /** The access of this window, apart from restrictions by the server. */
   let claimed: SlideState['access'] = 'readonly';
   const saveSoon = createDebouncedRun(() => void runQueued(savePage), SAVE_TIMES);
@@ -100,6 +105,7 @@ export function createSlideSession(
     const saveState = document.recovered ? 'recovered' : 'saved';
     const canvasVersion = get().canvasVersion + 1;
     set({ document, isMasterOpen, status: 'ready', error: null, saveState, canvasVersion });
+    endEditingIfLocked();
     if (!document.pages.find(({ id }) => id === document.activePageId)?.thumbnailUrl) renewPreview();
   }
 
@@ -165,9 +171,52 @@ export function createSlideSession(
   function followServer(server: DrawingServerStatus): void {
     if (server.documentId !== place.id) return;
     const { access } = get();
-    set({ server, access: accessUnder(server) });
-    if ((access === 'editing') !== (get().access === 'editing')) void refillCanvas();
+    set({ server });
+    if (access === 'editing' && accessUnder(server) !== 'editing') {
+      void endEditing().then(() => server.reload && reload());
+      return;
+    }
+    set({ access: accessUnder(server) });
+    if (access !== 'editing' && get().access === 'editing') void refillCanvas();
     if (server.reload) void (claimed === 'editing' ? reload() : follow());
+  }
+
+  /**
+   * Finishes and saves what the user has begun, and only then makes the page read-only. The main process keeps these
+   * changes in a copy. If they can't be saved, the page stays editable until they are.
+   */
+  function endEditing(): Promise<void> {
+    endingEdits ??= finishInput().finally(() => {
+      endingEdits = null;
+    });
+    return endingEdits;
+  }
+
+  /** Call it when changes are saved or discarded that have kept the page editable. */
+  function endEditingIfLocked(): void {
+    if (get().access === 'editing' && accessUnder(get().server) !== 'editing') void endEditing();
+  }
+
+  async function finishInput(): Promise<void> {
+    await source?.waitForTypingPause();
+    // The colleague may have stopped meanwhile.
+    if (accessUnder(get().server) === 'editing') return;
+    await withoutInput(async () => {
+      source?.finishDrawing();
+      if (await flush()) set({ access: accessUnder(get().server), canvasVersion: get().canvasVersion + 1 });
+    });
+  }
+
+  /**
+   * Call it for all input, also before there is anything to save. Otherwise, a colleague could start to edit, and this page
+   * would become read-only.
+   */
+  function noteInput(): void {
+    if (get().access !== 'editing' || isClosing || performance.now() - inputNotedAt < INPUT_NOTE_MS) return;
+    inputNotedAt = performance.now();
+    ask('drawing-document:claim-edit', { ...place, editToken, keep: true, isEditing: true }).catch((error) =>
+      console.warn('[slides] the edit lease could not be requested:', error),
+    );
   }
 
   /** Saves first, because the canvas will be filled again from the document, which would discard unsaved changes. */
@@ -222,6 +271,7 @@ export function createSlideSession(
 
   function changed(): void {
     if (get().access !== 'editing' || !isOnCanvas()) return;
+    noteInput();
     isPageDirty = true;
     isPreviewOld = true;
     // Every typed letter comes here, and the list of all pages must not render each time.
@@ -271,6 +321,7 @@ export function createSlideSession(
       if (!isPageDirty) {
         set({ saveState: 'saved', error: null });
         if (isReloadDue) void reload();
+        endEditingIfLocked();
       }
     } catch (error) {
       isPageDirty = true;
@@ -429,6 +480,7 @@ export function createSlideSession(
    * may then show another page, and the thumbnail of this one would stay old.
    */
   function changeShown<Result>(change: () => Promise<Result>): Promise<Result> {
+    noteInput();
     return withoutInput(async () => {
       if (!(await flush({ withPreview: true }))) throw new Error(get().error ?? 'drawing_document_unsaved');
       return runQueued(change);
@@ -459,6 +511,7 @@ export function createSlideSession(
      */
     follow,
     changed,
+    noteInput,
     flush,
     saveDrawn,
     saveBeforeLeaving,
@@ -549,6 +602,7 @@ export function createSlideSession(
       }).catch(showFailure);
     },
     async importPicture(buffer: Uint8Array): Promise<{ id: string; width: number; height: number }> {
+      noteInput();
       await saveDrawn();
       return runQueued(async () => {
         const { activePageId: pageId, revision: expectedRevision } = current();
@@ -568,6 +622,7 @@ export function createSlideSession(
      */
     async close(onDiskError = () => {}): Promise<boolean> {
       previewSoon.cancel();
+      isClosing = true;
       const saved = saveBeforeLeaving();
       const { documentSpace: space } = place;
       noteClosingSlides(place.id, saved, space.kind === 'team' ? space.boardId : get().document?.boardId);

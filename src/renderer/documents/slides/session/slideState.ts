@@ -19,6 +19,8 @@ export interface PageSource {
    * Otherwise, the next click must continue counting.
    */
   settle: (options: { isLeaving: boolean }) => void;
+  /** Accepts an unfinished drawing, as Enter does. Call it before the page becomes read-only. */
+  finishDrawing: () => void;
   /** Resolves when the user is not typing. */
   waitForTypingPause: () => Promise<void>;
   /** Like `settle`, but the text is opened again when the canvas has been refilled. */

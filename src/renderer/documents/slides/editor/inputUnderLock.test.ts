@@ -1,0 +1,138 @@
+// @vitest-environment jsdom
+/** What a user has begun must be saved, and end up in a copy, when a colleague starts to edit the same slides. */
+import { type FabricObject, IText, Path } from 'fabric';
+import { expect, test, vi } from 'vitest';
+import { createTable } from '../../../../shared/board/table/tableModel.ts';
+import { createBubble } from '../objects/bubble.ts';
+import { newReviewMark } from '../objects/reviewMarks.ts';
+import { createTableObject } from '../objects/table.ts';
+import { createSlideSession } from '../session/slideSession.ts';
+import { createWorkspace, type Workspace } from './createWorkspace.ts';
+
+const COMMENT = {
+  ...{ text: '', center: { x: 90, y: 90 }, anchor: { x: 9, y: 9 } },
+  ...{ color: '#ff0000', scale: 1, review: newReviewMark(1, '') },
+};
+
+type Ask = NonNullable<Parameters<typeof createSlideSession>[1]['ask']>;
+
+test.each<[string, (workspace: Workspace, photo: PromiseWithResolvers<void>) => unknown, string]>([
+  [
+    'a text',
+    ({ surface }) => {
+      const text = new IText('Sofa', { id: 'text' });
+      surface.add(text);
+      surface.canvas.setActiveObject(text);
+      text.enterEditing();
+    },
+    'Sofa',
+  ],
+  ['a table cell', (workspace) => typeInto(workspace, createTableObject(createTable(2, 2)), 'Oak floor'), 'Oak floor'],
+  ['a comment', (workspace) => typeInto(workspace, createBubble(COMMENT), 'Wall'), 'Wall'],
+  ['a count', (workspace) => click(workspace, 'count', [10, 50, 90]), 'measure-count'],
+  ['an area', (workspace) => click(workspace, 'area', [10, 50, 90]), 'measure-area'],
+  [
+    'a pen stroke',
+    ({ surface, editor }) => {
+      editor.chooseTool('pen');
+      surface.canvas.fire('path:created', { path: new Path('M 0 0 L 90 90') });
+    },
+    'pen',
+  ],
+  [
+    'a photo that is loading',
+    ({ insertPictures }, photo) => {
+      void insertPictures([new File(['oak'], 'oak.png')]);
+      setTimeout(photo.resolve, 50);
+    },
+    'media_oak',
+  ],
+])('saves %s before the page becomes read-only', async (_case, begin, expected) => {
+  const { workspace, session, saved, claims, photo } = await openSlides();
+  await begin(workspace, photo);
+  session.followServer({ documentId: 'drawing_1', state: 'locked', holder: null });
+  await vi.waitUntil(() => session.store.getState().access === 'locked');
+  expect(JSON.stringify(saved.at(-1))).toContain(expected);
+  // The colleague could start only because the request for the lease was still on its way.
+  expect(claims).toContainEqual(expect.objectContaining({ isEditing: true }));
+
+  await workspace.showPage();
+  expect(workspace.editor.store.getState().tool).toBe('select');
+  const count = workspace.surface.ownObjects().length;
+  click(workspace, null, [10, 50, 90]);
+  workspace.editor.finish();
+  expect(workspace.surface.ownObjects()).toHaveLength(count);
+});
+
+test('does not keep colleagues out while the user only looks at the slides', async () => {
+  const { workspace, claims } = await openSlides();
+  workspace.editor.chooseTool('hand');
+  click(workspace, 'select', [10, 50]);
+  workspace.surface.view.pan(10, 10);
+  expect(claims).not.toContainEqual(expect.objectContaining({ isEditing: true }));
+});
+
+function click({ surface, editor }: Workspace, tool: 'count' | 'area' | 'select' | null, places: number[]): void {
+  if (tool) editor.chooseTool(tool);
+  for (const x of places) {
+    for (const name of ['mouse:down', 'mouse:up'] as const) {
+      const scenePoint = { x, y: (x * x) / 10 };
+      surface.canvas.fire(name, { e: new MouseEvent('click'), scenePoint, viewportPoint: scenePoint } as never);
+    }
+  }
+}
+
+/** Does what the text field over the canvas does. */
+function typeInto({ surface, editor }: Workspace, object: FabricObject, text: string): void {
+  surface.add(object);
+  surface.select([object]);
+  editor.editText(object);
+  const field = document.createElement('textarea');
+  const stage = document.createElement('div');
+  stage.dataset.slideStage = '';
+  stage.append(field);
+  document.body.append(stage);
+  field.focus();
+  field.addEventListener('blur', () => editor.store.getState().openText?.done(text));
+}
+
+async function openSlides() {
+  Object.assign(document, { fonts: { load: async () => [] } });
+  const saved: unknown[] = [];
+  const claims: unknown[] = [];
+  const photo = Promise.withResolvers<void>();
+  const measure = { mmPerPx: null, unit: 'mm', calibratedAt: null };
+  const background = { preset: 'none', color: '#FFFFFF', patternScale: 1 };
+  const page = { id: 'page', overlayJson: { objects: [] }, chromeOverrides: {}, canvasBackground: background, measure };
+  const ask = async (channel: string, request: { overlayJson?: object }) => {
+    if (channel === 'drawing-document:claim-edit') claims.push(request);
+    if (channel === 'drawing-document:import-overlay-media') await photo.promise;
+    if (request.overlayJson) saved.push(request.overlayJson);
+    return {
+      previewError: null,
+      status: { documentId: 'drawing_1', state: 'synced' },
+      media: { id: 'media_oak', width: 10, height: 10 },
+      document: {
+        ...{ id: 'drawing_1', revision: 1, pageRevision: 1, activePageId: 'page', documentBackground: background },
+        page: { ...page, overlayJson: saved.at(-1) ?? page.overlayJson },
+        pages: [{ id: 'page', thumbnailUrl: 'shown' }],
+        masterPage: { revision: 1 },
+        pageSetup: { width: 800, height: 600 },
+      },
+    };
+  };
+  const place = { documentSpace: { kind: 'personal' }, id: 'drawing_1' } as const;
+  const session = createSlideSession(place, { isReadOnly: false, ask: ask as unknown as Ask });
+  const workspace = createWorkspace(document.createElement('canvas'), session, {
+    words: () => ({ pieces: String }) as never,
+    stampLabel: () => '',
+    author: () => '',
+    choosePictures: async () => [],
+    onFailure(error) {
+      throw error;
+    },
+  });
+  await session.open();
+  await workspace.showPage();
+  return { workspace, session, saved, claims, photo };
+}
