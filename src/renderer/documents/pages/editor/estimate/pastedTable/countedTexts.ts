@@ -23,7 +23,11 @@ export function columnsOfCountedTexts(lines: Lines): Columns | null {
     for (let price = width - 1; price > 0; price -= 1) {
       if (price === amount) continue;
       const priced = lines.filter((line) => isPlainNumber(line[price]));
-      const counted = priced.filter((line) => findCount(line, price, amount));
+      // A product doesn't tell which number is the price, but prices are larger.
+      const counted = priced.filter((line) => {
+        const count = findCount(line, price, amount);
+        return count && Number(count.quantity) < (numberIn(line[price]) ?? 0);
+      });
       if (counted.length === 0 || counted.length <= priced.length / 2) continue;
       const isNumber = (column: number) => priced.every((line) => isPlainNumber(line[column]));
       const description = Array.from({ length: Math.max(price, amount) }, (_, column) => column).filter(
@@ -34,10 +38,21 @@ export function columnsOfCountedTexts(lines: Lines): Columns | null {
   return null;
 }
 
-/** Adds columns for the quantities and their units if the table has only unit prices and amounts. */
+/**
+ * Adds columns for the quantities and their units if the table has only unit prices and amounts. Otherwise, calculates
+ * quantities such as "2인 3일".
+ */
 export function withCounts<Table extends Columns>(lines: Lines, columns: Table): { lines: Lines; columns: Table } {
-  const { price, amount } = columns;
-  if (columns.quantity >= 0 || price < 0 || amount < 0) return { lines, columns };
+  const { quantity, price, amount } = columns;
+  if (price < 0 || amount < 0) return { lines, columns };
+  if (quantity >= 0) {
+    const calculated = lines.map((line) => {
+      const isCalculation = (line[quantity]?.match(NUMBER) ?? []).length > 1;
+      const count = isCalculation ? findCount(line, price, amount) : null;
+      return count ? line.with(quantity, count.quantity) : line;
+    });
+    return { lines: calculated, columns };
+  }
   const width = Math.max(...lines.map(({ length }) => length));
   const counted = lines.map((line) => {
     const [unitPrice, sum] = [numberIn(line[price]), numberIn(line[amount])];

@@ -54,6 +54,7 @@ function randomTable(seed: number): Table {
   const hasUnits = quantities === 'number' && chance(0.5);
   const hasPrices = quantities !== 'none' && chance(0.9);
   const isPriceFirst = hasPrices && chance(0.2);
+  const isAmountFirst = hasPrices && chance(0.1);
   const hasRemarks = chance(0.15);
   const hasSizes = chance(0.2);
   const unit = wordOf(UNITS);
@@ -62,7 +63,8 @@ function randomTable(seed: number): Table {
     const count = ['none', 'inName'].includes(quantities) ? [] : [quantity, ...(hasUnits ? [ownUnit] : [])];
     const unitPrice = hasPrices ? [price] : [];
     const numbers = isPriceFirst ? [...unitPrice, ...count] : [...count, ...unitPrice];
-    lines.push([name, ...(hasSizes ? [size] : []), ...numbers, amount, ...(hasRemarks ? [''] : [])]);
+    const all = isAmountFirst ? [amount, ...numbers] : [...numbers, amount];
+    lines.push([name, ...(hasSizes ? [size] : []), ...all, ...(hasRemarks ? [''] : [])]);
   };
 
   if (chance(0.7)) {
@@ -91,7 +93,9 @@ function randomTable(seed: number): Table {
   const hasPayments = hasTotal && chance(0.4);
   if (hasPayments) {
     const shares = pick([30, 40, 30], [50, 50], [10, 40, 40, 10]);
-    for (const share of shares) add(wordOf(PAYMENTS), '', '', textOf(((sum + tax) * share) / 100));
+    const hasShares = chance(0.3);
+    for (const share of shares)
+      add(wordOf(PAYMENTS), hasShares ? `${share}%` : '', '', textOf(((sum + tax) * share) / 100));
   }
   if (chance(0.2)) add(`${invented()} ${invented()}`);
   return { lines, sum, hasPayments };
