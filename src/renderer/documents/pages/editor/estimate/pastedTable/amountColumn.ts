@@ -1,7 +1,7 @@
 /** Compares the sum of pasted items with the copied column of amounts. This doesn't depend on how the table was understood. */
 import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
 import { sumOfItems } from './paymentRows.ts';
-import { isPlainNumber, isProduct, type Lines, numberIn } from './tableCells.ts';
+import { COLUMNS_MAX, isPlainNumber, isProduct, type Lines, numberIn } from './tableCells.ts';
 import { HEADERS, namesIn } from './tableHeader.ts';
 import { WITH_VAT } from './unnamedSums.ts';
 
@@ -36,7 +36,7 @@ export function findDifferentSum(
 /** Returns the last column that has the largest number of nearly every row, or -1. */
 function findAmountColumn(lines: Lines): number {
   const hasCommas = lines.flat().some((text) => isPlainNumber(text) && text.includes(','));
-  const width = Math.max(...lines.map(({ length }) => length));
+  const width = Math.min(COLUMNS_MAX, Math.max(...lines.map(({ length }) => length)));
   const columns = Array.from({ length: width }, (_, column) => column);
   return columns.findLastIndex((column) => {
     const rows = lines.filter((line) => isPlainNumber(line[column]));

@@ -2,7 +2,7 @@
  * Finds quantities that are written with any unit or inside other texts, such as "3개월", "2인 3일" and "Wallpaper 32평". The
  * amount tells which number is the quantity, so no unit must be known.
  */
-import { columnOfRowNumbers, isPlainNumber, isProduct, type Lines, numberIn } from './tableCells.ts';
+import { COLUMNS_MAX, columnOfRowNumbers, isPlainNumber, isProduct, type Lines, numberIn } from './tableCells.ts';
 import type { Columns } from './tableHeader.ts';
 
 interface Count {
@@ -17,7 +17,7 @@ const NUMBER_WITH_UNIT = /^\d[\d,]*(?:\.\d+)?\s*([^\d\s][^\d]*)?$/;
 
 /** Finds the unit price and the amount of tables whose quantities are in texts. */
 export function columnsOfCountedTexts(lines: Lines): Columns | null {
-  const width = Math.max(...lines.map(({ length }) => length));
+  const width = Math.min(COLUMNS_MAX, Math.max(...lines.map(({ length }) => length)));
   const rowNumbers = columnOfRowNumbers(lines);
   for (let amount = width - 1; amount > 0; amount -= 1)
     for (let price = width - 1; price > 0; price -= 1) {
@@ -25,7 +25,7 @@ export function columnsOfCountedTexts(lines: Lines): Columns | null {
       const priced = lines.filter((line) => isPlainNumber(line[price]));
       // A product doesn't tell which number is the price, but prices are larger.
       const counted = priced.filter((line) => {
-        const count = findCount(line, price, amount);
+        const count = findCount(line, [price, amount, rowNumbers]);
         return count && Number(count.quantity) < (numberIn(line[price]) ?? 0);
       });
       if (counted.length === 0 || counted.length <= priced.length / 2) continue;
@@ -45,10 +45,11 @@ export function columnsOfCountedTexts(lines: Lines): Columns | null {
 export function withCounts<Table extends Columns>(lines: Lines, columns: Table): { lines: Lines; columns: Table } {
   const { quantity, price, amount } = columns;
   if (price < 0 || amount < 0) return { lines, columns };
+  const rowNumbers = columnOfRowNumbers(lines);
   if (quantity >= 0) {
     const calculated = lines.map((line) => {
       const isCalculation = (line[quantity]?.match(NUMBER) ?? []).length > 1;
-      const count = isCalculation ? findCount(line, price, amount) : null;
+      const count = isCalculation ? findCount(line, [price, amount, rowNumbers]) : null;
       return count ? line.with(quantity, count.quantity) : line;
     });
     return { lines: calculated, columns };
@@ -58,7 +59,7 @@ export function withCounts<Table extends Columns>(lines: Lines, columns: Table):
     const [unitPrice, sum] = [numberIn(line[price]), numberIn(line[amount])];
     if (!unitPrice || !sum) return [...line, '', ''];
     const ratio = sum / unitPrice;
-    const count = findCount(line, price, amount);
+    const count = findCount(line, [price, amount, rowNumbers]);
     if (count) return [...(count.column < 0 ? line : line.with(count.column, '')), count.quantity, count.unit];
     if (Number.isInteger(ratio)) return [...line, ratio === 1 ? '' : String(ratio), ''];
     // The amount is what the client pays, so it becomes a lump sum.
@@ -68,10 +69,11 @@ export function withCounts<Table extends Columns>(lines: Lines, columns: Table):
   return { lines: counted, columns: { ...columns, quantity: width, unit } };
 }
 
-function findCount(line: readonly string[], price: number, amount: number): Count | null {
+function findCount(line: readonly string[], others: [price: number, amount: number, rowNumbers: number]): Count | null {
+  const [price, amount] = others;
   const [unitPrice, sum] = [numberIn(line[price]), numberIn(line[amount])];
   for (const [column, text] of line.entries()) {
-    if (column === price || column === amount) continue;
+    if (others.includes(column)) continue;
     const numbers = [...text.matchAll(NUMBER)].map(([digits]) => Number(digits.replaceAll(',', '')));
     const product = numbers.reduce((before, number) => before * number, 1);
     const quantity = [...numbers, product].find((number) => isProduct(number, unitPrice, sum));
