@@ -97,9 +97,9 @@ function isOnScreen(boardId: ProjectId): boolean {
 function untilSaved({ saving, pictures }: BoardSession): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
   const check = () => {
-    // A full storage stays full until somebody makes room.
-    const areUploaded = ['none', 'teamFull'].includes(pictures.getState().state);
-    if (saving.getState().status === 'saved' && areUploaded) resolve();
+    // Refused images are only sent again if the user asks for it.
+    const hasEnded = ['none', 'teamFull', 'failed'].includes(pictures.getState().state);
+    if (saving.getState().status === 'saved' && hasEnded) resolve();
   };
   const releases = [saving.subscribe(check), pictures.subscribe(check)];
   const timeout = setTimeout(resolve, SAVING_TIMEOUT_MS);

@@ -185,8 +185,10 @@ export function createPhotoUploads({
     await live.close().catch((error) => console.warn('[photos] the board was not closed:', messageOf(error)));
     const left = live.session.assets.uploads?.store.getState();
     for (const [id, assetId] of onBoard) {
-      // The team has no room for it, so nobody else sees it.
-      if (left?.get(assetId) === 'teamFull') fail(id, 'team_storage_quota_exceeded');
+      const state = left?.get(assetId);
+      // The photo is on the board, but nobody else sees it.
+      if (state === 'teamFull') fail(id, 'team_storage_quota_exceeded');
+      else if (state === 'failed') fail(id, 'photo_upload_refused');
       else finish(id);
     }
   }

@@ -62,21 +62,24 @@ it('keeps a shared board editable until all photos are on it', async () => {
   expect(stateWhenReleased).toEqual(['failed']);
 });
 
-it('reports a photo as failed if the storage of its team is full', async () => {
+it('reports photos as failed if the server refuses them', async () => {
   vi.mocked(readPictures).mockImplementation(async (files) => {
     const read = (file: File) => {
       return { image: new Blob([file.name]), natural: { width: 4, height: 3 }, fileName: file.name, file };
     };
     return { pictures: (files as File[]).map(read), others: [] };
   });
-  const uploads = { store: { getState: () => new Map([['hall.jpg', 'teamFull']]) } };
+  const uploads = {
+    store: { getState: () => new Map(Object.entries({ 'hall.jpg': 'teamFull', 'attic.jpg': 'failed' })) },
+  };
   const saveImage = async (image: Blob) => ({ assetId: await image.text(), mimeType: 'image/jpeg' });
   const board = { store: { getState: () => ({ content: { nodes: [] } }) }, edit: () => ({ ok: true }) };
   const session = { assets: { uploads, saveImage }, board } as never;
   const photos = createPhotoUploads({ openLiveBoard: async () => ({ session, close: async () => {} }) });
-  const chosen = ['hall.jpg', 'bath.jpg'].map((name) => new File(['?'], name));
+  const chosen = ['hall.jpg', 'attic.jpg', 'bath.jpg'].map((name) => new File(['?'], name));
   expect(await photos.send({ boardId: 'board_1', canvasId: 'canvas_1' }, chosen)).toMatchObject([
     { fileName: 'hall.jpg', state: 'failed', errorCode: 'team_storage_quota_exceeded' },
+    { fileName: 'attic.jpg', state: 'failed' },
     { fileName: 'bath.jpg', state: 'sent' },
   ]);
   vi.mocked(readPictures).mockRestore();
