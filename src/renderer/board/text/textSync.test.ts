@@ -37,3 +37,20 @@ it('does not interrupt an input method while it composes a letter, and loses no 
   sync(board.text, false);
   expect(editor.text).toBe('큰 소파 가');
 });
+
+it('fits the box of a text again after its new empty line was removed', () => {
+  const editor = { text: 'sofa', lines: 1 };
+  let height = 1;
+  const save = () => {
+    height = editor.lines;
+  };
+  const sync = createTextSync({ read: () => editor.text, show() {}, save, canWait: () => true }, 'sofa');
+  const type = (text: string, lines: number) => {
+    Object.assign(editor, { text, lines });
+    sync('sofa', false);
+  };
+  type('sofa\n', 2);
+  expect(height).toBe(2);
+  type('sofa', 1);
+  expect(height).toBe(1);
+});

@@ -25,12 +25,19 @@ export function createTextSync({ read, show, save, canWait = () => false }: Sync
    * Hangul letter.
    */
   let isBehind = false;
+  let hasWaitingChange = false;
 
   return (stored: string, isComposing: boolean, isClosing = false): void => {
     const mine = read();
     const isForeign = isBehind || stored !== known;
-    if (mine === shown && !isForeign) return;
+    if (mine === shown && !isForeign) {
+      // The user has undone the waiting change, so the box has to fit the old text again.
+      if (hasWaitingChange) save(stored);
+      hasWaitingChange = false;
+      return;
+    }
     const isWaiting = !isClosing && canWait(shown, mine);
+    hasWaitingChange = isWaiting;
     // The text stays the same, but its box has to fit the editor.
     if (isWaiting) save(stored);
     if (isWaiting && (isComposing || !isForeign)) return;
