@@ -21,6 +21,7 @@ test.each<[string, ICellData, ICellData, ICellData]>([
   ['a formula that begins with a sign', { v: '+A1+$B$2*1.1' }, {}, { v: null, f: '=+A1+$B$2*1.1' }],
   ['a negative function', { v: '-SUM(A1:A3)' }, {}, { v: null, f: '=-SUM(A1:A3)' }],
   ['a phone number', { v: '+82-10-1234-5678' }, {}, { v: '+82-10-1234-5678' }],
+  ['a word with a note', { v: '-LED(3000K)' }, {}, { v: '-LED(3000K)' }],
   ['a line of a list', { v: '- A1 용지' }, {}, { v: '- A1 용지' }],
   ['a percentage over another', { v: '12.5%' }, PERCENT, { v: '12.5%' }],
 ])('prepares %s for the editor', (_name, typed, replaced, stored) => {

@@ -10,13 +10,15 @@ const BEFORE_EDITOR = 1;
 /** The editor runs nothing after -1. */
 const AFTER_EDITOR = -0.5;
 
+/** In "-LED(3000K)", the word before the parenthesis is not a function. */
+const FUNCTION = String.raw`(?:SUM|AVERAGE|COUNT|MAX|MIN|ROUND|ABS|IF|VLOOKUP)[A-Z]*\(.*\)`;
+const OPERAND = String.raw`\(*(?:\$?[A-Z]{1,3}\$?[1-9]\d{0,6}|\d+(?:\.\d+)?%?)\)*`;
 /**
  * On the number pad, people begin formulas with a sign: "+A1*1.1" or "-SUM(A1:A3)". Only a cell or a function makes it a
  * formula, so phone numbers such as "+82-10-1234-5678" stay texts.
  */
-const OPERAND = String.raw`\(*(?:\$?[A-Z]{1,3}\$?[1-9]\d{0,6}|\d+(?:\.\d+)?%?)\)*`;
 const SIGNED_FORMULA = new RegExp(
-  String.raw`^\s*[-+](?=.*[A-Z])(?:${OPERAND}(?:\s*[-+*/^]\s*${OPERAND})*|[A-Z][A-Z0-9.]*\(.*\))\s*$`,
+  String.raw`^\s*[-+](?=.*[A-Z])(?:${OPERAND}(?:\s*[-+*/^]\s*${OPERAND})*|${FUNCTION})\s*$`,
   'i',
 );
 
