@@ -11,7 +11,7 @@ import { BoardPlanningCalendarPage } from '../../documents/planning/calendar/Cal
 import { BoardPlanningGanttPage } from '../../documents/planning/chart/GanttPage.tsx';
 import { MobilePlanningView } from '../../documents/planning/phone/MobilePlanningView.tsx';
 import { SegmentedChoice } from '../../documents/planning/SegmentedChoice.tsx';
-import { useIsPhoneSchedule } from '../../documents/planning/scheduleLayout.ts';
+import { hasOpenForm, useIsPhoneSchedule } from '../../documents/planning/scheduleLayout.ts';
 import { usePlanning } from '../../documents/planning/usePlanning.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
@@ -69,12 +69,12 @@ function useNextBoard(session: BoardSession, open: (place: BoardPlace) => void):
   }, [isDeleted, boardId]);
   useEffect(() => {
     if (!isDeleted || !canvasId) return;
+    // Opening the other board would discard what the user is typing.
+    const isTyping = () => hasOpenForm() || Boolean(document.activeElement?.closest(HAS_OWN_UNDO));
     const leave = async () => {
-      // Opening the other board would discard what the user is typing.
-      const isTyping = document.activeElement?.closest(HAS_OWN_UNDO);
-      if (isTyping || (session.people && session.unsyncedEdits())) return;
+      if (isTyping() || (session.people && session.unsyncedEdits())) return;
       // The other board takes over what is saved on this computer.
-      if (await session.saveLocally()) open({ boardId, canvasId });
+      if ((await session.saveLocally()) && !isTyping()) open({ boardId, canvasId });
     };
     const timer = setInterval(() => void leave(), LOOK_AGAIN_MS);
     return () => clearInterval(timer);

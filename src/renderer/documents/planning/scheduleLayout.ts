@@ -17,6 +17,8 @@ export function useIsPhoneSchedule(): boolean {
   return isPhone;
 }
 
+export const hasOpenForm = () => openForms.getState().count > 0;
+
 /** Keeps the layout of the schedule while the calling component has unsaved text. */
 export function useKeptLayout(hasText = true): void {
   useEffect(() => {
