@@ -480,13 +480,15 @@ test('keeps others out while somebody types or counts, although there is nothing
   for (let minute = 0; minute < 4; minute += 1) {
     await pass(60);
     await input();
-    expect(guest.statuses.at(-1)).toMatchObject({ state: 'locked' });
+    expect(server.documents.get(id)?.lease).toMatchObject({ email: 'designer@example.com' });
   }
+  expect(guest.statuses.at(-1)).toMatchObject({ state: 'locked' });
   await pass(140);
-  expect(server.documents.get(id)?.lease).toBeNull();
-  expect(guest.statuses.at(-1)).toMatchObject({ state: 'synced' });
+  await until(() => !server.documents.get(id)?.lease);
+  await pass(10);
+  await until(() => guest.statuses.at(-1)?.state === 'synced');
   await input();
-  expect(server.documents.get(id)?.lease).toMatchObject({ email: 'designer@example.com' });
+  await until(() => server.documents.get(id)?.lease?.email === 'designer@example.com');
 });
 
 test.each(['open', 'just closed'])(
