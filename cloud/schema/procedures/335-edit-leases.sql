@@ -86,7 +86,8 @@ end $$;
 -- Also works for a holder who has lost access, so that others don't have to wait until the lease expires.
 create function internal.release_edit_lease(p_item_id text, p_holder uuid, p_token text) returns jsonb language plpgsql as $$
 begin
-  delete from api.edit_leases where item_id = p_item_id and internal.holds_edit_lease(p_item_id, p_holder, p_token);
+  delete from api.edit_leases
+  where item_id = p_item_id and user_id = auth.uid() and holder_session_id = p_holder and lease_token = p_token;
   return jsonb_build_object('success', true, 'released', found);
 end $$;
 
