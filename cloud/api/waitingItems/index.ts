@@ -66,6 +66,7 @@ export const family: RouteFamily = {
       const boards = await cloud.database.sql(
         `select w.canvas_id as "canvasId", count(*)::int as count
          from api.waiting_photos w join board_canvases c on c.id = w.canvas_id and c.deleted_at is null
+         join boards b on b.id = w.board_id and b.deleted_at is null
          where w.board_id = $1 and internal.may_edit_board($1, $2) and coalesce(w.claimed_until < now(), true)
          group by w.canvas_id`,
         [query.get('boardId'), user.id],
