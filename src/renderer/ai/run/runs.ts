@@ -313,7 +313,15 @@ async function submitFor(
   // The server may have the job from the first request, so a refused retry must not remove the placeholder.
   if (!answer.notAccepted || isRetry) {
     noteUnsent(true);
-    return aiJobs.noteUnconfirmed(jobId, reason);
+    aiJobs.noteUnconfirmed(jobId, reason);
+    // Only the answer was lost, and the server has the job after all.
+    const stop = aiJobs.store.subscribe(() => {
+      const job = aiJobs.get(jobId);
+      if (job?.meta.isUnconfirmed && !job.meta.serverBacked) return;
+      stop();
+      if (job?.meta.serverBacked) noteUnsent(false);
+    });
+    return;
   }
   aiJobs.noteRefused(jobId, reason);
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
