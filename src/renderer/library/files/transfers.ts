@@ -162,7 +162,8 @@ async function queueFiles(place: UploadPlace, paths: readonly string[]): Promise
   for (let from = 0; from < paths.length; from += MOST_PATHS) {
     const scope = await libraryScope();
     const some = paths.slice(from, from + MOST_PATHS);
-    const answer = await callFileLibrary('file-library:drop-upload', { scope, ...place, paths: some, names });
+    const newNames = Object.fromEntries(some.flatMap((path) => (names[path] ? [[path, names[path]]] : [])));
+    const answer = await callFileLibrary('file-library:drop-upload', { scope, ...place, paths: some, names: newNames });
     total.ids.push(...answer.ids);
     leftOut.push(...(answer.leftOut ?? []));
     for (const reason of ELSEWHERE) total[reason] = (total[reason] ?? 0) + (answer[reason] ?? 0);

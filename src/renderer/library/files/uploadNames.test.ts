@@ -18,6 +18,11 @@ test.each<[string, string[], Record<string, string>]>([
       'D:\\Kim\\Hall\\Plan.dwg': 'Hall - Plan.dwg',
     },
   ],
+  [
+    'a long file, with the room that is left',
+    [`/Kim/${'n'.repeat(40)}/${'p'.repeat(220)}.dwg`, `/Kim/${'p'.repeat(220)}.dwg`],
+    { [`/Kim/${'n'.repeat(40)}/${'p'.repeat(220)}.dwg`]: `${'n'.repeat(13)} - ${'p'.repeat(220)}.dwg` },
+  ],
   ['forbidden characters', ['/Kim/1:2/Plan.dwg', '/Kim/Plan.dwg'], { '/Kim/1:2/Plan.dwg': '1 2 - Plan.dwg' }],
 ])('names %s', (_, paths, names) => {
   expect(distinctNames(paths)).toEqual(names);

@@ -1,7 +1,7 @@
 import { cleanFileName, truncateToBytes } from '../../../shared/files/fileNames.ts';
 
 /** Libraries accept 240 bytes. */
-const MAX_FOLDER_BYTES = 140;
+const MAX_NAME_BYTES = 240;
 const SEPARATOR = /[\\/]/;
 
 /**
@@ -16,8 +16,10 @@ export function distinctNames(paths: readonly string[]): Record<string, string> 
     const from = first?.parts.findIndex((part, index) => same.some(({ parts }) => parts[index] !== part)) ?? -1;
     if (from === -1) continue;
     for (const { path, parts } of same) {
-      const folders = truncateToBytes(cleanFileName(parts.slice(from, -1).join(' - ')), MAX_FOLDER_BYTES).trim();
-      if (folders) names[path] = `${folders} - ${parts.at(-1)}`;
+      const end = ` - ${parts.at(-1)}`;
+      const room = Math.max(0, MAX_NAME_BYTES - new TextEncoder().encode(end).length);
+      const folders = truncateToBytes(cleanFileName(parts.slice(from, -1).join(' - ')), room).trim();
+      if (folders) names[path] = folders + end;
     }
   }
   return names;
