@@ -20,10 +20,12 @@ const korean = Object.keys(files).filter((path) => path.startsWith('./ko/'));
 test.each(korean)('%s and its English twin say something everywhere, with the same values', (path) => {
   const english = new Map(flat(files[path.replace('./ko/', './en/')]!.default));
   for (const [key, text] of flat(files[path]!.default)) {
-    const singular = key.endsWith('_other') ? [english.get(key.replace(/_other$/, '_one'))] : [];
-    for (const twin of [english.get(key), ...singular]) {
-      expect([key, text.trim() !== '', (twin ?? '').trim() !== '']).toEqual([key, true, true]);
-      expect([key, slots(twin ?? '')]).toEqual([key, slots(text)]);
+    for (const name of key.endsWith('_other') ? [key, key.replace(/_other$/, '_one')] : [key]) {
+      const twin = english.get(name) ?? '';
+      expect([name, text.trim() !== '', twin.trim() !== '']).toEqual([name, true, true]);
+      // The singular can say "the image" instead of "1 image".
+      const implied = name.endsWith('_one') ? ['count'] : [];
+      expect([name, new Set([...slots(twin), ...implied])]).toEqual([name, new Set(slots(text))]);
       // Names in capital letters are limits, which are the same for all texts.
       expect(slots(text).filter((slot) => /^[A-Z]/.test(slot) && !(slot in limits))).toEqual([]);
     }
