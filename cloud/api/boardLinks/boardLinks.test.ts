@@ -92,9 +92,9 @@ async function manage(operation: string, body: object, headers: object = {}): Pr
 }
 
 async function createLink(settings: object = {}): Promise<PublicBoardLink & { token: string }> {
-  const { link } = (await manage('create', { canvasId: LOBBY, kind: 'edit', ...settings })) as {
-    link: PublicBoardLink;
-  };
+  const answer = await manage('create', { canvasId: LOBBY, kind: 'edit', ...settings });
+  const { link } = answer as { link?: PublicBoardLink };
+  if (!link) throw new Error(JSON.stringify([answer, logged.slice(-5)]));
   return { ...link, token: link.url.split('/').at(-1) ?? '' };
 }
 

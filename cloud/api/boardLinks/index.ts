@@ -87,9 +87,11 @@ async function requireManager({ sql }: Queries, id: string, user: CloudUser): Pr
 }
 
 async function requireCanvas({ sql }: Queries, { boardId: id, canvasId }: z.infer<typeof canvas>): Promise<void> {
-  // Lock the board, so that two simultaneous requests can't create more links than allowed.
+  // Lock the project, so that two simultaneous requests can't create more links than allowed. Locking only the board
+  // would cause a deadlock with the collaboration server, which locks the project first.
   const [found] = await sql(
-    'select 1 from board_canvases where id = $1 and board_id = $2 and deleted_at is null for update',
+    `select 1 from board_canvases c join boards b on b.id = c.board_id
+     where c.id = $1 and b.id = $2 and c.deleted_at is null for update of b`,
     [canvasId, id],
   );
   if (!found) throw refuse('board_not_found', 404);
