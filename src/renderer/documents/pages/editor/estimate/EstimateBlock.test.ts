@@ -49,7 +49,7 @@ test('copies an estimate with its quantities and prices, but without buttons', (
 });
 
 test('pastes a copied estimate unchanged into another one, whatever its items are called', () => {
-  const items = [
+  const named = [
     { d: '1. 가구 (합계)', q: '', u: '', p: '' },
     { d: '의자 (20% 할인)', q: '4', u: '개', p: '160000' },
     { d: '타일 절삭', q: '36.5', u: 'm', p: '6000' },
@@ -58,7 +58,16 @@ test('pastes a copied estimate unchanged into another one, whatever its items ar
     { d: '네고', q: '1', u: '', p: '-50000' },
     { d: '부가세 포함 운반비', q: '', u: '식', p: '245000' },
   ];
-  for (const design of ['green', 'form']) {
+  // One price is a tenth of another amount, as a tax would be.
+  const taxLike = [
+    { d: '의자', q: '3', u: '', p: '300000' },
+    { d: '조명', q: '3', u: '', p: '90000' },
+  ];
+  for (const [design, items] of [
+    ['green', named],
+    ['form', named],
+    ['green', taxLike],
+  ] as const) {
     const editor = BlockNoteEditor.create({ schema: pageSchema });
     const props = { design, data: serializeEstimateData({ ...createEstimateData(), items }) };
     const html = editor.blocksToHTMLLossy([{ type: PAGE_ESTIMATE_TYPE, props }]);

@@ -64,7 +64,7 @@ export function pasteEstimateItems(data: EstimateDocument, row: number, lines: L
   const knownColumns = new Set(ESTIMATE_ITEM_FIELDS.keys());
   const result = pasteTable(data, { row, field: 'd' }, lines, { ...table, knownColumns });
   const nothing = { leftOut: [], possibleSums: [], subtracted: [], possibleDiscounts: [] };
-  return { ...result, hasVatTwice: false, report: { ...result.report, ...nothing } };
+  return { ...result, differentTotal: null, hasVatTwice: false, report: { ...result.report, ...nothing } };
 }
 
 function pasteTable(
