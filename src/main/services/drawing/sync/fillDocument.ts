@@ -130,13 +130,26 @@ export function createDocumentFill({ parts, lease, media, pull }: DocumentFillPa
   ): Promise<void> {
     const key = keyOf(scoped, documentId);
     if (complete.has(key)) return;
-    const state = await states.read(scoped.repository.rootDir, documentId);
-    const manifest = state?.syncedMedia?.length ? await readManifest(scoped, documentId) : null;
+    const { rootDir } = scoped.repository;
+    const state = await states.read(rootDir, documentId);
+    const manifest = state ? await readManifest(scoped, documentId) : null;
     const lacking = manifest ? await lackingMedia(scoped, manifest) : new Set<string>();
+    if (!manifest || lacking.size === 0) return void complete.add(key);
+    const context = await calls.contextFor(scoped);
     const assetIds = (state?.syncedMedia ?? []).filter((id) => lacking.has(mediaIdOfAsset(id)));
-    if (!manifest || assetIds.length === 0) return void complete.add(key);
+    if (page === undefined) {
+      // If a full storage has refused an image, it can arrive later without a new version of the document.
+      const listed = new Set(assetIds.map(mediaIdOfAsset));
+      const found = await media.findStored(context, documentId, [...lacking.difference(listed)]);
+      assetIds.push(...found);
+      if (found.length > 0) {
+        await states.updateLinked(rootDir, documentId, ({ syncedMedia }) => ({
+          syncedMedia: [...new Set([...(syncedMedia ?? []), ...found])].sort(),
+        }));
+      }
+    }
     const only = page === undefined ? undefined : await mediaOfPage(scoped, manifest, page);
-    await media.fetchMedia(await calls.contextFor(scoped), manifest, assetIds, only);
+    await media.fetchMedia(context, manifest, assetIds, only);
   }
 
   async function lackingMedia(

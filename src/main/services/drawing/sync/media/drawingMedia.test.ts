@@ -75,6 +75,26 @@ test.each([
   await until(() => server.documents.get(id)?.mediaIds.length === 1);
 });
 
+test('shows colleagues an image that was refused at first, and keeps it when they add another one', async () => {
+  computer = openComputer(server, { isTeam: true });
+  id = await computer.create();
+  const picture = await addPicture('#aaa');
+  computer.failUploads(1);
+  await computer.push(id);
+  const [reader, editor] = [openComputer(server, { isTeam: true }), openComputer(server, { isTeam: true })];
+  await Promise.all([reader.open(id), editor.open(id)]);
+  await computer.push(id);
+  await until(() => server.documents.get(id)?.mediaIds.length === 1);
+
+  computer = editor;
+  await addPicture('#bbb');
+  await computer.push(id);
+  expect(server.documents.get(id)?.mediaIds).toHaveLength(2);
+  expect(computer.statuses.at(-1)).not.toHaveProperty('mediaIssue');
+  await reader.open(id);
+  await until(() => read(reader, picture).catch(() => null));
+});
+
 test('sends a refused image after a restart if the user tried again without a connection', async () => {
   computer = openComputer(server, { isTeam: true });
   id = await computer.create();

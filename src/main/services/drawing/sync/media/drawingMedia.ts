@@ -76,12 +76,16 @@ export function createDrawingMedia({ parts, lease, ...transfers }: DrawingMediaP
   ): Promise<MediaState> {
     const outcomes = new Map<string, Outcome>(Object.keys(plan.refused).map((id) => [id, 'refused']));
     const proof = lease.proof(documentId, token);
+    // Another user may have sent these images after we loaded the document, and our list must not remove them.
+    const kept = await findStored(context, documentId, plan.missing);
+    const keptIds = kept.map(mediaIdOfAsset);
+    const completed = { ...plan, missing: plan.missing.filter((id) => !keptIds.includes(id)) };
     let renewedAt = performance.now();
 
     for (let round = 0; round < MEDIA_SYNC_ROUNDS; round += 1) {
-      const ids = plan.ids.filter((id) => (outcomes.get(id) ?? 'uploaded') === 'uploaded');
+      const ids = [...plan.ids.filter((id) => (outcomes.get(id) ?? 'uploaded') === 'uploaded'), ...kept].sort();
       const answer = await calls.rpc(context, 'rpc_markup_media_sync', { ...proof, p_asset_ids: ids });
-      if (answer.success === true) return { syncedMedia: ids, ...stateOf(outcomes, plan) };
+      if (answer.success === true) return { syncedMedia: ids, ...stateOf(outcomes, completed) };
       const error = serverError(answer);
       if (BLOCKING_MEDIA_ERRORS.includes(error)) throw codedError(error);
       const missing = new Set(error === 'markup_media_missing' ? listOf(answer.missingAssetIds) : []);
@@ -101,6 +105,18 @@ export function createDrawingMedia({ parts, lease, ...transfers }: DrawingMediaP
       await Promise.all(sent);
     }
     return { mediaIssue: 'markup_media_missing' };
+  }
+
+  /** Returns the asset ids of those images that the server has. */
+  async function findStored(
+    context: CallContext,
+    documentId: string,
+    mediaIds: readonly string[],
+  ): Promise<readonly string[]> {
+    if (mediaIds.length === 0) return [];
+    const answer = await calls.rpcOrThrow(context, 'rpc_markup_document_read', { p_document_id: documentId });
+    const stored = listOf(answer.mediaAssetIds).filter((id) => typeof id === 'string');
+    return stored.filter((id) => mediaIds.includes(mediaIdOfAsset(id)));
   }
 
   async function sendMedia(
@@ -166,7 +182,7 @@ export function createDrawingMedia({ parts, lease, ...transfers }: DrawingMediaP
     });
   }
 
-  return { syncMedia, fetchMedia };
+  return { syncMedia, findStored, fetchMedia };
 }
 
 function stateOf(outcomes: ReadonlyMap<string, Outcome>, plan: DrawingMediaPlan): MediaState {

@@ -21,7 +21,8 @@ export interface DrawingMediaPlan {
   ids: readonly string[];
   /** The times of all refusals that are still valid, by asset id. */
   refused: Readonly<Record<string, number>>;
-  issue: 'markup_media_file_missing' | null;
+  /** The media ids of images that are neither on this computer nor known to be on the server. */
+  missing: readonly string[];
 }
 
 export interface PlannedMedia {
@@ -53,8 +54,9 @@ export async function planMedia(
     if (hash) hashes[entry.fileName] = hash;
   }
   const ids = [...new Set(entries.map(({ assetId }) => assetId))].sort();
-  const issue = entries.length < overlayMedia.length ? 'markup_media_file_missing' : null;
-  return { entries, hashes, ids, refused: heldRefusals(known.refusedMedia, ids), issue };
+  const planned = new Set(entries.map(({ media }) => media.id));
+  const missing = overlayMedia.map(({ id }) => id).filter((id) => !planned.has(id));
+  return { entries, hashes, ids, refused: heldRefusals(known.refusedMedia, ids), missing };
 }
 
 /** Returns the images that the server should keep after a push. */
@@ -62,8 +64,9 @@ export function wantedMedia({ ids, refused }: DrawingMediaPlan): string[] {
   return ids.filter((id) => !(id in refused));
 }
 
-export function mediaIssueOf({ refused, issue }: DrawingMediaPlan): string | null {
-  return Object.keys(refused).length > 0 ? 'markup_media_team_unshared' : issue;
+export function mediaIssueOf({ refused, missing }: Pick<DrawingMediaPlan, 'refused' | 'missing'>): string | null {
+  if (Object.keys(refused).length > 0) return 'markup_media_team_unshared';
+  return missing.length > 0 ? 'markup_media_file_missing' : null;
 }
 
 /**
