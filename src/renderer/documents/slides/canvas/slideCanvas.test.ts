@@ -48,6 +48,32 @@ test('removes a text that the user has emptied, and restores it with one undo', 
   expect(surface.ownObjects()).toMatchObject([{ text: 'Oak' }]);
 });
 
+test('selects marks with a frame that starts on the plan, without the plan and tinted rooms below them', async () => {
+  const surface = createSurface();
+  const rect = (id: string, left: number, size: number, sornTool?: string) =>
+    ({ id, type: 'Rect', left, top: left, width: size, height: size, fill: '#fff', sornTool }) as LooseRecord;
+  const own = [
+    rect('plan', 0, 600, 'region'),
+    rect('room', 10, 300, 'region'),
+    rect('mark', 100, 20),
+    rect('tint', 130, 10, 'region'),
+    rect('far mark', 400, 20),
+  ];
+  await surface.show({ ...pageOf({}), own });
+  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
+  const { canvas } = surface;
+  const drag = (from: number, to: number, shiftKey = false) => {
+    const event = (name: string, at: number) => new MouseEvent(name, { clientX: at, clientY: at, shiftKey });
+    canvas.__onMouseDown(event('mousedown', from));
+    if (from !== to) canvas.__onMouseMove(event('mousemove', to));
+    canvas.__onMouseUp(event('mouseup', to));
+    return surface.selected().map(({ id }) => id);
+  };
+  expect(drag(50, 200)).toEqual(['mark', 'tint']);
+  expect(drag(350, 500, true)).toEqual(['mark', 'tint', 'far mark']);
+  expect(drag(50, 50)).toEqual(['room']);
+});
+
 test.each(['review-pin', 'review-stamp', 'review-cloud'])(
   'keeps a %s out of groups, where guests would see it',
   (sornTool) => {

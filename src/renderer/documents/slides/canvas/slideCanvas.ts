@@ -104,7 +104,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   const pageSize = () => page ?? { width: 1, height: 1 };
   attachHitTest(canvas, pageSize);
   attachSnapping(canvas, pageSize);
-  attachUnderlays(canvas, pageSize);
+  attachUnderlays(canvas, pageSize, select);
 
   const ownObjects = () =>
     canvas
