@@ -1,4 +1,5 @@
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import { readHistoryNameFields } from '../../../shared/history/historyFields.ts';
 import type { TeamHistoryDetailItem } from '../../../shared/history/teamHistory.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 
@@ -21,6 +22,7 @@ export function entryOfTeam({ recipe, result, ...item }: TeamHistoryDetailItem):
     apiGenerationId: textOf(recipe?.jobId) || null,
     prompt: textOf(recipe?.prompt) || null,
     options: recipe ?? {},
+    ...readHistoryNameFields({ options: recipe }),
     connectedNodes: [],
     edges: [],
     hasLocalHistory: true,
