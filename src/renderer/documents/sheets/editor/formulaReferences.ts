@@ -69,3 +69,27 @@ export function contains(outer: Span, inner: Span): boolean {
 export function overlaps(a: Span, b: Span): boolean {
   return a[0] <= b[1] && a[1] >= b[0];
 }
+
+/** Returns whether the formula reads one of these cells alone, not as part of a range. */
+export function readsCell(formula: string, column: number, rows: Span): boolean {
+  return referencesIn(formula).some(
+    (reference) =>
+      !reference.isRange && !reference.tab && reference.columns[0] === column && contains(rows, reference.rows),
+  );
+}
+
+/**
+ * Returns whether the formula is a total, a subtotal or a tax, not an item of the table. An item can also read a fixed cell,
+ * such as the exchange rate in =C10*$H$1, and other tabs.
+ */
+export function readsOtherRows(formula: string, { row, column }: { row: number; column: number }): boolean {
+  // A running total such as =SUM(E$2:E5) ends in its own row, and belongs to the item.
+  const ends = referencesIn(formula)
+    .filter(({ tab }) => tab === null)
+    .flatMap(({ rows, columns, areRowsFixed }) =>
+      rows.map((end, index) => ({ end, columns, isFixed: areRowsFixed[index] })),
+    );
+  const others = ends.filter(({ end }) => end !== row);
+  const areFixed = others.every(({ isFixed, columns }) => isFixed && !contains(columns, [column, column]));
+  return others.length > 0 && (others.length === ends.length || !areFixed);
+}

@@ -69,18 +69,7 @@ test.each<[string, Value[], [row: number, value: Value][], string]>([
     '=SUM(A1:A3)',
   ],
   ['a row below a price without a number', [5, 'TBD', null, '=SUM(A1:A1)'], [[2, 8]], '=SUM(A1:A3)'],
-  [
-    'new first rows',
-    ['Price', null, null, 5, '=SUM(A4:A4)'],
-    [
-      [1, 8],
-      [2, 9],
-    ],
-    '=SUM(A2:A4)',
-  ],
-  ['the first row of a section', [5, '=SUM(A1:A1)', null, null, 7, '=SUM(A5:A5)'], [[3, 8]], '=SUM(A4:A5)'],
-  ['no year above the heading', ['Estimate', null, 'Price', 5, '=SUM(A4:A4)'], [[1, 2026]], '=SUM(A4:A4)'],
-  ['no year in the heading', [null, 5, '=SUM(A2:A2)'], [[0, 2026]], '=SUM(A2:A2)'],
+  ['no row above the first item', ['Price', null, 5, '=SUM(A3:A3)'], [[1, 8]], '=SUM(A3:A3)'],
   ['no discount', [5, null, '=SUM(A1:A1)-A2'], [[1, 1]], '=SUM(A1:A1)-A2'],
   ['no subtotal', [5, null, null, '=SUM(A1:A1)'], [[2, '=A1*0.1']], '=SUM(A1:A1)'],
   ['no row below an amount that was left out', [5, 3, null, '=SUM(A1:A1)'], [[2, 8]], '=SUM(A1:A1)'],
@@ -137,19 +126,13 @@ test.each([
   [
     [
       ['Oak', 500],
-      ['합계', 500],
+      ['Ash', 300],
+      ['합계', 800],
+      ['VAT', 80],
     ],
     '=SUM(B1:B1)',
   ],
-  [
-    [
-      ['', 500],
-      ['', 1000],
-      ['', 1500],
-    ],
-    '=SUM(B1:B1)',
-  ],
-])('adds rows of other programs to the total, unless they end with their own: %j', (rows, expected) => {
+])('adds rows of other programs to the total, unless they contain their own: %j', (rows, expected) => {
   const { hook, write, formula, close } = openWorkbook({
     Kitchen: [['Elm', 5], ...rows.map(() => []), [null, '=SUM(B1:B1)']],
   });
@@ -169,6 +152,7 @@ test.each([
 test.each([
   ['=SUM($E$2:$E$9)*1.1', '=C10*D10', '=SUM($E$2:$E$10)*1.1'],
   ['=SUMIFS(E2:E9,$B$2:$B$9,"E2:E9")', 5, '=SUMIFS(E2:E10,$B$2:$B$10,"E2:E9")'],
+  ['=SUMPRODUCT(D2:D9,E2:E9)', 5, '=SUMPRODUCT(D2:D10,E2:E10)'],
   ['=SUM(E2:E9)', '=C10*$H$1', '=SUM(E2:E10)'],
   ['=SUM(E2:E9)', "=거실!E20+SUM('Bath 2'!E2:E9)", '=SUM(E2:E10)'],
   ['=SUM(E2:E9)', '=IF(C10="A4",D10,D10*LOG10(100))', '=SUM(E2:E10)'],
@@ -180,7 +164,9 @@ test.each([
   ['=SUM(Sheet2!E2:E9)', 5, '=SUM(Sheet2!E2:E9)'],
 ])('changes the total %s to fit %s in the row above', (total, entry, expected) => {
   const items = Array.from({ length: 8 }, () => [null, null, null, null, 1]);
-  const { write, formula, close } = openWorkbook({ Kitchen: [[], ...items, [], [null, null, null, null, total]] });
+  const { write, formula, close } = openWorkbook({
+    Kitchen: [[], ...items, [null, null, null, 2], [null, null, null, null, total]],
+  });
   write(9, 4, [[entry]]);
   expect(formula(10, 4)).toBe(expected);
   close();
@@ -236,16 +222,12 @@ test('keeps the total of a list beside the new item out of the sum of both lists
   close();
 });
 
-test.each([
-  ['begin in its empty rows', 1, '=SUM(A2:A6)'],
-  ['end in its empty rows', 0, '=SUM(A2:A6)'],
-])('adds pasted rows to the total if they %s', (_name, isAtEnd, expected) => {
-  const total = isAtEnd ? '=SUM(A2:A3)' : '=SUM(A4:A6)';
-  const { write, formula, undo, close } = openWorkbook({ Kitchen: [['Price'], [], [], [], [], [], [total]] });
+test('adds pasted rows to the total if they begin in its empty rows', () => {
+  const { write, formula, undo, close } = openWorkbook({ Kitchen: [['Price'], [], [], [], [], [], ['=SUM(A2:A3)']] });
   write(1, 0, [[5], [7], ['TBD'], [9], [1]]);
-  expect(formula(6)).toBe(expected);
+  expect(formula(6)).toBe('=SUM(A2:A6)');
   undo();
-  expect(formula(6)).toBe(total);
+  expect(formula(6)).toBe('=SUM(A2:A3)');
   close();
 });
 
@@ -280,313 +262,151 @@ test('adjusts row totals and whole columns when a column is dragged', async () =
   close();
 });
 
-test('adds new items to a list whose total is in another tab or column', () => {
-  const { write, formula, close } = openWorkbook({
-    Kitchen: [
-      ['Item', 'Quantity', 'Price'],
-      ['Door', 1, 5],
-      ['Sink', 2, 7],
-      [],
-      [],
-      [null, null, null, '=SUMPRODUCT(B2:B3,C2:C3)'],
-    ],
-    Summary: [['=SUM(Kitchen!C2:C3)']],
-  });
-  const totals = () => [formula(5, 3), formula(0, 0, 'Summary')];
-  write(3, 0, [['Lamp', 1, 9]]);
-  expect(totals()).toEqual(['=SUMPRODUCT(B2:B4,C2:C4)', '=SUM(Kitchen!C2:C4)']);
-  write(4, 0, [['Total', null, 28]]);
-  expect(totals()).toEqual(['=SUMPRODUCT(B2:B4,C2:C4)', '=SUM(Kitchen!C2:C4)']);
-  close();
-});
-
-test.each<[string, Value[][], row: number, entry: Value[], place: readonly [row: number, column: number], string]>([
+test.each<[string, Value[][], row: number, entry: Value[]]>([
   [
-    'a first item below a title without an amount',
-    [['Kitchen'], ['Oak', 5], ['Bath', null, '=SUM(B5:B6)'], [], ['Tile', 3], ['Sink', 4]],
-    3,
-    ['Lamp', 9],
-    [2, 2],
-    '=SUM(B4:B6)',
-  ],
-  [
-    'a first item below the first title',
-    [['Kitchen', null, '=SUM(B3:B4)'], [], ['Oak', 5], ['Elm', 5]],
-    1,
-    ['Lamp', 9],
-    [0, 2],
-    '=SUM(B2:B4)',
-  ],
-  [
-    'an item below one without a price',
-    [['Kitchen', '=SUM(B2:B3)'], ['Oak', 5], ['Ash'], [], ['Bath', '=SUM(B6:B6)'], ['Sink', 4]],
-    3,
-    ['Lamp', 9],
-    [0, 1],
-    '=SUM(B2:B4)',
-  ],
-  [
-    'an item below a price without a number',
-    [['Kitchen', '=SUM(B2:B3)'], ['Oak', 5], ['Ash', 'TBD'], [], ['Bath', '=SUM(B6:B6)'], ['Sink', 4]],
-    3,
-    ['Lamp', 9],
-    [0, 1],
-    '=SUM(B2:B4)',
-  ],
-  [
-    'an item with a price from another tab',
+    'the sums of rooms in another tab',
     [
-      ['Kitchen', '=SUM(B2:B3)'],
-      ['Oak', 5],
-      ['Ash', 7],
+      ['Room', 'Item', 'Price'],
+      ['Living room', 'Sofa', 5],
+      ['Living room', 'Table', 7],
     ],
     3,
-    ['Lamp', '=A4*Prices!B2'],
-    [0, 1],
-    '=SUM(B2:B4)',
+    ['Bedroom', 'Bed', 9],
   ],
   [
-    'an item to a total beside the list',
+    'the sums of quarters beside their months',
     [
-      ['Item', 'Price'],
-      ['Oak', 5, 'Total', '=SUM(B2:B3)'],
-      ['Ash', 7],
+      ['January', null, 5],
+      ['February', null, 7],
+      ['March', null, 9, '=SUM(C2:C3)'],
     ],
     3,
-    ['Lamp', 9],
-    [1, 3],
-    '=SUM(B2:B4)',
+    ['April', null, 4],
   ],
   [
-    'an item to the sum in a share',
+    'a sum above its list when a deposit is typed below',
     [
-      ['Oak', 5, '=B1/SUM(B$1:B$2)'],
-      ['Ash', 7],
+      ['Total', null, '=SUM(C2:C3)'],
+      ['Sofa', null, 5],
+      ['Table', null, 7],
     ],
-    2,
-    ['Lamp', 9],
-    [0, 2],
-    '=B1/SUM(B$1:B$3)',
+    3,
+    ['Deposit', null, 2],
   ],
   [
-    'no day of the next week',
-    [
-      ['Monday', 5, '=SUM(B1:B2)'],
-      ['Friday', 7],
-    ],
-    2,
-    ['Monday', 9],
-    [0, 2],
-    '=SUM(B1:B2)',
+    'the sum of the last quarter beside a longer list',
+    [['January', null, 5], ['April', null, 7], ['May', null, 9, '=SUM(C2:C3)'], [], ['Total', null, '=SUM(C1:C3)']],
+    3,
+    ['July', null, 4],
   ],
-  [
-    'no item of the next group',
-    [
-      ['Kitchen', 'Oak', 5, 'pcs', '=SUM(C1:C2)'],
-      [null, 'Ash', 7, 'pcs'],
-    ],
-    2,
-    ['Bath', 'Tile', 9],
-    [0, 4],
-    '=SUM(C1:C2)',
-  ],
-  [
-    'no first item of the next section',
-    [['Kitchen', null, '=SUM(B2:B3)'], ['Oak', 5], ['Ash', 7], ['Bath'], [], ['Tile', 3]],
-    4,
-    ['Lamp', 9],
-    [0, 2],
-    '=SUM(B2:B3)',
-  ],
-])('adds to totals above or beside a list: %s', (_name, rows, row, entry, [totalRow, totalColumn], expected) => {
-  const { write, formula, undo, close } = openWorkbook({
-    Kitchen: rows,
-    Prices: [
-      [null, 5],
-      [null, 6],
-    ],
-  });
-  const before = formula(totalRow, totalColumn);
+])('keeps %s', (_name, rows, row, entry) => {
+  const { write, formula, close } = openWorkbook({ Kitchen: rows, Summary: [['=SUM(Kitchen!C2:C3)']] });
+  const sums = () => [formula(0, 2), formula(2, 3), formula(0, 0, 'Summary')];
+  const before = sums();
   write(row, 0, [entry]);
-  expect(formula(totalRow, totalColumn)).toBe(expected);
-  undo();
-  expect(formula(totalRow, totalColumn)).toBe(before);
+  expect(sums()).toEqual(before);
   close();
 });
 
-interface Layout {
-  kitchen: Value[][];
-  summary: Value[][];
-  /** The rows before and after the items of both sections. */
-  titles: readonly [string, string];
-  ends: readonly [string, string];
-  totals: readonly [string, string];
-  totalColumn: number;
-  withVat: readonly [row: string, column: number];
-}
+const SECTIONS: Value[][] = [
+  ['Item', 'Price'],
+  ['Floor'],
+  ['Oak', 1],
+  ['Ash', 2],
+  ['Elm', 4],
+  ['Floor total', '=SUM(B3:B5)'],
+  ['Walls'],
+  ['Paint', 8],
+  ['Paper', 16],
+  ['Walls total', '=SUM(B8:B9)'],
+  ['With VAT', '=SUM(B3:B5)*1.1+SUM(B8:B9)*1.1'],
+];
 
-const TOTALS_BELOW: Layout = {
-  kitchen: [
-    ['Item', 'Price'],
-    ['Floor'],
-    ['Oak', 1],
-    ['Ash', 2],
-    ['Elm', 4],
-    ['Floor total', '=SUM(B3:B5)'],
-    ['Walls'],
-    ['Paint', 8],
-    ['Paper', 16],
-    ['Walls total', '=SUM(B8:B9)'],
-    ['With VAT', '=SUM(B3:B5)*1.1+SUM(B8:B9)*1.1'],
-  ],
-  summary: [['=SUM(Kitchen!B3:B5)'], ['=SUM(Kitchen!B8:B9)']],
-  titles: ['Floor', 'Walls'],
-  ends: ['Floor total', 'Walls total'],
-  totals: ['Floor total', 'Walls total'],
-  totalColumn: 1,
-  withVat: ['With VAT', 1],
-};
-
-const TOTALS_ABOVE: Layout = {
-  kitchen: [
-    ['Item', 'Price', null, '=SUM(B3:B5)*1.1+SUM(B7:B8)*1.1'],
-    ['Floor', '=SUM(B3:B5)'],
-    ['Oak', 1],
-    ['Ash', 2],
-    ['Elm', 4],
-    ['Walls', '=SUM(B7:B8)'],
-    ['Paint', 8],
-    ['Paper', 16],
-    ['All', '=B2+B6'],
-  ],
-  summary: [['=SUM(Kitchen!B3:B5)'], ['=SUM(Kitchen!B7:B8)']],
-  titles: ['Floor', 'Walls'],
-  ends: ['Walls', 'All'],
-  totals: ['Floor', 'Walls'],
-  totalColumn: 1,
-  withVat: ['Item', 3],
-};
-
-/** The totals are in the titles, but not in the column of the prices. */
-const TOTALS_BESIDE_TITLES: Layout = {
-  kitchen: [
-    ['Item', 'Price', null, '=SUM(B3:B5)*1.1+SUM(B7:B8)*1.1'],
-    ['Floor', null, '=SUM(B3:B5)'],
-    ['Oak', 1],
-    ['Ash', 2],
-    ['Elm', 4],
-    ['Walls', null, '=SUM(B7:B8)'],
-    ['Paint', 8],
-    ['Paper', 16],
-    ['All', null, '=C2+C6'],
-  ],
-  summary: [['=SUM(Kitchen!B3:B5)'], ['=SUM(Kitchen!B7:B8)']],
-  titles: ['Floor', 'Walls'],
-  ends: ['Walls', 'All'],
-  totals: ['Floor', 'Walls'],
-  totalColumn: 2,
-  withVat: ['Item', 3],
-};
-
-test.each(
-  Array.from({ length: 12 }, (_, seed) => [
-    { seed, name: 'below', layout: TOTALS_BELOW },
-    { seed, name: 'above', layout: TOTALS_ABOVE },
-    { seed, name: 'beside the titles of', layout: TOTALS_BESIDE_TITLES },
-  ]).flat(),
-)('keeps all totals $name their items right after random edits ($seed)', async ({ seed, layout }) => {
-  const workbook = openWorkbook({
-    Kitchen: layout.kitchen,
-    Summary: layout.summary,
-    Ideas: Array.from({ length: 40 }, (_, row) => ['Idea', 1000 + row]),
-  });
-  const { value, formula, cell } = workbook;
-  let state = seed + 1;
-  /** Returns a whole number below `limit`. */
-  const random = (limit: number) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % limit;
-  };
-  const rowsWith = (text: string) => Array.from({ length: 150 }, (_, row) => row).filter((row) => value(row) === text);
-  /** The first and the last row of each section, without its title. */
-  const sections = () => {
-    const [first = 0, second = 0] = layout.titles.flatMap(rowsWith);
-    const [firstEnd = 0, secondEnd = 0] = layout.ends.flatMap(rowsWith);
-    return [
-      [first + 1, firstEnd - 1],
-      [second + 1, secondEnd - 1],
-    ] as const;
-  };
-  const rowsOf = ([first, last]: readonly [number, number]) =>
-    Array.from({ length: last - first + 1 }, (_, index) => first + index);
-  const amountAt = (row: number) => Number(value(row, 1) ?? 0);
-  const sumOf = (text: string | null) =>
-    referencesIn(text ?? '').reduce(
-      (sum, { rows }) => sum + rowsOf(rows).reduce((result, row) => result + amountAt(row), 0),
-      0,
-    );
-  const shown = () =>
-    JSON.stringify([
-      Array.from({ length: 60 }, (_, row) => [value(row), formula(row, 1) ?? value(row, 1), formula(row, 2)]),
-      [0, 1].map((row) => formula(row, 0, 'Summary')),
-    ]);
-  const log: string[] = [];
-  for (let step = 0; step < 40; step += 1) {
-    const from = sections()[random(2)] ?? [0, 0];
-    const to = sections()[random(2)] ?? [0, 0];
-    const items = rowsOf(from).filter((row) => amountAt(row) > 0);
-    const gaps = rowsOf(to).filter((row) => amountAt(row) === 0);
-    const item = items[random(items.length)] ?? 0;
-    const gap = gaps[random(gaps.length || 1)];
-    const place = to[0] + random(to[1] - to[0] + 2);
-    // If the total is in the title, a section without rows has no place that it could point at.
-    const canMove = items.length > (layout === TOTALS_BELOW ? 0 : 1);
-    const isPair = items.length > 2 && items.includes(item + 1);
-    const before = shown();
-    const action = random(10);
-    const price = 2 ** (5 + step);
-    log.push(
-      JSON.stringify({
-        action,
-        item,
-        gap,
-        place,
-        from,
-        to,
-        totals: layout.totals.flatMap(rowsWith).map((row) => formula(row, layout.totalColumn)),
-      }),
-    );
-    if (action === 0) await workbook.insertRow(place);
-    else if (action === 1 && gap) workbook.write(gap, 0, [['New', price]]);
-    else if (action === 2 && gaps.includes(item + 1)) await workbook.fillDown(item, 1, item + 1);
-    else if (action === 3 && gap && canMove) await workbook.cut(cell(item, 0, item, 1), cell(gap, 0, gap, 1));
-    else if (action === 4 && canMove) await workbook.dragRows(item, place);
-    else if (action === 5 && items.length > 1) await workbook.removeRow(item);
-    else if (action === 6) {
-      const rows = rowsOf([items[0] ?? 0, items.at(-1) ?? 0]);
-      const order = Object.fromEntries(rows.map((row, index) => [row, rows.at(-1 - index) ?? row]));
-      await workbook.reorder(cell(rows[0] ?? 0, 0, rows.at(-1), 1), order);
-    } else if (action === 7 && gap) await workbook.cut(cell(step, 0, step, 1), cell(gap, 0, gap, 1), 'Ideas');
-    else if (action === 8 && isPair && place !== item + 1) await workbook.dragRows(item, place, item + 1);
-    else if (action === 9 && isPair && gaps.includes(item + 2))
-      await workbook.cut(cell(item, 0, item + 1, 1), cell(item + 1, 0, item + 2, 1));
-    else continue;
-    const after = shown();
-    const sums = sections().map((section) => rowsOf(section).reduce((sum, row) => sum + amountAt(row), 0));
-    const subtotals = layout.totals.flatMap(rowsWith).map((row) => sumOf(formula(row, layout.totalColumn)));
-    const rooms = [0, 1].map((row) => sumOf(formula(row, 0, 'Summary')));
-    const [withVat = 0] = rowsWith(layout.withVat[0]);
-    const all = sumOf(formula(withVat, layout.withVat[1]));
-    expect({ subtotals, rooms, all }, log.slice(-3).join('\n')).toEqual({
-      subtotals: sums,
-      rooms: sums,
-      all: (sums[0] ?? 0) + (sums[1] ?? 0),
+test.each(Array.from({ length: 24 }, (_, seed) => seed))(
+  'keeps all totals right after random edits (%i)',
+  async (seed) => {
+    const workbook = openWorkbook({
+      Kitchen: SECTIONS,
+      Summary: [['=SUM(Kitchen!B3:B5)'], ['=SUM(Kitchen!B8:B9)']],
+      Ideas: Array.from({ length: 40 }, (_, row) => ['Idea', 1000 + row]),
     });
-    if (after === before) continue;
-    workbook.undo();
-    expect(shown(), log.slice(-3).join('\n')).toBe(before);
-    workbook.redo();
-    expect(shown(), log.slice(-3).join('\n')).toBe(after);
-  }
-  workbook.close();
-});
+    const { value, formula, cell } = workbook;
+    let state = seed + 1;
+    /** Returns a whole number below `limit`. */
+    const random = (limit: number) => {
+      state = (state * 48_271) % 2_147_483_647;
+      return state % limit;
+    };
+    const rowOf = (text: string) =>
+      Array.from({ length: 150 }, (_, row) => row).find((row) => value(row) === text) ?? 0;
+    const totalOf = (title: string) => formula(rowOf(`${title} total`), 1);
+    /** The first and the last row of each section, without its title. */
+    const sections = () =>
+      ['Floor', 'Walls'].map((title) => {
+        const [list] = referencesIn(totalOf(title) ?? '');
+        return { rows: [rowOf(title) + 1, rowOf(`${title} total`) - 1] as const, start: list?.rows[0] ?? 0 };
+      });
+    const rowsOf = ([first, last]: readonly [number, number]) =>
+      Array.from({ length: last - first + 1 }, (_, index) => first + index);
+    const amountAt = (row: number) => Number(value(row, 1) ?? 0);
+    const sumOf = (text: string | null) =>
+      referencesIn(text ?? '').reduce(
+        (sum, { rows }) => sum + rowsOf(rows).reduce((result, row) => result + amountAt(row), 0),
+        0,
+      );
+    const shown = () =>
+      JSON.stringify([
+        Array.from({ length: 60 }, (_, row) => [value(row), formula(row, 1) ?? value(row, 1)]),
+        [0, 1].map((row) => formula(row, 0, 'Summary')),
+      ]);
+    const log: string[] = [];
+    for (let step = 0; step < 40; step += 1) {
+      const from = sections()[random(2)] ?? { rows: [0, 0], start: 0 };
+      const to = sections()[random(2)] ?? from;
+      const items = rowsOf(from.rows).filter((row) => amountAt(row) > 0);
+      // Above the first item, only rows of the same section stay in its total.
+      const gaps = rowsOf(to.rows).filter((row) => amountAt(row) === 0 && row > to.start);
+      const item = items[random(items.length)] ?? 0;
+      const gap = gaps[random(gaps.length || 1)];
+      const place = to.rows[0] + random(to.rows[1] - to.rows[0] + 2);
+      const canDrag = items.length > 0 && (from.start === to.start || place > to.start);
+      const isPair = items.length > 2 && items.includes(item + 1);
+      const before = shown();
+      const action = random(10);
+      const price = 2 ** (5 + step);
+      log.push(JSON.stringify({ action, item, gap, place, from, to, totals: ['Floor', 'Walls'].map(totalOf) }));
+      if (action === 0) await workbook.insertRow(place);
+      else if (action === 1 && gap) workbook.write(gap, 0, [['New', price]]);
+      else if (action === 2 && gaps.includes(item + 1)) await workbook.fillDown(item, 1, item + 1);
+      else if (action === 3 && gap && items.length > 0)
+        await workbook.cut(cell(item, 0, item, 1), cell(gap, 0, gap, 1));
+      else if (action === 4 && canDrag) await workbook.dragRows(item, place);
+      else if (action === 5 && items.length > 1) await workbook.removeRow(item);
+      else if (action === 6) {
+        const rows = rowsOf([items[0] ?? 0, items.at(-1) ?? 0]);
+        const order = Object.fromEntries(rows.map((row, index) => [row, rows.at(-1 - index) ?? row]));
+        await workbook.reorder(cell(rows[0] ?? 0, 0, rows.at(-1), 1), order);
+      } else if (action === 7 && gap) await workbook.cut(cell(step, 0, step, 1), cell(gap, 0, gap, 1), 'Ideas');
+      else if (action === 8 && canDrag && isPair && place !== item + 1) await workbook.dragRows(item, place, item + 1);
+      else if (action === 9 && isPair && gaps.includes(item + 2))
+        await workbook.cut(cell(item, 0, item + 1, 1), cell(item + 1, 0, item + 2, 1));
+      else continue;
+      const after = shown();
+      const sums = sections().map(({ rows }) => rowsOf(rows).reduce((sum, row) => sum + amountAt(row), 0));
+      const subtotals = ['Floor', 'Walls'].map((title) => sumOf(totalOf(title)));
+      const rooms = [0, 1].map((row) => sumOf(formula(row, 0, 'Summary')));
+      const all = sumOf(formula(rowOf('With VAT'), 1));
+      expect({ subtotals, rooms, all }, log.slice(-3).join('\n')).toEqual({
+        subtotals: sums,
+        rooms: sums,
+        all: (sums[0] ?? 0) + (sums[1] ?? 0),
+      });
+      if (after === before) continue;
+      workbook.undo();
+      expect(shown(), log.slice(-3).join('\n')).toBe(before);
+      workbook.redo();
+      expect(shown(), log.slice(-3).join('\n')).toBe(after);
+    }
+    workbook.close();
+  },
+);

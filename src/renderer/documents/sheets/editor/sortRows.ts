@@ -28,8 +28,14 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
-import { mapReferences, overlaps, type Reference, referencesIn, type Span } from './formulaReferences.ts';
-import { readsOtherRows } from './growingTotals.ts';
+import {
+  mapReferences,
+  overlaps,
+  type Reference,
+  readsOtherRows,
+  referencesIn,
+  type Span,
+} from './formulaReferences.ts';
 
 export interface SortTexts {
   ascending: string;
