@@ -47,37 +47,48 @@ const estimate: English<typeof korean> = {
   refusedDiscount: 'A quantity can’t be negative. For a discount, enter a negative unit price.',
   pasted_one: '{{count}} item pasted, {{sum}} in total',
   pasted_other: '{{count}} items pasted, {{sum}} in total',
-  pasteReplaced: 'Overwritten: {{names}}',
-  pasteLeftOut: 'Not included: {{names}}',
-  pasteTakenForSums: 'Treated as totals, taxes or payments: {{names}}',
-  pasteAddItems: 'Add as items',
-  pasteTwice: 'Possibly counted twice: {{names}}',
-  pasteRemove: 'Delete duplicates',
-  pasteSubtracted: 'Subtracted as discounts: {{names}}',
-  pasteAdd: 'Add instead',
-  pastePossibleDiscounts: 'Added, but possibly discounts: {{names}}',
-  pasteSubtract: 'Subtract',
-  pasteUnused: 'Columns not pasted: {{names}}',
-  pasteMore: '{{count}} more',
-  pasteCut_one: 'Unit prices have no decimals and quantities have up to three, so {{count}} number was shortened.',
-  pasteCut_other: 'Unit prices have no decimals and quantities have up to three, so {{count}} numbers were shortened.',
-  pasteChanged_one:
-    'The amount in {{count}} row is different from the copied amount. Check the quantity and the unit price.',
-  pasteChanged_other:
-    'The amounts in {{count}} rows are different from the copied amounts. Check the quantities and unit prices.',
-  pasteTotal:
-    'The pasted items add up to {{sum}}, but the copied total is {{total}}. Check whether an item is missing or counted twice.',
-  pasteVatTwice:
-    'The copied prices already include VAT, and the estimate adds it again. Change the unit prices to prices without VAT.',
-  pasteWithoutVat: 'Remove VAT from prices',
+  paste: {
+    title: 'Check before pasting',
+    confirm: 'Paste',
+    items_one: '{{count}} item, total',
+    items_other: '{{count}} items, total',
+    withVat: '{{sum}} with VAT',
+    withoutVat: 'Remove VAT from prices',
+    vat: {
+      totals: 'The copied total shows that the prices include VAT. Unit prices in an estimate are without VAT.',
+      remark: 'The copied text says that VAT is included. Unit prices in an estimate are without VAT.',
+      items: 'Marked as including VAT: {{names}}',
+    },
+    item: 'Add as items',
+    itemHint: 'These rows could be totals, taxes or payments. Select only the ones that are items.',
+    discount: 'Subtract as discounts',
+    discountHint: 'These rows could be discounts. Select only the ones that are.',
+    replaced: 'Rows that will be overwritten: {{names}}',
+    leftOut: 'Rows not included in the total: {{names}}',
+    unused: 'Columns that won’t be pasted: {{names}}',
+    more: '{{count}} more',
+    shortened_one:
+      'Unit prices have no decimals and quantities have up to three, so {{count}} number will be shortened.',
+    shortened_other:
+      'Unit prices have no decimals and quantities have up to three, so {{count}} numbers will be shortened.',
+    changed_one:
+      'The amount in {{count}} row is different from the copied amount. Check the quantity and the unit price.',
+    changed_other:
+      'The amounts in {{count}} rows are different from the copied amounts. Check the quantities and unit prices.',
+    differentTotal:
+      'The items add up to {{sum}}, but the copied total is {{total}}. Check whether an item is missing or counted twice.',
+    rounded: 'The copied total is {{total}}. It seems to be rounded and differs from the estimate by {{difference}}.',
+    textCut: 'Texts longer than {{max}} characters will be cut off.',
+    skipped_one: '{{count}} cell can’t be pasted because it isn’t a number.',
+    skipped_other: '{{count}} cells can’t be pasted because they aren’t numbers.',
+    full_one:
+      'An estimate can have up to {{max}} rows, so {{count}} row can’t be pasted. For a longer estimate, use a sheet.',
+    full_other:
+      'An estimate can have up to {{max}} rows, so {{count}} rows can’t be pasted. For a longer estimate, use a sheet.',
+  },
   rounding: 'Rounding',
+  numberCut: 'The number was shortened: unit prices have no decimals and quantities have up to three.',
   textCut: 'The end of the pasted text is missing, because there is only room for {{max}} characters.',
-  pasteSkipped_one: '{{count}} cell wasn’t pasted because it isn’t a number.',
-  pasteSkipped_other: '{{count}} cells weren’t pasted because they aren’t numbers.',
-  pasteFull_one:
-    'An estimate can have up to {{max}} rows, so {{count}} row wasn’t pasted. For a longer estimate, use a sheet.',
-  pasteFull_other:
-    'An estimate can have up to {{max}} rows, so {{count}} rows weren’t pasted. For a longer estimate, use a sheet.',
   look: {
     of: 'Style of “{{column}}”',
     bold: 'Bold',

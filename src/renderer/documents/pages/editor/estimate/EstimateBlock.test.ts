@@ -2,12 +2,12 @@
 import { BlockNoteEditor } from '@blocknote/core';
 import { BlockNoteViewRaw } from '@blocknote/react';
 import { MantineProvider } from '@mantine/core';
-import { notificationsStore } from '@mantine/notifications';
-import { act, createElement } from 'react';
+import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import {
   createEstimateData,
+  normalizeEstimateData,
   PAGE_ESTIMATE_TYPE,
   serializeEstimateData,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
@@ -16,7 +16,7 @@ import { embeddedImages } from '../../../../board/clipboard/readTransfer.ts';
 import { pageSchema } from '../pageSchema.tsx';
 import { readCopiedItems } from './pastedTable/copiedCells.ts';
 import { pasteEstimateItems } from './pastedTable/pasteEstimateCells.ts';
-import { toastAfterPaste } from './pastedTable/pasteToast.ts';
+import { isClearPaste } from './pastedTable/pasteRemarks.ts';
 
 vi.mock('../../../../bridge/index.ts', async (original) => ({
   ...(await original<object>()),
@@ -74,7 +74,7 @@ test('pastes a copied estimate unchanged into another one, whatever its items ar
     const copied = readCopiedItems({ getData: () => html }) ?? [];
     const result = pasteEstimateItems(createEstimateData(), 0, copied);
     expect(result.data.items).toEqual(items);
-    expect(toastAfterPaste(result, () => {})).toBeNull();
+    expect([isClearPaste(result), result.report.isPlain]).toEqual([true, true]);
   }
 });
 
@@ -120,7 +120,7 @@ test('keeps the cursor in the estimate if undo removes its row', async () => {
   root.unmount();
 });
 
-test('shows what was pasted until it is undone', async () => {
+test('changes nothing before an unclear table is confirmed, and pastes it in one step', async () => {
   const props = { data: serializeEstimateData(createEstimateData()) };
   const editor = BlockNoteEditor.create({
     schema: pageSchema,
@@ -128,27 +128,30 @@ test('shows what was pasted until it is undone', async () => {
   });
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
-  const shown = () => notificationsStore.getState().notifications.length;
   const field = await vi.waitFor(() => {
-    const found = document.querySelector('[data-field="items.0.d"]');
+    const found = document.querySelector<HTMLElement>('[data-field="items.0.d"]');
     expect(found).not.toBeNull();
     return found;
   });
-  const clipboardData = { getData: () => 'Lamp\t2\tea\t5000\t10000\nTotal\t\t\t\t20000' };
-  field?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }));
-  await vi.waitFor(() => expect(shown()).toBe(1));
-  const edit = (name: string) => {
-    const items = [{ d: name, q: '', u: '', p: '' }];
-    editor.updateBlock(editor.document[0] as never, {
-      props: { data: serializeEstimateData({ ...createEstimateData(), items }) },
-    });
+  const items = () => normalizeEstimateData(recordOf(editor.document[0]?.props).data).items.map(({ d, p }) => d + p);
+  const dialog = () => document.querySelector('[role="dialog"]');
+  const paste = async () => {
+    field?.focus();
+    const clipboardData = { getData: () => 'Sofa\t2200000\nLamp\t1100000\nTotal (incl. VAT)\t3300000' };
+    field?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }));
+    await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,000,000'));
   };
-  await act(async () => edit('Typed'));
-  expect(shown()).toBe(1);
+  await paste();
+  dialog()?.querySelector<HTMLElement>('[type="checkbox"]')?.click();
+  await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,300,000'));
+  dialog()?.querySelector<HTMLElement>('footer button')?.click();
+  await vi.waitFor(() => expect(dialog()).toBeNull());
+  expect(items()).toEqual(['']);
+  await vi.waitFor(() => expect(document.activeElement).toBe(field));
+  await paste();
+  dialog()?.querySelector<HTMLElement>('footer [type="submit"]')?.click();
+  await vi.waitFor(() => expect(items()).toEqual(['Sofa2000000', 'Lamp1000000']));
   editor.undo();
-  editor.undo();
-  await vi.waitFor(() => expect(shown()).toBe(0));
-  await act(async () => edit('Other'));
-  expect(shown()).toBe(0);
+  expect(items()).toEqual(['']);
   root.unmount();
 });

@@ -1,5 +1,5 @@
 import { createReactBlockSpec } from '@blocknote/react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
 import {
   computeEstimateTotals,
@@ -7,6 +7,7 @@ import {
   isEstimateEmptyRow,
   withoutEmptyEnd,
 } from '../../../../../shared/pages/estimateAmounts.ts';
+import { formatEstimateWon } from '../../../../../shared/pages/estimateTexts.ts';
 import {
   createEstimateData,
   DEFAULT_PAGE_ESTIMATE_DESIGN,
@@ -23,7 +24,7 @@ import {
   todayIsoDate,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { i18n } from '../../../../locales/index.ts';
-import { addToast, dismissToast, type Toast } from '../../../../ui/index.ts';
+import { addToast } from '../../../../ui/index.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { readBusinessProfile } from './businessProfile.ts';
 import { EstimateBar } from './EstimateBar.tsx';
@@ -31,9 +32,9 @@ import { EstimateSheet } from './EstimateSheet.tsx';
 import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
 import { insertEstimateRow } from './estimateRows.ts';
-import type { Correction } from './pastedTable/corrections.ts';
-import { pasteEstimateCells, pasteEstimateItems } from './pastedTable/pasteEstimateCells.ts';
-import { toastAfterPaste } from './pastedTable/pasteToast.ts';
+import { PasteDialog } from './pastedTable/PasteDialog.tsx';
+import { type PasteResult, pasteEstimateCells, pasteEstimateItems } from './pastedTable/pasteEstimateCells.ts';
+import { isClearPaste } from './pastedTable/pasteRemarks.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
 
@@ -120,12 +121,8 @@ function LiveEstimate({
 }) {
   const [editingKey, setEditingKey] = useState<string | null>(null);
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
-  const [pasted, setPasted] = useState<{
-    before: string;
-    after: string;
-    toast: Toast;
-    toastWithoutVat: Toast | null;
-  } | null>(null);
+  /** The copied table that the user is asked about. */
+  const [paste, setPaste] = useState<{ into: (data: EstimateDocument) => PasteResult } | null>(null);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
   const { frame, focusField, focusNext, focusRow } = useEstimateFocus(history);
@@ -145,19 +142,7 @@ function LiveEstimate({
     };
   }, [isNew]);
 
-  // The toast stays while the user goes on typing, who may not have read it yet. An undo of the paste closes it until the
-  // redo.
-  const isInText = useRef(false);
-  if (text === pasted?.after) isInText.current = true;
-  else if (text === pasted?.before) isInText.current = false;
-  const data = normalizeEstimateData(text);
-  const toast = isInText.current && pasted ? (data.vat ? pasted.toast : pasted.toastWithoutVat) : null;
-  useEffect(() => {
-    if (!toast) return;
-    const id = addToast(toast);
-    return () => dismissToast(id);
-  }, [toast]);
-
+  const data = useMemo(() => normalizeEstimateData(text), [text]);
   const latest = useRef(data);
   latest.current = data;
   const recipientEdit = useRef({ previous: '', hasTyped: false });
@@ -210,30 +195,17 @@ function LiveEstimate({
       // Spreadsheets write quotes around a single cell with several lines.
       const isTable = lines.flat().length > 1 || first.includes('\n');
       if (place?.section !== 'items' || !isTable) return false;
-      const result =
+      const into = (estimate: EstimateDocument) =>
         typeof copied === 'string'
-          ? pasteEstimateCells(data, place, lines)
-          : pasteEstimateItems(data, place.row, lines);
-      let isCorrected = false;
-      const correct = (correction: Correction) => {
-        // The button can be clicked again until the toast has faded out.
-        if (isCorrected) return;
-        isCorrected = true;
-        const corrected = correction(latest.current);
-        // A redo must not show the button again.
-        setPasted(null);
-        change(corrected.data);
-        // Ctrl+Z needs the focus in the estimate, which can have fewer rows than before.
-        focusField(`items.${Math.min(corrected.row, corrected.data.items.length - 1)}.d`);
-        const { skippedRows: count } = corrected;
-        if (count > 0)
-          addToast({ type: 'warning', message: i18n.t('estimate:pasteFull', { count, max: ESTIMATE_ITEM_MAX }) });
-      };
-      const toast = toastAfterPaste(result, correct);
-      // Without VAT, the estimate doesn't add it twice.
-      const toastWithoutVat = result.hasVatTwice ? toastAfterPaste({ ...result, hasVatTwice: false }, correct) : toast;
-      setPasted(toast && { before: text, after: serializeEstimateData(result.data), toast, toastWithoutVat });
-      change(result.data);
+          ? pasteEstimateCells(estimate, place, lines)
+          : pasteEstimateItems(estimate, place.row, lines);
+      const result = into(data);
+      if (isClearPaste(result)) {
+        change(result.data);
+        const { items, sum, isPlain } = result.report;
+        const title = i18n.t('estimate:pasted', { count: items.length, sum: formatEstimateWon(sum) });
+        if (!isPlain) addToast({ type: 'info', title });
+      } else setPaste({ into });
       return true;
     },
     leaveField(key) {
@@ -253,6 +225,17 @@ function LiveEstimate({
   return (
     <EstimateSheet design={design} model={model} frame={frame}>
       <EstimateBar design={design} model={model} onDesign={(next) => write({ design: next }, null)} />
+      {paste && (
+        <PasteDialog
+          data={data}
+          paste={paste.into}
+          onPaste={(next) => {
+            change(next);
+            setPaste(null);
+          }}
+          onClose={() => setPaste(null)}
+        />
+      )}
     </EstimateSheet>
   );
 }

@@ -82,7 +82,7 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
     onBlur() {
       if (isRefused) refuse(shown);
       else if (isEdited && losesDecimals(kind, shown))
-        addToast({ type: 'warning', message: t('pasteCut', { count: 1 }), replaceKey: 'estimate-field' });
+        addToast({ type: 'warning', message: t('numberCut'), replaceKey: 'estimate-field' });
       model.endEdit();
     },
     onChange({ target, nativeEvent }: ChangeEvent<TextInput>) {

@@ -1,6 +1,6 @@
 /** Puts the cells of one copied line into the order of an estimate. */
 import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
-import { discountedPrice, quantityWithDays, sumOfPrices } from './combinedColumns.ts';
+import { chargedQuantity, discountedPrice, sumOfPrices } from './combinedColumns.ts';
 import { isClearTotal, isDiscountName, isGrandTotal, isOnlyDiscount, isSizeName } from './rowNames.ts';
 import {
   type EstimateCells,
@@ -96,10 +96,15 @@ function arrangeItem(name: string | undefined, line: readonly string[], columns:
   const copiedPrice = hasSeparatePrices
     ? sumOfPrices(separatePrices.map((column) => line[column]))
     : discountedPrice(line, columns);
-  const unitPrice = isRate || note !== null ? '' : copiedPrice;
   // Without any quantity, the price of an item that hasn't been counted yet would be a lump sum.
   const isUncounted = !line[quantity]?.trim() && Boolean(numberIn(line[price])) && ZERO.test(line[amount] ?? '');
-  const copiedCount = hasSeparatePrices ? line[quantity] : quantityWithDays(line, columns);
+  const charged = hasSeparatePrices ? line[quantity] : chargedQuantity(line, columns);
+  // With three decimals, a quantity that includes the loss can give another amount.
+  const isRounded =
+    charged !== line[quantity] &&
+    Math.abs((numberIn(charged) ?? 0) * (numberIn(line[price]) ?? 0) - (numberIn(line[amount]) ?? 0)) > 1;
+  const copiedCount = isRounded ? line[quantity] : charged;
+  const unitPrice = isRate || isRounded || note !== null ? '' : copiedPrice;
   // Lump sums often have a dash or a word as their quantity. It can't be read, so the row would have no amount.
   const isLumpSum = !/\d/.test(line[quantity] ?? '') && isProduct(1, numberIn(line[price]), numberIn(line[amount]));
   const count = isUncounted ? '0' : isLumpSum ? '' : copiedCount;

@@ -1,6 +1,7 @@
 /** Puts a copied table into the order of an estimate, without its header. */
 import type { EstimateItemField } from '../estimateFields.ts';
 import { arrangeRow } from './arrangedRow.ts';
+import { withSumOfCosts } from './costColumns.ts';
 import { withCounts } from './countedTexts.ts';
 import { type EstimateCells, HEADER_LINES, isPlainNumber, type Lines } from './tableCells.ts';
 import { findColumns, type TableColumns, withQuantityBeforePrice } from './tableColumns.ts';
@@ -16,6 +17,8 @@ export interface ArrangedTable {
   header: readonly string[];
   /** The copied lines above the header, such as the name of the client. They are not in the rows. */
   above: Lines;
+  /** All lines that are not in the rows, with the headers of the sections. */
+  titles: Lines;
 }
 
 /**
@@ -23,7 +26,7 @@ export interface ArrangedTable {
  * field `start`.
  */
 export function arrangeTable(copied: Lines, start: EstimateItemField, keepsSigns: boolean): ArrangedTable | null {
-  const ordered = start === 'd' ? withQuantityBeforePrice(copied) : copied;
+  const ordered = start === 'd' ? withQuantityBeforePrice(withSumOfCosts(copied)) : copied;
   const found = findColumns(ordered, start);
   if (!found) return null;
   const { lines, columns } = withCounts(ordered, found);
@@ -33,12 +36,14 @@ export function arrangeTable(copied: Lines, start: EstimateItemField, keepsSigns
   const texts = [...description, unit].filter((column) =>
     items.some((line) => line[column]?.trim() && !isPlainNumber(line[column])),
   );
+  const isItem = new Set(items);
   return {
     rows: items.map((_, row) => arrangeRow(items, row, columns, keepsSigns)),
     lines: items,
     knownColumns: new Set([...texts, quantity, price, amount, ...separatePrices]),
     header,
     above,
+    titles: lines.filter((line) => !isItem.has(line)),
   };
 }
 

@@ -1,7 +1,7 @@
 /** Recognizes the columns of a copied table by their numbers, because their names can be unknown or missing. */
 import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
-import { quantityWithDays } from './combinedColumns.ts';
+import { chargedQuantity } from './combinedColumns.ts';
 import { isClearTotal } from './rowNames.ts';
 import {
   COLUMNS_MAX,
@@ -20,7 +20,7 @@ import type { Columns } from './tableHeader.ts';
 const UNIT_PLACES: Readonly<Record<EstimateItemField, number>> = { d: 2, q: 1, u: 0, p: -1 };
 
 /** Finds the quantity, price and amount: in most rows, the third number is the product of the others. */
-export function columnsOfAmounts(lines: Lines, first: number, quantityOf?: typeof quantityWithDays): Columns | null {
+export function columnsOfAmounts(lines: Lines, first: number, quantityOf?: typeof chargedQuantity): Columns | null {
   const rows = lines.map((line) => line.slice(0, COLUMNS_MAX).map(numberIn));
   const last = Math.max(...rows.map(({ length }) => length)) - 1;
   let best: [quantity: number, price: number, amount: number] | null = null;
@@ -93,7 +93,7 @@ export function withChargedPrice(columns: Columns, lines: Lines): Columns {
 }
 
 /** Returns how many of the rows without a quantity are the sum of the prices above, and of the products above. */
-function countCorrectTotals(lines: Lines, quantity: number, price: number) {
+export function countCorrectTotals(lines: Lines, quantity: number, price: number) {
   const countWith = (amountOf: (count: number, price: number) => number) => {
     let [all, section, correct] = [0, 0, 0];
     const rows = lines.map((line) => ({ count: numberIn(line[quantity]), value: numberIn(line[price]) }));
@@ -179,7 +179,7 @@ export function priceListColumns(lines: Lines, start: EstimateItemField): Column
 
 function columnsAround(lines: Lines, quantity: number, price: number, amount: number): Columns {
   // Unlike "3.3㎡" and "100개", days that belong to the quantity are no unit.
-  const hasDays = lines.some((line) => quantityWithDays(line, { quantity, price, amount }) !== line[quantity]);
+  const hasDays = lines.some((line) => chargedQuantity(line, { quantity, price, amount }) !== line[quantity]);
   const isUnit = (text = '') => Boolean(text.trim()) && (hasDays ? numberIn(text) === undefined : !isPlainNumber(text));
   const isBehind = quantity + 1 < price && lines.some((line) => numberIn(line[quantity]) && isUnit(line[quantity + 1]));
   const isBefore =

@@ -3,8 +3,8 @@ import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateF
 import { COLUMNS_MAX, isProduct, type Lines, numberIn } from './tableCells.ts';
 import type { NumberColumns } from './tableHeader.ts';
 
-/** Labor is often listed as people × days × price, but an estimate has one quantity. */
-export function quantityWithDays(
+/** Labor is often listed as people × days × price, and material as area × loss × price, but an estimate has one quantity. */
+export function chargedQuantity(
   line: readonly string[],
   { quantity, price, amount }: NumberColumns,
 ): string | undefined {
@@ -12,7 +12,16 @@ export function quantityWithDays(
   if (isProduct(count, unitPrice, sum)) return line[quantity];
   const between = line.slice(quantity + 1, Math.max(quantity + 1, price)).map(numberIn);
   const days = between.find((number) => isProduct(count * (number ?? 0), unitPrice, sum));
-  return days ? String(Number((count * days).toFixed(3))) : line[quantity];
+  if (days) return String(Number((count * days).toFixed(3)));
+  const isLossRate = (cell: string) => lossRatesIn(cell).some((rate) => isProduct(count * (1 + rate), unitPrice, sum));
+  const hasLossRate = unitPrice && sum && line.some((cell, column) => column > 0 && isLossRate(cell));
+  return hasLossRate ? String(Number((sum / unitPrice).toFixed(3))) : line[quantity];
+}
+
+/** More material is bought than the area needs. The rate can be written as "10%", 10, 0.1 or 1.1. */
+export function lossRatesIn(cell: string): number[] {
+  const rate = numberIn(cell.replace('%', '')) ?? 0;
+  return [rate / 100, rate, rate - 1].filter((part) => part > 0 && part < 0.5);
 }
 
 /** Estimates have no column for discounts, so these reduce the price. */

@@ -1,12 +1,42 @@
 /** Compares the sum of pasted items with the totals and the remarks about VAT in the copied text. */
 import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
+import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { isGrandTotal, isTaxName } from './rowNames.ts';
-import { type EstimateCells, isPlainNumber, type Lines, numberIn } from './tableCells.ts';
+import { type EstimateCells, type Lines, numberIn } from './tableCells.ts';
 import { VAT, WITH_VAT } from './unnamedSums.ts';
+
+export interface VatInPrices {
+  /** The items whose prices include VAT. */
+  items: readonly EstimateItem[];
+  /** The copied totals, a remark such as "Prices include VAT", or remarks on single items. */
+  reason: 'totals' | 'remark' | 'items';
+}
+
+export interface PricedLine {
+  item: EstimateItem;
+  /** The copied cells. */
+  line: readonly string[];
+}
+
+/** Totals are often rounded down to 10,000 won, and large ones to 100,000 won. */
+const ROUNDED_WON = 10_000;
+const ROUNDED_PART = 0.005;
+/** In small estimates, a rounded total without VAT must not look like one with VAT. */
+const ROUNDED_PART_MAX = 0.03;
 
 /** For example "VAT포함", "부가세 10% 포함" and "Prices include VAT", but not "부가세 미포함" or "VAT not included". */
 const INCLUDED_VAT =
   /(?:부가\s*(?:가치)?세|세금|vat|tax)\s*(?:\(?10\s*%\)?\s*)?[가는은이를을도]?\s*(?:모두\s*|전부\s*)?포함(?!\s*(?:안|되지|하지|x|아님|별도))|(?<!not\s|n['’]t\s)\b(?:incl(?:\.|usive|uding|udes?|uded)?(?:\s+of)?|with)\s*(?:10\s*%\s*)?(?:vat|tax|gst)\b|\b(?:vat|tax(?:es)?|gst)(?:\s+(?:is|are))?\s*(?:10\s*%\s*)?incl/i;
+/** For example "VAT 별도", "부가세 미포함", "excl. VAT" and "VAT not included". */
+const EXCLUDED_VAT =
+  /(?:부가\s*(?:가치)?세|세금|vat|tax)[^\n\d,.]{0,4}(?:10\s*%\)?\s*)?[^\n\d,.]{0,4}(?:별도|미포함|불포함|제외|포함\s*(?:안|되지|하지|x|아님))|\b(?:excl\w*\.?(?:\s+of)?|without|before|plus|not\s+incl\w*)\s*(?:10\s*%\s*)?(?:vat|tax|gst)\b|\b(?:vat|tax(?:es)?|gst)\s+(?:(?:is|are)\s+)?(?:not\s+incl|excl|extra)/i;
+const NUMBER_IN_TEXT = /(\d[\d,]*(?:\.\d+)?)\s*(만)?/g;
+
+/** Returns whether the copied total is the rounded sum, for example 8,989,000 for 8,989,200. */
+export function isRoundedSum(total: number, sum: number): boolean {
+  const [, zeros = ''] = /(0*)$/.exec(String(total)) ?? [];
+  return isNear(total, sum) && Math.abs(total - sum) < 10 ** zeros.length;
+}
 
 /**
  * Returns null if the estimate has the same total as the copied table, with or without VAT. `rows` have their copied amount
@@ -37,25 +67,43 @@ export function findDifferentTotal(
 }
 
 /**
- * Returns whether the copied prices already include VAT. `leftOut` are the copied lines that are not in the sum, such as totals
- * and taxes.
+ * Returns null if the copied prices are without VAT. The copied totals decide, because a remark such as "VAT included" can
+ * belong to any of them. `others` are the copied lines that are not items, such as the header, totals and notes.
  */
-export function includesVat(copied: Lines, leftOut: Lines, sum: number): boolean {
-  const hasAmount = (lines: Lines, amount: number) =>
-    lines.flat().some((cell) => isPlainNumber(cell) && Math.abs((numberIn(cell) ?? 0) - amount) <= copied.length);
-  const taxes = leftOut.filter((line) => line.some(isTaxName));
-  if (sum <= 0 || hasAmount(taxes, sum * VAT) || hasAmount(leftOut, sum * WITH_VAT)) return false;
+export function findVatInPrices(priced: readonly PricedLine[], others: Lines, sum: number): VatInPrices | null {
+  const lines = others.map((line) => ({ line, text: line.join('\n'), numbers: line.flatMap(numbersInText) }));
+  const hasNumber = (found: typeof lines, amount: number) =>
+    found.some(({ numbers }) => numbers.some((number) => isNear(number, amount)));
+  const taxes = lines.filter(({ line }) => line.some(isTaxName));
+  if (sum <= 0 || hasNumber(taxes, sum * VAT) || hasNumber(lines, sum * WITH_VAT)) return null;
+  const items = priced.map(({ item }) => item);
   // The tax in a price with VAT is 1/11 of it.
-  if (hasAmount(taxes, sum / 11)) return true;
-  return copied.some((line) =>
-    line.some((cell, column) => INCLUDED_VAT.test(cell) && !hasPriceWithout(copied, line, column)),
+  if (hasNumber(taxes, sum / 11)) return { items, reason: 'totals' };
+  const isExcluded = lines.some(({ text }) => EXCLUDED_VAT.test(text));
+  const included = lines.filter(({ text }) => INCLUDED_VAT.test(text) && !EXCLUDED_VAT.test(text));
+  if (hasNumber(included, sum)) return { items, reason: isExcluded ? 'remark' : 'totals' };
+  const isAboutPrices = ({ line }: (typeof lines)[number]) =>
+    line.some((cell, column) => INCLUDED_VAT.test(cell) && !hasPriceWithout(priced, column));
+  if (!isExcluded && included.some(isAboutPrices)) return { items, reason: 'remark' };
+  const own = priced.filter(({ line }) => INCLUDED_VAT.test(line.join('\n')) && !EXCLUDED_VAT.test(line.join('\n')));
+  return own.length > 0 ? { items: own.map(({ item }) => item), reason: 'items' } : null;
+}
+
+function isNear(total: number, sum: number): boolean {
+  const size = Math.abs(sum);
+  return Math.abs(total - sum) <= Math.min(Math.max(ROUNDED_WON, size * ROUNDED_PART), size * ROUNDED_PART_MAX);
+}
+
+/** Also reads the numbers in sentences such as "총 8,989,000원 (부가세 포함)". */
+function numbersInText(text: string): number[] {
+  return [...text.matchAll(NUMBER_IN_TEXT)].map(
+    ([, digits = '', unit]) => Number(digits.replaceAll(',', '')) * (unit ? 10_000 : 1),
   );
 }
 
 /** Behind the price or amount, there can be a column with the same one including VAT, which is not pasted. */
-function hasPriceWithout(copied: Lines, header: readonly string[], column: number): boolean {
-  if (header.some(isPlainNumber)) return false;
-  return copied.some((line) => {
+function hasPriceWithout(priced: readonly PricedLine[], column: number): boolean {
+  return priced.some(({ line }) => {
     const price = numberIn(line[column]);
     return price && line.some((cell) => Math.abs((numberIn(cell) ?? 0) * WITH_VAT - price) <= 1);
   });

@@ -1,10 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  createEstimateData,
-  type EstimateItem,
-  normalizeEstimateData,
-} from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { addItemsTakenForSums } from './corrections.ts';
+import { createEstimateData, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { pasteEstimateCells } from './pasteEstimateCells.ts';
 
 const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, q, u, p });
@@ -164,18 +159,21 @@ test('reports a sum that differs from the copied total', () => {
 });
 
 test.each([
-  ['합계 (부가세 포함)|||694000', true, true],
-  ['합계 (부가세 포함)|||694000', false, false],
-  ['공급가액|||694000\n부가세|||69400\n합계 (부가세 포함)|||763400', true, false],
-  ['합계 (부가세 별도)|||694000', true, false],
-  ['Total incl. VAT|||694000', true, true],
-])('tells whether VAT would be charged twice with the total %s', (total, vat, hasVatTwice) => {
-  const cells = ['품목|수량|단가|금액', '도배|60|9900|594000', '조명|2|50000|100000', ...total.split('\n')];
+  ['a total with VAT', '합계 (부가세 포함)|||694000', 'totals'],
+  ['an English total with VAT', 'Total incl. VAT|||694000', 'totals'],
+  ['the tax in the total', '공급가액|||630909\n부가세|||63091\n합계|||694000', 'totals'],
+  ['a total above its VAT', '공급가액|||694000\n부가세|||69400\n합계 (부가세 포함)|||763400', undefined],
+  ['a rounded total above its VAT', '합계 (부가세 포함)|||763000', undefined],
+  ['a total without VAT', '합계 (부가세 별도)|||694000', undefined],
+  ['a note', '부가세 포함 가격입니다', 'remark'],
+  ['a note with a rounded total', '총 76만원입니다 (부가세 포함)', undefined],
+  ['notes for and against it', '설치비, 부가세 포함\n추가 공사는 부가세 별도', undefined],
+  ['a remark on one item', '운반 (부가세 포함)|1|50000|50000', 'items'],
+])('tells from %s whether prices include VAT', (_name, end, reason) => {
+  const cells = ['품목|수량|단가|금액', '도배|60|9900|594000', '조명|2|50000|100000', ...end.split('\n')];
   const lines = cells.map((line) => line.split('|'));
-  expect(pasteEstimateCells({ ...createEstimateData(), vat }, { row: 0, field: 'd' }, lines)).toMatchObject({
-    differentTotal: null,
-    hasVatTwice,
-  });
+  const { vatInPrices } = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);
+  expect(vatInPrices?.reason).toBe(reason);
 });
 
 test('names the copied rows and columns that are not in the sum', () => {
@@ -218,31 +216,6 @@ test('names the copied rows and columns that are not in the sum', () => {
   expect(report('철거 150만원 정도', '도배|1440000')).toMatchObject({ sum: 1440000, leftOut: ['철거 150만원 정도'] });
   expect(report('Door|2', 'Handle|4')).toMatchObject({ leftOut: [], isPlain: true });
   expect(report('Door|2|ea|350000|700000', 'Fee|||500000')).toMatchObject({ leftOut: [], isPlain: true });
-});
-
-test('adds items that were taken for sums in their place', () => {
-  const names = (items: readonly EstimateItem[]) => items.map(({ d, p }) => d + p);
-  const paste = (...lines: string[]) =>
-    pasteEstimateCells(
-      createEstimateData(),
-      { row: 0, field: 'd' },
-      lines.map((line) => line.split('|')),
-    );
-  const { data, report } = paste('Sofa|1000', 'Table|2000', 'Wardrobe|3000', 'Lamp|500', 'Total|3500');
-  expect(names(data.items)).toEqual(['Sofa1000', 'Table2000', 'Lamp500']);
-  const added = addItemsTakenForSums({ ...data, vat: false }, report.takenForSums);
-  expect(names(added.data.items)).toEqual(['Sofa1000', 'Table2000', 'Wardrobe3000', 'Lamp500']);
-  expect(added).toMatchObject({ data: { vat: false }, skippedRows: 0 });
-
-  const section = paste('Joinery\nwork|1150', 'Door|700', 'Board|450', 'Paint|500', 'Total|1650');
-  const { items } = addItemsTakenForSums(normalizeEstimateData(section.data), section.report.takenForSums).data;
-  expect(names(items), 'title with its price').toEqual(['Joinery work1150', 'Door700', 'Board450', 'Paint500']);
-
-  const mixed = paste('Joinery|3000', 'Door|1800', 'Board|1200', 'Lamp|300', 'Total|3300').report;
-  expect([mixed.leftOut, mixed.takenForSums.map(({ item }) => item.d)]).toEqual([[], ['Lamp']]);
-
-  const full = { ...data, items: Array.from({ length: 100 }, () => row('Lamp', '', '', '500')) };
-  expect(addItemsTakenForSums(full, report.takenForSums)).toMatchObject({ data: full, skippedRows: 1 });
 });
 
 const DOOR_CELLS = ['Door', '2', 'ea', '350000', '700000'];
@@ -465,6 +438,21 @@ test.each<[string, string[], EstimateItem[], number?]>([
     'prices in units of 10,000 won',
     ['공종|금액(만원)', '철거|150', '할인|-2.5'],
     [row('철거', '', '', '1500000'), row('할인', '', '', '-25000')],
+  ],
+  [
+    'a loss rate',
+    ['자재|면적|로스율|단가|금액', '강마루|30|10%|45,000|1,485,000', '타일|12.55|7%|38,111|511,772'],
+    [row('강마루', '33', '', '45000'), row('타일 12.55', '', '', '511772')],
+  ],
+  [
+    'costs without their sum',
+    ['공종|자재비|인건비', '도배|1,200,000|800,000', '합계|1,200,000|800,000'],
+    [row('도배', '', '', '2000000')],
+  ],
+  [
+    'costs of one piece',
+    ['공종|수량|자재비|인건비', '문|2|100,000|50,000', '벽|3|20,000|10,000', '합계||260,000|130,000'],
+    [row('문', '2', '', '150000'), row('벽', '3', '', '30000')],
   ],
   ['the price before the quantity', ['Item|Price|Qty|Total', 'Door|350000|2|700000'], [row('Door', '2', '', '350000')]],
   [

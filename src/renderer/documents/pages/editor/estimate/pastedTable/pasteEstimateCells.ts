@@ -11,11 +11,11 @@ import { type EstimateItemField, writeEstimateField } from '../estimateFields.ts
 import { insertEstimateRow } from '../estimateRows.ts';
 import { FIELD_FORMATS, kindOfField, losesDecimals } from '../fieldText.ts';
 import { findDifferentSum } from './amountColumn.ts';
-import { findDifferentTotal, includesVat } from './copiedTotals.ts';
+import { findDifferentTotal, findVatInPrices, isRoundedSum, type VatInPrices } from './copiedTotals.ts';
 import { isMarkedSum, isSumOfRows, itemTakenForSum } from './lumpSums.ts';
 import { type PasteReport, reportPaste } from './pasteReport.ts';
-import { type PastedTable, readPastedTable } from './readPastedTable.ts';
-import { canBeTotal, isTaxName } from './rowNames.ts';
+import { NO_TITLES, type PastedTable, readPastedTable } from './readPastedTable.ts';
+import { canBeTotal, isGrandTotal, isTaxName } from './rowNames.ts';
 import { type EstimateCells, isPlainNumber, type Lines } from './tableCells.ts';
 import { WITH_VAT } from './unnamedSums.ts';
 
@@ -31,8 +31,8 @@ export interface PasteResult {
   skippedRows: number;
   /** Set if the sum differs from the copied total, for example because the table contains a summary and its details. */
   differentTotal: { sum: number; total: number } | null;
-  /** True if the copied prices include VAT, which the estimate adds again. */
-  hasVatTwice: boolean;
+  /** Set if copied prices include VAT. Those of an estimate don't: it adds the VAT, or says that the total is without it. */
+  vatInPrices: VatInPrices | null;
   /** The names of the earlier rows that were overwritten. */
   replaced: string[];
   report: PasteReport;
@@ -50,27 +50,26 @@ export function pasteEstimateCells(
   start: { row: number; field: EstimateItemField },
   lines: Lines,
 ): PasteResult {
-  const result = pasteTable(data, start, lines, readPastedTable(lines, start.field, false));
+  const result = pasteTable(data, start, readPastedTable(lines, start.field, false));
   const { subtracted, isConfirmed } = result.report;
   if (subtracted.length === 0 || isConfirmed) return result;
   // The copied total shows if something with a name like a discount is an item.
-  const withSigns = pasteTable(data, start, lines, readPastedTable(lines, start.field, true));
+  const withSigns = pasteTable(data, start, readPastedTable(lines, start.field, true));
   return withSigns.report.isConfirmed ? withSigns : result;
 }
 
 /** Writes the items of another estimate as they are. Each line has the cells of all fields. */
 export function pasteEstimateItems(data: EstimateDocument, row: number, lines: Lines): PasteResult {
-  const table = { rows: lines, lines, fields: ESTIMATE_ITEM_FIELDS, header: [], above: [], skippedLines: 0 };
+  const table = { rows: lines, lines, fields: ESTIMATE_ITEM_FIELDS, ...NO_TITLES, skippedLines: 0 };
   const knownColumns = new Set(ESTIMATE_ITEM_FIELDS.keys());
-  const result = pasteTable(data, { row, field: 'd' }, lines, { ...table, knownColumns });
+  const result = pasteTable(data, { row, field: 'd' }, { ...table, knownColumns });
   const nothing = { leftOut: [], possibleSums: [], subtracted: [], possibleDiscounts: [] };
-  return { ...result, differentTotal: null, hasVatTwice: false, report: { ...result.report, ...nothing } };
+  return { ...result, differentTotal: null, vatInPrices: null, report: { ...result.report, ...nothing } };
 }
 
 function pasteTable(
   data: EstimateDocument,
   start: { row: number; field: EstimateItemField },
-  lines: Lines,
   table: PastedTable,
 ): PasteResult {
   const { fields } = table;
@@ -95,9 +94,14 @@ function pasteTable(
     const item = fields.length === ESTIMATE_ITEM_FIELDS.length ? itemTakenForSum(cells) : null;
     const row = start.row + index - [...totals].filter((total) => total < index).length;
     const isCorrectTotal = totals.has(index);
-    return { cells, item: written[index] ?? null, takenForSum: item && { item, row }, isCorrectTotal };
+    const title = isCorrectTotal ? null : (written[index] ?? null);
+    return { cells, item: written[index] ?? null, takenForSum: item && { item, row, title }, isCorrectTotal };
   });
   const sum = written.reduce((before, item) => before + (estimateLineAmount(item) ?? 0), 0);
+  const priced = table.lines.flatMap((line, index) => {
+    const item = pasted[index]?.item;
+    return item && estimateLineAmount(item) ? { item, line } : [];
+  });
   const leftOut = table.lines.filter((_, index) => !estimateLineAmount(pasted[index]?.item));
   // The last pasted rows are left out if they don't fit, not the rows below them.
   const lost = countLostTexts(rows, fields);
@@ -113,7 +117,7 @@ function pasteTable(
     differentTotal:
       findDifferentTotal(written.map(estimateLineAmount), rows, fields.length, totals) ??
       (fields.includes('d') && lost.skippedCells === 0 ? findDifferentSum(table.lines, table.header, sum) : null),
-    hasVatTwice: data.vat && includesVat(lines, leftOut, sum),
+    vatInPrices: findVatInPrices(priced, [...table.titles, ...leftOut], sum),
     report: reportPaste(end < 0 ? pasted : pasted.slice(0, end), table),
   };
 }
@@ -202,6 +206,7 @@ function compareAmounts(written: readonly EstimateItem[], rows: readonly Estimat
     if (amount !== null) changedAmounts += 1;
     else if (isMarkedSum(text)) totals.add(index);
     else if (canBeTotal(text) && (isPart(sum) || isSumOfRows(amounts, index, text, sum, true))) totals.add(index);
+    else if (isGrandTotal(text) && (isRoundedSum(sum, all) || isRoundedSum(sum, all * WITH_VAT))) totals.add(index);
   }
   return { totals, changedAmounts };
 }

@@ -6,6 +6,7 @@ import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmoun
 import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { ArrangedTable } from './arrangedTable.ts';
+import { lossRatesIn } from './combinedColumns.ts';
 import { isMarkedSum, isSumOfRows } from './lumpSums.ts';
 import { canBeDiscount, isClearTotal, isTaxName } from './rowNames.ts';
 import { columnOfRowNumbers, type EstimateCells, isPlainNumber, type Lines, numberIn } from './tableCells.ts';
@@ -35,8 +36,10 @@ export interface PasteReport {
 
 export interface ItemTakenForSum {
   item: EstimateItem;
-  /** The row of the estimate where it belongs, which can already contain its name as a title. */
+  /** The row of the estimate where it belongs. */
   row: number;
+  /** The row that already contains its name, as a title without a price. */
+  title: EstimateItem | null;
 }
 
 interface PastedRow {
@@ -172,9 +175,14 @@ function findUnusedColumns(item: EstimateItem | null, numbers: readonly NumberIn
   const end = numbers.findLast(({ number }) => number === Math.abs(amount))?.column ?? 0;
   const parts = others.filter(({ column }) => column < end);
   const isInSum = [price, amount, price + amount].includes(parts.reduce((sum, { number }) => sum + number, 0));
-  // The number of people and days are one quantity, and each price can have an amount of its own.
+  // The number of people and days are one quantity, as are an area and its loss. Each price can have an amount of its own.
   const isFactor = (number: number) =>
-    numbers.some((other) => other.number * number === quantity || other.number * quantity === number);
+    numbers.some(
+      (other) =>
+        other.number * number === quantity ||
+        other.number * quantity === number ||
+        lossRatesIn(String(number)).some((rate) => Math.abs(other.number * (1 + rate) - quantity) < 0.001),
+    );
   return others.flatMap(({ number, column }) => ((isInSum && column < end) || isFactor(number) ? [] : column));
 }
 

@@ -14,8 +14,9 @@
  *    common name (`rowNames.ts`), and the others are the sum of other rows (`unnamedSums.ts`).
  *    Payments can follow the last total (`paymentRows.ts`).
  *
- * Then `pasteEstimateCells.ts` writes the rows. `pasteReport.ts`, `copiedTotals.ts` and `amountColumn.ts` compare them with the copied numbers, so
- * that everything unclear is named in a message, with the buttons of `corrections.ts`.
+ * Then `pasteEstimateCells.ts` writes the rows. `pasteReport.ts`, `copiedTotals.ts` and `amountColumn.ts` compare them with the
+ * copied numbers. If anything is unclear, `PasteDialog.tsx` asks the user before the estimate changes, with the remarks of
+ * `pasteRemarks.ts` and the choices of `pasteChoices.ts`.
  */
 import { ESTIMATE_ITEM_FIELDS, ESTIMATE_ITEM_MAX } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
@@ -39,6 +40,9 @@ export interface PastedTable extends Omit<ArrangedTable, 'rows'> {
   skippedLines: number;
 }
 
+/** The titles of a table whose columns can't be recognized. */
+export const NO_TITLES = { header: [], above: [], titles: [] };
+
 /** `field` is the one where the user pastes. With `keepsSigns`, discounts without a sign stay positive. */
 export function readPastedTable(pasted: Lines, field: EstimateItemField, keepsSigns: boolean): PastedTable {
   const copied = withoutEmptyEnd(pasted);
@@ -54,7 +58,7 @@ export function readPastedTable(pasted: Lines, field: EstimateItemField, keepsSi
   const arranged = arrangeTable(lines, start, keepsSigns);
   const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start));
   const plainColumns = new Set([fields.indexOf('q'), fields.indexOf('p'), fields.length]);
-  const { rows, ...table } = arranged ?? { rows: lines, lines, header: [], above: [], knownColumns: plainColumns };
+  const { rows, ...table } = arranged ?? { rows: lines, lines, ...NO_TITLES, knownColumns: plainColumns };
   return {
     ...table,
     fields,

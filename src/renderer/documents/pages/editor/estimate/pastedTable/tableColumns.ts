@@ -10,7 +10,7 @@ import {
   withChargedPrice,
   withUnknownQuantity,
 } from './columnsOfNumbers.ts';
-import { discountedPrice, quantityWithDays, separatePrices } from './combinedColumns.ts';
+import { chargedQuantity, discountedPrice, separatePrices } from './combinedColumns.ts';
 import { columnsOfCountedTexts } from './countedTexts.ts';
 import {
   COLUMNS_MAX,
@@ -43,7 +43,7 @@ export function findColumns(lines: Lines, start: EstimateItemField): TableColumn
   const found =
     columnsWithNames(lines, sample) ??
     columnsOfAmounts(sample, start === 'd' ? 1 : 0) ??
-    columnsOfAmounts(sample, 1, quantityWithDays) ??
+    columnsOfAmounts(sample, 1, chargedQuantity) ??
     (start === 'd' ? columnsOfCountedTexts(sample) : null) ??
     columnsOfTotals(sample) ??
     columnsBeforeAmount(lines.slice(0, HEADER_LINES)) ??

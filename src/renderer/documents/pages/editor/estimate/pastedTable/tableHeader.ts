@@ -24,7 +24,8 @@ export const HEADERS: Record<keyof Columns, RegExp> = {
 };
 /** Columns that contain the quantity if there is no other one. */
 const MEASURE = /^(?:물량|면적|개수|갯수|평수|공수|품|일수|ea|pcs|시간|hours?|hrs|area|count)$/;
-const COST = /^(?:재료비|자재비|노무비|인건비|경비|materials?|labou?r)$/;
+export const COST =
+  /^(?:(?:재료|자재|부자재|노무|인건|시공|설치|운반|가공|장비|경)비|노임|(?:materials?|labou?r|installation|delivery)(?:costs?)?)$/;
 const ROW_NUMBER = /^(?:no\.?|#|번호|순번|연번)$/;
 
 /** Tables with prices for material and labor often have two heading rows. */

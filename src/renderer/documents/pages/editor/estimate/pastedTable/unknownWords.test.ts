@@ -9,7 +9,7 @@ import { computeEstimateTotals } from '../../../../../../shared/pages/estimateAm
 import { createEstimateData } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { startTexts } from '../../../../../locales/index.ts';
 import { pasteEstimateCells } from './pasteEstimateCells.ts';
-import { toastAfterPaste } from './pasteToast.ts';
+import { isClearPaste } from './pasteRemarks.ts';
 
 const TABLES = Number(process.env.TEST_SEEDS ?? 500);
 
@@ -109,11 +109,11 @@ test('a table with unknown words has the right sum or a message', () => {
   for (let seed = 1; seed <= TABLES; seed += 1) {
     const { lines, sum, hasPayments } = randomTable(seed);
     const result = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);
-    const message = toastAfterPaste(result, () => {})?.message ?? '';
+    const isSilent = isClearPaste(result);
     const { subtotal } = computeEstimateTotals(result.data.items);
     if (subtotal !== sum) wrong += 1;
-    else if (message && !hasPayments) needless += 1;
-    if (subtotal !== sum && !message)
+    else if (!isSilent && !hasPayments) needless += 1;
+    if (subtotal !== sum && isSilent)
       silent.push(
         `Table ${seed} has ${subtotal} instead of ${sum}:\n${lines.map((line) => line.join('|')).join('\n')}`,
       );
