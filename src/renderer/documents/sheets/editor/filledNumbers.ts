@@ -11,6 +11,7 @@ import {
   RefillCommand,
 } from '@univerjs/preset-sheets-core';
 import { ICommandService, type Injector } from '@univerjs/presets';
+import { fillMonthlyDates } from './filledSeries.ts';
 
 const { SERIES } = AUTO_FILL_APPLY_TYPE;
 
@@ -31,12 +32,14 @@ export function copySingleNumbers(injector: Injector): void {
       ...rule,
       applyFunctions: {
         ...rule.applyFunctions,
-        [SERIES]: (numbers, length, ...rest) => {
+        [SERIES]: (numbers, length, direction, ...rest) => {
           const [number, ...others] = numbers.data;
           // Dates count the days. Times are less than a day, so 8 working hours would become 32.
           const isDate = rule.type === 'date' && Number(number?.v) >= 1;
-          if (isSeriesChosen || isDate || others.length > 0) return fillSeries(numbers, length, ...rest);
-          return AutoFillTools.fillCopy(numbers.data, length);
+          const isSeries = isSeriesChosen || isDate || others.length > 0;
+          if (!isSeries) return AutoFillTools.fillCopy(numbers.data, length);
+          const monthlyDates = isDate && fillMonthlyDates(numbers, length, direction);
+          return monthlyDates || fillSeries(numbers, length, direction, ...rest);
         },
       },
     };

@@ -44,6 +44,7 @@ import { clearEmptyTexts, keepPastedCellsEmpty } from './emptyCells.ts';
 import { storeFilledFormulas } from './filledFormulas.ts';
 import { copySingleNumbers } from './filledNumbers.ts';
 import { continuePatterns } from './filledPatterns.ts';
+import { continueKoreanNames } from './filledSeries.ts';
 import { fixReferencesWithKey } from './fixKey.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
 import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
@@ -291,6 +292,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       keepUndoOfLargeTabs(univer.__getInjector());
       storeFilledFormulas(univer.__getInjector());
       copySingleNumbers(univer.__getInjector());
+      continueKoreanNames(univer.__getInjector());
       continuePatterns(univer.__getInjector());
       correctNumberFormats(univer.__getInjector(), columns.noteFormat);
       keepPlainTexts(univer.__getInjector());
