@@ -15,8 +15,9 @@ afterEach(() => vi.useRealTimers());
 
 test.each([
   { case: 'repeats a click and a key on a page that was loading', opens: 'plan', expected: ['click', 'key'] },
+  { case: 'drops them if a colleague has started to edit', opens: 'plan', access: 'locked', expected: [] },
   { case: 'drops them if the user opens another page meanwhile', opens: 'hall', expected: [] },
-])('$case', async ({ opens, expected }) => {
+])('$case', async ({ opens, access = 'editing', expected }) => {
   vi.useFakeTimers();
   repeated.length = 0;
   document.body.innerHTML = '<main><button>Hall</button><section tabindex="-1"></section></main>';
@@ -24,7 +25,8 @@ test.each([
     HTMLElement,
     HTMLElement,
   ];
-  const store = createStore(() => ({ isChanging: false, canvasVersion: 1, document: { activePageId: 'plan' } }));
+  const slides = { activePageId: 'plan' };
+  const store = createStore(() => ({ isChanging: false, canvasVersion: 1, access: 'editing', document: slides }));
   let shown = 1;
   let load = () => {};
   const wall = { id: 'wall' };
@@ -47,6 +49,7 @@ test.each([
   await vi.advanceTimersByTimeAsync(6_000);
   click(thumbnail);
   expect(openPage).toHaveBeenCalledOnce();
+  store.setState({ access });
   shown = 2;
   load();
   await vi.advanceTimersByTimeAsync(1_000);

@@ -13,6 +13,11 @@ const SLOW_PAGE_MS = 5_000;
 export function keepInputWhileLoading(stage: HTMLElement, { session, surface, whenLoaded }: Workspace): () => void {
   const ending = new AbortController();
   const { signal } = ending;
+  /** The page loads again with each version of the colleague who edits it. */
+  const isReadOnly = () => {
+    const { document, access } = session.store.getState();
+    return document !== null && access !== 'editing';
+  };
 
   async function untilLoaded(): Promise<void> {
     if (!isPageLoading(session, surface)) return;
@@ -28,11 +33,11 @@ export function keepInputWhileLoading(stage: HTMLElement, { session, surface, wh
     await promise;
     clearTimeout(timer);
     // The text was meant for the page that the user has left.
-    if (slowPage !== undefined && slowPage !== openPage()) dropEarlyInput();
+    if ((slowPage !== undefined && slowPage !== openPage()) || isReadOnly()) dropEarlyInput();
   }
 
   const keepInput = () => {
-    if (!isPageLoading(session, surface)) return;
+    if (!isPageLoading(session, surface) || isReadOnly()) return;
     // A loaded page has no selection. A click on a selected text opens it, and the next letters must not be shortcuts.
     const selected = new Set(surface.selected().map(({ id }) => id));
     keepInputOf(stage.parentElement ?? stage);
