@@ -151,6 +151,19 @@ test('keeps a title and a heading above an item without a price', () => {
   expect(items.map(([name]) => name)).toEqual(['Item', 'Chair', 'Hidden', 'Lamp', 'Tile']);
 });
 
+test('keeps the heading of a list without numbers in place', () => {
+  const table = [
+    ['Name', 'City'],
+    ['Park', 'Seoul'],
+    ['Hong', 'Ulsan'],
+    ['Hidden'],
+    ['Choi', 'Jeju'],
+    ['Kim', 'Busan'],
+  ];
+  const { items } = sorted([], [['Contacts'], ...table]);
+  expect(items.map(([name]) => name)).toEqual(['Kim', 'Choi', 'Hidden', 'Park', 'Hong']);
+});
+
 test.each([
   '=SUM(B2:B2)',
   // The editor writes this after other items were deleted.

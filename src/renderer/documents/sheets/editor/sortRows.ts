@@ -145,7 +145,7 @@ export function sortTable(injector: Injector, isDescending: boolean): SortProble
     sheet,
     range,
     (row, column) => (isInPlace(row, column) ? '' : formulaAt(row, column)),
-    selected.startRow,
+    selected,
   );
   // A balance that was carried over stays in the first row, because all others begin with it.
   const [top = 0] = rows;
@@ -200,7 +200,7 @@ function tableRange(sheet: Worksheet, selected: IRange, column: number): IRange 
 }
 
 /** Returns the rows between the heading and the totals, or those of one section between its title and subtotal. */
-function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selectedRow: number): number[] {
+function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selected: IRange): number[] {
   const { startRow, endRow } = range;
   const columns = columnsOf(range);
   const isText = (row: number, column: number) => typeof valueIn(sheet.getCellRaw(row, column)) === 'string';
@@ -212,9 +212,18 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
     while (next < endRow && isEmpty(next, column)) next += 1;
     return !isText(next, column) && !isEmpty(next, column);
   };
+  const rowsOfRange = Array.from({ length: endRow - startRow + 1 }, (_, index) => startRow + index);
+  const isChosen = selected.startRow < selected.endRow && selected.endRow === endRow;
+  // No number tells the heading of an address list from its items. Almost all lists with several columns have one, and users
+  // who select the rows can sort the others.
+  const isTextList =
+    !isChosen &&
+    columns.length > 1 &&
+    rowsOfRange.every((row) => columns.every((column) => isText(row, column) || isEmpty(row, column)));
   const isHeading = (row: number) =>
     row < endRow &&
     ((isBold(row) && !isBold(row + 1)) ||
+      (isTextList && columns.every((column) => isText(row, column))) ||
       (columns.every((column) => isText(row, column) || isEmpty(row, column)) &&
         columns.some((column) => isText(row, column) && hasNumberBelow(row, column))));
   // Titles above the heading are often merged, or have only one text.
@@ -244,7 +253,7 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
   const isAboveItems = (row: number) => rangesAt(row).some(([from]) => from > row);
   const isSubtotal = (row: number) => rangesAt(row).some(([from, to]) => from > row || to < row);
   const subtotals = Array.from({ length: end - top + 1 }, (_, index) => top + index).filter(isSubtotal);
-  let item = Math.max(selectedRow, top);
+  let item = Math.max(selected.startRow, top);
   while (isAboveItems(item)) item += 1;
   const next = subtotals.find((row) => row >= item);
   const previous = subtotals.findLast((row) => row < item);
