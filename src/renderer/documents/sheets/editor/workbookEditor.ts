@@ -54,6 +54,7 @@ import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
 import { addNewRowsToTotals } from './growingTotals.ts';
 import { HIDDEN_ENTRIES } from './hiddenEntries.ts';
+import { keepHighlightsOutOfInsertedCells } from './insertedCells.ts';
 import { addJumpKeys } from './jumpKeys.ts';
 import { keepUndoOfLargeTabs } from './largeTabs.ts';
 import { copyLateResults } from './lateResults.ts';
@@ -141,8 +142,9 @@ showGeneralNumbers();
 export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const { container, isDark, onChange, onStartTyping } = options;
   const { type: locale, load } = LOCALES[options.language];
+  const editorTexts = mergeLocales(...(await load()).map((file) => file.default));
   const texts = {
-    ...explainReadOnly(mergeLocales(...(await load()).map((file) => file.default)), options.readOnlyTexts),
+    ...explainReadOnly(editorTexts, options.readOnlyTexts),
     // The editor looks for the name of its toolbar here, but has no text for it.
     ribbon: { start: options.toolbarName },
   };
@@ -322,6 +324,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       keepMergedTexts(univer.__getInjector());
       removeAllSelected(univer.__getInjector());
       drawAllBorders(univer.__getInjector());
+      keepHighlightsOutOfInsertedCells(univer.__getInjector());
       replaceShownTexts(univer.__getInjector(), options.language);
       searchBeforeReplacing(univer.__getInjector());
       keepUnsortedReferences(univer.__getInjector());
