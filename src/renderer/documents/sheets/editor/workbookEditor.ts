@@ -59,6 +59,7 @@ import { addJumpKeys } from './jumpKeys.ts';
 import { keepUndoOfLargeTabs } from './largeTabs.ts';
 import { copyLateResults } from './lateResults.ts';
 import { askBeforeLoadingImages } from './linkedImages.ts';
+import { shortenInsertTexts } from './menuTexts.ts';
 import { selectMergedCells } from './mergedSelections.ts';
 import { keepMergedTexts } from './mergedTexts.ts';
 import { createNewerVersion } from './newerVersion.ts';
@@ -77,6 +78,7 @@ import { addRowsAtEnd } from './rowsAtEnd.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
 import { selectCellInShownTabs } from './shownTabs.ts';
 import { addSortMenu, keepUnsortedReferences, type SortProblem, type SortTexts } from './sortRows.ts';
+import { hideSumOfDates } from './statusBar.ts';
 import { withStoredResources } from './storedResources.ts';
 import { forgetOldTabStarts } from './tabStart.ts';
 import { readTypedCells } from './typedCells.ts';
@@ -143,8 +145,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const { container, isDark, onChange, onStartTyping } = options;
   const { type: locale, load } = LOCALES[options.language];
   const editorTexts = mergeLocales(...(await load()).map((file) => file.default));
+  const menuTexts = options.language === 'ko' ? shortenInsertTexts(editorTexts) : editorTexts;
   const texts = {
-    ...explainReadOnly(editorTexts, options.readOnlyTexts),
+    ...explainReadOnly(menuTexts, options.readOnlyTexts),
     // The editor looks for the name of its toolbar here, but has no text for it.
     ribbon: { start: options.toolbarName },
   };
@@ -325,6 +328,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       removeAllSelected(univer.__getInjector());
       drawAllBorders(univer.__getInjector());
       keepHighlightsOutOfInsertedCells(univer.__getInjector());
+      hideSumOfDates(univer.__getInjector());
       replaceShownTexts(univer.__getInjector(), options.language);
       searchBeforeReplacing(univer.__getInjector());
       keepUnsortedReferences(univer.__getInjector());
