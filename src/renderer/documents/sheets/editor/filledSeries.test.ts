@@ -23,6 +23,7 @@ test.each([
   ['일', '일 일', '일 일'],
   ['월 월', '월 월', '월 월'],
   ['12월', '10월 11월', '1월 2월'],
+  ['2026년12월', '2026년10월 2026년11월', '2027년1월 2027년2월'],
   ['1분기 2분기', '3분기 4분기', '3분기 4분기'],
 ])('continues %s with %s before and %s after it', async (source, before, after) => {
   const cells = source.split(' ').map((text) => {

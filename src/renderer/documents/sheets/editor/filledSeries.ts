@@ -11,20 +11,47 @@ import {
 import { Direction, type ICellData, type Injector, type Nullable } from '@univerjs/presets';
 import { dateFromSheetValue, sheetValueOfDate } from '../export/snapshotRanges.ts';
 
+interface Names {
+  /** Returns -1 for other texts. */
+  placeOf: (text: string) => number;
+  nameAt: (place: number) => string | undefined;
+  /** The number of names, if the first one follows the last one. */
+  cycle?: number;
+}
+
 const DAYS = ['월', '화', '수', '목', '금', '토', '일'];
-const SERIES: readonly (readonly string[])[] = [
-  DAYS,
-  DAYS.map((day) => `${day}요일`),
-  Array.from({ length: 12 }, (_, index) => `${index + 1}월`),
-  Array.from({ length: 4 }, (_, index) => `${index + 1}분기`),
+const SHORT_DAYS = namesIn(DAYS);
+const SERIES: readonly Names[] = [
+  SHORT_DAYS,
+  namesIn(DAYS.map((day) => `${day}요일`)),
+  namesIn(Array.from({ length: 12 }, (_, index) => `${index + 1}월`)),
+  namesIn(Array.from({ length: 4 }, (_, index) => `${index + 1}분기`)),
+  monthsOfYears('년 '),
+  monthsOfYears('년'),
 ];
+
+function namesIn(names: readonly string[]): Names {
+  return { placeOf: (text) => names.indexOf(text), nameAt: (place) => names[place], cycle: names.length };
+}
+
+function monthsOfYears(separator: string): Names {
+  const format = new RegExp(`^(\\d{4})${separator}([1-9]|1[0-2])월$`);
+  return {
+    placeOf(text) {
+      const [, year, month] = format.exec(text) ?? [];
+      return month ? Number(year) * 12 + Number(month) - 1 : -1;
+    },
+    nameAt: (place) => `${Math.floor(place / 12)}${separator}${(place % 12) + 1}월`,
+  };
+}
 
 /** Above the editor's rule for texts with numbers, which would continue "12월" with "13월". */
 const PRIORITY = 950;
 
 export function continueKoreanNames(injector: Injector): void {
   const type = 'koreanNames';
-  const namesWith = (cell: Nullable<ICellData>) => SERIES.find((names) => names.includes(String(cell?.v)));
+  const placeIn = (names: Names, cell: Nullable<ICellData>) => names.placeOf(String(cell?.v));
+  const namesWith = (cell: Nullable<ICellData>) => SERIES.find((names) => placeIn(names, cell) >= 0);
   injector.get(IAutoFillService).registerRule({
     type,
     priority: PRIORITY,
@@ -33,12 +60,12 @@ export function continueKoreanNames(injector: Injector): void {
     applyFunctions: {
       [AUTO_FILL_APPLY_TYPE.SERIES]: ({ data }, length, direction) => {
         const copies = AutoFillTools.fillCopy(data, length);
-        const names = namesWith(data[0]) ?? [];
+        const names = namesWith(data[0]);
         // A single "일" or "월" is often the unit of an item.
-        if (names === DAYS && data.length === 1) return copies;
-        const places = data.map((cell) => names.indexOf(String(cell?.v)));
-        const next = continueNumbers(places, length, direction, names.length);
-        return next ? copies.map((cell, index) => ({ ...cell, v: names[next[index] ?? 0] ?? null })) : copies;
+        if (!names || (names === SHORT_DAYS && data.length === 1)) return copies;
+        const places = data.map((cell) => placeIn(names, cell));
+        const next = continueNumbers(places, length, direction, names.cycle);
+        return next ? copies.map((cell, index) => ({ ...cell, v: names.nameAt(next[index] ?? 0) ?? null })) : copies;
       },
     },
   });
