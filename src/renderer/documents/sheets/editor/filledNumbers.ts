@@ -10,7 +10,15 @@ import {
   type IRefillCommandParams,
   RefillCommand,
 } from '@univerjs/preset-sheets-core';
-import { ICommandService, type Injector } from '@univerjs/presets';
+import {
+  type ICellData,
+  ICommandService,
+  type Injector,
+  IUniverInstanceService,
+  type Nullable,
+  UniverInstanceType,
+  type Workbook,
+} from '@univerjs/presets';
 import { fillMonthlyDates } from './filledSeries.ts';
 
 const { SERIES } = AUTO_FILL_APPLY_TYPE;
@@ -22,6 +30,14 @@ export function copySingleNumbers(injector: Injector): void {
     if (id === AutoFillCommand.id) isSeriesChosen = false;
     if (id === RefillCommand.id) isSeriesChosen = (params as IRefillCommandParams).type === SERIES;
   });
+
+  const units = injector.get(IUniverInstanceService);
+  /** Returns true for "2026-03", whose day is hidden. */
+  const isMonth = (cell: Nullable<ICellData>) => {
+    const workbook = units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET);
+    const pattern = workbook?.getStyles().getStyleByCell(cell)?.n?.pattern ?? '';
+    return /m/i.test(pattern) && !/[dhs]/i.test(pattern);
+  };
 
   const rules = injector.get(IAutoFillService).getRules();
   for (const [index, rule] of rules.entries()) {
@@ -38,7 +54,8 @@ export function copySingleNumbers(injector: Injector): void {
           const isDate = rule.type === 'date' && Number(number?.v) >= 1;
           const isSeries = isSeriesChosen || isDate || others.length > 0;
           if (!isSeries) return AutoFillTools.fillCopy(numbers.data, length);
-          const monthlyDates = isDate && fillMonthlyDates(numbers, length, direction);
+          const isMonthly = others.length > 0 || isMonth(number);
+          const monthlyDates = isDate && isMonthly && fillMonthlyDates(numbers, length, direction);
           return monthlyDates || fillSeries(numbers, length, direction, ...rest);
         },
       },

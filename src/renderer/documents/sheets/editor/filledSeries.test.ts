@@ -16,6 +16,7 @@ test.each([
   ['2024-02-29 2025-02-28', '2022-02-28 2023-02-28', '2026-02-28 2027-02-28'],
   ['2026-12-01 2026-11-01', '2027-02-01 2027-01-01', '2026-10-01 2026-09-01'],
   ['2026-03-02 2026-03-09', '2026-02-16 2026-02-23', '2026-03-16 2026-03-23'],
+  ['2026-12', '2026-10-01 2026-11-01', '2027-01-01 2027-02-01'],
   ['2026-03-25', '2026-03-23 2026-03-24', '2026-03-26 2026-03-27'],
   ['월요일', '토요일 일요일', '화요일 수요일'],
   ['토 일', '목 금', '월 화'],
@@ -27,8 +28,10 @@ test.each([
   ['1분기 2분기', '3분기 4분기', '3분기 4분기'],
 ])('continues %s with %s before and %s after it', async (source, before, after) => {
   const cells = source.split(' ').map((text) => {
-    const date = DATE.test(text) && dateFromSheetValue(text);
-    return date ? { v: sheetValueOfDate(date), s: { n: { pattern: 'yyyy-mm-dd' } } } : { v: text };
+    const date = DATE.test(text) && dateFromSheetValue(text.length > 7 ? text : `${text}-01`);
+    return date
+      ? { v: sheetValueOfDate(date), s: { n: { pattern: 'yyyy-mm-dd'.slice(0, text.length) } } }
+      : { v: text };
   });
   const last = 3 + cells.length;
   // The same cells in a column and in a row.

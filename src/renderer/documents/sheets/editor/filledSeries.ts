@@ -86,7 +86,7 @@ export function fillMonthlyDates(
   const valueIn = (month: number) =>
     sheetValueOfDate(new Date(Date.UTC(Math.floor(month / 12), month % 12, Math.min(day, daysIn(month)))));
   const isMonthly = months[0] !== months[1] && data.every((cell, index) => cell?.v === valueIn(months[index] ?? 0));
-  const next = data.length > 1 && isMonthly && continueNumbers(months, length, direction);
+  const next = isMonthly && continueNumbers(months, length, direction);
   if (!next) return null;
   return AutoFillTools.fillCopy(data, length).map((cell, index) => ({ ...cell, v: valueIn(next[index] ?? 0) }));
 }
