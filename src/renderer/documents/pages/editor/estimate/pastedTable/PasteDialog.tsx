@@ -61,13 +61,6 @@ export function PasteDialog({ data, paste, onPaste, onClose }: PasteDialogProps)
     >
       <Form id={form} onSubmit={() => onPaste(chosen.data)}>
         {checkboxes('withoutVat')}
-        {groups.map((kind) => (
-          <fieldset key={kind} className={styles.group}>
-            <legend>{t(`paste.${kind}`)}</legend>
-            <p>{t(`paste.${kind}Hint`)}</p>
-            {checkboxes(kind)}
-          </fieldset>
-        ))}
         {remarks.length > 0 && (
           <ul className={styles.remarks}>
             {remarks.map((remark) => (
@@ -75,6 +68,13 @@ export function PasteDialog({ data, paste, onPaste, onClose }: PasteDialogProps)
             ))}
           </ul>
         )}
+        {groups.map((kind) => (
+          <fieldset key={kind} className={styles.group}>
+            <legend>{t(`paste.${kind}`)}</legend>
+            <p>{t(`paste.${kind}Hint`)}</p>
+            {checkboxes(kind)}
+          </fieldset>
+        ))}
       </Form>
     </Dialog>
   );

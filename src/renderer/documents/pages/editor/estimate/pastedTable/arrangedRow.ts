@@ -1,7 +1,7 @@
 /** Puts the cells of one copied line into the order of an estimate. */
 import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
 import { chargedQuantity, discountedPrice, sumOfPrices } from './combinedColumns.ts';
-import { isClearTotal, isDiscountName, isGrandTotal, isOnlyDiscount, isSizeName } from './rowNames.ts';
+import { isClearTotal, isGrandTotal, isOnlyDiscount, isSizeName } from './rowNames.ts';
 import {
   type EstimateCells,
   isPlainNumber,
@@ -19,15 +19,20 @@ import type { NumberColumns } from './tableHeader.ts';
 /** A total with VAT is at most this many times the amount, if both are rounded. */
 const MOST_VAT = 1.11;
 
-/** With `keepsSigns`, discounts without a sign stay positive. */
-export function arrangeRow(lines: Lines, row: number, columns: TableColumns, keepsSigns: boolean): EstimateCells {
+/** Discounts without a sign are recognized by their name, with `isDiscount`. */
+export function arrangeRow(
+  lines: Lines,
+  row: number,
+  columns: TableColumns,
+  isDiscount: (name?: string) => boolean,
+): EstimateCells {
   const { name, line } = separateName(lines[row] ?? [], columns);
   const total = amountOfTotal(name, line, columns);
   if (total !== undefined) return [name, '', '', '', total];
   const cells = columns.quantity < 0 ? arrangePrice(name, line, columns) : arrangeItem(name, line, columns);
   // Many discounts are written without a sign and would be added to the total.
   const hasSign = cells.some((cell) => cleanEstimatePriceText(cell).startsWith('-'));
-  if (keepsSigns || !isDiscountName(name) || hasSign || isReducedItem(cells)) return cells;
+  if (!isDiscount(name) || hasSign || isReducedItem(cells)) return cells;
   const reduction = reductionTo(numberIn(cells[4]), lines.slice(0, row), lines.slice(row + 1));
   if (reduction !== null) return [name, '', '', '', String(reduction)];
   return [...cells.slice(0, 3), ...cells.slice(3).map(asDiscount)];

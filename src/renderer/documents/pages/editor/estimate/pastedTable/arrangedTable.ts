@@ -25,7 +25,11 @@ export interface ArrangedTable {
  * Returns null for tables whose columns can't be recognized. They are pasted in the order of the estimate, beginning at the
  * field `start`.
  */
-export function arrangeTable(copied: Lines, start: EstimateItemField, keepsSigns: boolean): ArrangedTable | null {
+export function arrangeTable(
+  copied: Lines,
+  start: EstimateItemField,
+  isDiscount: (name?: string) => boolean,
+): ArrangedTable | null {
   const ordered = start === 'd' ? withQuantityBeforePrice(withSumOfCosts(copied)) : copied;
   const found = findColumns(ordered, start);
   if (!found) return null;
@@ -38,7 +42,7 @@ export function arrangeTable(copied: Lines, start: EstimateItemField, keepsSigns
   );
   const isItem = new Set(items);
   return {
-    rows: items.map((_, row) => arrangeRow(items, row, columns, keepsSigns)),
+    rows: items.map((_, row) => arrangeRow(items, row, columns, isDiscount)),
     lines: items,
     knownColumns: new Set([...texts, quantity, price, amount, ...separatePrices]),
     header,

@@ -67,13 +67,16 @@ export function columnsOfTotals(lines: Lines): Columns | null {
   return { ...columnsAround(lines, quantity, amount, -1), price: -1, amount };
 }
 
-/** Finds the quantity in tables without amounts: the copied totals are sums of products. */
+/** Finds the quantity in tables without amounts: the copied totals are sums of products, or the quantity is beside its unit. */
 export function withUnknownQuantity(columns: Columns, lines: Lines): Columns {
   const { description, unit, price } = columns;
   if (columns.quantity >= 0 || price < 0) return columns;
   const isQuantity = (column: number) => {
     const { ofPrices, ofProducts } = countCorrectTotals(lines, column, price);
-    return column !== unit && ofProducts > ofPrices;
+    const cells = lines.flatMap((line) => (numberIn(line[price]) && line[column]?.trim()) || []);
+    const isBesideUnit = unit >= 0 && Math.abs(column - unit) === 1 && cells.length > 0;
+    const hasCounts = cells.every((text) => isPlainNumber(text) && (numberIn(text) ?? 0) < LEAST_PRICE);
+    return column !== unit && (ofProducts > ofPrices || (ofProducts === ofPrices && isBesideUnit && hasCounts));
   };
   const quantity = lines[0]?.findLastIndex((_, column) => column < price && isQuantity(column)) ?? -1;
   return { ...columns, quantity, description: description.filter((column) => column !== quantity) };

@@ -1,7 +1,8 @@
 /** Compares the sum of pasted items with the totals and the remarks about VAT in the copied text. */
+import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { isGrandTotal, isTaxName } from './rowNames.ts';
+import { canBeDiscount, isGrandTotal, isTaxName } from './rowNames.ts';
 import { type EstimateCells, type Lines, numberIn } from './tableCells.ts';
 import { VAT, WITH_VAT } from './unnamedSums.ts';
 
@@ -35,7 +36,10 @@ const NUMBER_IN_TEXT = /(\d[\d,]*(?:\.\d+)?)\s*(만)?/g;
 /** Returns whether the copied total is the rounded sum, for example 8,989,000 for 8,989,200. */
 export function isRoundedSum(total: number, sum: number): boolean {
   const [, zeros = ''] = /(0*)$/.exec(String(total)) ?? [];
-  return isNear(total, sum) && Math.abs(total - sum) < 10 ** zeros.length;
+  const size = Math.abs(sum);
+  const most = Math.min(Math.max(ROUNDED_WON, size * ROUNDED_PART), size * ROUNDED_PART_MAX);
+  // The amounts of single items can also be rounded.
+  return Math.abs(total - sum) <= Math.min(most, 10 ** Math.max(2, zeros.length) - 1);
 }
 
 /**
@@ -66,6 +70,17 @@ export function findDifferentTotal(
   return total && !sumsOfTotals.some(isSum) ? { sum, total } : null;
 }
 
+/** Returns the item that must be subtracted to get the copied total. Its name must be that of a discount, too. */
+export function findDiscountInTotal(
+  possible: readonly EstimateItem[],
+  { sum, total }: { sum: number; total: number },
+): EstimateItem | undefined {
+  return possible.find((item) => {
+    const reduced = sum - 2 * (estimateLineAmount(item) ?? 0);
+    return canBeDiscount(item.d) && [1, WITH_VAT].some((factor) => Math.abs(reduced * factor - total) <= 1);
+  });
+}
+
 /**
  * Returns null if the copied prices are without VAT. The copied totals decide, because a remark such as "VAT included" can
  * belong to any of them. `others` are the copied lines that are not items, such as the header, totals and notes.
@@ -73,7 +88,7 @@ export function findDifferentTotal(
 export function findVatInPrices(priced: readonly PricedLine[], others: Lines, sum: number): VatInPrices | null {
   const lines = others.map((line) => ({ line, text: line.join('\n'), numbers: line.flatMap(numbersInText) }));
   const hasNumber = (found: typeof lines, amount: number) =>
-    found.some(({ numbers }) => numbers.some((number) => isNear(number, amount)));
+    found.some(({ numbers }) => numbers.some((number) => isRoundedSum(number, amount)));
   const taxes = lines.filter(({ line }) => line.some(isTaxName));
   if (sum <= 0 || hasNumber(taxes, sum * VAT) || hasNumber(lines, sum * WITH_VAT)) return null;
   const items = priced.map(({ item }) => item);
@@ -87,11 +102,6 @@ export function findVatInPrices(priced: readonly PricedLine[], others: Lines, su
   if (!isExcluded && included.some(isAboutPrices)) return { items, reason: 'remark' };
   const own = priced.filter(({ line }) => INCLUDED_VAT.test(line.join('\n')) && !EXCLUDED_VAT.test(line.join('\n')));
   return own.length > 0 ? { items: own.map(({ item }) => item), reason: 'items' } : null;
-}
-
-function isNear(total: number, sum: number): boolean {
-  const size = Math.abs(sum);
-  return Math.abs(total - sum) <= Math.min(Math.max(ROUNDED_WON, size * ROUNDED_PART), size * ROUNDED_PART_MAX);
 }
 
 /** Also reads the numbers in sentences such as "총 8,989,000원 (부가세 포함)". */

@@ -11,11 +11,17 @@ import { type EstimateItemField, writeEstimateField } from '../estimateFields.ts
 import { insertEstimateRow } from '../estimateRows.ts';
 import { FIELD_FORMATS, kindOfField, losesDecimals } from '../fieldText.ts';
 import { findDifferentSum } from './amountColumn.ts';
-import { findDifferentTotal, findVatInPrices, isRoundedSum, type VatInPrices } from './copiedTotals.ts';
+import {
+  findDifferentTotal,
+  findDiscountInTotal,
+  findVatInPrices,
+  isRoundedSum,
+  type VatInPrices,
+} from './copiedTotals.ts';
 import { isMarkedSum, isSumOfRows, itemTakenForSum } from './lumpSums.ts';
 import { type PasteReport, reportPaste } from './pasteReport.ts';
 import { NO_TITLES, type PastedTable, readPastedTable } from './readPastedTable.ts';
-import { canBeTotal, isGrandTotal, isTaxName } from './rowNames.ts';
+import { canBeTotal, isDiscountName, isGrandTotal, isTaxName } from './rowNames.ts';
 import { type EstimateCells, isPlainNumber, type Lines } from './tableCells.ts';
 import { WITH_VAT } from './unnamedSums.ts';
 
@@ -50,12 +56,16 @@ export function pasteEstimateCells(
   start: { row: number; field: EstimateItemField },
   lines: Lines,
 ): PasteResult {
-  const result = pasteTable(data, start, readPastedTable(lines, start.field, false));
-  const { subtracted, isConfirmed } = result.report;
-  if (subtracted.length === 0 || isConfirmed) return result;
-  // The copied total shows if something with a name like a discount is an item.
-  const withSigns = pasteTable(data, start, readPastedTable(lines, start.field, true));
-  return withSigns.report.isConfirmed ? withSigns : result;
+  const pasteWith = (isDiscount: (name?: string) => boolean) =>
+    pasteTable(data, start, readPastedTable(lines, start.field, isDiscount));
+  const result = pasteWith(isDiscountName);
+  const { differentTotal, report } = result;
+  if (report.isConfirmed) return result;
+  // The copied total shows if something with a name like a discount is an item, and the other way around.
+  const withoutDiscounts = report.subtracted.length > 0 ? pasteWith(() => false) : result;
+  if (withoutDiscounts.report.isConfirmed) return withoutDiscounts;
+  const discount = differentTotal ? findDiscountInTotal(report.possibleDiscounts, differentTotal) : undefined;
+  return discount ? pasteWith((name) => isDiscountName(name) || name === discount.d) : result;
 }
 
 /** Writes the items of another estimate as they are. Each line has the cells of all fields. */
@@ -108,17 +118,22 @@ function pasteTable(
   const excess = Math.max(0, items.length - ESTIMATE_ITEM_MAX);
   const firstExcess = start.row + count - excess;
   const end = excess > 0 ? pasted.findIndex((row) => row?.item === items[firstExcess]) : -1;
+  const report = reportPaste(end < 0 ? pasted : pasted.slice(0, end), table);
+  const differentTotal =
+    findDifferentTotal(written.map(estimateLineAmount), rows, fields.length, totals) ??
+    (fields.includes('d') && lost.skippedCells === 0 ? findDifferentSum(table.lines, table.header, sum) : null);
+  const vatInPrices = findVatInPrices(priced, [...table.titles, ...leftOut], sum);
+  // If the tax was taken for an item, the sum is also the total with VAT.
+  const isUnclear = report.possibleSums.length > 0 && vatInPrices?.reason === 'totals';
   return {
     data: { ...next, items: items.toSpliced(firstExcess, excess) },
     ...lost,
     changedAmounts,
     replaced: replaced.filter(({ index }) => index < firstKept).map(({ name }) => name),
     skippedRows: table.skippedLines + excess,
-    differentTotal:
-      findDifferentTotal(written.map(estimateLineAmount), rows, fields.length, totals) ??
-      (fields.includes('d') && lost.skippedCells === 0 ? findDifferentSum(table.lines, table.header, sum) : null),
-    vatInPrices: findVatInPrices(priced, [...table.titles, ...leftOut], sum),
-    report: reportPaste(end < 0 ? pasted : pasted.slice(0, end), table),
+    differentTotal,
+    vatInPrices: isUnclear ? { ...vatInPrices, reason: 'remark' } : vatInPrices,
+    report,
   };
 }
 

@@ -16,7 +16,7 @@ export function withPricesInWon(lines: Lines): Lines {
     if (GROUPED_WITH_POINTS.test(text)) return text.replaceAll('.', '');
     return isPlainNumber(text) ? text.replace(',', '.') : text;
   };
-  const hasPoints = hasThousandsPoints(lines.flat());
+  const hasPoints = hasThousandsPoints(lines);
   const plain = hasPoints ? lines.map((line) => line.map(withDecimalPoint)) : lines;
   // Amounts such as "500만원" must not be multiplied by the unit of their column.
   return withHeaderUnits(plain).map((line) =>
@@ -25,11 +25,14 @@ export function withPricesInWon(lines: Lines): Lines {
 }
 
 /** "1.200" is 1,200 in many countries, but it can also be a quantity with three decimals. The other numbers tell which. */
-function hasThousandsPoints(cells: readonly string[]): boolean {
+function hasThousandsPoints(lines: Lines): boolean {
+  const cells = lines.flat();
   const grouped = cells.filter((text) => GROUPED_WITH_POINTS.test(text));
   const numbers = cells.filter(isPlainNumber);
   const isOther = (text: string) => /\d,\d{3}|\d{4}/.test(text) || (text.includes('.') && !grouped.includes(text));
-  return grouped.some((text) => /\.000(?!\d)/.test(text)) && !numbers.some(isOther);
+  // Beside other prices, 16.200 is no quantity.
+  const isPriceList = grouped.length === numbers.length && lines.some((line) => line.filter(isPlainNumber).length > 1);
+  return (isPriceList || grouped.some((text) => /\.000(?!\d)/.test(text))) && !numbers.some(isOther);
 }
 
 function withHeaderUnits(lines: Lines): Lines {

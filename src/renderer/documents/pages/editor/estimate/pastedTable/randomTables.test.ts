@@ -1,12 +1,13 @@
 /**
  * Random price tables with names that the program doesn't know, in empty and in filled estimates. A wrong sum or an
- * overwritten row must never be silent. `TEST_SEEDS=20000 npx vitest run --project unit randomTables` tries more tables.
+ * overwritten row must never be silent, and a wrong statement about VAT must never be preselected. `TEST_SEEDS=20000 npx vitest run --project unit randomTables` tries more tables.
  */
 import { expect, test } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../../../tests/support/seededRandom.ts';
 import { computeEstimateTotals, estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { createEstimateData, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { pasteEstimateCells } from './pasteEstimateCells.ts';
+import { isClearPaste } from './pasteRemarks.ts';
 
 const TABLES = Number(process.env.TEST_SEEDS ?? 500);
 
@@ -14,7 +15,9 @@ interface Table {
   lines: string[][];
   /** The sum of the items before VAT. */
   sum: number;
-  items: { name: string; quantity: number; amount: number }[];
+  /** With a loss rate, the quantity is a larger one or part of the name. */
+  items: { name: string; quantity: number | null; amount: number }[];
+  includesVat: boolean;
 }
 
 type Names = [string, ...string[]];
@@ -36,6 +39,21 @@ const TOTALS: Names = ['합계', 'Grand total', 'Gesamt', '도급금액', '청�
 
 const inGerman = (amount: number) => amount.toLocaleString('de-DE');
 
+type Column =
+  | 'number'
+  | 'name'
+  | 'size'
+  | 'unit'
+  | 'quantity'
+  | 'loss'
+  | 'price'
+  | 'amount'
+  | 'material'
+  | 'labor'
+  | 'tax'
+  | 'remark';
+type Cells = Partial<Record<Column, string | number>>;
+
 /** A table as a studio could have it. Its sums are calculated here, so they are always right. */
 function randomTable(seed: number): Table {
   const random = seededRandom(`table ${seed}`);
@@ -44,71 +62,95 @@ function randomTable(seed: number): Table {
   const hasQuantities = chance(0.8);
   const hasAmounts = !hasQuantities || chance(0.8);
   const hasHeader = chance(0.8);
+  const hasLoss = hasQuantities && hasAmounts && hasHeader && chance(0.1);
+  const hasCosts = !hasQuantities && hasHeader && chance(0.3);
+  const isIn10000Won = hasHeader && !hasCosts && chance(0.1);
+  const includesVat = chance(0.2);
+  const vatInHeader = hasHeader && !hasCosts && chance(0.2) ? (includesVat ? 'VAT 포함' : 'VAT 별도') : '';
+  const nameOf = (known: string, ...others: string[]) => {
+    const remarks = [isIn10000Won ? '만원' : '', vatInHeader].filter(Boolean).join(', ');
+    return (isIn10000Won ? known : pick(known, ...others)) + (remarks && `(${remarks})`);
+  };
   const step = pick(1_000, 10_000, 50_000);
-  const columns: [name: string, isThere: boolean][] = [
-    ['No', chance(0.3)],
-    [pick('품명', 'Item', '공종'), true],
-    ['규격', chance(0.4)],
-    ['단위', hasQuantities && chance(0.6)],
-    [pick('수량', 'Qty', 'M/D', '공수', 'Menge', '투입'), hasQuantities],
-    [pick('단가', 'Unit price', 'Preis', '적용단가'), hasQuantities],
-    [pick('금액', 'Amount', 'Betrag', '견적가'), hasAmounts],
-    [pick('세액', 'Steuer'), hasQuantities && hasAmounts && chance(0.15)],
-    ['비고', chance(0.3)],
-  ];
-  const table: Table = { lines: [], sum: 0, items: [] };
-  const textOf = pick<(amount: number) => string>(
+  const columns = (
+    [
+      ['number', 'No', chance(0.3)],
+      ['name', pick('품명', 'Item', '공종'), true],
+      ['size', '규격', chance(0.4)],
+      ['unit', '단위', hasQuantities && chance(0.6)],
+      ['quantity', pick('수량', 'Qty', 'M/D', '공수', 'Menge', '투입'), hasQuantities],
+      ['loss', pick('로스율', '할증'), hasLoss],
+      ['price', nameOf('단가', 'Unit price', 'Preis', '적용단가'), hasQuantities],
+      ['amount', nameOf('금액', 'Amount', 'Betrag', '견적가'), hasAmounts && !hasCosts],
+      ['material', pick('자재비', '재료비'), hasCosts],
+      ['labor', pick('인건비', '시공비'), hasCosts],
+      ['tax', pick('세액', 'Steuer'), hasQuantities && hasAmounts && !isIn10000Won && !includesVat && chance(0.15)],
+      ['remark', '비고', chance(0.3)],
+    ] as [Column, string, boolean][]
+  ).filter(([, , isThere]) => isThere);
+  if (!hasHeader && hasQuantities && chance(0.3)) {
+    const price = columns.findIndex(([column]) => column === 'price');
+    columns.splice(price - 1, 2, ...columns.slice(price - 1, price + 1).reverse());
+  }
+  const table: Table = { lines: [], sum: 0, items: [], includesVat };
+  const inWords = pick<(amount: number) => string>(
     (amount) => amount.toLocaleString('en-US'),
     (amount) => amount.toLocaleString('en-US'),
     (amount) => `${amount.toLocaleString('en-US')}원`,
     inGerman,
     (amount) => (amount % 10_000 ? String(amount) : `${(amount / 10_000).toLocaleString('en-US')}만원`),
   );
-  const isPriceFirst = hasQuantities && !hasHeader && chance(0.3);
-  const add = (...cells: (string | number)[]) => {
-    const line = columns.flatMap(([, isThere], column) => {
-      const cell = cells[column] ?? '';
-      return isThere ? (typeof cell === 'number' ? textOf(cell) : cell) : [];
-    });
-    const price = columns.slice(0, 5).filter(([, isThere]) => isThere).length;
-    table.lines.push(isPriceFirst ? line.toSpliced(price, 1).toSpliced(price - 1, 0, line[price] ?? '') : line);
+  const textOf = isIn10000Won
+    ? (amount: number) => (amount / 10_000).toLocaleString('en-US', { maximumFractionDigits: 4 })
+    : inWords;
+  const add = (cells: Cells) => {
+    const { amount } = cells;
+    const parts = typeof amount === 'number' ? { material: amount * 0.6, labor: amount * 0.4 } : {};
+    const all: Cells = { ...parts, ...cells };
+    table.lines.push(
+      columns.map(([column]) => {
+        const cell = all[column] ?? '';
+        return typeof cell === 'number' ? textOf(Math.round(cell)) : cell;
+      }),
+    );
   };
   /** Sums are in the last column with prices. */
-  const addSum = (name: string, sum: number) =>
-    hasAmounts ? add('', name, '', '', '', '', sum) : add('', name, '', '', '', sum);
+  const addSum = (name: string, sum: number) => add({ name, [hasAmounts ? 'amount' : 'price']: sum });
   const addLumpSum = (name: string, amount: number) => {
     addSum(name, amount);
     table.items.push({ name, quantity: 1, amount });
     table.sum += amount;
   };
 
-  if (hasHeader) add(...columns.map(([name]) => name));
+  if (hasHeader) table.lines.push(columns.map(([, name]) => name));
   const sections = pick(1, 1, 2, 3);
   const sumsOfSections = sections > 1 ? pick('none', 'below', 'below', 'title') : 'none';
   const subtotal = pick(...SUBTOTALS);
   for (let section = 1; section <= sections; section += 1) {
     const items = Array.from({ length: pick(1, 2, 3, 5) }, () => {
       const [quantity, price] = [hasQuantities ? pick(1, 2, 3, 12.5, 40, 84) : 1, step * Math.ceil(random() * 40)];
-      return { quantity, price, amount: quantity * price };
+      const loss = hasLoss ? pick(0, 5, 10) : 0;
+      return { quantity, price, loss, amount: Math.round((quantity * price * (100 + loss)) / 100) };
     });
     const sum = items.reduce((before, { amount }) => before + amount, 0);
     const title = `${section}. ${pick('철거', 'Küche', 'Bathroom')}`;
     if (sumsOfSections === 'title') addSum(title, sum);
-    else if (sections > 1) add('', title);
-    for (const { quantity, price, amount } of items) {
+    else if (sections > 1) add({ name: title });
+    for (const { quantity, price, loss, amount } of items) {
       const name = `${pick(...NAMES)} ${String.fromCharCode(65 + table.items.length)}`;
-      const [size, unit] = [pick('', '12T', '바닥/벽'), pick('㎡', 'ea', '식')];
-      table.items.push({ name, quantity, amount });
-      add(
-        String(table.items.length),
-        name,
-        size,
-        unit,
-        textOf === inGerman ? inGerman(quantity) : String(quantity),
+      table.items.push({ name, quantity: loss ? null : quantity, amount });
+      add({
+        number: String(table.items.length),
+        // Only copied totals tell whether such a remark is about all prices.
+        name: name + (chance(0.03) ? ' (부가세 포함)' : ''),
+        size: pick('', '12T', '바닥/벽'),
+        unit: pick('㎡', 'ea', '식'),
+        quantity: textOf === inGerman ? inGerman(quantity) : String(quantity),
+        loss: `${loss}%`,
         price,
         amount,
-        amount / 10,
-      );
+        tax: amount / 10,
+      });
     }
     table.sum += sum;
     if (sumsOfSections === 'below') addSum(subtotal, sum);
@@ -116,10 +158,20 @@ function randomTable(seed: number): Table {
   if (chance(0.3)) addLumpSum(pick('이윤', '일반관리비', 'Contingency'), Math.round(table.sum * pick(0.03, 0.1)));
   if (chance(0.2)) addLumpSum(pick('설치', 'Montage', '가구'), step * Math.ceil(random() * 40));
   if (chance(0.2)) addLumpSum(pick('할인', 'Discount'), -step);
+  if (includesVat) {
+    const isMarkedTotal = !vatInHeader || chance(0.5);
+    if (chance(0.5)) addSum(pick('합계', 'Grand total') + (isMarkedTotal ? ' (VAT 포함)' : ''), table.sum);
+    else if (isMarkedTotal) add({ name: pick('부가세 포함 가격입니다', '* Prices include VAT') });
+    return table;
+  }
   const tax = chance(0.5) ? Math.round(table.sum / 10) : 0;
   if (tax && chance(0.6)) addSum(pick(...SUBTOTALS), table.sum);
-  if (tax) addSum(pick(...TAXES), tax);
-  if (tax || chance(0.7)) addSum(pick(...TOTALS), table.sum + tax);
+  if (tax && chance(0.7)) addSum(pick(...TAXES), tax);
+  const total = table.sum + tax;
+  const rounding = tax && total > 1_000_000 && chance(0.3) ? pick(1_000, 10_000) : 1;
+  const totalName = rounding > 1 ? pick('합계 (VAT 포함)', '총액(부가세 포함)', 'Total incl. VAT') : pick(...TOTALS);
+  if (tax || chance(0.7)) addSum(totalName, Math.floor(total / rounding) * rounding);
+  if (chance(0.1)) add({ name: pick('부가세 별도', '* VAT not included', '추가 공사는 부가세 별도입니다') });
   return table;
 }
 
@@ -128,13 +180,18 @@ const EARLIER = [row('first', '1000'), row('second', '2000'), row('', ''), row('
 
 test('a wrong sum or item and a lost row are never silent', () => {
   const silent: string[] = [];
-  let wrong = 0;
+  const wrongVat: string[] = [];
+  let [wrong, needless] = [0, 0];
   for (let seed = 1; seed <= TABLES; seed += 1) {
-    const { lines, sum, items } = randomTable(seed);
+    const { lines, sum, items, includesVat } = randomTable(seed);
     const earlier = seed % 2 ? EARLIER : [row('', '')];
     const place = seed % earlier.length;
     const data = { ...createEstimateData(), items: earlier };
-    const { report, ...result } = pasteEstimateCells(data, { row: place, field: 'd' }, lines);
+    const result = pasteEstimateCells(data, { row: place, field: 'd' }, lines);
+    const table = lines.map((line) => line.join('|')).join('\n');
+    const reason = result.vatInPrices?.reason;
+    if (includesVat ? !reason : reason === 'totals') wrongVat.push(`Table ${seed} (${reason}):\n${table}`);
+    if (!includesVat && reason === 'remark') needless += 1;
     const kept = earlier.filter((item) => item.p && result.data.items.includes(item));
     const replaced = earlier.filter((item) => item.p && !kept.includes(item)).map(({ d }) => d);
     expect(result.replaced, `table ${seed} in row ${place}`).toEqual(replaced);
@@ -143,23 +200,17 @@ test('a wrong sum or item and a lost row are never silent', () => {
       result.data.items.some(
         (item) =>
           item.d.startsWith(name) &&
-          Number(item.q || 1) === quantity &&
+          (quantity === null || Number(item.q || 1) === quantity) &&
           Math.abs((estimateLineAmount(item) ?? 0) - amount) < 1,
       ),
     );
     if (isComplete && computeEstimateTotals(result.data.items).subtotal === keptSum + sum) continue;
     wrong += 1;
-    const hasHint =
-      result.differentTotal !== null ||
-      result.changedAmounts > 0 ||
-      report.possibleSums.length > 0 ||
-      report.unusedColumns.length > 0 ||
-      [...report.leftOut, ...report.takenForSums.map(({ item }) => item.d)].some((name) =>
-        items.some((item) => name.startsWith(item.name)),
-      );
-    const table = lines.map((line) => line.join('|')).join('\n');
-    if (!hasHint) silent.push(`Table ${seed} has ${report.sum} instead of ${sum}:\n${table}`);
+    if (isClearPaste({ ...result, replaced: [] }))
+      silent.push(`Table ${seed} has ${result.report.sum} instead of ${sum}:\n${table}`);
   }
   expect(silent).toEqual([]);
+  expect(wrongVat).toEqual([]);
+  expect(needless).toBeLessThan(TABLES / 100);
   expect(wrong).toBeLessThan(TABLES / 40);
 });

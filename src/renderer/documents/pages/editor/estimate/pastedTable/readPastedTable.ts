@@ -43,8 +43,12 @@ export interface PastedTable extends Omit<ArrangedTable, 'rows'> {
 /** The titles of a table whose columns can't be recognized. */
 export const NO_TITLES = { header: [], above: [], titles: [] };
 
-/** `field` is the one where the user pastes. With `keepsSigns`, discounts without a sign stay positive. */
-export function readPastedTable(pasted: Lines, field: EstimateItemField, keepsSigns: boolean): PastedTable {
+/** `field` is the one where the user pastes. `isDiscount` recognizes discounts without a sign by their name. */
+export function readPastedTable(
+  pasted: Lines,
+  field: EstimateItemField,
+  isDiscount: (name?: string) => boolean,
+): PastedTable {
   const copied = withoutEmptyEnd(pasted);
   const copiedLines = copied.slice(0, LINES_MAX);
   const width = Math.max(...copiedLines.map(({ length }) => length));
@@ -55,7 +59,7 @@ export function readPastedTable(pasted: Lines, field: EstimateItemField, keepsSi
   // Prices without a unit also arrive in their column if the user pastes them into the unit.
   const isPrice = field === 'u' && firstCells.length > 0 && firstCells.every(isPlainNumber);
   const start = isPrice ? 'p' : field;
-  const arranged = arrangeTable(lines, start, keepsSigns);
+  const arranged = arrangeTable(lines, start, isDiscount);
   const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start));
   const plainColumns = new Set([fields.indexOf('q'), fields.indexOf('p'), fields.length]);
   const { rows, ...table } = arranged ?? { rows: lines, lines, ...NO_TITLES, knownColumns: plainColumns };

@@ -25,7 +25,7 @@ const CLEAR_TOTAL = new RegExp(
   'iu',
 );
 /** Items can also have a remark such as "(부가세 별도)", which doesn't make them a tax. "(VAT)" marks a tax. */
-const VAT_REMARK = /(?<=\p{L}.*)\((?!vat\))[^()]*(?:부가세|vat)[^()]*\)\s*$/iu;
+const VAT_REMARK = /(?<=\p{L}.*)\((?!vat\))[^()]*(?:부가세|vat)[^()]*\)/iu;
 const DISCOUNT =
   /(?:할인|절[사삭]|에누리|네고|nego|공제|차감|(?:단수|끝전|끝수)\s*(?:정리|조정)|^dc|d\/c|discount)(?:\s*금?액)?[^\p{L}]*$/iu;
 /** Unlike "Sofa discount", which can also be the name of an item with a reduced price. */
@@ -52,11 +52,16 @@ const SIZE =
 export const isSizeName = (text: string): boolean => SIZE.test(text.trim());
 
 export function canBeTotal(text = ''): boolean {
-  return TOTAL.test(text.replace(VAT_REMARK, '')) || TOTAL.test(text.replace(REMARKS, ''));
+  return matchesName(TOTAL, text);
 }
 
 export function isClearTotal(text = ''): boolean {
-  return CLEAR_TOTAL.test(text.replace(VAT_REMARK, '')) || CLEAR_TOTAL.test(text.replace(REMARKS, ''));
+  return matchesName(CLEAR_TOTAL, text);
+}
+
+function matchesName(total: RegExp, text: string): boolean {
+  const name = text.replace(VAT_REMARK, '');
+  return total.test(name) || total.test(name.replace(REMARKS, ''));
 }
 
 /** Returns whether the name begins with that of a section, as in "거실 소계" and "Kitchen total". */
@@ -77,8 +82,9 @@ export function isGrandTotal(text = ''): boolean {
   );
 }
 
-/** Unlike names such as 세면대. */
-export const isTaxName = (text: string) => TAX.test(text) && canBeTotal(text);
+/** Unlike names such as 세면대, and totals such as "합계 (VAT 포함)". */
+export const isTaxName = (text: string) =>
+  TAX.test(text.replace(VAT_REMARK, '')) && !/포함|\bincl/i.test(text) && canBeTotal(text);
 
 export function isPaymentName(text = ''): boolean {
   return PAYMENT.test(text);

@@ -66,7 +66,9 @@ function columnsWithNames(lines: Lines, sample: Lines): Columns | null {
   if (!named) return null;
   // Each of these columns can have any name, for example that of its unit.
   const isIncomplete = Math.min(named.quantity, named.price, named.amount) < 0;
-  const calculated = isIncomplete ? (columnsOfAmounts(sample, 1) ?? columnsOfCountedTexts(sample)) : null;
+  const calculated = isIncomplete
+    ? (columnsOfAmounts(sample, 1) ?? columnsOfAmounts(sample, 1, chargedQuantity) ?? columnsOfCountedTexts(sample))
+    : null;
   return calculated ?? withChargedPrice(withUnknownQuantity(named, sample), sample);
 }
 

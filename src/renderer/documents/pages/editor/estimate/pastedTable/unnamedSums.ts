@@ -82,7 +82,9 @@ function isSimilarToSum(items: readonly PastedItem[], row: number): boolean {
   if (items.some((other) => other.item.q)) return amount > others / 2;
   const part = amount / others;
   const isPrice = isClearTotal(item?.d) || PRICE_NAME.test(item?.d ?? '');
-  return row === items.length - 1 && row > (isPrice ? 0 : 1) && part > (isPrice ? 0.5 : 0.85) && part < WITH_VAT;
+  const isWithVat = Math.abs(part - WITH_VAT) < 0.001;
+  const canBeSum = isWithVat || (part > (isPrice ? 0.5 : 0.85) && part < WITH_VAT);
+  return row === items.length - 1 && row > (isPrice || isWithVat ? 0 : 1) && canBeSum;
 }
 
 function sumsWith(rows: readonly CopiedRow[], { least, hasSections }: Guess) {
@@ -150,6 +152,7 @@ function isInLaterSum(rows: readonly CopiedRow[], row: number, items: readonly n
   const sum = sumOf(items) + (rows[row]?.amount ?? 0);
   return rows
     .slice(row + 1)
+    .filter(({ amount }) => amount !== 0)
     .some(({ text, amount, hasQuantity }) =>
       isTax
         ? !hasQuantity && (isTaxName(text) || isClose(amount, sum * VAT, items.length))
