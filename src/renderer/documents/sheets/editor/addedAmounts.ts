@@ -107,7 +107,10 @@ function movedAmounts(workbook: Workbook, { redoMutations }: UndoStep): Amounts[
   })).filter((amounts) => amounts.rows.length > 0);
 }
 
-/** Returns the new and the old place of dragged rows or cut cells, and rows without amounts at the old one. */
+/**
+ * Returns the new place of dragged rows or cut cells, and rows without amounts at the old one. All ranges that have contained
+ * the moved cells overlap the rows `around` their old place.
+ */
 export function moveBetweenRows(workbook: Workbook, { redoMutations }: UndoStep) {
   for (const { id, params } of redoMutations) {
     if (id === MoveRowsMutation.id) {
@@ -118,9 +121,12 @@ export function moveBetweenRows(workbook: Workbook, { redoMutations }: UndoStep)
       const start = startRow + (place < startRow ? count : 0);
       const sheet = workbook.getSheetBySheetId(subUnitId);
       if (!sheet || start === 0) return null;
-      const rowsAt = (row: number): Span => [row, row + count - 1];
+      const [rows, around]: [Span, Span] = [
+        [place, place + count - 1],
+        [start - 1, start],
+      ];
       // Dragged rows leave no empty row. Above them is the title of the section.
-      return { sheet, rows: rowsAt(place), from: rowsAt(start), emptyRows: [start - 1, start - 1] as Span };
+      return { sheet, rows, around, emptyRows: [start - 1, start - 1] as Span };
     }
     if (id === MoveRangeMutation.id) {
       const { from, to, fromRange, toRange } = params as IMoveRangeMutationParams;
@@ -128,7 +134,8 @@ export function moveBetweenRows(workbook: Workbook, { redoMutations }: UndoStep)
       const emptyRows: Span = [fromRange.startRow, fromRange.endRow];
       const isSameColumn = from.subUnitId === to.subUnitId && fromRange.startColumn === toRange.startColumn;
       const sheet = workbook.getSheetBySheetId(to.subUnitId);
-      return sheet && isSameColumn && !overlaps(rows, emptyRows) ? { sheet, rows, from: emptyRows, emptyRows } : null;
+      const around: Span = [fromRange.startRow - 1, fromRange.endRow + 1];
+      return sheet && isSameColumn && !overlaps(rows, emptyRows) ? { sheet, rows, around, emptyRows } : null;
     }
   }
   return null;

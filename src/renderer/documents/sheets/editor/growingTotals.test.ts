@@ -98,6 +98,22 @@ test.each<[string, Value[], from: number, to: number, string, string | null]>([
     '=SUM(A1:A3) =SUM(A6:A6)',
     '=SUM(A1:A3) =SUM(A6)',
   ],
+  [
+    'an item that has its own sum',
+    ['Price', 5, 7, 9, null, '=SUM(A2:A4)', '=SUM(A2:A2)'],
+    1,
+    4,
+    '=SUM(A2:A4) =SUM(A4:A4)',
+    '=SUM(A2:A5) =SUM(A5)',
+  ],
+  [
+    'an item with its own sum into another table',
+    ['Price', 5, 'Walls', 7, 9, '=SUM(A4:A5)', '=SUM(A2:A2)'],
+    1,
+    4,
+    '=SUM(A3:A5) =SUM(A4:A4)',
+    null,
+  ],
   ['an item above the heading', [1, 'Price', 5, 7, 9, '=SUM(A3:A5)'], 2, 0, '=SUM(A4:A5)', null],
 ])('keeps totals complete after moving %s', async (_name, cells, from, to, afterDrag, afterCut) => {
   for (const [isDragged, expected] of [

@@ -72,7 +72,7 @@ type IsNew = (row: number, column: number) => boolean;
 
 interface Origin {
   isNew: IsNew;
-  /** The old place of dragged rows or cut cells. */
+  /** The rows around the old place of dragged rows or cut cells. */
   movedFrom: Span | undefined;
 }
 
@@ -130,10 +130,10 @@ export function addNewRowsToTotals(injector: Injector): void {
       if (command === InsertColCommand.id) apply(totalsWithNewColumns(workbook, step));
       const items = itemsAddedBy(workbook, step);
       apply(totalsWithItems(workbook, items));
-      const emptied = totalsOfEmptySections(workbook, step);
-      apply(emptied);
+      const emptySections = totalsOfEmptySections(workbook, step);
+      apply(emptySections);
       // A formula with the totals of both sections only includes the item again after that.
-      if (emptied.length > 0) apply(totalsWithItems(workbook, items));
+      if (emptySections.length > 0) apply(totalsWithItems(workbook, items));
       [command, columnsWithTotal] = [null, []];
     }
     push(step);
@@ -143,7 +143,7 @@ export function addNewRowsToTotals(injector: Injector): void {
 
   function itemsAddedBy(workbook: Workbook, step: UndoStep): Items[] {
     const amounts = amountsAddedBy(workbook, step, command);
-    const movedFrom = moveBetweenRows(workbook, step)?.from;
+    const movedFrom = moveBetweenRows(workbook, step)?.around;
     return amounts.flatMap(({ sheet, column, rows }) => {
       const isTotal = (row: number) => readsOtherRows(formulaIn(sheet, row, column), { row, column });
       // Sections are copied together with their subtotals.
@@ -169,31 +169,38 @@ export function addNewRowsToTotals(injector: Injector): void {
   }
 
   /**
-   * If the only item of a section is moved into another one, the old total follows it, and the item would count twice.
+   * If the only item above a total is moved into another section, its total follows it, and the item would count twice.
    * Points the old total at its empty place instead.
    */
   function totalsOfEmptySections(workbook: Workbook, step: UndoStep): Total[] {
     const move = moveBetweenRows(workbook, step);
     if (!move) return [];
-    const { sheet, rows, emptyRows } = move;
+    const { sheet, rows, around, emptyRows } = move;
     const isMoved = (reference: Reference, total: Total) =>
       reference.isRange && isOfSheet(reference, sheet, total) && contains(rows, reference.rows);
     const columns = new Set<number>();
     changedFormulas(workbook, (total) => {
       for (const reference of referencesIn(total.formula)) {
         const isOtherTotal = isOfSheet(reference, sheet, total) && contains(reference.rows, rows);
-        if (isOtherTotal && !isMoved(reference, total) && !overlaps(reference.rows, emptyRows))
+        if (isOtherTotal && !isMoved(reference, total) && !overlaps(reference.rows, around))
           for (let column = reference.columns[0]; column <= reference.columns[1]; column += 1) columns.add(column);
       }
       return null;
     });
     const isEmpty = (column: number) => !hasAmount(sheet.getCellRaw(emptyRows[0], column));
+    // Other sums of the item, for example in another tab, stay with it.
+    const hadTotalBelow = (column: number) => {
+      const below = rowsBetween(around[0], sheet.getLastRowWithContent() + 1);
+      const row = below.find((row) => hasAmount(sheet.getCellRaw(row, column))) ?? 0;
+      const total = { sheet, row, column, formula: formulaIn(sheet, row, column) };
+      return referencesIn(total.formula).some((reference) => isMoved(reference, total));
+    };
+    const emptied = [...columns].filter((column) => isEmpty(column) && hadTotalBelow(column));
     return changedFormulas(workbook, (total) => {
       if (total.sheet === sheet && contains(rows, [total.row, total.row])) return null;
       const formula = mapReferences(total.formula, (reference) => {
-        const [column] = reference.columns;
-        const countsTwice = isMoved(reference, total) && columns.has(column);
-        return countsTwice && isEmpty(column) ? { ...reference, rows: emptyRows } : reference;
+        const countsTwice = isMoved(reference, total) && emptied.includes(reference.columns[0]);
+        return countsTwice ? { ...reference, rows: emptyRows } : reference;
       });
       return formula === total.formula ? null : formula;
     });
@@ -235,7 +242,7 @@ export function addNewRowsToTotals(injector: Injector): void {
       start <= first
         ? end < last && ![...rowsBetween(end, first), ...rowsBetween(last, row)].some(isOldAmount)
         : // A row of the list that is moved above the first one stays in the list.
-          movedFrom && overlaps(movedFrom, [start - 1, end + 1]) && rowsBetween(last, start).every(isEmpty);
+          movedFrom && overlaps(movedFrom, [start, end]) && rowsBetween(last, start).every(isEmpty);
     const list = referencesIn(total.formula).find(
       (reference) =>
         reference.isRange &&
