@@ -24,7 +24,7 @@ import {
   todayIsoDate,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { i18n } from '../../../../locales/index.ts';
-import { addToast } from '../../../../ui/index.ts';
+import { addToast, dismissToast } from '../../../../ui/index.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { readBusinessProfile } from './businessProfile.ts';
 import { EstimateBar } from './EstimateBar.tsx';
@@ -93,6 +93,8 @@ export const estimateBlock = createReactBlockSpec(
     toExternalHTML: ({ block }) => <EstimateBlockStaticView {...block.props} isCopy />,
   },
 );
+
+const PASTED_TOAST = 'estimate-pasted';
 
 /** The editor numbers its own compositions from 1, so count down. -1 means "none". */
 let lastTyping = -1;
@@ -204,8 +206,12 @@ function LiveEstimate({
         change(result.data);
         const { items, sum, isPlain } = result.report;
         const title = i18n.t('estimate:pasted', { count: items.length, sum: formatEstimateWon(sum) });
-        if (!isPlain) addToast({ type: 'info', title });
-      } else setPaste({ into });
+        if (!isPlain) addToast({ type: 'info', title, replaceKey: PASTED_TOAST });
+      } else {
+        // It would cover the buttons of the dialog.
+        dismissToast(PASTED_TOAST);
+        setPaste({ into });
+      }
       return true;
     },
     leaveField(key) {

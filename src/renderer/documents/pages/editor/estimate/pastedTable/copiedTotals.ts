@@ -7,10 +7,10 @@ import { type EstimateCells, type Lines, numberIn } from './tableCells.ts';
 import { VAT, WITH_VAT } from './unnamedSums.ts';
 
 export interface VatInPrices {
-  /** The items whose prices include VAT. */
-  items: readonly EstimateItem[];
   /** The copied totals, a remark such as "Prices include VAT", or remarks on single items. */
   reason: 'totals' | 'remark' | 'items';
+  /** The items with a remark of their own. Otherwise, all prices include VAT. */
+  items: readonly EstimateItem[];
 }
 
 export interface PricedLine {
@@ -91,17 +91,16 @@ export function findVatInPrices(priced: readonly PricedLine[], others: Lines, su
     found.some(({ numbers }) => numbers.some((number) => isRoundedSum(number, amount)));
   const taxes = lines.filter(({ line }) => line.some(isTaxName));
   if (sum <= 0 || hasNumber(taxes, sum * VAT) || hasNumber(lines, sum * WITH_VAT)) return null;
-  const items = priced.map(({ item }) => item);
   // The tax in a price with VAT is 1/11 of it.
-  if (hasNumber(taxes, sum / 11)) return { items, reason: 'totals' };
+  if (hasNumber(taxes, sum / 11)) return { reason: 'totals', items: [] };
   const isExcluded = lines.some(({ text }) => EXCLUDED_VAT.test(text));
   const included = lines.filter(({ text }) => INCLUDED_VAT.test(text) && !EXCLUDED_VAT.test(text));
-  if (hasNumber(included, sum)) return { items, reason: isExcluded ? 'remark' : 'totals' };
+  if (hasNumber(included, sum)) return { reason: isExcluded ? 'remark' : 'totals', items: [] };
   const isAboutPrices = ({ line }: (typeof lines)[number]) =>
     line.some((cell, column) => INCLUDED_VAT.test(cell) && !hasPriceWithout(priced, column));
-  if (!isExcluded && included.some(isAboutPrices)) return { items, reason: 'remark' };
+  if (!isExcluded && included.some(isAboutPrices)) return { reason: 'remark', items: [] };
   const own = priced.filter(({ line }) => INCLUDED_VAT.test(line.join('\n')) && !EXCLUDED_VAT.test(line.join('\n')));
-  return own.length > 0 ? { items: own.map(({ item }) => item), reason: 'items' } : null;
+  return own.length > 0 ? { reason: 'items', items: own.map(({ item }) => item) } : null;
 }
 
 /** Also reads the numbers in sentences such as "총 8,989,000원 (부가세 포함)". */

@@ -60,13 +60,15 @@ test('combines choices in the order of the copied rows, and keeps the other rows
   ]);
   expect(added).toMatchObject({ count: 4, sum: 6500, skippedRows: 0 });
 
-  const section = chooseAll(paste('Joinery\nwork|1150\nDoor|700\nBoard|450\nPaint|500\nTotal|1650'.replace('\n', ' ')));
+  const section = chooseAll(paste('Joinery work|1150\nDoor|700\nBoard|450\nPaint|500\nTotal|1650'));
   expect(section.data.items.map(names)).toEqual(['Joinery work1150', 'Door700', 'Board450', 'Paint500']);
 
-  const full = Array.from({ length: 98 }, () => ({ d: 'Earlier', q: '', u: '', p: '1' }));
-  const tooMany = chooseAll(
-    paste('Sofa|1000\nTable|2000\nWardrobe|3000\nLamp|500\nTotal|3500', [earlier[0] as never, ...full.slice(0, 97)]),
-  );
-  expect(tooMany.data.items).toHaveLength(100);
-  expect(tooMany.skippedRows).toBe(1);
+  const full = Array.from({ length: 97 }, () => ({ d: 'Earlier', q: '', u: '', p: '1' }));
+  const almostFull = [{ d: '', q: '', u: '', p: '' }, ...full];
+  const withWardrobe = chooseAll(paste('Sofa|1000\nTable|2000\nWardrobe|3000\nLamp|500\nTotal|3500', almostFull));
+  const withRounding = chooseAll(paste('Prices include VAT|\nPaint|30|15000\nDoor|1|70000', almostFull));
+  for (const { data, skippedRows } of [withWardrobe, withRounding]) {
+    expect(data.items.filter(({ d }) => d === 'Earlier')).toHaveLength(97);
+    expect([data.items.length, skippedRows]).toEqual([100, 1]);
+  }
 });

@@ -62,37 +62,39 @@ export function applyChoices(
     ...fitting.flatMap((missing) => (Math.min(missing.row, data.items.length) === row ? missing.item : [])),
     ...(item && !removed.has(item) ? [item] : []),
   ]);
-  const items = rows.map((item) => ({ item: changed.get(item) ?? item, isPasted: pasted.has(item), copied: item }));
+  const items = rows.map(
+    (item): Row => ({ item: changed.get(item) ?? item, isPasted: pasted.has(item), copied: item }),
+  );
   const vat = choices.find((choice) => choice.kind === 'withoutVat');
-  const hasVat = (copied: EstimateItem) =>
-    vat?.items.includes(copied) || report.items.every((item) => !estimateLineAmount(item) || vat?.items.includes(item));
-  const final = vat?.isChosen ? withoutVat(items, hasVat, rounding) : items;
+  const reduced = vat?.isChosen ? withoutVat(items, vat, rounding) : items;
+  const isFull = reduced.length > ESTIMATE_ITEM_MAX;
+  const final = isFull ? reduced.filter(({ copied }) => copied !== null) : reduced;
   const amounts = final.flatMap(({ item, isPasted }) => (isPasted ? (estimateLineAmount(item) ?? []) : []));
-  const fits = final.length <= ESTIMATE_ITEM_MAX;
   return {
-    data: { ...data, items: final.slice(0, ESTIMATE_ITEM_MAX).map(({ item }) => item) },
+    data: { ...data, items: final.map(({ item }) => item) },
     count: amounts.length,
     sum: amounts.reduce((sum, amount) => sum + amount, 0),
-    skippedRows: added.length - fitting.length + (fits ? 0 : 1),
+    skippedRows: added.length - fitting.length + Number(isFull),
   };
 }
 
 interface Row {
   item: EstimateItem;
   isPasted: boolean;
-  /** The item before the choices. */
-  copied: EstimateItem;
+  /** The item before the choices, or null for the rounding. */
+  copied: EstimateItem | null;
 }
 
 function withSign(item: EstimateItem, sign: 1 | -1): EstimateItem {
   return { ...item, p: String(sign * Math.abs(Number(item.p))) };
 }
 
-function withoutVat(rows: readonly Row[], hasVat: (copied: EstimateItem) => boolean, rounding: string): Row[] {
+function withoutVat(rows: readonly Row[], { reason, items }: VatInPrices, rounding: string): Row[] {
   let [sum, sumWithVat] = [0, 0];
   const reduced = rows.map((row) => {
     const { item, isPasted, copied } = row;
-    if (!isPasted || !item.p || !hasVat(copied)) return row;
+    const hasVat = reason !== 'items' || (copied && items.includes(copied));
+    if (!isPasted || !item.p || !hasVat) return row;
     const next = { ...item, p: String(Math.round(Number(item.p) / WITH_VAT)) };
     sum += estimateLineAmount(next) ?? 0;
     sumWithVat += estimateLineAmount(item) ?? 0;
@@ -102,5 +104,5 @@ function withoutVat(rows: readonly Row[], hasVat: (copied: EstimateItem) => bool
   if (difference === 0) return reduced;
   const item = { d: rounding, q: '', u: '', p: String(difference) };
   const last = reduced.findLastIndex((row, index) => row !== rows[index]);
-  return reduced.toSpliced(last + 1, 0, { item, isPasted: true, copied: item });
+  return reduced.toSpliced(last + 1, 0, { item, isPasted: true, copied: null });
 }
