@@ -57,7 +57,11 @@ export function bringDocuments(
   const before = new Set(arriving.getState().map(({ id }) => id));
   const row = findFreeRow(canvas, files.length, about);
   const notSent = documents.bring(files, { x: row.x + row.width / 2, y: row.y + row.height / 2 }, placeOf);
-  if (files.length > notSent) canvas.showAdded(row);
+  if (files.length > notSent) {
+    canvas.showAdded(row);
+    // The user now looks at the new files, so Delete must not remove what was selected before.
+    canvas.selectAdded({ nodes: [] });
+  }
   const ids = new Set(arriving.getState().map(({ id }) => id)).difference(before);
   const unfinished = () =>
     arriving.getState().filter(({ id, state }) => ids.has(id) && (state === 'uploading' || latestUndone() === undone));

@@ -259,3 +259,13 @@ test('keeps a document that waits for a connection while newer edits and those b
   undo();
   expect(arriving.getState()).toEqual([]);
 });
+
+test('deselects other items when a document is added, because Delete would remove them', () => {
+  const { canvas } = openBoard();
+  const documents = { arriving: createStore<readonly object[]>(() => []), bring: () => 0 };
+  Object.assign(canvas.assets, { documents });
+  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+  canvas.select({ nodes: [note.id] });
+  bringDocuments(canvas, [new File(['plan'], 'plan.pdf')], { x: 0, y: 0 });
+  expect(canvas.selectedIds()).toBe('');
+});

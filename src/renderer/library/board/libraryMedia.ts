@@ -35,6 +35,7 @@ export function putMedia(canvas: BoardCanvasCore, item: DraggedItem, place: Medi
 
 async function storeAndAdd(canvas: BoardCanvasCore, item: DraggedItem, { at, addition }: MediaPlace): Promise<Refusal> {
   const { boardId } = canvas.board;
+  const selectedBefore = canvas.selectedIds();
   try {
     const stored = await importToAccount(item);
     if (!stored) return 'library_file_missing';
@@ -45,8 +46,9 @@ async function storeAndAdd(canvas: BoardCanvasCore, item: DraggedItem, { at, add
       : await (await import('../../ai/models/depictModel.ts')).storeModelPicture(assetId, boardId);
     const node = await createMediaNode(canvas, { assetId, mimeType, pictureId, data: { label: item.name } }, at);
     if (addition.isCanceled()) return null;
-    const isAdded = node && canvas.edit([{ type: 'nodes.add', nodes: [node] }], addition.undo).ok;
-    return isAdded ? null : 'board_import_failed';
+    if (!node || !canvas.edit([{ type: 'nodes.add', nodes: [node] }], addition.undo).ok) return 'board_import_failed';
+    canvas.selectAdded({ nodes: [node.id] }, selectedBefore);
+    return null;
   } catch (error) {
     console.warn('[library] a video or model could not be put on the board:', messageOf(error));
     return codeOf(error) ?? 'board_import_failed';
