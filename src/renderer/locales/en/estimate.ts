@@ -55,7 +55,7 @@ const estimate: English<typeof korean> = {
     withVat: '{{sum}} with VAT',
     withoutVat: 'Remove VAT from prices',
     vat: {
-      totals: 'The copied total shows that the prices include VAT. Unit prices in an estimate are without VAT.',
+      totals: 'The items add up to the copied total with VAT. Unit prices in an estimate are without VAT.',
       remark: 'The copied text says that VAT is included. Unit prices in an estimate are without VAT.',
       items: 'Marked as including VAT: {{names}}',
     },

@@ -27,15 +27,15 @@ export interface ChosenPaste {
 /** The choices are always in the same order for the same table. At first, they are what the copied numbers and names suggest. */
 export function choicesOf({ report, vatInPrices }: PasteResult): PasteChoice[] {
   const { takenForSums, possibleSums, subtracted, possibleDiscounts, isConfirmed } = report;
+  // If the tax was taken for an item, the sum is also the total with VAT.
+  const isVatProven = vatInPrices?.reason === 'totals' && possibleSums.length === 0;
   return [
     ...takenForSums.map((missing): PasteChoice => ({ kind: 'item', item: missing.item, missing, isChosen: false })),
     ...possibleSums.map((item): PasteChoice => ({ kind: 'item', item, isChosen: true })),
     // The copied total shows that these are discounts.
     ...(isConfirmed ? [] : subtracted).map((item): PasteChoice => ({ kind: 'discount', item, isChosen: true })),
     ...possibleDiscounts.map((item): PasteChoice => ({ kind: 'discount', item, isChosen: false })),
-    ...(vatInPrices
-      ? [{ kind: 'withoutVat' as const, ...vatInPrices, isChosen: vatInPrices.reason === 'totals' }]
-      : []),
+    ...(vatInPrices ? [{ kind: 'withoutVat' as const, ...vatInPrices, isChosen: isVatProven }] : []),
   ];
 }
 

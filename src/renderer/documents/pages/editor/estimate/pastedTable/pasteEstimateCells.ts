@@ -122,9 +122,6 @@ function pasteTable(
   const differentTotal =
     findDifferentTotal(written.map(estimateLineAmount), rows, fields.length, totals) ??
     (fields.includes('d') && lost.skippedCells === 0 ? findDifferentSum(table.lines, table.header, sum) : null);
-  const vatInPrices = findVatInPrices(priced, [...table.titles, ...leftOut], sum);
-  // If the tax was taken for an item, the sum is also the total with VAT.
-  const isUnclear = report.possibleSums.length > 0 && vatInPrices?.reason === 'totals';
   return {
     data: { ...next, items: items.toSpliced(firstExcess, excess) },
     ...lost,
@@ -132,7 +129,7 @@ function pasteTable(
     replaced: replaced.filter(({ index }) => index < firstKept).map(({ name }) => name),
     skippedRows: table.skippedLines + excess,
     differentTotal,
-    vatInPrices: isUnclear ? { ...vatInPrices, reason: 'remark' } : vatInPrices,
+    vatInPrices: findVatInPrices(priced, [...table.titles, ...leftOut], sum),
     report,
   };
 }

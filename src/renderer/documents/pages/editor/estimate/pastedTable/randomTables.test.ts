@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../../../tests/support/seededRandom.ts';
 import { computeEstimateTotals, estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { createEstimateData, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { choicesOf } from './pasteChoices.ts';
 import { pasteEstimateCells } from './pasteEstimateCells.ts';
 import { isClearPaste } from './pasteRemarks.ts';
 
@@ -190,7 +191,8 @@ test('a wrong sum or item and a lost row are never silent', () => {
     const result = pasteEstimateCells(data, { row: place, field: 'd' }, lines);
     const table = lines.map((line) => line.join('|')).join('\n');
     const reason = result.vatInPrices?.reason;
-    if (includesVat ? !reason : reason === 'totals') wrongVat.push(`Table ${seed} (${reason}):\n${table}`);
+    const isVatRemoved = choicesOf(result).some(({ kind, isChosen }) => kind === 'withoutVat' && isChosen);
+    if (includesVat ? !reason : isVatRemoved) wrongVat.push(`Table ${seed} (${reason}):\n${table}`);
     if (!includesVat && reason === 'remark') needless += 1;
     const kept = earlier.filter((item) => item.p && result.data.items.includes(item));
     const replaced = earlier.filter((item) => item.p && !kept.includes(item)).map(({ d }) => d);
