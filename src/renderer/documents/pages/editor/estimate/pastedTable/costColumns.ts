@@ -5,23 +5,25 @@ import { COST, HEADERS, namesIn } from './tableHeader.ts';
 
 /** Returns the lines with the sum of the costs in a new last column. */
 export function withSumOfCosts(lines: Lines): Lines {
-  const header = lines.slice(0, HEADER_LINES).find((line) => costColumnsOf(line).length > 1);
-  if (!header || header.some(isPlainNumber)) return lines;
-  const names = namesIn(header);
-  if (names.some((name) => HEADERS.price.test(name) || HEADERS.amount.test(name))) return lines;
-  const columns = costColumnsOf(header);
+  // Also short names such as "자재" and "시공". These can be names of texts, too.
+  const costsIn = (line: readonly string[]) =>
+    namesIn(line).flatMap((name, column) => {
+      const isCost = COST.test(name) || COST.test(`${name}비`);
+      return column > 0 && isCost && lines.some((other) => isPlainNumber(other[column])) ? column : [];
+    });
+  const header = lines.slice(0, HEADER_LINES).find((line) => !line.some(isPlainNumber) && costsIn(line).length > 1);
+  const names = namesIn(header ?? []);
+  if (!header || names.some((name) => HEADERS.price.test(name) || HEADERS.amount.test(name))) return lines;
+  const columns = costsIn(header);
   const sums = lines.map((line) => {
     const costs = columns.flatMap((column) => (isPlainNumber(line[column]) ? (numberIn(line[column]) ?? 0) : []));
     return [...line, costs.length > 0 ? String(costs.reduce((sum, cost) => sum + cost, 0)) : ''];
   });
   const quantity = names.findLastIndex((name) => HEADERS.quantity.test(name));
   const { ofPrices, ofProducts } = countCorrectTotals(sums, quantity, header.length);
-  // Only the copied total tells whether these are the costs of one piece or of all.
-  if (quantity >= 0 && ofPrices === ofProducts) return lines;
-  const name = quantity >= 0 && ofProducts > ofPrices ? '단가' : '금액';
-  return sums.map((line, row) => (lines[row] === header ? line.with(-1, name) : line));
-}
-
-function costColumnsOf(line: readonly string[]): number[] {
-  return namesIn(line).flatMap((name, column) => (column > 0 && COST.test(name) ? column : []));
+  const named = [...header, quantity >= 0 && ofProducts > ofPrices ? '단가' : '금액'];
+  // Only a copied total tells whether these are the costs of one piece or of all. Without it, the user is told that the
+  // quantities are not used.
+  const isUnclear = quantity >= 0 && ofPrices === ofProducts;
+  return sums.map((line, row) => (lines[row] !== header ? line : isUnclear ? named.with(quantity, '') : named));
 }
