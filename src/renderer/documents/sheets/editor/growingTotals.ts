@@ -1,9 +1,10 @@
 /**
  * Keeps totals complete when items are added or moved. If the user inserts a row above =SUM(E2:E9) and types a price, the
- * range still ends with the row above, so the total would miss that price without any warning. All formulas of the workbook
- * with the same range grow together, for example the total with VAT, and the sum of the room in another tab.
+ * range still ends with the row above, so the total would miss that price without any warning. Totals further below with the
+ * same range grow together with it, for example the one with VAT.
  *
- * Only a total directly below the new items proves that they belong to the list. All other sums stay as the user wrote them.
+ * All other sums stay as the user wrote them, even if they have the same range. Beside a list of months, it may be the sum of
+ * the first quarter, and in another tab the sum of the first room.
  */
 import {
   FormulaDataModel,
@@ -159,13 +160,9 @@ export function addNewRowsToTotals(injector: Injector): void {
 
   function totalsWithItems(workbook: Workbook, items: readonly Items[]): Total[] {
     if (items.length === 0) return [];
-    return changedFormulas(workbook, (total) => {
-      const formula = items.reduce(
-        (text, added) => formulaWithItems({ ...total, formula: text }, added),
-        total.formula,
-      );
-      return formula === total.formula ? null : formula;
-    });
+    return changed(formulasWithRanges(workbook), (total) =>
+      items.reduce((formula, added) => formulaWithItems({ ...total, formula }, added), total.formula),
+    );
   }
 
   /**
@@ -178,15 +175,16 @@ export function addNewRowsToTotals(injector: Injector): void {
     const { sheet, rows, around, emptyRows } = move;
     const isMoved = (reference: Reference, total: Total) =>
       reference.isRange && isOfSheet(reference, sheet, total) && contains(rows, reference.rows);
-    const columns = new Set<number>();
-    changedFormulas(workbook, (total) => {
-      for (const reference of referencesIn(total.formula)) {
-        const isOtherTotal = isOfSheet(reference, sheet, total) && contains(reference.rows, rows);
-        if (isOtherTotal && !isMoved(reference, total) && !overlaps(reference.rows, around))
-          for (let column = reference.columns[0]; column <= reference.columns[1]; column += 1) columns.add(column);
-      }
-      return null;
-    });
+    const totals = formulasWithRanges(workbook).filter((total) => total.sheet === sheet);
+    const hasNewItem = (total: Total) =>
+      referencesIn(total.formula).some(
+        (reference) =>
+          isOfSheet(reference, sheet, total) &&
+          contains(reference.rows, rows) &&
+          !isMoved(reference, total) &&
+          !overlaps(reference.rows, around),
+      );
+    const columns = new Set(totals.filter(hasNewItem).map(({ column }) => column));
     const isEmpty = (column: number) => !hasAmount(sheet.getCellRaw(emptyRows[0], column));
     // Other sums of the item, for example in another tab, stay with it.
     const hadTotalBelow = (column: number) => {
@@ -196,34 +194,28 @@ export function addNewRowsToTotals(injector: Injector): void {
       return referencesIn(total.formula).some((reference) => isMoved(reference, total));
     };
     const emptied = [...columns].filter((column) => isEmpty(column) && hadTotalBelow(column));
-    return changedFormulas(workbook, (total) => {
-      if (total.sheet === sheet && contains(rows, [total.row, total.row])) return null;
-      const formula = mapReferences(total.formula, (reference) => {
-        const countsTwice = isMoved(reference, total) && emptied.includes(reference.columns[0]);
-        return countsTwice ? { ...reference, rows: emptyRows } : reference;
-      });
-      return formula === total.formula ? null : formula;
-    });
+    const below = totals.filter(({ row, column }) => row >= around[1] && emptied.includes(column));
+    return changed(below, (total) =>
+      mapReferences(total.formula, (reference) =>
+        isMoved(reference, total) ? { ...reference, rows: emptyRows } : reference,
+      ),
+    );
   }
 
   function formulaIn(sheet: Worksheet, row: number, column: number): string {
     return formulas.getFormulaStringByCell(row, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
   }
 
-  /** Calls `change` for all formulas with ranges. It returns null to leave a formula as it is. */
-  function changedFormulas(workbook: Workbook, change: (total: Total) => string | null): Total[] {
-    const changed: Total[] = [];
+  function formulasWithRanges(workbook: Workbook): Total[] {
+    const totals: Total[] = [];
     for (const [sheetId, cells] of Object.entries(formulas.getFormulaData()[workbook.getUnitId()] ?? {})) {
       const sheet = workbook.getSheetBySheetId(sheetId);
       if (!sheet || !cells) continue;
       new ObjectMatrix(cells).forValue((row, column, item) => {
-        if (!item || !mayHaveRange(item.f)) return;
-        const total = { sheet, row, column, formula: formulaIn(sheet, row, column) };
-        const formula = change(total);
-        if (formula !== null) changed.push({ ...total, formula });
+        if (item && mayHaveRange(item.f)) totals.push({ sheet, row, column, formula: formulaIn(sheet, row, column) });
       });
     }
-    return changed;
+    return totals;
   }
 
   /** Returns null if the next total below isn't the one of this list, or leaves out an older amount. */
@@ -253,34 +245,34 @@ export function addNewRowsToTotals(injector: Injector): void {
     return list ? { sheet, column, rows, list: list.rows, isNew } : null;
   }
 
-  /** Adds a new column to the row totals on its right, and to all ranges of the same columns. */
+  /** Adds a new column to the row totals on its right, and to the total of the whole table in their column. */
   function totalsWithNewColumns(workbook: Workbook, { redoMutations }: UndoStep): Total[] {
     const insertion = redoMutations.find(({ id }) => id === InsertColMutation.id)?.params as IInsertColMutationParams;
     const sheet = insertion && workbook.getSheetBySheetId(insertion.subUnitId);
     if (!sheet) return [];
     const { startColumn, endColumn } = insertion.range;
-    const isRowTotal = ({ rows }: Reference, total: Total) =>
-      total.sheet === sheet && total.column === endColumn + 1 && rows[0] === total.row && rows[1] === total.row;
+    const isRowTotal = ({ rows }: Reference, total: Total) => rows[0] === total.row && rows[1] === total.row;
     const endsAtNewColumn = (reference: Reference, total: Total) =>
       reference.isRange && reference.columns[1] === startColumn - 1 && isOfSheet(reference, sheet, total);
-    const starts = new Set<number>();
-    changedFormulas(workbook, (total) => {
-      for (const reference of referencesIn(total.formula))
-        if (isRowTotal(reference, total) && endsAtNewColumn(reference, total)) starts.add(reference.columns[0]);
-      return null;
-    });
-    if (starts.size === 0) return [];
-    return changedFormulas(workbook, (total) => {
-      const formula = mapReferences(total.formula, (reference) => {
+    const totals = formulasWithRanges(workbook).filter(
+      (total) => total.sheet === sheet && total.column === endColumn + 1,
+    );
+    const rowTotals = totals.flatMap((total) =>
+      referencesIn(total.formula).filter(
+        (reference) => isRowTotal(reference, total) && endsAtNewColumn(reference, total),
+      ),
+    );
+    const starts = new Set(rowTotals.map(({ columns }) => columns[0]));
+    return changed(totals, (total) =>
+      mapReferences(total.formula, (reference) => {
         const [start, end] = reference.columns;
         // The total below a single column doesn't grow.
         const isTable = start < end || isRowTotal(reference, total);
         return starts.has(start) && isTable && endsAtNewColumn(reference, total)
           ? { ...reference, columns: [start, endColumn] }
           : reference;
-      });
-      return formula === total.formula ? null : formula;
-    });
+      }),
+    );
   }
 
   /**
@@ -290,10 +282,11 @@ export function addNewRowsToTotals(injector: Injector): void {
   function changesForMove(sheet: Worksheet, axis: 'rows' | 'columns', from: Span, target: number) {
     const workbook = units.getUnit<Workbook>(sheet.getUnitId(), UniverInstanceType.UNIVER_SHEET);
     if (!workbook) return { redos: [], undos: [] };
-    const totals = changedFormulas(workbook, (total) => {
+    const totals = formulasWithRanges(workbook).flatMap((total) => {
       const own = total.sheet === sheet ? total[axis === 'rows' ? 'row' : 'column'] : null;
       const isAffected = (reference: Reference) => isOfSheet(reference, sheet, total);
-      return formulaAfterMove(total.formula, { axis, from, target, isAffected, own });
+      const formula = formulaAfterMove(total.formula, { axis, from, target, isAffected, own });
+      return formula === null ? [] : { ...total, formula };
     });
     return changeFormulas(totals, ({ row, column, ...total }) => {
       if (total.sheet !== sheet) return { row, column };
@@ -304,28 +297,30 @@ export function addNewRowsToTotals(injector: Injector): void {
   }
 }
 
+function changed(totals: readonly Total[], change: (total: Total) => string): Total[] {
+  return totals.flatMap((total) => {
+    const formula = change(total);
+    return formula === total.formula ? [] : { ...total, formula };
+  });
+}
+
 /** Returns the rows after the first one and before the last one. */
 function rowsBetween(first: number, last: number): number[] {
   return Array.from({ length: Math.max(last - first - 1, 0) }, (_, index) => first + 1 + index);
 }
 
-/** Returns the formula with the new items, or unchanged if it doesn't read the same rows as the total below them. */
+/** Returns the formula with the new items, or unchanged if it isn't a total of their list. */
 function formulaWithItems(total: Total, items: Items): string {
   const { sheet, column, rows, list } = items;
-  const isRowOfTable = total.sheet === sheet && total.row >= rows[0] && total.row <= rows[1];
+  if (total.sheet !== sheet || total.column !== column || total.row < rows[1]) return total.formula;
   let grows = false;
   let readsItems = false;
   const formula = mapReferences(total.formula, (reference) => {
     if (!isOfSheet(reference, sheet, total)) return reference;
     const isOfColumn = contains(reference.columns, [column, column]);
     const isRead = reference.isRange ? contains(reference.rows, rows) : overlaps(reference.rows, rows);
-    readsItems ||= isOfColumn && isRead && !isRowOfTable;
+    readsItems ||= isOfColumn && isRead;
     if (!reference.isRange || reference.rows[0] !== list[0] || reference.rows[1] !== list[1]) return reference;
-    // The end of a running total such as =SUM(E$2:E5) is its own row, and =SUM(B5:D5) is the total of a row.
-    const isOfOwnRow =
-      total.sheet === sheet && !reference.areRowsFixed[1] && (isRowOfTable || reference.rows[1] === total.row);
-    const isRow = list[0] === list[1] && reference.columns[0] !== reference.columns[1];
-    if (isOfOwnRow || isRow) return reference;
     if (!isOfColumn && !EQUAL_RANGES.test(total.formula) && hasOldAmount(items, reference.columns)) return reference;
     grows ||= isOfColumn;
     return { ...reference, rows: [Math.min(list[0], rows[0]), Math.max(list[1], rows[1])] };
