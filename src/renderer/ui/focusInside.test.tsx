@@ -55,18 +55,20 @@ test('keeps the focus in the layer when the menu that opened it closes', async (
   vi.useRealTimers();
 });
 
-test('keeps the clipboard commands from the page behind the layer', () => {
+test.each([
+  ['cut', () => new Event('cut', { bubbles: true })],
+  ['undo', () => new InputEvent('beforeinput', { inputType: 'historyUndo', bubbles: true })],
+])('keeps %s from the page behind the layer', (_command, createEvent) => {
   const root = createRoot(document.body.appendChild(document.createElement('div')));
+  const text = document.body.appendChild(document.createElement('p'));
   const page = vi.fn();
-  document.addEventListener('cut', page);
-  const cut = () => document.body.dispatchEvent(new Event('cut', { bubbles: true }));
+  for (const type of ['cut', 'beforeinput']) text.addEventListener(type, page);
   act(() => root.render(<Viewer />));
-  cut();
+  text.dispatchEvent(createEvent());
   expect(page).not.toHaveBeenCalled();
   act(() => root.unmount());
-  cut();
+  text.dispatchEvent(createEvent());
   expect(page).toHaveBeenCalledOnce();
-  document.removeEventListener('cut', page);
 });
 
 function Panel({ files }: { files: string[] }) {

@@ -13,33 +13,41 @@ export function useFocusInside(layer: RefObject<HTMLElement | null>): void {
 }
 
 /**
- * Keeps cut and paste events from the page behind a layer, until the returned function is called. Without a focused field,
- * the browser sends them to the body instead of the layer. Ctrl+X would then cut the selected nodes of the board behind it.
+ * Keeps cut, paste and undo from the page behind a layer, until the returned function is called. Without a focused field,
+ * the browser sends them to the body instead of the layer, and undo to the text that was edited last. Ctrl+X would then cut
+ * the selected nodes of the board behind it.
  */
-export function keepClipboardFromPage(): () => void {
+export function keepCommandsFromPage(): () => void {
   const ending = new AbortController();
   const stop = (event: ClipboardEvent) => {
     const isForField = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
     if (!isForField) event.stopPropagation();
   };
   for (const type of ['cut', 'paste'] as const) addEventListener(type, stop, { capture: true, signal: ending.signal });
+  const stopUndo = (event: InputEvent) => {
+    const isFocused = event.target instanceof Element && event.target.contains(document.activeElement);
+    if (!event.inputType.startsWith('history') || isFocused) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  addEventListener('beforeinput', stopUndo, { capture: true, signal: ending.signal });
   return () => ending.abort();
 }
 
 /**
  * Moves the focus to `target` if the focused element is disabled or removed. Otherwise nothing would have the focus,
  * and the next keys would go to the page behind the layer: Delete would remove the selected nodes of a board. Also keeps
- * cut and paste events from that page.
+ * cut, paste and undo from that page.
  */
 export function keepFocusInside(layer: HTMLElement, target: HTMLElement = layer): () => void {
   const observer = new MutationObserver(() => {
     if (document.activeElement?.matches('body, :disabled')) target.focus({ preventScroll: true });
   });
   observer.observe(layer, { subtree: true, childList: true, attributeFilter: ['disabled'] });
-  const releaseClipboard = keepClipboardFromPage();
+  const releaseCommands = keepCommandsFromPage();
   return () => {
     observer.disconnect();
-    releaseClipboard();
+    releaseCommands();
   };
 }
 

@@ -21,7 +21,7 @@ export { Dialog } from './Dialog.tsx';
 export { useEscape } from './escape.ts';
 export { Form, FormFailure, SettingsForm } from './Form.tsx';
 export { NumberField, PasswordField, SearchField, TextArea, TextField } from './fields.tsx';
-export { keepClipboardFromPage, useFocusInside } from './focusInside.ts';
+export { keepCommandsFromPage, useFocusInside } from './focusInside.ts';
 export { ignoreDoubleClick } from './ignoreDoubleClick.ts';
 export { ListState, Message, Skeleton, SkeletonRows, SkeletonTiles } from './ListState.tsx';
 export { Avatar, type AvatarProps, Badge, ColorSwatch, CountBadge } from './marks.tsx';

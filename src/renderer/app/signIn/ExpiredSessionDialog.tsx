@@ -1,6 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { keepClipboardFromPage } from '../../ui/index.ts';
+import { keepCommandsFromPage } from '../../ui/index.ts';
 import styles from './SignInScreen.module.css';
 
 const TYPING_PAUSE_MS = 1_000;
@@ -42,7 +42,7 @@ export function ExpiredSessionDialog({ children }: { children: ReactNode }) {
         first?.focus();
       }, TYPING_PAUSE_MS);
     };
-    const releaseClipboard = keepClipboardFromPage();
+    const releaseCommands = keepCommandsFromPage();
     const returnCaret = rememberCaret();
     dialog.showModal();
     dialog.focus();
@@ -50,7 +50,7 @@ export function ExpiredSessionDialog({ children }: { children: ReactNode }) {
     focusAfterPause();
     return () => {
       clearTimeout(timer);
-      releaseClipboard();
+      releaseCommands();
       dialog.removeEventListener('keydown', focusAfterPause);
       // Closing the dialog returns the focus to the page; removing it would not.
       dialog.close();

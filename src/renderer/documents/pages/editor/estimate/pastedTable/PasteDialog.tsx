@@ -1,4 +1,4 @@
-import { useEffect, useId, useMemo, useState } from 'react';
+import { useId, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
@@ -21,7 +21,6 @@ export interface PasteDialogProps {
 export function PasteDialog({ data, paste, onPaste, onClose }: PasteDialogProps) {
   const { t } = useTranslation(['estimate', 'common']);
   const form = useId();
-  useNoUndoBehind();
   const result = useMemo(() => paste(data), [paste, data]);
   const [answers, setAnswers] = useState<Readonly<Record<number, boolean>>>({});
   const choices = choicesOf(result).map((choice, index) => ({
@@ -79,19 +78,6 @@ export function PasteDialog({ data, paste, onPaste, onClose }: PasteDialogProps)
       </Form>
     </Dialog>
   );
-}
-
-/** The dialog has no text field, so the browser's Ctrl+Z would change the page behind it. */
-function useNoUndoBehind(): void {
-  useEffect(() => {
-    const stop = (event: InputEvent) => {
-      if (!event.inputType.startsWith('history')) return;
-      event.preventDefault();
-      event.stopPropagation();
-    };
-    addEventListener('beforeinput', stop, { capture: true });
-    return () => removeEventListener('beforeinput', stop, { capture: true });
-  }, []);
 }
 
 function ChoiceBox({ choice, onChange }: { choice: PasteChoice; onChange: (isChosen: boolean) => void }) {
