@@ -2,6 +2,7 @@
 
 import { splitAssetIds } from '../../../shared/board/assets/splitAssetIds.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
+import { readingOrderIds } from '../../../shared/board/geometry/readingOrder.ts';
 import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
 import type { TableModel } from '../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
@@ -10,13 +11,14 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
+import { sizeOf } from '../canvas/scene.ts';
 import { copyableIds, selectedItems } from '../canvas/selection.ts';
 import { strokesOfSelection } from '../gestures/frameMembers.ts';
 import { shiftedBy } from '../gestures/gesture.ts';
 import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { strokePoints } from '../strokes/flowStrokes.ts';
-import { plainTextOf } from '../text/sanitizeBoardHtml.ts';
+import { plainTextOf, sanitizeBoardHtml, withListMarkers } from '../text/sanitizeBoardHtml.ts';
 import type { AssetImportScope } from './assetImportScope.ts';
 import { prepareNodeForClipboard } from './prepareNodes.ts';
 
@@ -73,16 +75,18 @@ const MARK = 'data-board-clip';
 /** Other programs paste the readable text of this HTML. A board finds the complete clip in a data attribute. */
 export function clipToHtml(clip: BoardClip): string {
   const bytes = new TextEncoder().encode(JSON.stringify(clip));
-  const words = clip.nodes.flatMap((node) => {
+  const words = inReadingOrder(clip.nodes).flatMap((node) => {
     const [table, text] = [clippedTable(node), wordsOf(node)];
     if (table) return tableToHtml(table);
+    const html = textOf(node.data.textHtml);
+    if (text && html.includes('<li')) return `<div>${sanitizeBoardHtml(html)}</div>`;
     return text ? text.split('\n').map((line) => `<p>${escapeHtml(line) || '<br>'}</p>`) : [];
   });
   return `<div ${MARK}="${bytes.toBase64()}"></div>${words.join('')}`;
 }
 
 export function clipToText({ nodes }: BoardClip): string {
-  return nodes
+  return inReadingOrder(nodes)
     .flatMap((node) => {
       const table = clippedTable(node);
       return (table ? tableToText(table) : wordsOf(node)) || [];
@@ -92,7 +96,17 @@ export function clipToText({ nodes }: BoardClip): string {
 
 /** Images have no text: the label of an AI image is the name of the feature that created it. */
 function wordsOf(node: BoardNode): string {
-  return isImage(node) ? '' : plainTextOf(node.data.textHtml) || plainTextOf(node.data.label);
+  return isImage(node) ? '' : plainTextOf(withListMarkers(textOf(node.data.textHtml))) || plainTextOf(node.data.label);
+}
+
+function inReadingOrder(nodes: readonly BoardNode[]): BoardNode[] {
+  const byId = new Map(nodes.map((node) => [node.id, node]));
+  const placeOf = ({ position, parentId }: BoardNode): Point => {
+    const parent = parentId ? byId.get(parentId) : undefined;
+    return parent ? shiftedBy(position, placeOf(parent)) : position;
+  };
+  const cards = nodes.map((node) => ({ id: node.id, ...placeOf(node), height: sizeOf(node).height }));
+  return readingOrderIds(cards).flatMap((id) => byId.get(id) ?? []);
 }
 
 /** Also returns true for videos and 3D models, because other programs get the preview image of these. */

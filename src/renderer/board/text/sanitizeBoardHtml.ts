@@ -129,3 +129,22 @@ export function plainTextOf(html: unknown): string {
   words.set(html, text);
   return text;
 }
+
+/** Writes "1. " and "- " at the start of list items, for programs that only receive text. */
+export function withListMarkers(html: string): string {
+  // The numbers of the latest items of all open lists, or null for bullets.
+  const lists: (number | null)[] = [];
+  return html.replace(/<(\/?)(ol|ul|li)\b[^>]*>/g, (tag, end: string, name: string) => {
+    if (end) {
+      if (name !== 'li') lists.pop();
+      return tag;
+    }
+    if (name !== 'li') {
+      lists.push(name === 'ol' ? 0 : null);
+      return tag;
+    }
+    const number = lists.pop() ?? null;
+    lists.push(number === null ? null : number + 1);
+    return tag + (number === null ? '- ' : `${number + 1}. `);
+  });
+}

@@ -67,6 +67,20 @@ test('reads the images of a copied selection, and the texts without the names of
   expect(readCopiedFromBoard(clipToHtml({ ...clip, nodes, userId: 'jun' }))).toBeNull();
 });
 
+test('copies texts from top to bottom, with the numbers of their lists', () => {
+  const text = (id: string, y: number, textHtml: string): BoardNode => ({
+    id,
+    type: 'textNode',
+    position: { x: 0, y },
+    data: { textHtml },
+  });
+  const list = 'Order<ol><li>Demolition</li><li>Floor<ul><li>Oak</li></ul></li></ol>';
+  const nodes = [text('end', 900, 'Paint'), text('start', 0, list)];
+  const clip = { userId: 'mina', boardId: 'board', scope: null, edges: [], strokes: [], nodes };
+  expect(clipToText(clip)).toBe('Order\n1. Demolition\n2. Floor\n- Oak\nPaint');
+  expect(clipToHtml(clip)).toContain(`<div>${list}</div><p>Paint</p>`);
+});
+
 test('reads the other images if one is not available', async () => {
   setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
   const nodes = ['sofa', 'lamp'].map(
