@@ -50,6 +50,7 @@ import { PageRibbon } from './ribbon/PageRibbon.tsx';
 import { TextTypeSelect } from './ribbon/TextTypeSelect.tsx';
 import { showBlocks } from './showBlocks.ts';
 import { isAtWordStart, slashMenuItems } from './slashMenu.tsx';
+import { continuedNumbers } from './typing/continuedNumbers.ts';
 import { emptyLines } from './typing/emptyLines.ts';
 import { pasteCorrected } from './typing/foreignClipboard.ts';
 import { isTextEdit } from './typing/isTextEdit.ts';
@@ -157,6 +158,7 @@ export default function PageEditor(props: PageEditorProps) {
         keepCursor(),
         keepFocus(),
         emptyLines(),
+        continuedNumbers(),
         selectAll(),
       ],
       // Pages have no blocks of this kind, but the extension would read the whole table on every key press.

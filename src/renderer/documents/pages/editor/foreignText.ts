@@ -98,7 +98,7 @@ function foreignTextPlugin(editor: object): Plugin<readonly Range[]> {
 }
 
 /** Returns false for an undo or redo, and for what other extensions add to it. */
-function isNewEdit(change: Transaction): boolean {
+export function isNewEdit(change: Transaction): boolean {
   const first: Transaction = change.getMeta('appendedTransaction') ?? change;
   return change.docChanged && !first.getMeta(HISTORY);
 }
