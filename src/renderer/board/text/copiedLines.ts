@@ -42,8 +42,36 @@ export function addLineBreaks(
   return hasChanged;
 }
 
+/** Hidden text of Word, and the comments with their marks in the text. */
+const HIDDEN_TEXT = ['mso-hide:all', 'mso-element:comment', 'mso-special-character:comment']
+  .flatMap((style) => [style, style.replace(':', ': ')])
+  .map((style) => `[style*="${style}" i]`)
+  .concat('.msocomanchor', '.msocomoff')
+  .join();
+
+/** Returns whether there was any. Word also copies what it doesn't print, for example margins that clients must not see. */
+export function removeHiddenText(root: Element): boolean {
+  const hidden = root.querySelectorAll(HIDDEN_TEXT);
+  for (const element of hidden) element.remove();
+  return hidden.length > 0;
+}
+
+/** Returns the same HTML if nothing is hidden. */
+export function withoutHiddenText(html: string): string {
+  if (!/mso-hide|mso-element:\s*comment|msocom/i.test(html)) return html;
+  const { body, documentElement } = new DOMParser().parseFromString(html, 'text/html');
+  return removeHiddenText(body) ? documentElement.outerHTML : html;
+}
+
+/** Returns the plain text that was copied together with the HTML, without the text that is hidden there. */
+export function plainTextWithoutHidden(text: string, html: string): string {
+  const visible = withoutHiddenText(html);
+  return visible === html ? text : textWithLines(new DOMParser().parseFromString(visible, 'text/html').body);
+}
+
 /** Returns the text with the line breaks that a browser shows. Changes the element. */
 export function textWithLines(element: Element): string {
+  removeHiddenText(element);
   addLineBreaks(element);
   collapseSpaces(element, ' ');
   replaceSmallDigits(element);
@@ -74,6 +102,43 @@ export function replaceSmallDigits(root: Element): void {
     if (small)
       text.nodeValue = withSmallDigits(text.nodeValue ?? '', small.matches('sup') ? 'superscript' : 'subscript');
   }
+}
+
+/**
+ * Replaces list items with lines that begin with a mark, for targets that can't show their lists. `markOf` also receives the
+ * number that a browser shows.
+ */
+export function replaceListItems(
+  items: readonly HTMLLIElement[],
+  markOf: (item: HTMLLIElement, number: number) => Node | string,
+): void {
+  // Each number depends on the items above, so read all of them first.
+  const marks = items.map((item) => markOf(item, numberOfItem(item)));
+  const lists = new Set(items.map(({ parentElement }) => parentElement));
+  for (const [index, item] of items.entries()) {
+    const line = item.ownerDocument.createElement('div');
+    const style = item.getAttribute('style');
+    if (style) line.setAttribute('style', style);
+    const texts = item.ownerDocument.createTreeWalker(item, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode() && !NOT_BLANK.test(texts.currentNode.nodeValue ?? ''));
+    const text = texts.currentNode as ChildNode;
+    // The mark must be on the same line as the text, which can be in a paragraph.
+    if (text === item) item.prepend(marks[index] ?? '');
+    else text.before(marks[index] ?? '');
+    line.append(...item.childNodes);
+    item.replaceWith(line);
+  }
+  for (const list of lists) list?.replaceWith(...list.childNodes);
+}
+
+function numberOfItem(item: HTMLLIElement): number {
+  let count = 0;
+  for (let above: Element | null = item; above; above = above.previousElementSibling) {
+    if (!(above instanceof HTMLLIElement)) continue;
+    if (above.value) return above.value + count;
+    count += 1;
+  }
+  return (item.parentElement instanceof HTMLOListElement ? item.parentElement.start : 1) + count - 1;
 }
 
 /** Replaces blocks that the target doesn't know with <div>. `filter` is a selector such as ":not(p)". */

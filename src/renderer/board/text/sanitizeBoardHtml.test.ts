@@ -58,6 +58,16 @@ test.each([
     'Floor<br>• Oak',
   ],
   [
+    'a list that does not start with 1',
+    '<ol start="5"><li>Oak</li>\n<li><p>Linen</p></li></ol>Wool',
+    '5. Oak<br>6. Linen<br>Wool',
+  ],
+  [
+    'no hidden text or comments of Word',
+    `<p>Oak<a class=msocomanchor>[Kim1]</a><span style='mso-hide:all'>18%</span></p><div style='mso-element:comment-list'>Cost</div>`,
+    'Oak',
+  ],
+  [
     'nested blocks without empty lines',
     '<section>\n<div><p>Oak</p>\n<p>Linen<br></p></div>\n</section><div><ul><li>Cork</li></ul></div>Wool',
     'Oak<br>Linen<br><ul><li>Cork</li></ul>Wool',

@@ -3,7 +3,15 @@
  */
 import DOMPurify from 'dompurify';
 import { sanitizeRichTextNode } from '../../../shared/board/text/richText.ts';
-import { addLineBreaks, BLOCKS, collapseSpaces, NOT_BLANK, replaceBlocks } from './copiedLines.ts';
+import {
+  addLineBreaks,
+  BLOCKS,
+  collapseSpaces,
+  NOT_BLANK,
+  removeHiddenText,
+  replaceBlocks,
+  replaceListItems,
+} from './copiedLines.ts';
 import { withBullets } from './wordBullets.ts';
 
 const ALLOWED_TAGS = 'b strong i em u s strike del sub sup code mark span br div p ul ol li'.split(' ');
@@ -58,6 +66,10 @@ export function pastedRichText(html: string): string {
  * line.
  */
 function convertLayoutToTags(body: HTMLElement): void {
+  removeHiddenText(body);
+  // The lists of board texts always start with 1.
+  const continued = body.querySelectorAll<HTMLLIElement>('ol[start]:not([start="1"]) > li');
+  replaceListItems([...continued], (_item, number) => `${number}. `);
   // Table cells that are copied from Word and pages contain a paragraph. It would put each cell on a line of its own, for
   // example an amount below its name.
   for (const paragraph of body.querySelectorAll(':is(td, th) > p:only-child')) {

@@ -1,6 +1,7 @@
 /** Word writes its bullets as letters of a symbol font. In any other font, "●" is the letter "l". */
 
-const MARKS = '[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i]';
+/** Matches the numbers and bullets of lists. */
+export const MARKS = '[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i]';
 const SYMBOL_FONT = /wingdings|symbol|webdings/i;
 
 /** Corrects the bullets of copied HTML. Returns the same HTML if there are none. */

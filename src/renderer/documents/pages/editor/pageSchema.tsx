@@ -58,6 +58,19 @@ interface TableNode {
   extend(more: { addAttributes(this: { parent?: () => object }): object }): TableNode;
 }
 
+/** The editor ignores the start number of a pasted list if its first item has a list of its own. */
+function withStart(spec: typeof textBlocks.numberedListItem): typeof spec {
+  const { implementation } = spec;
+  const parse: typeof implementation.parse = (element) => {
+    const props = implementation.parse?.(element);
+    const wrapper = element.parentElement;
+    const list = wrapper?.localName === 'div' && !wrapper.previousElementSibling ? wrapper.parentElement : null;
+    const start = element.matches(':first-child') ? Number(list?.getAttribute('start')) : 0;
+    return props && start > 1 ? { ...props, start } : props;
+  };
+  return { ...spec, implementation: { ...implementation, parse } };
+}
+
 const spaced = <Spec extends { config: { propSchema: PropSchema } }>(spec: Spec) => withProps(spec, PAGE_SPACING_PROP);
 
 export const pageSchema = BlockNoteSchema.create({
@@ -66,7 +79,7 @@ export const pageSchema = BlockNoteSchema.create({
     heading: spaced(createHeadingBlockSpec({ levels: [1, 2, 3], allowToggleHeadings: false })),
     quote: spaced(textBlocks.quote),
     bulletListItem: spaced(textBlocks.bulletListItem),
-    numberedListItem: spaced(textBlocks.numberedListItem),
+    numberedListItem: spaced(withStart(textBlocks.numberedListItem)),
     checkListItem: spaced(textBlocks.checkListItem),
     toggleListItem: spaced(textBlocks.toggleListItem),
     codeBlock,

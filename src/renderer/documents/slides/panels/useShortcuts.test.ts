@@ -93,6 +93,10 @@ test('pastes the content that was copied last', async () => {
   expect(workspace.insertTable).toHaveBeenLastCalledWith(...below);
   expect(workspace.insertPictures).not.toHaveBeenCalled();
 
+  // Word also copies hidden text, for example a margin.
+  paste({ html: '<p>1,200<span style="mso-hide:all"> 18%</span></p>', text: '1,200 18%' });
+  expect(workspace.insertText).toHaveBeenLastCalledWith('1,200');
+
   const cells = { html: '<table><tr><td>oak</td><td>12</td></tr></table>', text: 'oak\t12', files: [picture] };
   paste(cells);
   expect(workspace.insertTable).toHaveBeenCalledWith(expect.objectContaining({ rows: 1, columns: 2 }));

@@ -9,6 +9,7 @@ import {
 } from '../../../board/clipboard/readTransfer.ts';
 import { isLetter, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { hasOnlyCells, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
+import { plainTextWithoutHidden } from '../../../board/text/copiedLines.ts';
 import { textWithBullets } from '../../../board/text/wordBullets.ts';
 import { i18n } from '../../../locales/index.ts';
 import { readCopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
@@ -116,7 +117,7 @@ export function pasteWhenLoaded(workspace: Workspace, transfer: DataTransfer | n
 export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | null): (workspace: PasteTarget) => void {
   const html = transfer?.getData('text/html') ?? '';
   const copied = copiedObjects(html);
-  const plain = textWithBullets(transfer?.getData('text/plain').trim() ?? '', html);
+  const plain = textWithBullets(plainTextWithoutHidden(transfer?.getData('text/plain').trim() ?? '', html), html);
   const fromBoard = copied ? null : readCopiedFromBoard(html);
   const boardParts = (fromBoard?.parts ?? []).map(({ text, html }) => {
     return { text, table: readWholeTable({ getData: (type) => (type === 'text/html' ? html : '') }) };

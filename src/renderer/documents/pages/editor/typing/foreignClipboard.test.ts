@@ -9,8 +9,7 @@ const bullet = (font: string, letter: string) =>
   `<p style="mso-list:l0 level1 lfo1"><span style="font-family:${font}"><span style="mso-list:Ignore">${letter}<span>&nbsp;</span></span></span>Oak</p>`;
 
 test.each([
-  ['a Wingdings bullet', bullet('Wingdings', 'l'), bullet('Wingdings', '• ').replace('<span>&nbsp;</span>', '')],
-  ['a number', bullet('Arial', '1.'), bullet('Arial', '1.')],
+  ['a Wingdings bullet', `<table><tr><td>${bullet('Wingdings', 'l')}</td></tr></table>`, '• </span>Oak'],
   ['other text', '<p>l Oak</p>', '<p>l Oak</p>'],
   ['superscript', '<p>45,000<sup>1)</sup></p>', '<p>45,000<sup>¹)</sup></p>'],
 ])('corrects the characters of Word: %s', (_, html, corrected) => {

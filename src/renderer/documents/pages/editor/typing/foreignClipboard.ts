@@ -14,10 +14,12 @@ import {
   removeDisplayStyle,
   replaceBlocks,
   replaceSmallDigits,
+  withoutHiddenText,
 } from '../../../../board/text/copiedLines.ts';
 import { withBullets } from '../../../../board/text/wordBullets.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
+import { withListNumbers } from './pastedLists.ts';
 
 const OWN_LINE = 'p, div, li, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, td, th';
 
@@ -39,12 +41,11 @@ export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEd
 
 export function correctedHtml({ html, text }: { html: string; text: string }, isInCell: boolean): string {
   if (html) {
+    const withLists = withListNumbers(withBullets(withoutHiddenText(html)), isInCell);
     const corrected = withStyledLines(
       withCellLines(
         withCompleteRows(
-          withoutCoveredRows(
-            withoutHiddenCells(withCellAlignment(withoutEmptyRest(withLimitedSpans(withBullets(html))))),
-          ),
+          withoutCoveredRows(withoutHiddenCells(withCellAlignment(withoutEmptyRest(withLimitedSpans(withLists))))),
         ),
       ),
     );

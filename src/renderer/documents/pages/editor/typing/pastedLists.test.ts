@@ -1,0 +1,84 @@
+// @vitest-environment jsdom
+import { BlockNoteEditor } from '@blocknote/core';
+import { expect, test } from 'vitest';
+import { pageSchema } from '../pageSchema.tsx';
+import { correctedHtml } from './foreignClipboard.ts';
+
+/** A list item as Word copies it. */
+const line = (level: number, mark: string, text: string) =>
+  `<p class=MsoListParagraph style='text-indent:-20pt;mso-list:l0 level${level} lfo1'><![if !supportLists]><span lang=EN-US><span style='mso-list:Ignore'>${mark}<span style='font:7pt "Times New Roman"'>&nbsp;&nbsp; </span></span></span><![endif]>${text}<o:p></o:p></p>\n`;
+const item = (text: string) => `<li class=MsoNormal style='mso-list:l0 level1 lfo1'>${text}<o:p></o:p></li>`;
+
+type Block = ReturnType<typeof editor.tryParseHTMLToBlocks>[number];
+const editor = BlockNoteEditor.create({ schema: pageSchema });
+
+/** For example "3.Floor(가. Oak)" for a list that starts with 3. The following items begin with "+". */
+function describe({ type, props, content, children }: Block): string {
+  const number = 'start' in props && props.start ? `${props.start}.` : '+';
+  const mark = { numberedListItem: number, bulletListItem: '*' }[type as string] ?? '';
+  const text = Array.isArray(content) ? content.map((part) => ('text' in part ? part.text : '')).join('') : type;
+  return `${mark}${text}${children.length > 0 ? `(${children.map(describe).join(' | ')})` : ''}`;
+}
+
+test.each([
+  [
+    'clauses of a contract',
+    line(1, '1.', 'Scope') +
+      line(2, '가.', 'Floor') +
+      line(3, '1)', 'Oak') +
+      line(2, '나.', 'Wall') +
+      line(1, '2.', 'Term'),
+    ['+Scope(가. Floor(1) Oak) | 나. Wall)', '+Term'],
+  ],
+  [
+    'a selection with a paragraph between',
+    `${line(1, '5.', 'Price')}<p>Net</p>${line(1, '6.', 'Delay')}${line(1, '·', 'Oak')}${line(1, '7.', 'Law')}`,
+    ['5.Price', 'Net', '6.Delay', '*Oak', '7.Law'],
+  ],
+  ['numbers that do not continue', line(1, '1.', 'a') + line(1, '1.', 'b') + line(1, '2.', 'c'), ['+a', '1. b', '2.c']],
+  [
+    'headings',
+    '<h1 style="mso-list:l0 level1 lfo1"><span style="mso-list:Ignore">제1조&nbsp; </span>Scope</h1>',
+    ['제1조 Scope'],
+  ],
+  [
+    'simple lists of Word',
+    `<ol start=3 type=1>${item('a')}${item('b')}</ol>${line(2, '가.', 'c')}<ol start=5 type=1>${item('d')}</ol>`,
+    ['3.a', '+b(가. c)', '+d'],
+  ],
+  ['a list with letters', '<ol type="a" start="2"><li>a</li><li><p>b</p></li></ol>', ['b. a', 'c. b']],
+  [
+    'a list whose first item has a list',
+    '<ol start="2"><li><p>a</p><ul><li><p>b</p></li></ul></li><li><p>c</p><ol><li>d</li></ol></li></ol>',
+    ['2.a(*b)', '+c(+d)'],
+  ],
+])('keeps the numbers of %s', (_, html, blocks) => {
+  const corrected = correctedHtml({ html, text: '' }, false);
+  expect(editor.tryParseHTMLToBlocks(corrected).map(describe)).toEqual(blocks);
+  // The corrected content is pasted again, so it must not change any more.
+  expect(correctedHtml({ html: corrected, text: '' }, false)).toBe(corrected);
+});
+
+test.each([
+  ['Word', line(1, '1.', '12,000') + line(1, '2.', '15,000')],
+  ['websites', '<ol><li>12,000</li><li><p>15,000</p></li></ol>'],
+])('writes lists of %s in cells with their numbers and one line for each item', (_, list) => {
+  for (const [html, isInCell] of [
+    [`<table><tr><td>${list}</td><td></td></tr></table>`, false],
+    [list, true],
+  ] as const) {
+    const { body } = new DOMParser().parseFromString(correctedHtml({ html, text: '' }, isInCell), 'text/html');
+    if (!isInCell) for (const br of body.querySelectorAll('br')) br.replaceWith('|');
+    expect(body.textContent.replace(/\s+/g, ' ').trim()).toMatch(/^1\. 12,000 ?\|? ?2\. 15,000$/);
+  }
+});
+
+test('leaves out hidden text and comments of Word', () => {
+  const anchor =
+    "<span class=MsoCommentReference><a class=msocomanchor href='#_msocom_1'>[Kim1]</a><span style='mso-special-character:comment'>&nbsp;</span></span>";
+  const comments =
+    "<div style='mso-element:comment-list'><hr class=msocomoff><div style='mso-element:comment'><p>Cost 980</p></div></div>";
+  const html = `<p><a style='mso-comment-reference:Kim_1'>Wall</a>${anchor}<span style='display:none;mso-hide:all'>18%</span></p>${comments}`;
+  const { body } = new DOMParser().parseFromString(correctedHtml({ html, text: '' }, false), 'text/html');
+  expect(body.textContent).toBe('Wall');
+});

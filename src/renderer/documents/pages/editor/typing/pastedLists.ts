@@ -1,0 +1,98 @@
+/**
+ * Keeps the numbers of pasted lists. Pages only have lists with the numbers "1.", "2." and "3.", and no lists in cells. All
+ * other numbers, for example "가." and "제3조", become part of the text, as in imported documents.
+ */
+import { replaceListItems } from '../../../../board/text/copiedLines.ts';
+import { MARKS } from '../../../../board/text/wordBullets.ts';
+import { formatListNumber } from '../../import/listNumbers.ts';
+
+const WORD_LIST = /mso-list:\s*l\d+\s+level(\d+)[^;]*;?/i;
+const OTHER_NUMBERS = 'ol[type]:not([type="1"])';
+const NUMBER_FORMATS: Readonly<Record<string, string>> = {
+  a: 'lowerLetter',
+  A: 'upperLetter',
+  i: 'lowerRoman',
+  I: 'upperRoman',
+};
+
+interface ListLine {
+  line: HTMLElement;
+  /** The outermost level is 1. */
+  level: number;
+  /** For example "1.", "가." or "•". */
+  mark: string;
+}
+
+export function withListNumbers(html: string, isInCell: boolean): string {
+  if (!/mso-list|<ol/i.test(html)) return html;
+  const { body, documentElement } = new DOMParser().parseFromString(html, 'text/html');
+  const before = documentElement.outerHTML;
+  const inCell = isInCell ? 'ol > li' : ':is(td, th) ol > li';
+  const items = body.querySelectorAll<HTMLLIElement>(`li[style*="mso-list" i], ${OTHER_NUMBERS} > li, ${inCell}`);
+  replaceListItems([...items], markOfItem);
+  const lines: ListLine[] = [];
+  for (const element of body.querySelectorAll(MARKS)) {
+    const mark = element.textContent.replace(/\s+/g, ' ').trim() || (element.querySelector('img') ? '•' : '');
+    const line = element.closest<HTMLElement>('p, div, h1, h2, h3, h4, h5, h6');
+    const level = Number(WORD_LIST.exec(line?.getAttribute('style') ?? '')?.[1]);
+    if (!isInCell && mark && level && line?.matches('p, div') && !line.closest('td, th, li')) {
+      lines.push({ line, level, mark });
+      element.remove();
+    } else element.replaceWith(mark && `${mark} `);
+  }
+  nestLines(lines);
+  // The editor would read these styles, and create its own lists.
+  for (const line of body.querySelectorAll('[style*="mso-list" i]'))
+    line.setAttribute('style', (line.getAttribute('style') ?? '').replace(WORD_LIST, ''));
+  // Not only the body, because the editor recognizes Word by the attributes of the document.
+  return documentElement.outerHTML === before ? html : documentElement.outerHTML;
+}
+
+/** Word copies simple lists as HTML lists. They continue those that it copies as paragraphs, so they need the same form. */
+function markOfItem(item: HTMLLIElement, number: number): Node | string {
+  const { parentElement: list } = item;
+  const format = NUMBER_FORMATS[list?.getAttribute('type') ?? ''] ?? 'decimal';
+  const text = list?.localName === 'ol' ? `${formatListNumber(number, format)}.` : '•';
+  if (!WORD_LIST.test(item.getAttribute('style') ?? '')) return `${text} `;
+  const mark = item.ownerDocument.createElement('span');
+  mark.setAttribute('style', 'mso-list:Ignore');
+  mark.textContent = text;
+  return mark;
+}
+
+/** Converts the lines to list items. Lines of a deeper level belong to the item above. */
+function nestLines(lines: readonly ListLine[]): void {
+  /** The latest number of each list. */
+  const numbers = new Map<Element | null, number>();
+  let open: { level: number; item: HTMLElement }[] = [];
+  let last: Element | null = null;
+  for (const { line, level, mark } of lines) {
+    const { ownerDocument: page } = line;
+    if (line.previousElementSibling !== last) open = [];
+    open = open.filter((outer) => outer.level < level);
+    const outer = open.at(-1);
+    if (outer) groupOf(outer.item).append(line);
+    const previous = numbers.get(line.previousElementSibling);
+    const value = Number(/^(\d+)\.$/.exec(mark)?.[1]);
+    const isNumbered = value > 0 && (previous === undefined || value === previous + 1);
+    const isBullet = mark === 'o' || !/[\p{L}\p{N}]/u.test(mark);
+    const list = page.createElement(isNumbered ? 'ol' : isBullet ? 'ul' : 'div');
+    if (isNumbered && previous === undefined) list.setAttribute('start', String(value));
+    if (isNumbered) numbers.set(list, value);
+    if (!isNumbered && !isBullet) line.prepend(`${mark} `);
+    line.replaceWith(list);
+    const item = isNumbered || isBullet ? list.appendChild(page.createElement('li')) : list;
+    item.append(line);
+    open.push({ level, item });
+    if (!outer) last = list;
+  }
+}
+
+/** Returns the element for the lines below this item, which the editor indents. */
+function groupOf(item: HTMLElement): Element {
+  const group = item.querySelector(':scope > [data-node-type="blockGroup"]');
+  if (group) return group;
+  const created = item.appendChild(item.ownerDocument.createElement('div'));
+  created.dataset.nodeType = 'blockGroup';
+  return created;
+}
