@@ -28,6 +28,22 @@ it.each<[string, string[], (string | null)[]]>([
   expect(matchFilesToScenes(fileNames, scenes)).toEqual(expected);
 });
 
+it.each([
+  [
+    ['거실_화이트', '욕실_화이트', '주방_화이트'],
+    ['거실_그레이.jpg', '주방_그레이.jpg'],
+    ['거실_화이트', '주방_화이트'],
+  ],
+  [
+    ['침실1_A안', '침실2_A안'],
+    ['침실2_B안.jpg', '테라스_B안.jpg'],
+    ['침실2_A안', null],
+  ],
+])('assigns photos to scenes that are named by their first photos: %j', (names, fileNames, expected) => {
+  const named = names.map((name) => ({ id: name, name, hasImage: false }));
+  expect(matchFilesToScenes(fileNames, named)).toEqual(expected);
+});
+
 it.each(['a', 'b'])('assigns photos to the scenes of the shown type: %s', (typeId) => {
   const project = ['a', 'b'].reduce(
     (tour, id) => addScene(createVrScene({ id: `hall ${id}`, name: 'Hall', typeId: id }))(tour),

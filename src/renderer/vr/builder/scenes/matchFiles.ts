@@ -28,7 +28,7 @@ export function matchFilesToScenes(fileNames: readonly string[], scenes: readonl
   const used = new Set<string>();
   const matched: (string | null)[] = fileNames.map(() => null);
   // Compare the complete names first. Otherwise, "05 Bedroom.jpg" could be assigned to the scene "02 Bedroom".
-  for (const nameOf of [({ name }: NamedScene) => name, nameWithoutNumber]) {
+  for (const nameOf of [({ name }: NamedScene) => name, nameWithoutNumber, withoutSharedWords(scenes)]) {
     for (const [index, fileName] of fileNames.entries()) {
       if (matched[index]) continue;
       const scene = scenes
@@ -46,6 +46,17 @@ export function matchFilesToScenes(fileNames: readonly string[], scenes: readonl
 
 /** Scenes often begin with a number that only sorts them, as in "02 Hall", which other files lack. */
 const nameWithoutNumber = ({ name }: NamedScene): string => name.replace(/^\d+[\s._-]+(?=.*\p{L})/u, '');
+
+/** Scenes are often named by their first photos, as in "Hall_white" and "Bedroom_white". The others are called "Hall_oak". */
+function withoutSharedWords(scenes: readonly NamedScene[]): (scene: NamedScene) => string {
+  const wordsOf = ({ name }: NamedScene) => name.split(/[\s._-]+/);
+  const [shared = new Set<string>(), ...others] = scenes.map((scene) => new Set(wordsOf(scene)));
+  const words = others.reduce((common, next) => common.intersection(next), shared);
+  return (scene) =>
+    wordsOf(scene)
+      .filter((word) => !words.has(word))
+      .join(' ');
+}
 
 /** "Room 12" does not contain "Room 1". */
 function containsName(fileName: string, sceneName: string): boolean {
