@@ -328,6 +328,7 @@ const canvas: English<typeof korean> = {
     clipboardClosed: 'Couldn’t read the clipboard. Press Ctrl+V to paste.',
     notAdded: 'Couldn’t add this to the board. Try again in a moment.',
     commit_failed: 'You can’t paste on this board right now.',
+    layersMerged: 'The layers are merged in the cropped image. If you need them, undo the crop.',
     sameDocument:
       'The copied card opens the same document as the original. To get a separate copy, duplicate the document in its list.',
   },

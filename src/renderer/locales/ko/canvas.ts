@@ -315,6 +315,7 @@ const canvas = {
     clipboardClosed: '클립보드를 읽지 못했어요. Ctrl+V를 눌러 붙여넣어 주세요.',
     notAdded: '지금은 이 보드에 추가할 수 없어요. 잠시 뒤 다시 시도해 주세요.',
     commit_failed: '지금은 이 보드에 붙여넣을 수 없어요.',
+    layersMerged: '자른 이미지에는 레이어가 하나로 합쳐져 있어요. 레이어가 필요하면 실행 취소를 눌러 주세요.',
     sameDocument: '복사한 카드는 원본과 같은 문서를 열어요. 사본이 따로 필요하면 문서 목록에서 복제해 주세요.',
   },
   planning: {

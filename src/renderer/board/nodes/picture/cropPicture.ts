@@ -1,6 +1,8 @@
 import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { layersOf } from '../../../../shared/layers/layerStack.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
+import { showBoardNotice } from '../../canvas/notices.ts';
 import { arrangeEdits } from '../../gestures/frameMembers.ts';
 import type { Region } from '../../stage/region.ts';
 import { croppedRect, shownRegion, unrotatedRegion } from './cropRect.ts';
@@ -54,4 +56,5 @@ export async function cropPicture(
   };
   const { ok } = canvas.edit(arrangeEdits(canvas, [patch]));
   if (!ok) throw codedError('board_read_only');
+  if (layersOf(now.node)) showBoardNotice('canvas:notices.layersMerged');
 }
