@@ -49,7 +49,7 @@ export function correctedHtml({ html, text }: { html: string; text: string }, is
         ),
       ),
     );
-    return withPlainDigits(isInCell ? withoutLinesBesideTable(corrected) : textOfOneCell(corrected));
+    return withPlainDigits(isInCell ? withoutLinesBesideTable(corrected) : withEmptyLines(textOfOneCell(corrected)));
   }
   return isInCell && text.includes('\t') ? tableOf(text) : '';
 }
@@ -202,6 +202,17 @@ function withoutLinesBesideTable(html: string): string {
   if (!table || other || body.textContent.trim() !== table.textContent.trim()) return html;
   const beside = [...body.querySelectorAll('p, br, img')].filter((element) => !table.contains(element));
   return beside.length > 0 && !beside.some(({ localName }) => localName === 'img') ? table.outerHTML : html;
+}
+
+/** Word writes a space into its empty lines. The editor leaves out lines without text, but removes this character from them. */
+function withEmptyLines(html: string): string {
+  if (!/<o:p>/i.test(html)) return html;
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const spaces = [...body.querySelectorAll('p:not(td *, th *) o\\:p')];
+  const empty = spaces.flatMap((space) => space.closest('p:not(:has(img))') ?? []);
+  const lines = empty.filter(({ textContent }) => !textContent.trim());
+  for (const line of lines) line.textContent = '\ufffc';
+  return lines.length > 0 ? body.innerHTML : html;
 }
 
 function withoutEmptyRest(html: string): string {

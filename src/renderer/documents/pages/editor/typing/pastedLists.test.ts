@@ -31,9 +31,9 @@ test.each([
     ['+Scope(가. Floor(1) Oak) | 나. Wall)', '+Term'],
   ],
   [
-    'a selection with a paragraph between',
-    `${line(1, '5.', 'Price')}<p>Net</p>${line(1, '6.', 'Delay')}${line(1, '·', 'Oak')}${line(1, '7.', 'Law')}`,
-    ['5.Price', 'Net', '6.Delay', '*Oak', '7.Law'],
+    'a selection with an empty line',
+    `${line(1, '5.', 'Price')}<p><o:p>&nbsp;</o:p></p>${line(1, '6.', 'Delay')}${line(1, '·', 'Oak')}${line(1, '7.', 'Law')}`,
+    ['5.Price', '', '6.Delay', '*Oak', '7.Law'],
   ],
   ['numbers that do not continue', line(1, '1.', 'a') + line(1, '1.', 'b') + line(1, '2.', 'c'), ['+a', '1. b', '2.c']],
   [
