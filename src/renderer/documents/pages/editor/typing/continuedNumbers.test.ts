@@ -46,6 +46,11 @@ test.each<[string, (editor: PageEditorCore) => unknown, string]>([
     '1a x 2c y 3b 4d 5e',
   ],
   [
+    'adding an empty item above',
+    (editor) => editor.insertBlocks([{ type: 'numberedListItem' }], 'b', 'before'),
+    '1a x 2 3b 4c 5d 6e',
+  ],
+  [
     'indenting an item',
     (editor) => {
       editor.setTextCursorPosition('c');

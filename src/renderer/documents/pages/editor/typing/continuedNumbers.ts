@@ -8,13 +8,16 @@ import { Plugin, type Transaction } from 'prosemirror-state';
 import { isForeign, isNewEdit } from '../foreignText.ts';
 import { isTextEdit } from './isTextEdit.ts';
 
-/** The list of an item before the change. */
+/** A list before the change. */
 interface List {
   start: number;
   /** The block that contains the list, or null if it isn't indented. */
   parentId: string | null;
   firstId: string;
 }
+
+/** The list of each block before the change, or null for blocks that were not in one. */
+type Lists = Map<string, List | null>;
 
 export const continuedNumbers = createExtension(() => ({
   key: 'continuedNumbers',
@@ -23,10 +26,10 @@ export const continuedNumbers = createExtension(() => ({
       appendTransaction(transactions, before, after) {
         const isOwnEdit = transactions.some(isNewEdit) && !transactions.some(isForeign);
         if (!isOwnEdit || isTextEdit(before.doc, after.doc)) return null;
-        const lists = new Map<string, List>();
+        const lists: Lists = new Map();
         if (before.doc.firstChild) readLists(before.doc.firstChild, null, lists);
         const change = after.tr;
-        if (lists.size > 0 && after.doc.firstChild) continueLists(change, after.doc.firstChild, 0, null, lists);
+        if (after.doc.firstChild) continueLists(change, after.doc.firstChild, 0, null, lists);
         return change.docChanged ? change : null;
       },
     }),
@@ -35,15 +38,12 @@ export const continuedNumbers = createExtension(() => ({
 
 const isNumbered = (block: Node) => block.firstChild?.type.name === 'numberedListItem';
 
-function readLists(group: Node, parentId: string | null, lists: Map<string, List>): void {
+function readLists(group: Node, parentId: string | null, lists: Lists): void {
   let list: List | null = null;
   for (const block of group.children) {
     const { id } = block.attrs;
-    if (!isNumbered(block)) list = null;
-    else {
-      list ??= { start: block.firstChild?.attrs.start || 1, parentId, firstId: id };
-      lists.set(id, list);
-    }
+    list = isNumbered(block) ? (list ?? { start: block.firstChild?.attrs.start || 1, parentId, firstId: id }) : null;
+    lists.set(id, list);
     if (block.childCount > 1 && block.lastChild) readLists(block.lastChild, id, lists);
   }
 }
@@ -53,25 +53,29 @@ function continueLists(
   group: Node,
   position: number,
   parentId: string | null,
-  lists: ReadonlyMap<string, List>,
+  lists: Lists,
 ): void {
   /** The latest number of each part of the former lists. */
   const parts = new Map<List, { last: number }>();
   let part: { last: number } | null = null;
-  group.forEach((block, offset) => {
+  group.forEach((block, offset, index) => {
     const { id } = block.attrs;
     const blockPosition = position + 1 + offset;
     const list = lists.get(id);
     if (!isNumbered(block)) part = null;
     else {
       const stored = block.firstChild?.attrs.start || 1;
-      let start = part ? part.last + 1 : stored;
       const above = list && parts.get(list);
-      if (!part && list && (above || list.firstId !== id)) {
-        // An item that was indented or moved into another block begins a new list.
-        start = list.parentId !== parentId ? 1 : above ? above.last + 1 : list.start;
-        if (start !== stored) change.setNodeAttribute(blockPosition + 1, 'start', start === 1 ? undefined : start);
-      }
+      const below = lists.get(group.maybeChild(index + 1)?.attrs.id);
+      let start = stored;
+      if (part) start = part.last + 1;
+      else if (above) start = above.last + 1;
+      // An item that was indented or moved into another block begins a new list.
+      else if (list && list.firstId !== id) start = list.parentId === parentId ? list.start : 1;
+      // Enter at the start of the first item adds an empty one above.
+      else if (list === undefined && !block.firstChild?.content.size && below) start = below.start;
+      if (!part && start !== stored)
+        change.setNodeAttribute(blockPosition + 1, 'start', start === 1 ? undefined : start);
       part ??= { last: 0 };
       part.last = start;
       if (list) parts.set(list, part);
