@@ -15,7 +15,7 @@ import { createOfficeApi, currentAccessToken, type OfficeApi } from './officeFil
 import type { ReadPreview } from './officeFilePreview.ts';
 import type { OfficeLeases } from './officeFileRepository.ts';
 import { createOfficeFileSession, type OfficeFileSession } from './officeFileSession.ts';
-import { listSessionsWithCopies, workingCopy } from './workingCopies.ts';
+import { isFileOpenInLibreOffice, listSessionsWithCopies, workingCopy } from './workingCopies.ts';
 
 /** The maximum time for the last save of a file. */
 const SAVE_MS = 15_000;
@@ -130,6 +130,8 @@ export function createOpenOfficeFiles({
     }
 
     try {
+      // A second window would show the older text, and its saves would conflict with those of the first one.
+      if (!known && (await isFileOpenInLibreOffice(fileId))) throw codedError('office_file_open_here');
       // This lease may remain from before the user signed out. It would make the file read-only for the same user.
       await known?.session.releaseLease();
       const opened = await session.open({

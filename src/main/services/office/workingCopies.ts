@@ -177,6 +177,14 @@ export async function isOpenInLibreOffice(copyPath: string): Promise<boolean> {
   return false;
 }
 
+/** Returns whether LibreOffice has a copy of the file open, for example since before a restart of this program. */
+export async function isFileOpenInLibreOffice(fileId: string): Promise<boolean> {
+  for (const folder of await listFolder(files.join(PATHS.OFFICE_EDIT_DIR(), fileId))) {
+    if (await isOpenInLibreOffice(files.join(folder, ACCOUNT))) return true;
+  }
+  return false;
+}
+
 /** Never throws, for example on a full disk: the editor is already open, and its saves must be uploaded. */
 export async function noteEditor(copyPath: string, processId: number | undefined): Promise<void> {
   if (!processId) return;
