@@ -119,16 +119,21 @@ export function replaceListItems(
     const line = item.ownerDocument.createElement('div');
     const style = item.getAttribute('style');
     if (style) line.setAttribute('style', style);
-    const texts = item.ownerDocument.createTreeWalker(item, NodeFilter.SHOW_TEXT);
-    while (texts.nextNode() && !NOT_BLANK.test(texts.currentNode.nodeValue ?? ''));
-    const text = texts.currentNode as ChildNode;
     // The mark must be on the same line as the text, which can be in a paragraph.
-    if (text === item) item.prepend(marks[index] ?? '');
-    else text.before(marks[index] ?? '');
+    const text = firstTextOf(item);
+    if (text) text.before(marks[index] ?? '');
+    else item.prepend(marks[index] ?? '');
     line.append(...item.childNodes);
     item.replaceWith(line);
   }
   for (const list of lists) list?.replaceWith(...list.childNodes);
+}
+
+/** Returns null if there is no text other than white space. */
+export function firstTextOf(root: Element): Text | null {
+  const texts = root.ownerDocument.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) if (NOT_BLANK.test(texts.currentNode.nodeValue ?? '')) return texts.currentNode as Text;
+  return null;
 }
 
 function numberOfItem(item: HTMLLIElement): number {

@@ -43,7 +43,7 @@ function continueOuterList(editor: PageEditorCore): boolean {
 }
 
 const LIST_ITEMS: readonly string[] = ['bulletListItem', 'numberedListItem', 'checkListItem'];
-export const isListItem = ({ type }: { type: string }) => LIST_ITEMS.includes(type);
+const isListItem = ({ type }: { type: string }) => LIST_ITEMS.includes(type);
 
 /**
  * The editor would write the text of the next line into the empty one, so that a heading loses its look. It would also

@@ -19,7 +19,7 @@ import {
 import { withBullets } from '../../../../board/text/wordBullets.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
-import { withListNumbers } from './pastedLists.ts';
+import { EMPTY_LINE, withListBelowText, withListNumbers } from './pastedLists.ts';
 
 const OWN_LINE = 'p, div, li, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, td, th';
 
@@ -29,13 +29,16 @@ export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEd
   if (!clipboardData || !view || clipboardData.types.includes(OWN_CONTENT)) return false;
   const html = clipboardData.getData('text/html');
   const text = clipboardData.getData('text/plain');
-  const corrected = correctedHtml({ html, text }, isInTable(view.state));
+  const isInCell = isInTable(view.state);
+  const isAfterText = !isInCell && view.state.selection.$from.parentOffset > 0;
+  const content = correctedHtml({ html, text }, isInCell);
+  const corrected = isAfterText ? withListBelowText(content) : content;
   if (corrected === html) return false;
-  const content = new DataTransfer();
-  content.setData('text/html', corrected);
-  content.setData('text/plain', text);
-  for (const file of clipboardData.files) content.items.add(file);
-  view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData: content, bubbles: true, cancelable: true }));
+  const transfer = new DataTransfer();
+  transfer.setData('text/html', corrected);
+  transfer.setData('text/plain', text);
+  for (const file of clipboardData.files) transfer.items.add(file);
+  view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData: transfer, bubbles: true, cancelable: true }));
   return true;
 }
 
@@ -204,14 +207,14 @@ function withoutLinesBesideTable(html: string): string {
   return beside.length > 0 && !beside.some(({ localName }) => localName === 'img') ? table.outerHTML : html;
 }
 
-/** Word writes a space into its empty lines. The editor leaves out lines without text, but removes this character from them. */
+/** Word writes a space into its empty lines. */
 function withEmptyLines(html: string): string {
   if (!/<o:p>/i.test(html)) return html;
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   const spaces = [...body.querySelectorAll('p:not(td *, th *) o\\:p')];
   const empty = spaces.flatMap((space) => space.closest('p:not(:has(img))') ?? []);
   const lines = empty.filter(({ textContent }) => !textContent.trim());
-  for (const line of lines) line.textContent = '\ufffc';
+  for (const line of lines) line.textContent = EMPTY_LINE;
   return lines.length > 0 ? body.innerHTML : html;
 }
 

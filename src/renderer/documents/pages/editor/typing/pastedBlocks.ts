@@ -5,7 +5,6 @@ import { type EditorState, Plugin, Selection, TextSelection, type Transaction } 
 import { CellSelection, isInTable } from 'prosemirror-tables';
 import { isBeforeText, moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
-import { isListItem } from './emptyLines.ts';
 import { endOfCell } from './keepCursor.ts';
 
 /** The editor would indent a table that is pasted at the end of a line, and everything that was copied with it. */
@@ -37,14 +36,10 @@ function blocksOf(nodes: readonly Node[]): Node[] {
 function insertBelowText(state: EditorState, slice: Slice): Transaction | null {
   const blocks = blocksOf(slice.content.content);
   const [first, last] = [blocks[0]?.firstChild, blocks.at(-1)?.firstChild];
-  // The editor would join the first item with the text, and the second one would get its number.
-  const { parent, parentOffset } = state.selection.$from;
-  const isAfterText = parentOffset > 0 && parentOffset === parent.content.size;
-  const isList = isAfterText && blocks.length > 1 && first && isListItem({ type: first.type.name });
   if (
     !first ||
     !last ||
-    (first.isTextblock && slice.openStart > 0 && !isList) ||
+    (first.isTextblock && slice.openStart > 0) ||
     blocks.some(({ type }) => type.name !== 'blockContainer')
   )
     return null;

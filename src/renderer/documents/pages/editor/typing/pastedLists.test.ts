@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { pageSchema } from '../pageSchema.tsx';
 import { correctedHtml } from './foreignClipboard.ts';
+import { withListBelowText } from './pastedLists.ts';
 
 /** A list item as Word copies it. */
 const line = (level: number, mark: string, text: string) =>
@@ -57,6 +58,21 @@ test.each([
   expect(editor.tryParseHTMLToBlocks(corrected).map(describe)).toEqual(blocks);
   // The corrected content is pasted again, so it must not change any more.
   expect(correctedHtml({ html: corrected, text: '' }, false)).toBe(corrected);
+});
+
+test.each([
+  ['<ol><li>Ash</li><li>Elm</li></ol>', ['Oak', '+Ash', '+Elm']],
+  ['<ol><li>Ash</li></ol>', ['OakAsh']],
+  ['<p>Ash</p><ul><li>Elm</li><li>Fir</li></ul>', ['OakAsh', '*Elm', '*Fir']],
+])('pastes %s after a text without changing its numbers', (html, blocks) => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const page = BlockNoteEditor.create({ schema: pageSchema, initialContent: [{ type: 'paragraph', content: 'Oak' }] });
+  page.mount(document.body.appendChild(document.createElement('div')));
+  page.setTextCursorPosition(page.document[0]?.id ?? '', 'end');
+  const corrected = withListBelowText(html);
+  page.pasteHTML(corrected);
+  expect(page.document.map(describe)).toEqual(blocks);
+  expect(withListBelowText(corrected)).toBe(corrected);
 });
 
 test.each([

@@ -2,10 +2,12 @@
  * Keeps the numbers of pasted lists. Pages only have lists with the numbers "1.", "2." and "3.", and no lists in cells. All
  * other numbers, for example "가." and "제3조", become part of the text, as in imported documents.
  */
-import { replaceListItems } from '../../../../board/text/copiedLines.ts';
+import { firstTextOf, replaceListItems } from '../../../../board/text/copiedLines.ts';
 import { MARKS } from '../../../../board/text/wordBullets.ts';
 import { formatListNumber } from '../../import/listNumbers.ts';
 
+/** The editor leaves out lines without text, but removes this character from them. */
+export const EMPTY_LINE = '\ufffc';
 const WORD_LIST = /mso-list:\s*l\d+\s+level(\d+)[^;]*;?/i;
 const OTHER_NUMBERS = 'ol[type]:not([type="1"])';
 const NUMBER_FORMATS: Readonly<Record<string, string>> = {
@@ -46,6 +48,21 @@ export function withListNumbers(html: string, isInCell: boolean): string {
     line.setAttribute('style', (line.getAttribute('style') ?? '').replace(WORD_LIST, ''));
   // Not only the body, because the editor recognizes Word by the attributes of the document.
   return documentElement.outerHTML === before ? html : documentElement.outerHTML;
+}
+
+/**
+ * Adds an empty line above a list that is pasted after a text. The editor would join the first item with the text instead,
+ * and the second one would get its number.
+ */
+export function withListBelowText(html: string): string {
+  if (!/<li/i.test(html)) return html;
+  const { body, documentElement } = new DOMParser().parseFromString(html, 'text/html');
+  const [first, second] = body.querySelectorAll('li');
+  if (!first || !second || !first.contains(firstTextOf(body))) return html;
+  const line = body.ownerDocument.createElement('p');
+  line.textContent = EMPTY_LINE;
+  body.prepend(line);
+  return documentElement.outerHTML;
 }
 
 /** Word copies simple lists as HTML lists. They continue those that it copies as paragraphs, so they need the same form. */
