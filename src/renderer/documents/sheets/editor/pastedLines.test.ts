@@ -20,6 +20,7 @@ test.each([
   ['<table><tr><td>5</td></tr></table><br><p><b>Sum</b> 5<br>incl. tax</p>', '5|Sum 5|incl. tax'],
   ['<table><tr><td>5</td></tr></table><p>3<br> <b>45,000</b></p>', '5|3|45,000'],
   ['<table><tr><td>5</td></tr></table> <p><b>Wal</b>nut</p>', '5|Walnut '],
+  ['<p>Oak<span style="mso-hide:all"> margin 38%</span></p><p>Ash</p>', 'Oak|Ash'],
   ['<p>Oak <i>veneer</i><br>Ash</p>', 'Oak veneer|Ash'],
   ['<table><tr><td>10<sup>3</sup></td></tr></table>', '10³'],
   ['<figure><table><tr><td>5</td></tr></table><figcaption>Sum</figcaption></figure>', '5|Sum'],

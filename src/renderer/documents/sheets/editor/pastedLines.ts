@@ -4,7 +4,7 @@
  */
 import { ISheetClipboardService } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
-import { BLOCKS as COPIED_BLOCKS, replaceSmallDigits } from '../../../board/text/copiedLines.ts';
+import { BLOCKS as COPIED_BLOCKS, replaceSmallDigits, withoutHiddenText } from '../../../board/text/copiedLines.ts';
 import { withBullets } from '../../../board/text/wordBullets.ts';
 
 const HTML = 'text/html';
@@ -40,7 +40,8 @@ export function keepPastedLines(injector: Injector): void {
  * below a table become its last rows, because the editor would put them above it.
  */
 export function separateLines(copied: string): string {
-  const html = withBullets(copied.replace(HIDDEN_LAST_ROWS, '').replace(TEXT_FORMAT, 'mso-number-format:General'));
+  const visible = withoutHiddenText(copied.replace(HIDDEN_LAST_ROWS, ''));
+  const html = withBullets(visible.replace(TEXT_FORMAT, 'mso-number-format:General'));
   if (EXCEL.test(html) && !/<su[bp]\b/i.test(html)) return html;
   const isSeparated = KNOWN_SOURCES.test(html);
   const page = new DOMParser().parseFromString(html, 'text/html');
