@@ -18,3 +18,10 @@ test('shows the total of an estimate and the amounts of its items', () => {
   expect(total).toEqual({ kind: 'estimate', words: '₩600,000', isWithoutVat: true });
   expect(excerptOf([{ type: 'estimate' }])).toEqual([{ kind: 'estimate', words: '' }]);
 });
+
+test('leaves out the lines below a foldable item, which the author may have hidden from clients', () => {
+  const text = (words: string) => [{ type: 'text', text: words }];
+  const child = { type: 'paragraph', content: text('Cost 7,400,000') };
+  const blocks = ['toggleListItem', 'bulletListItem'].map((type) => ({ type, content: text(type), children: [child] }));
+  expect(excerptOf(blocks).map(({ words }) => words)).toEqual(['toggleListItem', 'bulletListItem', 'Cost 7,400,000']);
+});

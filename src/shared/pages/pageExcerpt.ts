@@ -36,7 +36,8 @@ export function excerptOf(blocks: readonly PageBlock[]): ExcerptLine[] {
       const words = kind === 'table' ? firstRowOf(block.content) : wordsOf(block.content);
       if (words || kind === 'picture') lines.push({ kind, words: words.slice(0, MAX_LINE_LENGTH) });
     }
-    block.children?.forEach(read);
+    // Clients see the card, and the author has folded these lines to hide them.
+    if (block.type !== 'toggleListItem') block.children?.forEach(read);
   };
   blocks.forEach(read);
   return lines.slice(0, MOST_LINES);
