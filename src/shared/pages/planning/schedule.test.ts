@@ -319,6 +319,25 @@ test('moves tasks into and out of groups and deletes their dependencies with the
   expect([left.ganttTasks.map(({ id }) => id), left.ganttLinks]).toEqual([['c'], []]);
 });
 
+test('links the tasks around a deleted one, so that a delay still moves them', () => {
+  const days = ['2026-03-02', '2026-03-03', '2026-03-04', '2026-03-05'];
+  const chain = plan(
+    ['wood', 'tiles', 'paint', 'lamps'].map((id, index) => task(id, days[index] ?? '', 1)),
+    [
+      ['wood', 'tiles'],
+      ['tiles', 'paint'],
+      ['paint', 'lamps'],
+    ],
+  );
+  const left = deleteTask('tiles')(chain);
+  expect(left.ganttLinks).toEqual([createLink('paint', 'lamps'), createLink('wood', 'paint')]);
+  expect(spans(moveTask('wood', { days: 3 })(left))).toEqual({
+    wood: '2026-03-02 3',
+    paint: '2026-03-05 1',
+    lamps: '2026-03-06 1',
+  });
+});
+
 test('writes only changed records and keeps fields of newer versions', () => {
   const instant = { id: 'old', start: '2026-03-01T15:00:00.000Z', duration: 2, later: { x: 1 } };
   const stored = { ganttTasks: [instant], calendarEvents: [{ id: 'evt_1' }], theme: 'dark' };

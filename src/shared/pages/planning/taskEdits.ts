@@ -26,16 +26,24 @@ export function moveTask(taskId: string, wanted: { start?: string; days?: number
   });
 }
 
-/** Also removes all tasks below it. */
+/**
+ * Also removes all tasks below it. The tasks before and after it are linked, so that a delay still moves everything behind
+ * it.
+ */
 export function deleteTask(taskId: string): PlanningUpdate {
   return withUpdatedSchedule((planning) => {
     const deletedIds = new Set(subtreeOf(planning.ganttTasks, taskId).map(({ id }) => id));
     const ganttTasks = planning.ganttTasks.filter(({ id }) => !deletedIds.has(id));
-    const ganttLinks = planning.ganttLinks.filter(
-      ({ source, target }) => !deletedIds.has(source) && !deletedIds.has(target),
-    );
-    const isLinkGone = ganttLinks.length < planning.ganttLinks.length;
-    return { ...planning, ganttTasks, ...(isLinkGone && { ganttLinks }) };
+    let links = planning.ganttLinks;
+    for (const id of deletedIds) {
+      const targets = links.filter(({ source }) => source === id);
+      const bridges = links
+        .filter(({ target }) => target === id)
+        .flatMap(({ source }) => targets.map(({ target }) => createLink(source, target)));
+      links = [...links.filter(({ source, target }) => source !== id && target !== id), ...bridges];
+    }
+    const isLinked = planning.ganttLinks.some(({ source, target }) => deletedIds.has(source) || deletedIds.has(target));
+    return { ...planning, ganttTasks, ...(isLinked && { ganttLinks: possibleLinks(ganttTasks, links) }) };
   });
 }
 
