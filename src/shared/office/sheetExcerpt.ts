@@ -22,6 +22,8 @@ export interface ExcerptCell {
 
 const ROWS = 12;
 const COLUMNS = 6;
+/** The amounts of longer tables are in one of these columns. */
+const READ_COLUMNS = 26;
 const BOOLEAN = 3;
 const WHITE = 'FFFFFFFF';
 
@@ -31,16 +33,20 @@ const WHITE = 'FFFFFFFF';
  */
 export function excerptOf({ sheetOrder, sheets, styles = {} }: WorkbookSnapshot): ExcerptCell[][] {
   const sheet = sheetOrder.map((id) => sheets[id]).find((one) => one && one.hidden !== 1);
-  const columns = firstVisible(sheet?.columnData, COLUMNS);
+  const columns = firstVisible(sheet?.columnData, READ_COLUMNS);
   const rows = firstVisible(sheet?.rowData, ROWS);
   const cells = rows.map((row) => columns.map((column) => readCell(sheet?.cellData?.[row]?.[column], styles)));
   const lastRow = cells.findLastIndex((row) => row.some(({ text }) => text));
-  const lastColumn = Math.max(...cells.map((row) => row.findLastIndex(({ text }) => text)));
+  const lastColumnOf = (isWanted: (cell: ExcerptCell) => unknown) =>
+    Math.max(...cells.map((row) => row.findLastIndex(isWanted)));
+  const last = lastColumnOf(({ text }) => text);
+  // Without the amounts, the total of an estimate would look empty.
+  const amounts = last < COLUMNS ? last : lastColumnOf(({ text, isNumber }) => text && isNumber);
   const shownRows = rows.slice(0, lastRow + 1);
-  const shownColumns = columns.slice(0, lastColumn + 1);
+  const shownColumns = columns.filter((_, x) => x <= last && (x < COLUMNS - 1 || x === Math.max(amounts, COLUMNS - 1)));
   return shownRows.map((row, y) =>
-    shownColumns.flatMap((column, x) => {
-      const cell = cells[y]?.[x] as ExcerptCell;
+    shownColumns.flatMap((column) => {
+      const cell = cells[y]?.[columns.indexOf(column)] as ExcerptCell;
       const merged = sheet?.mergeData?.find((range) => isInside(range, row, column));
       if (!merged) return cell;
       const mergedRows = shownRows.filter((other) => isInside(merged, other, column));
