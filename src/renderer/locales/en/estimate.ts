@@ -56,31 +56,15 @@ const estimate: English<typeof korean> = {
     withoutVat: 'Remove VAT from prices',
     vat: {
       totals: 'The items add up to the copied total with VAT. Unit prices in an estimate are without VAT.',
+      heading:
+        'The heading of the copied prices says that VAT is included. Unit prices in an estimate are without VAT.',
       remark: 'The copied text says that VAT is included. Unit prices in an estimate are without VAT.',
       items: 'Marked as including VAT: {{names}}',
     },
-    item: 'Add as items',
-    itemHint: 'These rows could be totals, taxes or payments. Select only the ones that are items.',
-    discount: 'Subtract as discounts',
-    discountHint: 'These rows could be discounts. Select only the ones that are.',
+    notPasted: 'Not pasted: {{values}}',
+    copiedTotal: 'Copied total: {{total}}',
     replaced: 'Rows that will be overwritten: {{names}}',
-    leftOut: 'Rows not included in the total: {{names}}',
-    unused: 'Columns that won’t be pasted: {{names}}',
     more: '{{count}} more',
-    shortened_one:
-      'Unit prices have no decimals and quantities have up to three, so {{count}} number will be shortened.',
-    shortened_other:
-      'Unit prices have no decimals and quantities have up to three, so {{count}} numbers will be shortened.',
-    changed_one:
-      'The amount in {{count}} row is different from the copied amount. Check the quantity and the unit price.',
-    changed_other:
-      'The amounts in {{count}} rows are different from the copied amounts. Check the quantities and unit prices.',
-    differentTotal:
-      'The items add up to {{sum}}, but the copied total is {{total}}. Check whether an item is missing or counted twice.',
-    rounded: 'The copied total is {{total}}. It seems to be rounded and differs from the estimate by {{difference}}.',
-    textCut: 'Texts longer than {{max}} characters will be cut off.',
-    skipped_one: '{{count}} cell can’t be pasted because it isn’t a number.',
-    skipped_other: '{{count}} cells can’t be pasted because they aren’t numbers.',
     full_one:
       'An estimate can have up to {{max}} rows, so {{count}} row can’t be pasted. For a longer estimate, use a sheet.',
     full_other:

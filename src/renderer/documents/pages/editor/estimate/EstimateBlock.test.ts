@@ -15,8 +15,8 @@ import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { embeddedImages } from '../../../../board/clipboard/readTransfer.ts';
 import { pageSchema } from '../pageSchema.tsx';
 import { readCopiedItems } from './pastedTable/copiedCells.ts';
-import { pasteEstimateItems } from './pastedTable/pasteEstimateCells.ts';
-import { isClearPaste } from './pastedTable/pasteRemarks.ts';
+import { pasteAtOnce } from './pastedTable/pasteRows.ts';
+import { readPastedItems } from './pastedTable/readPastedTable.ts';
 
 vi.mock('../../../../bridge/index.ts', async (original) => ({
   ...(await original<object>()),
@@ -72,9 +72,8 @@ test('pastes a copied estimate unchanged into another one, whatever its items ar
     const props = { design, data: serializeEstimateData({ ...createEstimateData(), items }) };
     const html = editor.blocksToHTMLLossy([{ type: PAGE_ESTIMATE_TYPE, props }]);
     const copied = readCopiedItems({ getData: () => html }) ?? [];
-    const result = pasteEstimateItems(createEstimateData(), 0, copied);
-    expect(result.data.items).toEqual(items);
-    expect([isClearPaste(result), result.report.isPlain]).toEqual([true, true]);
+    const result = pasteAtOnce(createEstimateData(), { row: 0, field: 'd' }, readPastedItems(copied));
+    expect(result?.items).toEqual(items);
   }
 });
 

@@ -4,6 +4,7 @@ import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts'
 import {
   computeEstimateTotals,
   type EstimateTotals,
+  estimateLineAmount,
   isEstimateEmptyRow,
   withoutEmptyEnd,
 } from '../../../../../shared/pages/estimateAmounts.ts';
@@ -33,8 +34,8 @@ import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
 import { insertEstimateRow } from './estimateRows.ts';
 import { PasteDialog } from './pastedTable/PasteDialog.tsx';
-import { type PasteResult, pasteEstimateCells, pasteEstimateItems } from './pastedTable/pasteEstimateCells.ts';
-import { isClearPaste } from './pastedTable/pasteRemarks.ts';
+import { type PastePlace, pasteAtOnce, sumOf } from './pastedTable/pasteRows.ts';
+import { type PastedTable, readPastedItems, readPastedTable } from './pastedTable/readPastedTable.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
 
@@ -123,8 +124,8 @@ function LiveEstimate({
 }) {
   const [editingKey, setEditingKey] = useState<string | null>(null);
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
-  /** The copied table that the user is asked about. */
-  const [paste, setPaste] = useState<{ into: (data: EstimateDocument) => PasteResult } | null>(null);
+  /** The copied table that the user checks before it is pasted. */
+  const [paste, setPaste] = useState<{ table: PastedTable; place: PastePlace } | null>(null);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
   const { frame, focusField, focusNext, focusRow } = useEstimateFocus(history);
@@ -197,20 +198,18 @@ function LiveEstimate({
       // Spreadsheets write quotes around a single cell with several lines.
       const isTable = lines.flat().length > 1 || first.includes('\n');
       if (place?.section !== 'items' || !isTable) return false;
-      const into = (estimate: EstimateDocument) =>
-        typeof copied === 'string'
-          ? pasteEstimateCells(estimate, place, lines)
-          : pasteEstimateItems(estimate, place.row, lines);
-      const result = into(data);
-      if (isClearPaste(result)) {
-        change(result.data);
-        const { items, sum, isPlain } = result.report;
-        const title = i18n.t('estimate:pasted', { count: items.length, sum: formatEstimateWon(sum) });
-        if (!isPlain) addToast({ type: 'info', title, replaceKey: PASTED_TOAST });
+      const table = typeof copied === 'string' ? readPastedTable(lines, place.field) : readPastedItems(lines);
+      const next = pasteAtOnce(data, place, table);
+      if (next) {
+        change(next);
+        const items = table.rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []));
+        const count = items.filter((item) => estimateLineAmount(item) !== null).length;
+        const title = i18n.t('estimate:pasted', { count, sum: formatEstimateWon(sumOf(items)) });
+        if (items.length < lines.length) addToast({ type: 'info', title, replaceKey: PASTED_TOAST });
       } else {
         // It would cover the buttons of the dialog.
         dismissToast(PASTED_TOAST);
-        setPaste({ into });
+        setPaste({ table, place });
       }
       return true;
     },
@@ -234,7 +233,7 @@ function LiveEstimate({
       {paste && (
         <PasteDialog
           data={data}
-          paste={paste.into}
+          {...paste}
           onPaste={(next) => {
             change(next);
             setPaste(null);

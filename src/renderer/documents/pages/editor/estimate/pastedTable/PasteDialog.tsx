@@ -1,55 +1,70 @@
-import { useId, useMemo, useState } from 'react';
+import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
-import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
-import type { EstimateDocument } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import {
+  formatEstimateKrw,
+  formatEstimateQuantity,
+  formatEstimateWon,
+  groupEstimateKrwDigits,
+} from '../../../../../../shared/pages/estimateTexts.ts';
+import {
+  ESTIMATE_ITEM_MAX,
+  type EstimateDocument,
+  type EstimateItem,
+} from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { Button, Checkbox, Dialog, Form } from '../../../../../ui/index.ts';
+import { isRounded } from './explainedRows.ts';
 import styles from './PasteDialog.module.css';
-import { applyChoices, choicesOf, type PasteChoice } from './pasteChoices.ts';
-import type { PasteResult } from './pasteEstimateCells.ts';
-import { listOfNames, remarksOnPaste } from './pasteRemarks.ts';
+import { type PastePlace, pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
+import type { PastedTable } from './readPastedTable.ts';
 
 export interface PasteDialogProps {
   /** The current estimate. A colleague can edit it while the dialog is open. */
   data: EstimateDocument;
-  paste: (data: EstimateDocument) => PasteResult;
+  table: PastedTable;
+  place: PastePlace;
   onPaste: (data: EstimateDocument) => void;
   onClose: () => void;
 }
 
-/** Shows what a copied table adds to the estimate, and asks what its numbers don't tell. */
-export function PasteDialog({ data, paste, onPaste, onClose }: PasteDialogProps) {
+/** Shows the rows of a copied table before they are in the estimate, because some of its cells can't be explained. */
+export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialogProps) {
   const { t } = useTranslation(['estimate', 'common']);
   const form = useId();
-  const result = useMemo(() => paste(data), [paste, data]);
-  const [answers, setAnswers] = useState<Readonly<Record<number, boolean>>>({});
-  const choices = choicesOf(result).map((choice, index) => ({
-    ...choice,
-    isChosen: answers[index] ?? choice.isChosen,
-  }));
-  const chosen = applyChoices(result, choices, t('rounding'));
-  const remarks = remarksOnPaste(result, chosen);
-  const checkboxes = (kind: PasteChoice['kind']) =>
-    choices.flatMap((choice, index) => {
-      if (choice.kind !== kind) return [];
-      const change = (isChosen: boolean) => setAnswers({ ...answers, [index]: isChosen });
-      // biome-ignore lint/suspicious/noArrayIndexKey: the choices keep their order
-      return <ChoiceBox key={index} choice={choice} onChange={change} />;
-    });
-  const groups = (['item', 'discount'] as const).filter((kind) => choices.some((choice) => choice.kind === kind));
+  const { rows, fields, unexplained, vatInPrices: vat } = table;
+  const [selected, setSelected] = useState(() => rows.map(({ kind }) => kind === 'item'));
+  const [isVatRemoved, setIsVatRemoved] = useState(vat?.reason === 'totals' || vat?.reason === 'heading');
+
+  const copied = rows.map(({ item }) => item);
+  const items = vat && isVatRemoved ? copied.map((item) => withoutVat(item, vat)) : copied;
+  const isSelected = (_: EstimateItem, row: number) => selected[row];
+  const difference = vatRounding(copied.filter(isSelected), items.filter(isSelected));
+  const rounding = difference === 0 ? [] : [{ d: t('rounding'), q: '', u: '', p: String(difference) }];
+  // Without names, the cells belong to the rows of the estimate, so an excluded one must not move the others up.
+  const chosen = fields.includes('d')
+    ? [...items.filter(isSelected), ...rounding]
+    : items.map((item, row) => (selected[row] ? item : null));
+  const result = pasteRows(data, place, chosen, fields);
+  const pasted = chosen.filter((item) => item !== null);
+  const sum = sumOf(pasted);
+  const skipped = result.skippedRows + table.skippedLines;
+  const isDifferent = table.total !== null && !isRounded(table.total, [sum, sum * 1.1]);
+
   return (
     <Dialog
       open
       insistent
-      width={520}
+      width={640}
       title={t('paste.title')}
       onClose={onClose}
       actions={
         <>
           <p className={styles.sum} aria-live="polite">
-            {t('paste.items', { count: chosen.count })} <strong>{formatEstimateWon(chosen.sum)}</strong>
-            {data.vat && (
-              <small>{t('paste.withVat', { sum: formatEstimateWon(chosen.sum + Math.round(chosen.sum / 10)) })}</small>
+            {t('paste.items', { count: pasted.filter((item) => estimateLineAmount(item) !== null).length })}{' '}
+            <strong>{formatEstimateWon(sum)}</strong>
+            {isDifferent && <small>{t('paste.copiedTotal', { total: formatEstimateWon(table.total) })}</small>}
+            {data.vat && !isDifferent && (
+              <small>{t('paste.withVat', { sum: formatEstimateWon(sum + Math.round(sum / 10)) })}</small>
             )}
           </p>
           <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
@@ -59,43 +74,67 @@ export function PasteDialog({ data, paste, onPaste, onClose }: PasteDialogProps)
         </>
       }
     >
-      <Form id={form} onSubmit={() => onPaste(chosen.data)}>
-        {checkboxes('withoutVat')}
-        {remarks.length > 0 && (
-          <ul className={styles.remarks}>
-            {remarks.map((remark) => (
-              <li key={remark}>{remark}</li>
-            ))}
-          </ul>
+      <Form id={form} onSubmit={() => onPaste(result.data)}>
+        {vat && (
+          <Checkbox
+            checked={isVatRemoved}
+            onChange={({ currentTarget }) => setIsVatRemoved(currentTarget.checked)}
+            label={t('paste.withoutVat')}
+            description={t(`paste.vat.${vat.reason}`, { names: listOf(vat.items.map(({ d }) => d)) })}
+          />
         )}
-        {groups.map((kind) => (
-          <fieldset key={kind} className={styles.group}>
-            <legend>{t(`paste.${kind}`)}</legend>
-            <p>{t(`paste.${kind}Hint`)}</p>
-            {checkboxes(kind)}
-          </fieldset>
-        ))}
+        {result.replaced.length > 0 && <p>{t('paste.replaced', { names: listOf(result.replaced) })}</p>}
+        {skipped > 0 && <p>{t('paste.full', { count: skipped, max: ESTIMATE_ITEM_MAX })}</p>}
+        <table className={styles.rows}>
+          <thead>
+            <tr>
+              {(['d', 'q', 'u', 'p', 'a'] as const).map((column) => (
+                <th key={column}>{t(`columns.${column}`)}</th>
+              ))}
+            </tr>
+          </thead>
+          <tbody>
+            {items.map((item, row) => {
+              const cells = unexplained[row] ?? [];
+              if (rows[row]?.kind === 'heading') return null;
+              const name = fields.includes('d') ? item.d : (data.items[place.row + row]?.d ?? '');
+              return (
+                // biome-ignore lint/suspicious/noArrayIndexKey: the rows keep their order
+                <tr key={row} data-selected={selected[row]}>
+                  <td>
+                    <Checkbox
+                      checked={selected[row] ?? false}
+                      onChange={({ currentTarget }) => setSelected(selected.with(row, currentTarget.checked))}
+                      label={name || '–'}
+                      description={selected[row] && cells.length > 0 && t('paste.notPasted', { values: listOf(cells) })}
+                    />
+                  </td>
+                  <td>{formatEstimateQuantity(item.q)}</td>
+                  <td>{item.u}</td>
+                  <td>{groupEstimateKrwDigits(item.p)}</td>
+                  <td>{formatEstimateKrw(estimateLineAmount(item))}</td>
+                </tr>
+              );
+            })}
+            {rounding.map((item) => (
+              <tr key="rounding">
+                <td colSpan={4}>{item.d}</td>
+                <td>{formatEstimateKrw(difference)}</td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
       </Form>
     </Dialog>
   );
 }
 
-function ChoiceBox({ choice, onChange }: { choice: PasteChoice; onChange: (isChosen: boolean) => void }) {
-  const { t } = useTranslation('estimate');
-  const shared = {
-    checked: choice.isChosen,
-    onChange: ({ currentTarget }: { currentTarget: HTMLInputElement }) => onChange(currentTarget.checked),
-  };
-  if (choice.kind === 'withoutVat') {
-    const { reason, items } = choice;
-    const names = listOfNames(items.map(({ d }) => d).filter(Boolean));
-    return <Checkbox {...shared} label={t('paste.withoutVat')} description={t(`paste.vat.${reason}`, { names })} />;
-  }
-  const amount = formatEstimateWon(Math.abs(estimateLineAmount(choice.item) ?? 0));
-  const label = (
-    <>
-      {choice.item.d} <span className={styles.amount}>{amount}</span>
-    </>
-  );
-  return <Checkbox {...shared} className={styles.row} label={label} />;
+const TEXTS_MAX = 12;
+const TEXT_LENGTH = 40;
+
+function listOf(texts: readonly string[]): string {
+  const shown = texts
+    .slice(0, TEXTS_MAX)
+    .map((text) => (text.length > TEXT_LENGTH ? `${text.slice(0, TEXT_LENGTH).trimEnd()}…` : text));
+  return [...shown, ...(texts.length > TEXTS_MAX ? ['…'] : [])].join(', ');
 }

@@ -4,11 +4,10 @@
  */
 import { expect, test } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../../../tests/support/seededRandom.ts';
-import { computeEstimateTotals, estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { createEstimateData, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { choicesOf } from './pasteChoices.ts';
-import { pasteEstimateCells } from './pasteEstimateCells.ts';
-import { isClearPaste } from './pasteRemarks.ts';
+import { pasteAtOnce, sumOf } from './pasteRows.ts';
+import { readPastedTable } from './readPastedTable.ts';
 
 const TABLES = Number(process.env.TEST_SEEDS ?? 500);
 
@@ -179,40 +178,101 @@ function randomTable(seed: number): Table {
 const row = (d: string, p: string): EstimateItem => ({ d, q: '', u: '', p });
 const EARLIER = [row('first', '1000'), row('second', '2000'), row('', ''), row('third', '4000'), row('', '')];
 
-test('a wrong sum or item and a lost row are never silent', () => {
-  const silent: string[] = [];
-  const wrongVat: string[] = [];
-  let [wrong, needless] = [0, 0];
+test('whatever is pasted without the dialog has the right sum, quantities and names', () => {
+  const wrong: string[] = [];
+  let atOnce = 0;
   for (let seed = 1; seed <= TABLES; seed += 1) {
     const { lines, sum, items, includesVat } = randomTable(seed);
     const earlier = seed % 2 ? EARLIER : [row('', '')];
-    const place = seed % earlier.length;
-    const data = { ...createEstimateData(), items: earlier };
-    const result = pasteEstimateCells(data, { row: place, field: 'd' }, lines);
-    const table = lines.map((line) => line.join('|')).join('\n');
-    const reason = result.vatInPrices?.reason;
-    const isVatRemoved = choicesOf(result).some(({ kind, isChosen }) => kind === 'withoutVat' && isChosen);
-    if (includesVat ? !reason : isVatRemoved) wrongVat.push(`Table ${seed} (${reason}):\n${table}`);
-    if (!includesVat && reason === 'remark') needless += 1;
-    const kept = earlier.filter((item) => item.p && result.data.items.includes(item));
-    const replaced = earlier.filter((item) => item.p && !kept.includes(item)).map(({ d }) => d);
-    expect(result.replaced, `table ${seed} in row ${place}`).toEqual(replaced);
-    const keptSum = kept.reduce((before, { p }) => before + Number(p), 0);
+    const place = { row: seed % earlier.length, field: 'd' as const };
+    const data = pasteAtOnce({ ...createEstimateData(), items: earlier }, place, readPastedTable(lines, 'd'));
+    if (!data) continue;
+    atOnce += 1;
     const isComplete = items.every(({ name, quantity, amount }) =>
-      result.data.items.some(
+      data.items.some(
         (item) =>
           item.d.startsWith(name) &&
-          (quantity === null || Number(item.q || 1) === quantity) &&
+          Number(item.q || 1) === quantity &&
           Math.abs((estimateLineAmount(item) ?? 0) - amount) < 1,
       ),
     );
-    if (isComplete && computeEstimateTotals(result.data.items).subtotal === keptSum + sum) continue;
-    wrong += 1;
-    if (isClearPaste({ ...result, replaced: [] }))
-      silent.push(`Table ${seed} has ${result.report.sum} instead of ${sum}:\n${table}`);
+    const kept = earlier.filter((item) => item.p);
+    const isKept = kept.every((item) => data.items.includes(item));
+    const isRight = sumOf(data.items) === sumOf(kept) + sum;
+    if (!isComplete || !isKept || !isRight || includesVat)
+      wrong.push(
+        `Table ${seed} has ${sumOf(data.items)} instead of ${sum}:\n${lines.map((line) => line.join('|')).join('\n')}`,
+      );
   }
-  expect(silent).toEqual([]);
-  expect(wrongVat).toEqual([]);
-  expect(needless).toBeLessThan(TABLES / 100);
-  expect(wrong).toBeLessThan(TABLES / 40);
+  expect(wrong).toEqual([]);
+  expect(atOnce).toBeGreaterThan(TABLES / 50);
+});
+
+/** Numbers that an estimate can't have as they are, so that only the user knows what they mean. */
+const UNCLEAR: Readonly<Record<string, (item: UnclearItem) => Record<string, string>>> = {
+  'tax rate': ({ amount }) => ({ 세율: '10%', 합계: won(amount * 1.1) }),
+  'tax rate without a sign': ({ amount }) => ({ 부가세: '10', 합계: won(amount * 1.1) }),
+  'loss rate': ({ amount }) => ({ 로스: '10%', 금액: won(amount * 1.1) }),
+  option: ({ amount, index }) => ({ 선택: index % 2 ? 'X' : 'O', 금액: won(amount) }),
+  'size in millimeters': ({ amount, index }) => ({ 가로: String(900 + index), 세로: '2100', 금액: won(amount) }),
+  'people and days': ({ amount }) => ({ 인원: '2', 일수: '3', 금액: won(amount * 6) }),
+  progress: ({ amount }) => ({ 계약금액: won(amount), 기성금액: won(amount * 0.3), 잔여금액: won(amount * 0.7) }),
+  'second offer': ({ amount }) => ({ 금액: won(amount), B안: won(amount * 1.2) }),
+  dollars: ({ amount }) => ({ '금액(USD)': won(amount) }),
+  'currency sign': ({ amount }) => ({ 금액: `$${won(amount)}` }),
+  'unit price in words': ({ price }) => ({ 금액: `개당 ${won(price)}원` }),
+  'amount in words': ({ amount }) => ({ 금액: `${amount / 10_000}만원` }),
+};
+interface UnclearItem {
+  price: number;
+  amount: number;
+  index: number;
+}
+
+const won = (amount: number) => Math.round(amount).toLocaleString('en-US');
+
+test.each(Object.entries(UNCLEAR))('always shows a table with this column: %s', (kind, columnsOf) => {
+  const atOnce: string[] = [];
+  for (let seed = 1; seed <= TABLES / 5; seed += 1) {
+    const random = seededRandom(`${kind} ${seed}`);
+    const [hasQuantities, hasPrices, hasHeader, hasTotal] = [
+      random() < 0.6,
+      random() < 0.7,
+      random() < 0.7,
+      random() < 0.5,
+    ];
+    const rows = Array.from({ length: 2 + Math.floor(random() * 3) }, (_, index) => {
+      const [quantity, price] = [hasQuantities ? 2 + Math.floor(random() * 9) : 1, 10_000 * Math.ceil(random() * 90)];
+      const cells = {
+        품목: pickFrom(NAMES, random),
+        ...(hasQuantities && { 수량: String(quantity) }),
+        ...(hasPrices && { 단가: won(price) }),
+      };
+      return { ...cells, ...columnsOf({ price, amount: quantity * price, index }) };
+    });
+    const names = Object.keys(rows[0] ?? {});
+    const last = names.at(-1) ?? '';
+    const total = rows.reduce((sum, row) => sum + Number(Object.values(row).at(-1)?.replace(/\D/g, '')), 0);
+    const lines = [
+      ...(hasHeader || kind === 'dollars' ? [names] : []),
+      ...rows.map((row) => Object.values<string>(row)),
+    ];
+    if (hasTotal) lines.push(names.map((name, column) => (column === 0 ? '합계' : name === last ? won(total) : '')));
+    if (readPastedTable(lines, 'd').isClear) atOnce.push(lines.map((line) => line.join('|')).join('\n'));
+  }
+  expect(atOnce).toEqual([]);
+});
+
+test.each(['할인', '관리비', '카드수수료', '단골 우대'])('always shows a table with a percentage: %s', (name) => {
+  const items = [
+    ['소파', '1', '2,000,000', '2,000,000'],
+    ['의자', '4', '250,000', '1,000,000'],
+  ];
+  for (const end of [
+    [name, '', '', '10%'],
+    [name, '10%', '', ''],
+    [`${name} 10%`, '', '', ''],
+  ])
+    for (const total of [[], [['합계', '', '', '3,000,000']]])
+      expect(readPastedTable([['품목', '수량', '단가', '금액'], ...items, end, ...total], 'd').isClear).toBe(false);
 });

@@ -6,73 +6,101 @@
  *     Delivery  |       |     |            | 80,000          Delivery        |          |      | 80,000
  *     Total     |       |     |            | 620,000
  *
- * 1. `pricesInWon.ts` converts prices such as "54만원", and tables in units of 1,000 won.
- * 2. `tableColumns.ts` finds the columns, by their names (`tableHeader.ts`) or by their numbers (`columnsOfNumbers.ts`).
- *    `countedTexts.ts` finds quantities with any unit, such as "3개월".
- * 3. `arrangedTable.ts` removes the header and puts the cells of each line into the order of the estimate (`arrangedRow.ts`).
- * 4. `lumpSums.ts` tells lump sums, which need a price, from totals and taxes, which the estimate calculates. Most have a
- *    common name (`rowNames.ts`), and the others are the sum of other rows (`unnamedSums.ts`).
- *    Payments can follow the last total (`paymentRows.ts`).
- *
- * Then `pasteEstimateCells.ts` writes the rows. `pasteReport.ts`, `copiedTotals.ts` and `amountColumn.ts` compare them with the
- * copied numbers. If anything is unclear, `PasteDialog.tsx` asks the user before the estimate changes, with the remarks of
- * `pasteRemarks.ts` and the choices of `pasteChoices.ts`.
+ * `copiedColumns.ts` and `copiedRows.ts` only make a simple guess. `explainedRows.ts` compares it with the copied cells. If
+ * anything remains unexplained, `PasteDialog.tsx` shows the rows before they are in the estimate. So a new kind of table needs
+ * no new rule.
  */
-import { ESTIMATE_ITEM_FIELDS, ESTIMATE_ITEM_MAX } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
+import {
+  ESTIMATE_ITEM_FIELDS,
+  ESTIMATE_ITEM_MAX,
+  type EstimateItem,
+} from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
-import { type ArrangedTable, arrangeTable } from './arrangedTable.ts';
-import { withLumpSumsAsPrices } from './lumpSums.ts';
-import { withPricesInWon } from './pricesInWon.ts';
-import { withoutLetterGaps } from './rowNames.ts';
-import { type EstimateCells, isPlainNumber, type Lines } from './tableCells.ts';
+import { FIELD_FORMATS, kindOfField } from '../fieldText.ts';
+import { exactNumber, isNumber, type Lines } from './copiedNumbers.ts';
+import { type CopiedRow, type Guess, readRows } from './copiedRows.ts';
+import { type Explanation, explainRows, hasValue } from './explainedRows.ts';
+import { findVatInPrices, type VatInPrices } from './vatInPrices.ts';
 
 /** More than an estimate can have, because totals are left out. */
-const PASTED_MAX = 2 * ESTIMATE_ITEM_MAX;
-/** Recognizing the columns of a whole database would take too long. */
-const LINES_MAX = 10 * ESTIMATE_ITEM_MAX;
+const LINES_MAX = 2 * ESTIMATE_ITEM_MAX;
 
-export interface PastedTable extends Omit<ArrangedTable, 'rows'> {
-  /** The fields of the first cells in each row. The copied amount follows them. */
+export interface PastedTable extends Explanation {
+  rows: readonly CopiedRow[];
+  /** The fields that are pasted. The others keep their values. */
   fields: readonly EstimateItemField[];
-  /** Null stands for a line that is left out, because it belongs to a summary. */
-  rows: readonly (EstimateCells | null)[];
+  vatInPrices: VatInPrices | null;
   /** The number of lines that were not read, because there are too many. */
   skippedLines: number;
 }
 
-/** The titles of a table whose columns can't be recognized. */
-export const NO_TITLES = { header: [], above: [], titles: [] };
+const NOTHING = { rows: [], unexplained: [], total: null, isConfirmed: false, difference: Infinity, isClear: true };
 
-/** `field` is the one where the user pastes. `isDiscount` recognizes discounts without a sign by their name. */
-export function readPastedTable(
-  pasted: Lines,
-  field: EstimateItemField,
-  isDiscount: (name?: string) => boolean,
-): PastedTable {
-  const copied = withoutEmptyEnd(pasted);
-  const copiedLines = copied.slice(0, LINES_MAX);
-  const width = Math.max(...copiedLines.map(({ length }) => length));
-  // A title can have a single cell. The price of the row that it overwrites must not remain.
-  const wholeLines = copiedLines.map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
-  const lines = withPricesInWon(wholeLines.map((line) => line.map(withoutLetterGaps)));
-  const firstCells = lines.map(([text = '']) => text.trim()).filter(Boolean);
-  // Prices without a unit also arrive in their column if the user pastes them into the unit.
-  const isPrice = field === 'u' && firstCells.length > 0 && firstCells.every(isPlainNumber);
-  const start = isPrice ? 'p' : field;
-  const arranged = arrangeTable(lines, start, isDiscount);
-  const fields = ESTIMATE_ITEM_FIELDS.slice(arranged ? 0 : ESTIMATE_ITEM_FIELDS.indexOf(start));
-  const plainColumns = new Set([fields.indexOf('q'), fields.indexOf('p'), fields.length]);
-  const { rows, ...table } = arranged ?? { rows: lines, lines, ...NO_TITLES, knownColumns: plainColumns };
-  return {
-    ...table,
-    fields,
-    rows: withLumpSumsAsPrices(rows.slice(0, PASTED_MAX), fields),
-    skippedLines: copied.length - copiedLines.length + Math.max(0, rows.length - PASTED_MAX),
-  };
+const GUESSES: readonly Guess[] = [true, false].flatMap((hasUnnamedSums) =>
+  [false, true].flatMap((hasTitleSums) =>
+    [true, false].map((hasPlainDiscounts) => ({ hasUnnamedSums, hasTitleSums, hasPlainDiscounts })),
+  ),
+);
+
+/** `field` is the one where the user pastes. */
+export function readPastedTable(pasted: Lines, field: EstimateItemField): PastedTable {
+  // Whole sheets are copied with hundreds of empty rows, which would fill the estimate.
+  const end = pasted.findLastIndex((line) => line.some((text) => text.trim())) + 1;
+  const copied = pasted.slice(0, end || undefined);
+  const width = copied.reduce((most, { length }) => Math.max(most, length), 0);
+  const isTable = field === 'd' && width > 1;
+  const filled = isTable ? copied.filter((line) => line.some((text) => text.trim())) : copied;
+  const lines = filled
+    .slice(0, LINES_MAX)
+    .map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
+  const skippedLines = filled.length - lines.length;
+  if (!isTable) return readFields(lines, field, skippedLines);
+  const tables = GUESSES.map((guess) => {
+    const rows = readRows(lines, guess);
+    return { rows, ...explainRows(rows) };
+  });
+  // Without a copied total that decides, the first guess is the most common one.
+  const confirmed = tables.filter(({ isConfirmed }) => isConfirmed);
+  const least = Math.min(...confirmed.map(({ difference }) => difference));
+  const exact = confirmed.filter(({ difference }) => difference === least);
+  const best = exact.find(({ isClear }) => isClear) ?? exact[0] ?? tables[0] ?? NOTHING;
+  const vatInPrices = findVatInPrices(best.rows);
+  const isClear = best.isClear && vatInPrices === null && skippedLines === 0;
+  return { ...best, isClear, fields: ESTIMATE_ITEM_FIELDS, vatInPrices, skippedLines };
 }
 
-/** Whole sheets are copied with hundreds of empty rows, which would fill the estimate. Empty cells alone clear others. */
-function withoutEmptyEnd(lines: Lines): Lines {
-  const last = lines.findLastIndex((line) => line.some((cell) => cell.trim()));
-  return last < 0 ? lines : lines.slice(0, last + 1);
+/** Reads the items of another estimate as they are. Each line has the cells of all fields. */
+export function readPastedItems(lines: Lines): PastedTable {
+  const rows = lines.map((cells): CopiedRow => {
+    const [d = '', q = '', u = '', p = ''] = cells;
+    return { cells, kind: 'item', item: { d, q, u, p: FIELD_FORMATS.price.read(p) ?? '' } };
+  });
+  const unexplained = rows.map(() => []);
+  return { ...NOTHING, rows, unexplained, fields: ESTIMATE_ITEM_FIELDS, vatInPrices: null, skippedLines: 0 };
+}
+
+/** Reads cells in the order of the estimate, beginning at one field, for example a column of prices. */
+function readFields(lines: Lines, start: EstimateItemField, skippedLines: number): PastedTable {
+  const [first = '', ...others] = lines.map(([text = '']) => text);
+  const isColumnOfNumbers = others.some(isNumber) && others.every((text) => !text.trim() || isNumber(text));
+  const hasHeading = start !== 'd' && isColumnOfNumbers && first.trim() !== '' && !isNumber(first);
+  // Prices also arrive in their column if the user pastes them into the unit.
+  const isPrice = start === 'u' && isColumnOfNumbers;
+  const place = ESTIMATE_ITEM_FIELDS.indexOf(isPrice ? 'p' : start);
+  const fields = ESTIMATE_ITEM_FIELDS.slice(place, place + (lines[0]?.length ?? 1));
+  const rows = lines.slice(hasHeading ? 1 : 0).map((cells): CopiedRow => {
+    const item: EstimateItem = { d: '', q: '', u: '', p: '' };
+    for (const [column, field] of fields.entries())
+      item[field] = FIELD_FORMATS[kindOfField(`items.0.${field}`)].read(cells[column] ?? '') ?? '';
+    return { cells, kind: 'item', item };
+  });
+  const unexplained = rows.map(({ cells, item }) =>
+    cells.filter((text, column) => {
+      const field = fields[column];
+      return text.trim() && (field ? item[field] === '' : exactNumber(text) !== estimateLineAmount(item));
+    }),
+  );
+  const isClear = unexplained.flat().length === 0 && skippedLines === 0 && !rows.some(({ item }) => hasValue(item.d));
+  return { ...NOTHING, rows, fields, unexplained, isClear, vatInPrices: null, skippedLines };
 }

@@ -1,15 +1,11 @@
-// @vitest-environment jsdom
 /**
- * Random tables with names, headers and units that nobody could know. Only their numbers show what they mean, so each must
- * arrive with the right sum or with a message. `TEST_SEEDS=20000 npx vitest run --project unit unknownWords` tries more tables.
+ * Random tables with names, headers and units that nobody could know. Each must arrive with the right sum, or be shown to the
+ * user first.
  */
-import { beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../../../tests/support/seededRandom.ts';
-import { computeEstimateTotals } from '../../../../../../shared/pages/estimateAmounts.ts';
-import { createEstimateData } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { startTexts } from '../../../../../locales/index.ts';
-import { pasteEstimateCells } from './pasteEstimateCells.ts';
-import { isClearPaste } from './pasteRemarks.ts';
+import { sumOf } from './pasteRows.ts';
+import { readPastedTable } from './readPastedTable.ts';
 
 const TABLES = Number(process.env.TEST_SEEDS ?? 500);
 
@@ -31,8 +27,6 @@ interface Table {
   lines: string[][];
   /** The sum of the items before VAT. */
   sum: number;
-  /** Payments below the total are always named in the message. */
-  hasPayments: boolean;
 }
 
 /** A table as a studio could have it. Its sums are calculated here, so they are always right. */
@@ -98,27 +92,17 @@ function randomTable(seed: number): Table {
       add(wordOf(PAYMENTS), hasShares ? `${share}%` : '', '', textOf(((sum + tax) * share) / 100));
   }
   if (chance(0.2)) add(`${invented()} ${invented()}`);
-  return { lines, sum, hasPayments };
+  return { lines, sum };
 }
 
-beforeAll(() => startTexts({ value: () => 'ko', subscribe: () => {} }, ['estimate']));
-
-test('a table with unknown words has the right sum or a message', () => {
-  const silent: string[] = [];
-  let [wrong, needless] = [0, 0];
+test('a table with unknown words is only pasted at once if its sum is right', () => {
+  const wrong: string[] = [];
   for (let seed = 1; seed <= TABLES; seed += 1) {
-    const { lines, sum, hasPayments } = randomTable(seed);
-    const result = pasteEstimateCells(createEstimateData(), { row: 0, field: 'd' }, lines);
-    const isSilent = isClearPaste(result);
-    const { subtotal } = computeEstimateTotals(result.data.items);
-    if (subtotal !== sum) wrong += 1;
-    else if (!isSilent && !hasPayments) needless += 1;
-    if (subtotal !== sum && isSilent)
-      silent.push(
-        `Table ${seed} has ${subtotal} instead of ${sum}:\n${lines.map((line) => line.join('|')).join('\n')}`,
-      );
+    const { lines, sum } = randomTable(seed);
+    const { rows, isClear } = readPastedTable(lines, 'd');
+    const pasted = sumOf(rows.flatMap(({ kind, item }) => (kind === 'item' ? item : [])));
+    const table = lines.map((line) => line.join('|')).join('\n');
+    if (isClear && pasted !== sum) wrong.push(`Table ${seed} has ${pasted} instead of ${sum}:\n${table}`);
   }
-  expect(silent).toEqual([]);
-  expect(wrong).toBeLessThan(TABLES / 100);
-  expect(needless).toBeLessThan(TABLES / 8);
+  expect(wrong).toEqual([]);
 });

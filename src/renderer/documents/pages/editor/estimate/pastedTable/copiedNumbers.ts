@@ -1,0 +1,56 @@
+/** Reads the numbers in the cells of a copied table. */
+import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
+import { plainAmount } from '../fieldText.ts';
+
+export type Lines = readonly (readonly string[])[];
+
+const EXACT = /^(?:[₩￦]|krw)?\s*(\d{1,3}(?:,\d{3})+|\d+)(\.\d+)?\s*(?:원|won)?$/i;
+const SIGN = /^([\s₩￦]*)[-−－△▲(]\s*/;
+const PLAIN = /^[^\p{L}\d]*\d[\d,.]*[^\p{L}\d%]*(?:원|won)?$/iu;
+const WITH_UNIT = /^[^\p{L}\d]*(\d[\d,]*(?:\.\d+)?)\s*([^\d\s%][^\d%]*)?$/u;
+
+/** Returns null for texts, and for numbers that an estimate needs to have converted, such as "150만원", "10%" and "$20". */
+export function exactNumber(text: string): number | null {
+  const unsigned = text.trim().replace(SIGN, '$1').replace(/\)$/, '');
+  const [, digits, decimals = ''] = EXACT.exec(unsigned) ?? [];
+  // "1.200" is 1,200 in many countries.
+  if (!digits || /^\.\d{3}$/.test(decimals)) return null;
+  const number = Number(digits.replaceAll(',', '') + decimals);
+  return cleanEstimatePriceText(text).startsWith('-') ? -number : number;
+}
+
+/** Also reads quantities such as "3개월". The unit is empty for plain numbers. */
+export function numberWithUnit(text = ''): { number: number; unit: string } | null {
+  const [, digits = '', unit = ''] = WITH_UNIT.exec(plainAmount(text).trim()) ?? [];
+  if (!digits) return null;
+  return { number: Number(digits.replaceAll(',', '')), unit: unit.replace(/^(?:원|won)$|[\s)]+$/gi, '') };
+}
+
+/** Returns whether the cell has nothing but a number, in any currency. */
+export const isNumber = (text = ''): boolean => PLAIN.test(plainAmount(text).trim());
+
+/** The numbers 1, 2, 3 … in front of the names are not part of the estimate. */
+export function hasRowNumbers(lines: Lines): boolean {
+  const numbers = lines.flatMap(([first = '']) => exactNumber(first) ?? []);
+  return numbers.length > 0 && numbers.every((number, index) => number === index + 1);
+}
+
+/** The amounts of a copied table can be rounded. */
+export function isProduct(quantity: number, price: number, amount: number): boolean {
+  return Math.abs(quantity * price - amount) <= Math.max(1, Math.abs(amount) / 1_000);
+}
+
+/** Returns whether the amount is the sum of at least `least` of the numbers, beginning with the first one. */
+export function isSumOfNext(amount: number, numbers: readonly number[], least = 1): boolean {
+  let sum = 0;
+  return numbers.some((number, index) => {
+    sum += number;
+    // Each of the added amounts can be rounded.
+    return index + 1 >= least && Math.abs(sum - amount) <= Math.max(1, index / 2);
+  });
+}
+
+/** The price after a discount, or the total without some options, can have any name. */
+export function isSimilarToSum(amount: number, sum: number): boolean {
+  return amount > sum * 0.8 && amount < sum * 1.15;
+}
