@@ -1,0 +1,357 @@
+import { expect, test } from 'vitest';
+import { createEstimateData, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import type { EstimateItemField } from '../estimateFields.ts';
+import { pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
+import { readPastedTable } from './readPastedTable.ts';
+
+const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, q, u, p });
+const DOOR_CELLS = ['Door', '2', 'ea', '350000', '700000'];
+const BOARDS = row('합판 12T', '10', '장', '45000');
+const DOOR = row('Door', '2', 'ea', '350000');
+const names = (items: readonly EstimateItem[]) => items.map(({ d }) => d);
+
+function paste(
+  lines: readonly (readonly string[])[],
+  items: EstimateItem[] = [row('', '', '', '')],
+  start = 0,
+  field: EstimateItemField = 'd',
+) {
+  const table = readPastedTable(lines, field);
+  const chosen = table.rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []));
+  const result = pasteRows({ ...createEstimateData(), items }, { row: start, field }, chosen, table.fields);
+  return { ...result, items: result.data.items, table };
+}
+
+test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
+  ['prices', 'p', ['9000', '7,000원'], [row('Skirting', '18', 'm', '9000'), row('Lamp', '2', 'ea', '7000')]],
+  [
+    'prices below a heading',
+    'p',
+    ['단가', '9000', '7000'],
+    [row('Skirting', '18', 'm', '9000'), row('Lamp', '2', 'ea', '7000')],
+  ],
+  [
+    'prices beside the unit',
+    'u',
+    ['9000', '7000'],
+    [row('Skirting', '18', 'm', '9000'), row('Lamp', '2', 'ea', '7000')],
+  ],
+  ['quantities like row numbers', 'q', ['1', '2'], [row('Skirting', '1', 'm', '100'), row('Lamp', '2', 'ea', '200')]],
+  ['units', 'u', ['m', '단위'], [row('Skirting', '18', 'm', '100'), row('Lamp', '2', '단위', '200')]],
+  ['names', 'd', ['Door 2 ea', '합계'], [row('Door 2 ea', '18', 'm', '100'), row('합계', '2', 'ea', '200')]],
+  [
+    'quantities, units and prices',
+    'q',
+    ['1|lot|500', '3|ea|700|2100'],
+    [row('Skirting', '1', 'lot', '500'), row('Lamp', '3', 'ea', '700')],
+  ],
+])('pastes %s into their own columns', (_name, field, lines, expected) => {
+  const items = [row('Skirting', '18', 'm', '100'), row('Lamp', '2', 'ea', '200')];
+  const { table, ...result } = paste(
+    lines.map((line) => line.split('|')),
+    items,
+    0,
+    field,
+  );
+  expect(result.items).toEqual(expected);
+  expect(table.isClear).toBe(true);
+});
+
+test('shows texts in place of prices, and prices inside a list of names', () => {
+  expect(readPastedTable([['9000'], ['to be agreed']], 'p')).toMatchObject({
+    isClear: false,
+    unexplained: [[], ['to be agreed']],
+  });
+  expect(readPastedTable([['Painting'], ['철거 150만원 정도']], 'd').isClear).toBe(false);
+});
+
+test('leaves out what does not fit, but no rows of the estimate', () => {
+  const pasteBefore = (below: readonly string[]) => {
+    const items = ['floor', '', ...below].map((name) => row(name, '', '', name && '1000'));
+    return paste(
+      ['wiring', 'lamps', 'sockets'].map((name) => [name, '2', 'ea', '5000']),
+      items,
+      1,
+    );
+  };
+  expect(names(pasteBefore(['', 'walls', 'doors']).items)).toEqual([
+    'floor',
+    'wiring',
+    'lamps',
+    'sockets',
+    'walls',
+    'doors',
+  ]);
+  const many = Array.from({ length: 97 }, (_, index) => `paint ${index}`);
+  const full = pasteBefore(many);
+  expect(names(full.items)).toEqual(['floor', 'wiring', 'lamps', ...many]);
+  expect(full.skippedRows).toBe(1);
+
+  const sections = Array.from({ length: 52 }, () => [DOOR_CELLS, ['Subtotal', '', '', '', '700000']]).flat();
+  expect(paste(sections)).toMatchObject({ items: { length: 52 }, skippedRows: 0, table: { skippedLines: 0 } });
+  const database = paste(Array.from({ length: 200_000 }, () => DOOR_CELLS));
+  expect([database.items.length, database.skippedRows + database.table.skippedLines]).toEqual([100, 199_900]);
+  const sheet = Array.from({ length: 1_000 }, (_, line) => (line ? ['', '', '', '', ''] : DOOR_CELLS));
+  expect(paste(sheet)).toMatchObject({ items: [DOOR], table: { isClear: true } });
+});
+
+test('names the overwritten rows, without those that only the totals would need', () => {
+  const items = ['Paint', 'Floor', 'Walls', 'Lamps'].map((name) => row(name, '80', 'm', '1000'));
+  const lines = ['Paint|50000', 'Subtotal|50000', 'Floor|', 'Total|50000'].map((line) => line.split('|'));
+  const { replaced, ...result } = paste(lines, items);
+  expect(result.items).toEqual([row('Paint', '', '', '50000'), row('Floor', '', '', ''), ...items.slice(2)]);
+  expect(replaced).toEqual(['Paint', 'Floor']);
+});
+
+test.each([
+  ['a total with VAT', '합계 (부가세 포함)|||694000', 'totals'],
+  ['an English total with VAT', 'Total incl. VAT|||694000', 'totals'],
+  ['the tax in the total', '공급가액|||630909\n부가세|||63091\n합계|||694000', 'totals'],
+  ['a total above its VAT', '공급가액|||694000\n부가세|||69400\n합계 (부가세 포함)|||763400', undefined],
+  ['a rounded total above its VAT', '합계 (부가세 포함)|||763000', undefined],
+  ['a total without VAT', '합계 (부가세 별도)|||694000', undefined],
+  ['a note', '부가세 포함 가격입니다', 'remark'],
+  ['notes for and against it', '설치비, 부가세 포함\n추가 공사는 부가세 별도', undefined],
+  ['a remark on one item', '운반 (부가세 포함)|1|50000|50000', 'items'],
+])('tells from %s whether prices include VAT', (_name, end, reason) => {
+  const cells = ['품목|수량|단가|금액', '도배|60|9900|594000', '조명|2|50000|100000', ...end.split('\n')];
+  const { vatInPrices, isClear } = readPastedTable(
+    cells.map((line) => line.split('|')),
+    'd',
+  );
+  expect(vatInPrices?.reason).toBe(reason);
+  if (reason) expect(isClear).toBe(false);
+});
+
+test('removes the VAT from prices that need rounding', () => {
+  const items = [row('Paint', '30', '', '15000'), row('Door', '1', '', '70000')];
+  const reduced = items.map((item) => withoutVat(item, { reason: 'heading', items: [] }));
+  expect(sumOf(reduced) + vatRounding(items, reduced)).toBe(472_727);
+});
+
+test.each<[string, string[], EstimateItem[]]>([
+  [
+    'specifications',
+    ['합판|12T|장|10|45,000|450,000', '타일|600x600|㎡|18.6|45,000|837,000'],
+    [BOARDS, row('타일 600x600', '18.6', '㎡', '45000')],
+  ],
+  ['no amounts', ['합판|12T|장|10|45000'], [BOARDS]],
+  ['no units and amounts', ['Door|2|350000'], [row('Door', '2', '', '350000')]],
+  [
+    'names and prices only',
+    ['공종|금액', '철거|1,500,000', '할인|-500', '합계|1,499,500'],
+    [row('철거', '', '', '1500000'), row('할인', '', '', '-500')],
+  ],
+  ['row numbers and VAT', ['1|합판|12T|10|장|45000|450000|45000', '2|Door||2|ea|350000|700000|70000'], [BOARDS, DOOR]],
+  ['material and labor', ['합판|12T|장|10|30000|300000|15000|150000|45000|450000'], [BOARDS]],
+  [
+    'two heading rows',
+    ['품명|규격|단위|수량|재료비||합계|', '||||단가|금액|단가|금액', '합판|12T|장|10|30000|300000|45000|450000'],
+    [BOARDS],
+  ],
+  ['the cost of the studio', ['Item|Cost|Unit price|Unit|Qty', 'Door|200,000|350,000|ea|2'], [DOOR]],
+  [
+    'the cost of the studio beside a price with an unknown name',
+    ['Item|Our cost|Unit|Qty|Selling price|Amount', 'Door|200,000|ea|2|350,000|700,000'],
+    [DOOR],
+  ],
+  [
+    'a wholesale price with an unknown name',
+    ['품목|도매가|수량|단위|단가|금액', 'Door|200,000|2|ea|350,000|700,000', '합판 12T|9,000|10|장|45,000|450,000'],
+    [DOOR, BOARDS],
+  ],
+  ['a header', ['품명|규격|단위|수 량|단가(원)|공급가액|합계', '합판|12T|장|10|45000|450000|495000'], [BOARDS]],
+  ...['일당', '평당단가', '㎡당 단가', '렌탈료(월)'].map((price): [string, string[], ReturnType<typeof row>[]] => [
+    `the price "${price}" before the quantity`,
+    [`직종|${price}|인원|금액`, '목수|300,000|4|1,200,000'],
+    [row('목수', '4', '', '300000')],
+  ]),
+  [
+    'wages beside the cost of materials',
+    ['품명|수량|재료비|노임|합계', '목공|2|100000|150000|500000'],
+    [row('목공', '2', '', '250000')],
+  ],
+  [
+    'wages before the cost of materials',
+    ['품명|노임|재료비|합계', '목공|150000|100000|250000'],
+    [row('목공', '', '', '250000')],
+  ],
+  [
+    'the order of the estimate',
+    ['Door|2|ea|350000|700000', 'Fee|||500000|500000'],
+    [DOOR, row('Fee', '', '', '500000')],
+  ],
+  [
+    'a discount without a price',
+    ['Door|2|ea|350000|700000', 'Discount||||-20000', 'Total||||680000'],
+    [DOOR, row('Discount', '', '', '-20000')],
+  ],
+  [
+    'discounts without a sign',
+    ['철거|1,500,000', '특별 할인|42,000', '합계|1,458,000'],
+    [row('철거', '', '', '1500000'), row('특별 할인', '', '', '-42000')],
+  ],
+  [
+    'lump sums without a price',
+    ['품명|수량|단위|단가|금액', 'Door|2|ea|350000|700000', '청소|1|식||90000', '이윤 10%||||79000', '합계||||869000'],
+    [DOOR, row('청소', '1', '식', '90000'), row('이윤 10%', '', '', '79000')],
+  ],
+  [
+    'section sums',
+    [
+      '목공|1|식||1150000',
+      'Door|2|ea|350000|700000',
+      '합판 12T|10|장|45000|450000',
+      '합계|||1150000|',
+      '부가세||||115000',
+    ],
+    [row('목공', '', '', ''), DOOR, BOARDS],
+  ],
+  [
+    'a lump sum that is as large as the next price',
+    ['Waste|1|lot||700000', 'Door|2|ea|350000|700000', '합판 12T|10|장|45000|450000', 'Total||||1850000'],
+    [row('Waste', '1', 'lot', '700000'), DOOR, BOARDS],
+  ],
+  [
+    'a total in the column of the prices',
+    ['품명|수량|단위|단가|금액', 'Door|2|ea|350000|700000', '기업이윤||||70000', '합계|||770000|'],
+    [DOOR, row('기업이윤', '', '', '70000')],
+  ],
+  [
+    'lump sums and titles that only the total tells apart',
+    ['Item|Qty|Unit price|Amount', 'Waste fee|||700000', 'Door|2|350000|700000', '||Delivery|80000', '||Total|780000'],
+    [row('Waste fee', '', '', ''), row('Door', '2', '', '350000'), row('Delivery', '', '', '80000')],
+  ],
+  [
+    'a section with a lump sum',
+    [
+      ...['Item|Qty|Price|Amount', 'Joinery|||780000', 'Door|2|350000|700000', 'Delivery|||80000'],
+      ...['Paint|||700000', 'Wall|7|100000|700000', 'Total|||1480000'],
+    ],
+    [
+      ...[row('Joinery', '', '', ''), row('Door', '2', '', '350000'), row('Delivery', '', '', '80000')],
+      ...[row('Paint', '', '', ''), row('Wall', '7', '', '100000')],
+    ],
+  ],
+  [
+    'a lump sum that is as large as the next item',
+    ['Item|Qty|Price|Amount', 'Delivery|||700000', 'Door|2|350000|700000', 'Total|||1400000'],
+    [row('Delivery', '', '', '700000'), row('Door', '2', '', '350000')],
+  ],
+  [
+    'section sums in a price list',
+    ['목공|1,150,000', '문|700,000', '합판|450,000', '도장|500,000', '합계|1,650,000'],
+    [
+      row('목공', '', '', ''),
+      row('문', '', '', '700000'),
+      row('합판', '', '', '450000'),
+      row('도장', '', '', '500000'),
+    ],
+  ],
+  [
+    'two rooms with the same total',
+    [
+      '문|2|개|250000|500000',
+      '벽|3|㎡|100000|300000',
+      '합계||||800000',
+      '창|1|개|200000|200000',
+      '타일|3|㎡|100000|300000',
+      '등|3|개|100000|300000',
+      '합계||||800000',
+    ],
+    [
+      ...[row('문', '2', '개', '250000'), row('벽', '3', '㎡', '100000'), row('창', '1', '개', '200000')],
+      ...[row('타일', '3', '㎡', '100000'), row('등', '3', '개', '100000')],
+    ],
+  ],
+  [
+    'an item that is named like a total',
+    ['Work|Price', 'Demolition|1,500,000', 'Total painting|150,000', 'Sum|1,650,000'],
+    [row('Demolition', '', '', '1500000'), row('Total painting', '', '', '150000')],
+  ],
+  [
+    'a name that would take minutes with a slow expression',
+    [`Total ${'incl'.repeat(40)}한|1500`, 'Paint|2000'],
+    [row(`Total ${'incl'.repeat(40)}한`, '', '', '1500'), row('Paint', '', '', '2000')],
+  ],
+  [
+    'discounts',
+    ['Item|Qty|Price|Discount|Total', 'Sofa|1|2,000,000|10%|1,800,000', 'Chair|6|250,000|150,000|1,350,000'],
+    [row('Sofa', '1', '', '1800000'), row('Chair', '6', '', '225000')],
+  ],
+  [
+    'a sale price behind the usual one',
+    ['Item|Qty|Price|Sale price|Total', 'Sofa|2|2,000,000|1,800,000|3,600,000', 'Lamp|3|90,000|90,000|270,000'],
+    [row('Sofa', '2', '', '1800000'), row('Lamp', '3', '', '90000')],
+  ],
+  [
+    'the prices of two offers',
+    ['Item|Offer A|Offer B', 'Sofa|1,500,000|2,300,000', 'Lamp|600,000|900,000', 'Total|2,100,000|3,200,000'],
+    [row('Sofa', '', '', '2300000'), row('Lamp', '', '', '900000')],
+  ],
+  [
+    'the VAT and the price with VAT behind each price',
+    ['Sofa|1,000,000|100,000|1,100,000', 'Lamp|500,000|50,000|550,000'],
+    [row('Sofa', '', '', '1000000'), row('Lamp', '', '', '500000')],
+  ],
+  [
+    'a total with the sums of all columns',
+    ['Item|Qty|Price|Amount', 'Door|2|350,000|700,000', 'Paint|3|50,000|150,000', 'Total|5|400,000|850,000'],
+    [row('Door', '2', '', '350000'), row('Paint', '3', '', '50000')],
+  ],
+  [
+    'prices in units of 10,000 won',
+    ['공종|금액(만원)', '철거|150', '할인|-2.5'],
+    [row('철거', '', '', '1500000'), row('할인', '', '', '-25000')],
+  ],
+  ['the price before the quantity', ['Item|Price|Qty|Total', 'Door|350000|2|700000'], [row('Door', '2', '', '350000')]],
+  [
+    'the price before the quantity and its unit, but no header',
+    ['합판 12T|45,000|10|장|450,000', 'Door|350,000|2|ea|700,000', 'Fee|50,000|||50,000', '합계||||1,200,000'],
+    [BOARDS, DOOR, row('Fee', '', '', '50000')],
+  ],
+  [
+    'people and days below unknown names',
+    ['Task|Staff|Days|Day rate|Cost', 'Demolition|3|2|230000|1380000', 'Carpentry|2|5|300000|3000000'],
+    [row('Demolition', '6', '', '230000'), row('Carpentry', '10', '', '300000')],
+  ],
+  [
+    'units without quantities',
+    ['품목|단위|단가', '합판|장|45000', '문|개|100000'],
+    [row('합판', '', '장', '45000'), row('문', '', '개', '100000')],
+  ],
+  [
+    'payments without other items',
+    ['총액|1000000', '계약금|300000', '잔금|700000'],
+    [row('계약금', '', '', '300000'), row('잔금', '', '', '700000')],
+  ],
+  [
+    'a cost that is 10% of the others',
+    ['노무비|1000000', '재료비|2000000', '경비|300000', '합계|3300000'],
+    [row('노무비', '', '', '1000000'), row('재료비', '', '', '2000000'), row('경비', '', '', '300000')],
+  ],
+  [
+    'people and days',
+    ['품명|인원|일수|단가|금액', '목수|3|2|250000|1500000', '청소|2|1|150000|300000'],
+    [row('목수', '6', '', '250000'), row('청소', '2', '', '150000')],
+  ],
+  [
+    'a title, other columns and a repeated header',
+    ['가구 견적', 'No|공간|품명|수량|단가', '1|거실|소파|1|1500000', 'No|공간|품명|수량|단가', '2|침실|침대|2|900000'],
+    [row('가구 견적', '', '', ''), row('거실 소파', '1', '', '1500000'), row('침실 침대', '2', '', '900000')],
+  ],
+  [
+    'totals and taxes with unknown names',
+    [
+      'Posten|Menge|Preis',
+      'Door|2|350000',
+      'Wall|3|100000',
+      'Zwischensumme||1000000',
+      'MwSt.||100000',
+      'Gesamt||1100000',
+    ],
+    [row('Door', '2', '', '350000'), row('Wall', '3', '', '100000')],
+  ],
+])('recognizes the columns of a copied table with %s', (_name, lines, items) => {
+  expect(paste(lines.map((line) => line.split('|'))).items).toEqual(items);
+});
