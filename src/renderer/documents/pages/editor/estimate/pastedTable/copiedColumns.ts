@@ -9,7 +9,7 @@ export interface Columns {
   amount: number;
 }
 
-type Heading = 'number' | 'name' | 'quantity' | 'unit' | 'price' | 'amount' | 'tax';
+export type Heading = 'number' | 'name' | 'quantity' | 'unit' | 'price' | 'amount' | 'tax';
 
 const HEADINGS: Readonly<Record<Heading, RegExp>> = {
   number: /^(?:no\.?|#|번호|순번|연번)$/,
@@ -46,11 +46,12 @@ export function findColumns(lines: Lines): Columns {
   const headings = lines.filter(isHeadingLine).slice(0, 2);
   const items = lines.filter((line) => !isHeadingLine(line));
   const width = Math.min(COLUMNS_MAX, lines[0]?.length ?? 0);
-  const all = Array.from({ length: width }, (_, column) => column).slice(hasRowNumbers(lines) ? 1 : 0);
-  const kinds = all.reduce<(Heading | null)[]>((found, column) => {
-    found[column] = headings.map((line) => headingLike(line[column])).findLast(Boolean) ?? null;
-    return found;
-  }, []);
+  const kinds = Array.from(
+    { length: width },
+    (_, column) => headings.map((line) => headingLike(line[column])).findLast(Boolean) ?? null,
+  );
+  const first = hasRowNumbers(lines) ? 1 : 0;
+  const all = [...kinds.keys()].filter((column) => column >= first && kinds[column] !== 'number');
   const hasMost = (column: number, isWanted: (text: string) => boolean) => {
     const cells = items.flatMap((line) => line[column]?.trim() || []);
     return cells.length > 0 && cells.filter(isWanted).length >= cells.length / 2;

@@ -38,12 +38,13 @@ export interface Guess {
 }
 
 const DISCOUNT =
-  /할인(?!가)|절[사삭]|에누리|네고|공제|차감|우대|쿠폰|적립금|(?:단수|끝전)\s*(?:정리|조정)|^d\/?c|d\/?c$|discount|coupon|rebate|^less|^minus/i;
+  /할인(?!가)|절[사삭]|에누리|네고|공제|차감|우대|쿠폰|적립금|혜택|프로모션|감면|환급|(?:이벤트|포인트)$|(?:단수|끝전)\s*(?:정리|조정)|^d\/?c|d\/?c$|discount|coupon|promo|rebate|rabatt|^less|^minus/i;
 /** For example "(단위: 천원)" or "금액(만원)". */
 const WON_UNIT = /(?:\(|단위\s*:)\s*(?:단위\s*:?)?\s*(천|만|백만)\s*원\s*(?:[,)]|$)/m;
 const WON_FACTORS: Readonly<Record<string, number>> = { 천: 1_000, 만: 10_000, 백만: 1_000_000 };
 
-export function readRows(lines: Lines, guess: Guess): CopiedRow[] {
+/** Doesn't know yet which rows are sums, see `markSums`. */
+export function readRows(lines: Lines): CopiedRow[] {
   const columns = findColumns(lines);
   const factor = WON_FACTORS[WON_UNIT.exec(lines.slice(0, 10).flat().join('\n'))?.[1] ?? ''] ?? 1;
   const firstNumber = lines.findIndex((line) => line.some(isNumber));
@@ -52,11 +53,10 @@ export function readRows(lines: Lines, guess: Guess): CopiedRow[] {
     const hasDigits = line.some((text) => /\d/.test(text));
     return isHeadingLine(line) || (index < firstNumber && texts.length > 0 && !hasDigits);
   };
-  const rows = lines.map((cells, index): CopiedRow => {
+  return lines.map((cells, index) => {
     const item = readItem(cells, columns, factor);
     return { cells, kind: isHeading(cells, index) ? 'heading' : 'item', item };
   });
-  return withSums(rows, guess);
 }
 
 function readItem(cells: readonly string[], columns: Columns, factor: number): EstimateItem {
@@ -86,8 +86,8 @@ function readItem(cells: readonly string[], columns: Columns, factor: number): E
 }
 
 function readName(cells: readonly string[], { names }: Columns): string {
-  // Single letters are marks such as "O" and "X".
-  const isName = (text: string) => text.length > 1 || /^[가-힣]$/.test(text);
+  // Options are marked with "O" and "X", or with a checkbox of a spreadsheet.
+  const isName = (text: string) => (text.length > 1 || /^[가-힣]$/.test(text)) && !/^(?:true|false)$/i.test(text);
   const texts = names.map((column) => cells[column]?.trim() ?? '').filter(isName);
   // The names of sections and totals are often in another column.
   const other = () => cells.find((text) => /\p{L}{2}/u.test(text) && !numberWithUnit(text)) ?? '';
@@ -107,7 +107,7 @@ function chargedNumbers(q: string, p: string, amount: string): Pick<EstimateItem
   return Number.isInteger(reduced) ? { q, p: String(reduced) } : { q: '', p: amount };
 }
 
-function withSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] {
+export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] {
   const amounts = rows.map(({ kind, item }) => (kind === 'item' && estimateLineAmount(item)) || 0);
   const isNamed = ({ item: { d } }: CopiedRow) => isSumName(d) || isTaxName(d);
   const hasQuantities = rows.some(({ item }) => !['', '1'].includes(item.q));

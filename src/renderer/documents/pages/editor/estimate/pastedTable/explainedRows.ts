@@ -1,9 +1,9 @@
 /**
- * Compares a copied table with the rows that it became. A table is pasted without a question only if nothing in it remains
- * unexplained, so this must not know how the rows were guessed.
+ * Compares a copied table with the rows that it became. A table is pasted at once only if nothing in it remains unexplained, so
+ * this must not know how the rows were guessed.
  */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
-import { headingOf } from './copiedColumns.ts';
+import { type Heading, headingOf } from './copiedColumns.ts';
 import { exactNumber, hasRowNumbers, isSimilarToSum, isSumOfNext } from './copiedNumbers.ts';
 import type { CopiedRow } from './copiedRows.ts';
 import { isSumName, isTaxName } from './sumNames.ts';
@@ -20,136 +20,153 @@ export interface Explanation {
   isClear: boolean;
 }
 
+interface Table {
+  rows: readonly CopiedRow[];
+  /** The amounts of the items, and 0 for other rows. */
+  amounts: readonly number[];
+  sum: number;
+  isConfirmed: boolean;
+  /** The known heading of each column. */
+  headings: readonly (Heading | null)[];
+}
+
+interface Cell {
+  text: string;
+  /** Null for texts. */
+  number: number | null;
+  heading: Heading | null;
+}
+
 const VAT = 0.1;
 const WITH_VAT = 1.1;
 const LEAST_PRICE = 3_000;
 /** For example "Discount 10%" or "Painting 1,500,000 won extra". */
 const VALUE_IN_TEXT =
   /\d\s*[%％]|\d[\d,.]*\s*[천백만억]*\s*(?:원|won)|\d\s*[만억]|\d{1,3},\d{3}|\d{5}|[천만]\s*원|[$€¥£]|usd|달러/i;
-/** Returns whether a text without a price contains one, or a percentage. */
-export const hasValue = (text: string): boolean => VALUE_IN_TEXT.test(text);
-
+const PERCENTAGE = /^[\d.]+\s*[%％]$/;
 /** For example "1. ", "2-1) " or "2층 ". */
 const LEADING_NUMBER = /^\(?\d{1,2}(?:-\d{1,2})?(?:[.)]|층|F\b)\s*/i;
 
 export function explainRows(rows: readonly CopiedRow[]): Explanation {
   const amounts = rows.map(({ kind, item }) => (kind === 'item' && estimateLineAmount(item)) || 0);
-  const sum = amounts.reduce((before, amount) => before + amount, 0);
-  const sums = rows.filter(({ kind }) => kind === 'sum').flatMap(({ cells }) => cells.map(exactNumber));
-  const lastTotal = rows.findLast(({ kind, item }) => kind === 'sum' && isSumName(item.d));
-  const total = estimateLineAmount(lastTotal?.item);
-  const expected = [sum, sum * WITH_VAT];
+  const sum = sumOfNumbers(amounts);
+  const sums = rows.filter(({ kind }) => kind === 'sum');
+  const total = estimateLineAmount(sums.findLast(({ item }) => isSumName(item.d))?.item);
+  const expected = [sum, Math.round(sum * WITH_VAT)];
   const isConfirmed = total !== null && sum > 0 && isRounded(total, expected);
-  const difference = Math.min(...expected.map((amount) => Math.abs(Math.round(amount) - (total ?? Infinity))));
-  const headings = rows.filter(({ kind }) => kind === 'heading').map(({ cells }) => cells);
-  const kinds = rows[0]?.cells.map((_, column) => headings.map((line) => headingOf(line[column])).findLast(Boolean));
-  const isFilled = (column: number) => rows.some(({ kind, cells }) => kind !== 'heading' && cells[column]?.trim());
-  const rowNumbers = hasRowNumbers(rows.map(({ cells }) => cells));
-  const unexplained = rows.map((row, index) => {
-    const cells = row.cells.map((text, column) => ({
-      column,
-      text: text.replace(/\s+/g, ' ').trim(),
-      number: kinds?.[column] === 'name' ? null : exactNumber(text),
-      heading: kinds?.[column],
-    }));
-    const filled = cells
-      .slice(rowNumbers && cells[0]?.number != null ? 1 : 0)
-      .filter(({ text }) => !/^[-–—]?$/.test(text));
-    const nextSum = rows.findIndex(({ kind }, place) => place > index && kind === 'sum');
-    const below = amounts.slice(index + 1, nextSum < 0 ? undefined : nextSum).filter(Boolean);
-    // Two lump sums can be equal by chance.
-    const least = rows[index + 1]?.item.q ? 1 : 2;
-    const isLost =
-      row.kind === 'heading'
-        ? ({ text, column }: CopiedCell) => headingOf(text) === null && isFilled(column)
-        : row.kind === 'sum'
-          ? isLostInSum(sum, amounts.slice(0, index).filter(Boolean).reverse())
-          : isLostInItem(row.item, { isConfirmed, below, least, hasTax: Boolean(kinds?.includes('tax')) });
-    return filled.filter(isLost).map(({ text }) => text);
+  const difference = Math.min(...expected.map((amount) => Math.abs(amount - (total ?? Infinity))));
+  const titles = rows.filter(({ kind }) => kind === 'heading').map(({ cells }) => cells);
+  const headings = (rows[0]?.cells ?? []).map(
+    (_, column) => titles.map((line) => headingOf(line[column])).findLast(Boolean) ?? null,
+  );
+  const table: Table = { rows, amounts, sum, isConfirmed, headings };
+  const firstColumn = hasRowNumbers(rows.map(({ cells }) => cells)) ? 1 : 0;
+  const unexplained = rows.map(({ cells, kind }, index) => {
+    const isExplained = { heading: explainHeading, item: explainItem, sum: explainSum }[kind](table, index);
+    return cells.filter((copied, column) => {
+      const text = copied.replace(/\s+/g, ' ').trim();
+      const heading = headings[column] ?? null;
+      const number = heading === 'name' ? null : exactNumber(text);
+      const isRowNumber = heading === 'number' || (column < firstColumn && number !== null);
+      const isEmpty = /^[-–—]?$/.test(text) || (kind !== 'heading' && isRowNumber);
+      return !isEmpty && !isExplained({ text, number, heading }, column);
+    });
   });
-  const isUnclear = (_: CopiedRow, index: number) => isUnclearItem(rows, index, amounts, { sum, isConfirmed, sums });
-  const isClear = unexplained.flat().length === 0 && (sums.length === 0 || isConfirmed) && !rows.some(isUnclear);
+  const isComplete = unexplained.flat().length === 0 && (sums.length === 0 || isConfirmed);
+  const isClear = isComplete && !rows.some((_, index) => isAmbiguous(table, index));
   return { unexplained, total, isConfirmed, difference, isClear };
 }
 
-interface CopiedCell {
-  column: number;
-  text: string;
-  number: number | null;
-  heading: ReturnType<typeof headingOf> | undefined;
+function explainHeading({ rows }: Table) {
+  const isUsed = (column: number) => rows.some(({ kind, cells }) => kind !== 'heading' && cells[column]?.trim());
+  return ({ text }: Cell, column: number): boolean => headingOf(text) !== null || !isUsed(column);
 }
 
 /** Each field explains one cell only: of two prices, one isn't in the estimate. */
-function isLostInItem(
-  item: CopiedRow['item'],
-  table: { isConfirmed: boolean; below: number[]; least: 1 | 2; hasTax: boolean },
-) {
-  const amount = estimateLineAmount(item);
-  const numbers = { quantity: item.q, price: item.p, amount: amount === null ? '' : String(amount) };
-  let [name, unit] = [item.d, item.u];
-  return ({ text, number, heading }: CopiedCell): boolean => {
-    if (number !== null) {
-      // Totals show that a discount has no minus sign.
-      const isSame = (value: string, most = 0) =>
-        value !== '' && (Math.abs(Number(value) - number) <= most || (table.isConfirmed && Number(value) === -number));
-      const field = (['quantity', 'price', 'amount'] as const).find(
-        (key) => (!heading || heading === key) && isSame(numbers[key], key === 'amount' ? 1 : 0),
-      );
-      if (field) numbers[field] = '';
-      const factor = heading === 'tax' ? VAT : heading === 'amount' && table.hasTax ? WITH_VAT : 0;
-      const isTitle = amount === null && table.isConfirmed && isSumOfNext(number, table.below, table.least);
-      return !field && !isTitle && !(factor && amount && Math.abs(amount * factor - number) <= 1);
-    }
+function explainItem({ rows, amounts, isConfirmed, headings }: Table, index: number) {
+  const { d = '', q = '', u = '', p = '' } = rows[index]?.item ?? {};
+  const amount = estimateLineAmount(rows[index]?.item);
+  const numbers = new Map<Heading, number>();
+  if (q) numbers.set('quantity', Number(q));
+  if (p) numbers.set('price', Number(p));
+  if (amount !== null) numbers.set('amount', amount);
+  if (amount !== null && headings.includes('tax')) numbers.set('tax', amount * VAT);
+  let [name, unit] = [d, u];
+
+  const explainNumber = (number: number, heading: Heading | null): boolean => {
+    // Totals show that a discount has no minus sign.
+    const isSame = (value: number, most: number) =>
+      Math.abs(value - number) <= most || (isConfirmed && value === -number);
+    const field = [...numbers.keys()].find((key) => {
+      const isWanted = heading ? heading === key : key !== 'tax';
+      return isWanted && isSame(numbers.get(key) ?? 0, key === 'amount' || key === 'tax' ? 1 : 0);
+    });
+    if (field) return numbers.delete(field);
+    // Behind the tax, there can be the amount with it.
+    if (heading === 'amount' && headings.includes('tax') && isSame((amount ?? 0) * WITH_VAT, 1)) return true;
+    // The title of a section can have its sum. Two lump sums can be equal by chance.
+    const least = rows[index + 1]?.item.q ? 1 : 2;
+    return amount === null && isConfirmed && isSumOfNext(number, amountsBelow(rows, amounts, index), least);
+  };
+  return ({ text, number, heading }: Cell): boolean => {
+    if (number !== null) return explainNumber(number, heading);
     if (unit && text === unit) unit = '';
-    else if (item.u && text.replace(/[\s,]/g, '') === (item.q + item.u).replace(/\s/g, '')) numbers.quantity = '';
-    else if (/^[\d.]+\s*[%％]$/.test(text)) return true;
-    else if (name === text || name.startsWith(`${text} `)) name = name.slice(text.length).trim();
-    else return true;
-    return false;
+    else if (u && text.replace(/[\s,]/g, '') === (q + u).replace(/\s/g, '')) numbers.delete('quantity');
+    else if (!PERCENTAGE.test(text) && `${name} `.startsWith(`${text} `)) name = name.slice(text.length).trim();
+    else return false;
+    return true;
   };
 }
 
-function isLostInSum(sum: number, above: number[]) {
-  return ({ text, number, heading }: CopiedCell): boolean => {
-    if (number === null) return !isSumName(text) && !isTaxName(text);
-    return !isRounded(number, [sum, sum * VAT, sum * WITH_VAT]) && (heading === 'tax' || !isSumOfNext(number, above));
+function explainSum({ amounts, sum }: Table, index: number) {
+  const above = amounts.slice(0, index).filter(Boolean).reverse();
+  return ({ text, number, heading }: Cell): boolean => {
+    if (number === null) return isSumName(text) || isTaxName(text);
+    return isRounded(number, [sum, sum * VAT, sum * WITH_VAT]) || (heading !== 'tax' && isSumOfNext(number, above));
   };
 }
 
 /** Finds items whose cells are all in the estimate, but can mean something else. */
-function isUnclearItem(
-  rows: readonly CopiedRow[],
-  index: number,
-  amounts: readonly number[],
-  { sum, isConfirmed, sums }: { sum: number; isConfirmed: boolean; sums: readonly (number | null)[] },
-): boolean {
-  const { kind, item, cells } = rows[index] ?? {};
+function isAmbiguous({ rows, amounts, sum, isConfirmed }: Table, index: number): boolean {
+  const { kind, item, cells = [] } = rows[index] ?? {};
   const amount = amounts[index] ?? 0;
   if (kind !== 'item' || !item) return false;
-  if (!amount) return item.p === '' && hasValue(item.d);
-  const others = sum - amount;
+  // A summary can be above the details, with the same names.
+  const isRepeated = () => rows.some((row, place) => amounts[place] && row.item.d === item.d);
+  if (!amount) return item.p === '' && (hasValue(item.d) || (!isConfirmed && isRepeated()));
   const isLumpSum = ['', '1'].includes(item.q);
   const isLast = !amounts.slice(index + 1).some(Boolean);
   // Taxes can have any name.
-  const hasTax = sums.some((number) => number !== null && isRounded(number, [sum * VAT]));
-  if (isLumpSum && isLast && !hasTax && Math.abs(amount - others * VAT) <= 1) return true;
+  const hasTax = rows.some((row) => row.kind === 'sum' && isTaxName(row.item.d));
+  if (isLumpSum && isLast && !hasTax && Math.abs(amount - (sum - amount) * VAT) <= 1) return true;
   if (isConfirmed) return false;
-  // "Table | 2 | 300,000" can be the price of both, but with a unit, the cells are in the order of an estimate.
-  const numbers = cells?.flatMap((text) => exactNumber(text) ?? []) ?? [];
-  if (!isLumpSum) return !numbers.includes(amount) && !rows.some(hasUnitPrice) && !(item.u && cells?.[3] && !cells[4]);
-  const [above, below] = [amounts.slice(0, index).reverse(), amounts.slice(index + 1)].map((all) =>
-    all.filter(Boolean),
-  );
-  const prices = rows.slice(0, index).flatMap((row) => Number(row.item.p) || []);
-  const isSum = [above, below, prices.reverse()].some((next = []) => isSumOfNext(amount, next));
+  if (!isLumpSum) {
+    // "Table | 2 | 300,000" can be the price of both, but with a unit, the cells are in the order of an estimate.
+    const isInOrder = item.u !== '' && Boolean(cells[3]) && !cells[4];
+    return !cells.some((text) => exactNumber(text) === amount) && !rows.some(hasUnitPrice) && !isInOrder;
+  }
   // A small number can be a size or a count, as in "Ceiling height | 2,400".
-  if (Math.abs(amount) < LEAST_PRICE) return true;
   const hasCount = item.q === '' && /\d/.test(item.d.replace(LEADING_NUMBER, ''));
-  return hasCount || isSum || (isLast && isSimilarToSum(amount, others));
+  if (hasCount || Math.abs(amount) < LEAST_PRICE) return true;
+  const above = amounts.slice(0, index).filter(Boolean);
+  const prices = rows.slice(0, index).flatMap((row) => Number(row.item.p) || []);
+  const neighbors = [above.reverse(), prices.reverse(), amounts.slice(index + 1).filter(Boolean)];
+  return neighbors.some((next) => isSumOfNext(amount, next)) || (isLast && isSimilarToSum(amount, sum - amount));
 }
 
 const hasUnitPrice = ({ kind, cells }: CopiedRow) =>
   kind === 'heading' && cells.some((text) => /단가|unit ?price|rate/i.test(text));
+
+/** Returns whether a text contains a price or a percentage that isn't in a column of its own. */
+export const hasValue = (text: string): boolean => VALUE_IN_TEXT.test(text);
+
+/** Returns the amounts of the next items, up to a sum. */
+function amountsBelow(rows: readonly CopiedRow[], amounts: readonly number[], index: number): number[] {
+  const end = rows.findIndex(({ kind }, row) => row > index && kind === 'sum');
+  return amounts.slice(index + 1, end < 0 ? undefined : end).filter(Boolean);
+}
+
+const sumOfNumbers = (numbers: readonly number[]) => numbers.reduce((sum, number) => sum + number, 0);
 
 /** Totals are often rounded down to 1,000 or 10,000 won. */
 export function isRounded(number: number, expected: readonly number[]): boolean {

@@ -1,6 +1,6 @@
 /**
- * Random price tables with names that the program doesn't know, in empty and in filled estimates. A wrong sum or an
- * overwritten row must never be silent, and a wrong statement about VAT must never be preselected. `TEST_SEEDS=20000 npx vitest run --project unit randomTables` tries more tables.
+ * Random price tables with names that the program doesn't know, in empty and in filled estimates. Whatever is pasted without the
+ * dialog must be right. `TEST_SEEDS=20000 npx vitest run --project unit randomTables` tries more tables.
  */
 import { expect, test } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../../../tests/support/seededRandom.ts';
@@ -213,6 +213,7 @@ const UNCLEAR: Readonly<Record<string, (item: UnclearItem) => Record<string, str
   'tax rate': ({ amount }) => ({ 세율: '10%', 합계: won(amount * 1.1) }),
   'tax rate without a sign': ({ amount }) => ({ 부가세: '10', 합계: won(amount * 1.1) }),
   'loss rate': ({ amount }) => ({ 로스: '10%', 금액: won(amount * 1.1) }),
+  checkbox: ({ amount, index }) => ({ 선택: index % 2 ? 'TRUE' : 'FALSE', 금액: won(amount) }),
   option: ({ amount, index }) => ({ 선택: index % 2 ? 'X' : 'O', 금액: won(amount) }),
   'size in millimeters': ({ amount, index }) => ({ 가로: String(900 + index), 세로: '2100', 금액: won(amount) }),
   'people and days': ({ amount }) => ({ 인원: '2', 일수: '3', 금액: won(amount * 6) }),

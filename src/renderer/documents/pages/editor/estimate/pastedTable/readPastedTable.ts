@@ -19,7 +19,7 @@ import {
 import type { EstimateItemField } from '../estimateFields.ts';
 import { FIELD_FORMATS, kindOfField } from '../fieldText.ts';
 import { exactNumber, isNumber, type Lines } from './copiedNumbers.ts';
-import { type CopiedRow, type Guess, readRows } from './copiedRows.ts';
+import { type CopiedRow, type Guess, markSums, readRows } from './copiedRows.ts';
 import { type Explanation, explainRows, hasValue } from './explainedRows.ts';
 import { findVatInPrices, type VatInPrices } from './vatInPrices.ts';
 
@@ -56,8 +56,9 @@ export function readPastedTable(pasted: Lines, field: EstimateItemField): Pasted
     .map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
   const skippedLines = filled.length - lines.length;
   if (!isTable) return readFields(lines, field, skippedLines);
+  const read = readRows(lines);
   const tables = GUESSES.map((guess) => {
-    const rows = readRows(lines, guess);
+    const rows = markSums(read, guess);
     return { rows, ...explainRows(rows) };
   });
   // Without a copied total that decides, the first guess is the most common one.
