@@ -41,11 +41,13 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
   const difference = vatRounding(copied.filter(isSelected), items.filter(isSelected));
   const rounding = difference === 0 ? [] : [{ d: t('rounding'), q: '', u: '', p: String(difference) }];
   // Without names, the cells belong to the rows of the estimate, so an excluded one must not move the others up.
-  const chosen = fields.includes('d')
+  const hasNames = fields.includes('d');
+  const chosen = hasNames
     ? [...items.filter(isSelected), ...rounding]
     : items.map((item, row) => (selected[row] ? item : null));
   const result = pasteRows(data, place, chosen, fields);
-  const pasted = chosen.filter((item) => item !== null);
+  const shown = hasNames ? items : items.map((item, row) => result.data.items[place.row + row] ?? item);
+  const pasted = [...shown.filter(isSelected), ...rounding];
   const sum = sumOf(pasted);
   const skipped = result.skippedRows + table.skippedLines;
   const isDifferent = table.total !== null && !isRounded(table.total, [sum, sum * 1.1]);
@@ -77,6 +79,7 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
       <Form id={form} onSubmit={() => onPaste(result.data)}>
         {vat && (
           <Checkbox
+            className={styles.vat}
             checked={isVatRemoved}
             onChange={({ currentTarget }) => setIsVatRemoved(currentTarget.checked)}
             label={t('paste.withoutVat')}
@@ -94,10 +97,9 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
             </tr>
           </thead>
           <tbody>
-            {items.map((item, row) => {
+            {shown.map((item, row) => {
               const cells = unexplained[row] ?? [];
               if (rows[row]?.kind === 'heading') return null;
-              const name = fields.includes('d') ? item.d : (data.items[place.row + row]?.d ?? '');
               return (
                 // biome-ignore lint/suspicious/noArrayIndexKey: the rows keep their order
                 <tr key={row} data-selected={selected[row]}>
@@ -105,7 +107,7 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
                     <Checkbox
                       checked={selected[row] ?? false}
                       onChange={({ currentTarget }) => setSelected(selected.with(row, currentTarget.checked))}
-                      label={name || '–'}
+                      label={item.d || '–'}
                       description={selected[row] && cells.length > 0 && t('paste.notPasted', { values: listOf(cells) })}
                     />
                   </td>
