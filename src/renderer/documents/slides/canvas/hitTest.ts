@@ -2,7 +2,8 @@
  * Finds the object under the pointer by what is drawn there. The canvas library only compares bounding boxes. A revision
  * cloud would then catch all clicks on the texts inside it, and the eraser would remove diagonal arrows that are far away.
  */
-import { ActiveSelection, type Canvas, type FabricObject, IText, Point, type XY } from 'fabric';
+import { ActiveSelection, type Canvas, type FabricObject, Group, IText, Point, type XY } from 'fabric';
+import { isLineObject } from '../objects/lines.ts';
 import { isUnderlay } from './underlays.ts';
 
 /** In screen pixels. */
@@ -11,6 +12,7 @@ const CLICK_REACH = 6;
 export function attachHitTest(canvas: Canvas, page: () => { width: number; height: number }): void {
   const search = canvas.searchPossibleTargets.bind(canvas);
   canvas.searchPossibleTargets = (objects, point) => {
+    const searchBelow = (found: FabricObject) => search(objects.slice(0, objects.indexOf(found)), point);
     const top = search(objects, point);
     // A drag that starts between several selected objects draws a new selection frame. It must not move them.
     if (top.target instanceof ActiveSelection) {
@@ -18,12 +20,19 @@ export function attachHitTest(canvas: Canvas, page: () => { width: number; heigh
       return isOnObject ? top : { subTargets: [] };
     }
     let found = top;
-    while (found.target && !catchesClick(canvas, found.target, point)) {
-      found = search(objects.slice(0, objects.indexOf(found.target)), point);
-    }
+    while (found.target && !catchesClick(canvas, found.target, point)) found = searchBelow(found.target);
+    if (found.target && !isUnderlay(found.target, page())) return found;
     // Without another object below, an empty shape can still be moved by its inside, also on top of a plan.
-    return found.target && !isUnderlay(found.target, page()) ? found : top;
+    let around = top;
+    while (around.target && !surrounds(around.target, point)) around = searchBelow(around.target);
+    return around;
   };
+}
+
+/** The space between counted items, and beside a diagonal arrow, belongs to the plan. */
+function surrounds(object: FabricObject, point: XY): boolean {
+  if (object instanceof Group) return object.getObjects().some((part) => surrounds(part, point));
+  return !isLineObject(object) && object.sornTool !== 'pen' && object.containsPoint(new Point(point));
 }
 
 /** `point` is in page coordinates and `reach` in screen pixels. */

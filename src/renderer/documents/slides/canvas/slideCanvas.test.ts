@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { type FabricObject, type IText, Path, Point, Rect, Textbox } from 'fabric';
+import { type FabricObject, Group, type IText, Path, Point, Rect, Textbox } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -72,6 +72,23 @@ test('selects marks with a frame that starts on the plan, without the plan and t
   expect(drag(50, 200)).toEqual(['mark', 'tint']);
   expect(drag(350, 500, true)).toEqual(['mark', 'tint', 'far mark']);
   expect(drag(50, 50)).toEqual(['room']);
+});
+
+test.each([
+  [
+    'separate items',
+    () => new Group([20, 400].map((left) => new Rect({ left, top: left, width: 9, height: 9 }))),
+    false,
+  ],
+  ['a diagonal stroke', () => new Path('M 0 0 L 400 400', { sornTool: 'pen', fill: null, stroke: 'red' }), false],
+  ['an empty shape', () => new Rect({ left: 200, top: 200, width: 400, height: 400, fill: null, stroke: 'red' }), true],
+])('a click into the space of %s finds them: %s', (_case, create, isSelected) => {
+  const surface = createSurface();
+  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
+  const object = create();
+  surface.add(object);
+  const { target } = surface.canvas.searchPossibleTargets(surface.ownObjects(), new Point(100, 300));
+  expect(target === object).toBe(isSelected);
 });
 
 test.each(['review-pin', 'review-stamp', 'review-cloud'])(

@@ -1,5 +1,8 @@
-/** Cuts strokes where the eraser touches them, and removes other objects as a whole, with the texts in them. */
-import { type FabricObject, Path, Point, type XY } from 'fabric';
+/**
+ * Cuts strokes where the eraser touches them, and removes other objects as a whole, with the texts in them. If it has cut a
+ * stroke, it leaves the objects beside and below it alone.
+ */
+import { type FabricObject, Group, Path, Point, type XY } from 'fabric';
 import { isLocked } from '../canvas/controls.ts';
 import { isDrawnAt } from '../canvas/hitTest.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
@@ -8,23 +11,31 @@ import { densePolyline, eraseFromPolyline } from '../objects/geometry.ts';
 import type { ToolContext, ToolRun } from './toolContext.ts';
 
 const CURSOR_RADII = [3, 60] as const;
+const LARGE_TOOLS = ['region', 'measure-area', 'measure-count', 'measure-legend'];
 
 export function eraserTool({ surface, style }: ToolContext): ToolRun {
   let isErasing = false;
   let hasChanged = false;
+  let hasCut = false;
   let last: XY | null = null;
   const erase = (point: XY) => {
     const radius = eraserRadius(style().strokeWidth) / surface.canvas.getZoom();
     // The positions of a fast pointer are far apart. Without those between them, pieces of the strokes would stay.
     const passed = last ? densePolyline([last, point], radius).slice(1) : [point];
     last = point;
-    for (const place of passed) if (eraseAt(surface, place, radius)) hasChanged = true;
+    for (const place of passed) {
+      if (cutStrokes(surface, place, radius)) hasCut = true;
+      else if (hasCut || !removeObject(surface, place, radius)) continue;
+      hasChanged = true;
+      surface.canvas.requestRenderAll();
+    }
   };
   const finish = () => {
     isErasing = false;
     last = null;
     if (hasChanged) surface.commit();
     hasChanged = false;
+    hasCut = false;
   };
   return {
     down({ point }) {
@@ -49,36 +60,50 @@ export function eraserRadius(strokeWidth: number): number {
   return Math.min(CURSOR_RADII[1], Math.max(8, strokeWidth * 2));
 }
 
-/** Returns whether anything was erased. */
-function eraseAt({ canvas, ownObjects }: SlideCanvas, point: XY, radius: number): boolean {
-  let wasOneRemoved = false;
-  let hasHit = false;
-  for (const object of ownObjects().reverse()) {
-    if (isLocked(object)) continue;
-    const { left, top, width, height } = object.getBoundingRect();
-    const isNear =
-      point.x > left - radius &&
-      point.x < left + width + radius &&
-      point.y > top - radius &&
-      point.y < top + height + radius;
-    if (!isNear) continue;
-    if (object instanceof Path && object.sornTool === 'pen') {
-      const pieces = eraseFromPolyline(strokePoints(object, radius / 3), point, radius, strokeWidthOf(object) / 2);
-      if (!pieces) continue;
-      const index = canvas.getObjects().indexOf(object);
-      canvas.remove(object);
-      canvas.insertAt(index, ...pieces.map((piece) => strokePieceToPath(piece, object)));
-    } else if (wasOneRemoved || object.sornDrawingMediaId) continue;
-    else if (!isDrawnAt(canvas, object, point, radius * canvas.getZoom())) continue;
-    else {
-      const parts = ownObjects().filter(({ sornLabelOf }) => sornLabelOf === object.id);
-      canvas.remove(object, ...parts.filter((part) => !part.sornDrawingMediaId && !isLocked(part)));
-      wasOneRemoved = true;
-    }
-    hasHit = true;
+/** Returns whether the eraser has touched any stroke. */
+function cutStrokes(surface: SlideCanvas, point: XY, radius: number): boolean {
+  const { canvas } = surface;
+  let hasCut = false;
+  for (const object of objectsNear(surface, point, radius)) {
+    if (!(object instanceof Path) || object.sornTool !== 'pen') continue;
+    const pieces = eraseFromPolyline(strokePoints(object, radius / 3), point, radius, strokeWidthOf(object) / 2);
+    if (!pieces) continue;
+    const index = canvas.getObjects().indexOf(object);
+    canvas.remove(object);
+    canvas.insertAt(index, ...pieces.map((piece) => strokePieceToPath(piece, object)));
+    hasCut = true;
   }
-  if (hasHit) canvas.requestRenderAll();
-  return hasHit;
+  return hasCut;
+}
+
+/** Removes the topmost object. Returns whether there was one. */
+function removeObject(surface: SlideCanvas, point: XY, radius: number): boolean {
+  const { canvas, ownObjects } = surface;
+  const object = objectsNear(surface, point, radius).find(
+    (near) => !isPreserved(near) && isDrawnAt(canvas, near, point, radius * canvas.getZoom()),
+  );
+  if (!object) return false;
+  const parts = ownObjects().filter(({ sornLabelOf }) => sornLabelOf === object.id);
+  canvas.remove(object, ...parts.filter((part) => !part.sornDrawingMediaId && !isLocked(part)));
+  return true;
+}
+
+/** Returns the objects from the topmost one to the lowest. */
+function objectsNear({ ownObjects }: SlideCanvas, point: XY, radius: number): FabricObject[] {
+  return ownObjects()
+    .reverse()
+    .filter((object) => {
+      if (isLocked(object)) return false;
+      const { left, top, width, height } = object.getBoundingRect();
+      const isBeside = point.x <= left - radius || point.x >= left + width + radius;
+      return !isBeside && point.y > top - radius && point.y < top + height + radius;
+    });
+}
+
+/** These can be large and partly out of view, so users wouldn't notice that the eraser has removed them. */
+function isPreserved(object: FabricObject): boolean {
+  if (object.sornDrawingMediaId || object.sornTable || LARGE_TOOLS.includes(object.sornTool ?? '')) return true;
+  return object instanceof Group && object.getObjects().some(isPreserved);
 }
 
 /** Returns the visible width. Strokes keep their width when they are scaled, except for older ones. */
