@@ -113,7 +113,7 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
                   </td>
                   <td>{formatEstimateQuantity(item.q)}</td>
                   <td>{item.u}</td>
-                  <td>{groupEstimateKrwDigits(item.p)}</td>
+                  <td>{rows[row]?.kind === 'item' && groupEstimateKrwDigits(item.p)}</td>
                   <td>{formatEstimateKrw(estimateLineAmount(item))}</td>
                 </tr>
               );
