@@ -208,7 +208,10 @@ export async function typeInEstimates(desk: TypingDesk, options: TypingOptions):
             return click(action.at);
           case 'paste':
             await page.evaluate((text) => navigator.clipboard.writeText(text), action.lines.join('\n'));
-            return typist.send(['Control+v']);
+            await typist.send(['Control+v']);
+            // The program names the overwritten rows before it pastes.
+            if (await page.getByRole('dialog').isVisible()) await typist.send(['Enter']);
+            return;
           case 'return':
             await openAddress(page, `#/project?id=${desk.projectId}`);
             await openAddress(page, address);
