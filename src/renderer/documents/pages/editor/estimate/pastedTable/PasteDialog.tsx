@@ -99,7 +99,9 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
           <tbody>
             {shown.map((item, row) => {
               const cells = unexplained[row] ?? [];
-              if (rows[row]?.kind === 'heading') return null;
+              // The heading of a section can contain its title.
+              const hasTitle = cells.some((text) => item.d.startsWith(text));
+              if (rows[row]?.kind === 'heading' && !hasTitle) return null;
               return (
                 // biome-ignore lint/suspicious/noArrayIndexKey: the rows keep their order
                 <tr key={row} data-selected={selected[row]}>

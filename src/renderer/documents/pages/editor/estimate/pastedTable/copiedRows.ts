@@ -47,15 +47,17 @@ const WON_FACTORS: Readonly<Record<string, number>> = { 천: 1_000, 만: 10_000,
 export function readRows(lines: Lines): CopiedRow[] {
   const columns = findColumns(lines);
   const factor = WON_FACTORS[WON_UNIT.exec(lines.slice(0, 10).flat().join('\n'))?.[1] ?? ''] ?? 1;
-  const firstNumber = lines.findIndex((line) => line.some(isNumber));
-  const isHeading = (line: readonly string[], index: number) => {
-    const texts = [columns.quantity, columns.price, columns.amount].filter((column) => line[column]?.trim());
-    const hasDigits = line.some((text) => /\d/.test(text));
-    return isHeadingLine(line) || (index < firstNumber && texts.length > 0 && !hasDigits);
-  };
+  const hasKnownHeading = lines.some(isHeadingLine);
+  const firstNumber = hasKnownHeading ? 0 : lines.findIndex((line) => line.some(isNumber));
+  // Headings in another language are texts above the numbers.
+  const isUnknownHeading = (line: readonly string[], index: number) =>
+    index < firstNumber &&
+    [columns.quantity, columns.price, columns.amount].some((column) => line[column]?.trim()) &&
+    !line.some((text) => /\d/.test(text));
   return lines.map((cells, index) => {
-    const item = readItem(cells, columns, factor);
-    return { cells, kind: isHeading(cells, index) ? 'heading' : 'item', item };
+    if (isHeadingLine(cells) || isUnknownHeading(cells, index))
+      return { cells, kind: 'heading', item: { d: readName(cells, columns), q: '', u: '', p: '' } };
+    return { cells, kind: 'item', item: readItem(cells, columns, factor) };
   });
 }
 

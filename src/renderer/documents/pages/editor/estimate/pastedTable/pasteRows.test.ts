@@ -135,6 +135,11 @@ test.each<[string, string[], EstimateItem[]]>([
     ['합판|12T|장|10|45,000|450,000', '타일|600x600|㎡|18.6|45,000|837,000'],
     [BOARDS, row('타일 600x600', '18.6', '㎡', '45000')],
   ],
+  [
+    'a free item above the first price',
+    ['품목|금액', '현장 조사|무료', 'Paint|5,000'],
+    [row('현장 조사', '', '', ''), row('Paint', '', '', '5000')],
+  ],
   ['no amounts', ['합판|12T|장|10|45000'], [BOARDS]],
   ['no units and amounts', ['Door|2|350000'], [row('Door', '2', '', '350000')]],
   [
