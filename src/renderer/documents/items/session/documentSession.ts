@@ -32,6 +32,8 @@ const DRAFT_TIMES = { delayMs: 200, maxWaitMs: 1_000 };
 /** How long copies wait for the changes of another window. With a connection, it sends them within two seconds. */
 const OTHER_WINDOW_MS = 2_000;
 const OTHER_WINDOW_CHECK_MS = 200;
+/** An editor that changes its document again and again must not keep the window open. */
+const MAX_FLUSH_ROUNDS = 10;
 
 export interface DocumentSessionParts<Content> {
   kind: DocumentKind<Content>;
@@ -225,7 +227,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
   async function flush(): Promise<SaveOutcome> {
     const doc = open;
     let outcome: SaveOutcome = { success: true };
-    while (doc && outcome.success && hasUnsentChanges(doc)) {
+    for (let round = 0; doc && outcome.success && hasUnsentChanges(doc) && round < MAX_FLUSH_ROUNDS; round += 1) {
       debouncedSave.cancel();
       debouncedDraft.cancel();
       await persist(doc);

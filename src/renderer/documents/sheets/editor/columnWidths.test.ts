@@ -14,11 +14,13 @@ vi.mock('./generalNumbers.ts', () => ({
 test('widens a column for new amounts, but not after the user has narrowed it', async () => {
   vi.useFakeTimers();
   const widths: unknown[] = [];
-  const worksheet = { getSheetId: () => 'sheet' } as HiddenNumber['worksheet'];
+  let shownWidth = 80;
+  const worksheet = { getSheetId: () => 'sheet', getColumnWidth: () => shownWidth } as HiddenNumber['worksheet'];
   const api = {
     getActiveWorkbook: () => ({ getId: () => 'workbook', getSheetBySheetId: () => ({ getSheet: () => worksheet }) }),
-    syncExecuteCommand(id: string, params: { colWidth: unknown }) {
+    syncExecuteCommand(id: string, params: { colWidth: Record<number, number> }) {
       widths.push(params.colWidth);
+      shownWidth = params.colWidth[1] ?? 0;
       columns.noteChange(id, params);
     },
   };
@@ -33,7 +35,8 @@ test('widens a column for new amounts, but not after the user has narrowed it', 
   columns.noteChange('sheet.mutation.set-range-values', { subUnitId: 'sheet', cellValue: { 0: { 1: { v: 1 } } } });
   expect(draw(120, 150, 90)).toEqual([{ 1: 150 }]);
   expect(draw(170)).toEqual([{ 1: 170 }]);
+  expect(draw(170, 20), 'a negative date, which never fits').toEqual([]);
   const ranges = [{ startColumn: 0, endColumn: 2 }];
   columns.noteChange('sheet.mutation.set-worksheet-col-width', { subUnitId: 'sheet', ranges });
-  expect(draw(170)).toEqual([]);
+  expect(draw(190)).toEqual([]);
 });

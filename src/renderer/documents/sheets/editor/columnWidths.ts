@@ -20,6 +20,8 @@ export function widenForNumbers(api: FUniver) {
     const key = `${subUnitId}:${column}`;
     const shown = api.getActiveWorkbook()?.getSheetBySheetId(subUnitId)?.getSheet();
     if (shown !== worksheet || !changed.has(key)) return;
+    // Some numbers never fit, such as negative dates. Setting the same width again would draw and report them for ever.
+    if (width <= worksheet.getColumnWidth(column)) return;
     // The editor is drawing, so the width can only change afterwards.
     if (missing.size === 0) setTimeout(widen);
     missing.set(key, { subUnitId, column, width: Math.max(width, missing.get(key)?.width ?? 0) });

@@ -50,8 +50,10 @@ export function showGeneralNumbers(): void {
   renderer._applyNumberDisplay = function (row, column, text, style) {
     const whole = text.displayText;
     shorten.call(this, row, column, text, style);
-    if (whole && /^#+$/.test(text.displayText ?? '') && !this.worksheet.getMergedCell(row, column)) {
-      const width = Math.ceil(FontCache.getMeasureText(whole, text.fontString).width) + 2 * PADDING;
+    const isHidden = whole !== text.displayText && /^#+$/.test(text.displayText ?? '');
+    if (whole && isHidden && !this.worksheet.getMergedCell(row, column)) {
+      // The editor also needs the space of one more digit.
+      const width = Math.ceil(FontCache.getMeasureText(`${whole}0`, text.fontString).width) + 2 * PADDING;
       for (const listener of listeners) listener({ worksheet: this.worksheet, column, width });
     }
     const value = text.cellData?.v;

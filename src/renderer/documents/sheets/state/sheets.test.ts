@@ -84,6 +84,18 @@ test('saves the last entry although the editor is disposed as soon as the user l
   expect(sheet.snapshot.sheetOrder).toEqual(['last entry']);
 });
 
+test('can be finished although the editor changes the sheet after each save', async () => {
+  const sheet = { id: 's', boardId: 'b', title: 'Costs', revision: 1, snapshot: { sheetOrder: [''], sheets: {} } };
+  const invoke = async (channel: string) => {
+    if (channel === 'sheets:save') session.change({ sheetOrder: ['#', '#'], sheets: {} });
+    return { success: true, granted: true, locked: false, sheet };
+  };
+  const { session } = createSheets({ invoke: invoke as unknown as InvokeMain, drafts: noDrafts() });
+  await session.openDocument('s');
+  session.change({ sheetOrder: ['#'], sheets: {} });
+  expect(await session.flush()).toEqual({ success: true });
+});
+
 test('shows what a colleague has saved just before this window has renamed the sheet', async () => {
   const sheet = { id: 's', boardId: 'b', title: 'Costs', revision: 1, updatedAt: 'monday' };
   const invoke = async (channel: string, { title }: { title?: string }) => {
