@@ -17,7 +17,7 @@ import {
   type Lines,
   numberWithUnit,
 } from './copiedNumbers.ts';
-import { compactName, isSumName, isTaxName } from './sumNames.ts';
+import { compactName, isPaymentName, isSumName, isTaxName } from './sumNames.ts';
 
 export interface CopiedRow {
   /** The copied line. */
@@ -112,6 +112,8 @@ function chargedNumbers(q: string, p: string, amount: string): Pick<EstimateItem
 export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] {
   const amounts = rows.map(({ kind, item }) => (kind === 'item' && estimateLineAmount(item)) || 0);
   const isNamed = ({ item: { d } }: CopiedRow) => isSumName(d) || isTaxName(d);
+  // Without other items, payments such as a deposit are the items.
+  const hasItems = rows.some((row, index) => amounts[index] && !isNamed(row) && !isPaymentName(row.item.d));
   const hasQuantities = rows.some(({ item }) => !['', '1'].includes(item.q));
   const above: number[] = [];
   let hasTotal = false;
@@ -141,7 +143,8 @@ export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] 
       isSumOfNext(amount, above.toReversed(), item.q ? 2 : leastBeside(index - 1)) ||
       (isLast && above.length > 1 && isSimilarToSum(amount, sum));
     const isNamedSum = isNamed(row) && (above.length > 0 || isSumOfNext(amount, below));
-    const isPayment = hasTotal && isLumpSum && amount > 0 && !rows.slice(index).some(isNamed);
+    const isBelowTotal = hasTotal && isLumpSum && amount > 0 && !rows.slice(index).some(isNamed);
+    const isPayment = isBelowTotal || (hasItems && isPaymentName(item.d));
     if (isNamedSum || (canBeSum && isUnnamedSum) || isPayment) {
       hasTotal ||= isSumOfNext(amount, above, above.length);
       return { ...row, kind: 'sum' };

@@ -44,6 +44,8 @@ const LEAST_PRICE = 3_000;
 const VALUE_IN_TEXT =
   /\d\s*[%％]|\d[\d,.]*\s*[천백만억]*\s*(?:원|won)|\d\s*[만억]|\d{1,3},\d{3}|\d{5}|[천만]\s*원|[$€¥£]|usd|달러/i;
 const PERCENTAGE = /^[\d.]+\s*[%％]$/;
+/** The price of "Chair 4 ea" or "의자 개당" can be that of one piece. */
+const COUNT_IN_TEXT = /\d|당$|\b(?:per|each)\b/i;
 /** For example "1. ", "2-1) " or "2층 ". */
 const LEADING_NUMBER = /^\(?\d{1,2}(?:-\d{1,2})?(?:[.)]|층|F\b)\s*/i;
 
@@ -131,22 +133,23 @@ function isAmbiguous({ rows, amounts, sum, isConfirmed }: Table, index: number):
   const { kind, item, cells = [] } = rows[index] ?? {};
   const amount = amounts[index] ?? 0;
   if (kind !== 'item' || !item) return false;
-  // A summary can be above the details, with the same names.
-  const isRepeated = () => rows.some((row, place) => amounts[place] && row.item.d === item.d);
-  if (!amount) return item.p === '' && (hasValue(item.d) || (!isConfirmed && isRepeated()));
+  if (!amount) return item.p === '' && hasValue(item.d);
   const isLumpSum = ['', '1'].includes(item.q);
   const isLast = !amounts.slice(index + 1).some(Boolean);
   // Taxes can have any name.
   const hasTax = rows.some((row) => row.kind === 'sum' && isTaxName(row.item.d));
   if (isLumpSum && isLast && !hasTax && Math.abs(amount - (sum - amount) * VAT) <= 1) return true;
   if (isConfirmed) return false;
+  // A summary can be above the details, or the payments below the items.
+  const isSecondHalf = index > 1 && Math.abs(sum - 2 * sumOfNumbers(amounts.slice(0, index))) <= 1;
+  if (isSecondHalf) return true;
   if (!isLumpSum) {
     // "Table | 2 | 300,000" can be the price of both, but with a unit, the cells are in the order of an estimate.
     const isInOrder = item.u !== '' && Boolean(cells[3]) && !cells[4];
     return !cells.some((text) => exactNumber(text) === amount) && !rows.some(hasUnitPrice) && !isInOrder;
   }
   // A small number can be a size or a count, as in "Ceiling height | 2,400".
-  const hasCount = item.q === '' && /\d/.test(item.d.replace(LEADING_NUMBER, ''));
+  const hasCount = item.q === '' && COUNT_IN_TEXT.test(item.d.replace(LEADING_NUMBER, ''));
   if (hasCount || Math.abs(amount) < LEAST_PRICE) return true;
   const above = amounts.slice(0, index).filter(Boolean);
   const prices = rows.slice(0, index).flatMap((row) => Number(row.item.p) || []);
