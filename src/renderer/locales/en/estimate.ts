@@ -64,7 +64,6 @@ const estimate: English<typeof korean> = {
     notPasted: 'Not pasted: {{values}}',
     copiedTotal: 'Copied total: {{total}}',
     replaced: 'Rows that will be overwritten: {{names}}',
-    more: '{{count}} more',
     full_one:
       'An estimate can have up to {{max}} rows, so {{count}} row can’t be pasted. For a longer estimate, use a sheet.',
     full_other:

@@ -59,7 +59,6 @@ const estimate = {
     notPasted: '붙여넣지 않는 값: {{values}}',
     copiedTotal: '복사한 합계는 {{total}}',
     replaced: '덮어쓰는 행: {{names}}',
-    more: '외 {{count}}개',
     full_other:
       '견적서에는 {{max}}행까지 넣을 수 있어서 {{count}}행을 붙여넣을 수 없어요. 더 긴 견적은 시트에 작성해 주세요.',
   },

@@ -6,9 +6,11 @@
  *     Delivery  |       |     |            | 80,000          Delivery        |          |      | 80,000
  *     Total     |       |     |            | 620,000
  *
- * `copiedColumns.ts` and `copiedRows.ts` only make a simple guess. `explainedRows.ts` compares it with the copied cells. If
- * anything remains unexplained, `PasteDialog.tsx` shows the rows before they are in the estimate. So a new kind of table needs
- * no new rule.
+ * 1. `copiedColumns.ts` and `copiedRows.ts` make a simple guess: which columns are the fields, and which rows are sums.
+ * 2. `explainedRows.ts` compares the guess with the copied cells, and `vatInPrices.ts` compares the totals.
+ * 3. If everything is explained, `pasteRows.ts` writes the items. Otherwise, `PasteDialog.tsx` shows them first.
+ *
+ * So a new kind of table needs no new rule: the user sees it before it is in the estimate.
  */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
