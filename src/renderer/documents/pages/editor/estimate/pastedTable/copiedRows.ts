@@ -104,7 +104,7 @@ function chargedNumbers(q: string, p: string, amount: string): Pick<EstimateItem
   if (p && (isProduct(quantity, price, sum) || isWithVat)) return { q, p };
   // Labor is often people × days × price.
   const count = sum / price;
-  if (p && sum && Number.isInteger(count) && count % quantity === 0) return { q: String(count), p };
+  if (p && count > 0 && Number.isInteger(count) && count % quantity === 0) return { q: String(count), p };
   const reduced = sum / quantity;
   return Number.isInteger(reduced) ? { q, p: String(reduced) } : { q: '', p: amount };
 }

@@ -96,9 +96,8 @@ function explainItem({ rows, amounts, isConfirmed, headings }: Table, index: num
   let [name, unit] = [d, u];
 
   const explainNumber = (number: number, heading: Heading | null): boolean => {
-    // Totals show that a discount has no minus sign.
-    const isSame = (value: number, most: number) =>
-      Math.abs(value - number) <= most || (isConfirmed && value === -number);
+    // Many discounts are written without a minus sign, see `isAmbiguous`.
+    const isSame = (value: number, most: number) => Math.abs(Math.abs(value) - Math.abs(number)) <= most;
     const field = [...numbers.keys()].find((key) => {
       const isWanted = heading ? heading === key : key !== 'tax';
       return isWanted && isSame(numbers.get(key) ?? 0, key === 'amount' || key === 'tax' ? 1 : 0);
@@ -140,6 +139,8 @@ function isAmbiguous({ rows, amounts, sum, isConfirmed }: Table, index: number):
   const hasTax = rows.some((row) => row.kind === 'sum' && isTaxName(row.item.d));
   if (isLumpSum && isLast && !hasTax && Math.abs(amount - (sum - amount) * VAT) <= 1) return true;
   if (isConfirmed) return false;
+  const isNegative = cells.some((text) => (exactNumber(text) ?? 0) < 0);
+  if (isNegative !== amount < 0) return true;
   // A summary can be above the details, or the payments below the items.
   const isSecondHalf = index > 1 && Math.abs(sum - 2 * sumOfNumbers(amounts.slice(0, index))) <= 1;
   if (isSecondHalf) return true;

@@ -140,6 +140,11 @@ test.each<[string, string[], EstimateItem[]]>([
     ['품목|금액', '현장 조사|무료', 'Paint|5,000'],
     [row('현장 조사', '', '', ''), row('Paint', '', '', '5000')],
   ],
+  [
+    'discounts with a negative quantity',
+    ['Door|2|350,000|700,000', 'Discount|-1|50,000|-50,000'],
+    [row('Door', '2', '', '350000'), row('Discount', '1', '', '-50000')],
+  ],
   ['no amounts', ['합판|12T|장|10|45000'], [BOARDS]],
   ['no units and amounts', ['Door|2|350000'], [row('Door', '2', '', '350000')]],
   [
