@@ -47,6 +47,7 @@ const WON_FACTORS: Readonly<Record<string, number>> = { 천: 1_000, 만: 10_000,
 export function readRows(lines: Lines): CopiedRow[] {
   const columns = findColumns(lines);
   const factor = WON_FACTORS[WON_UNIT.exec(lines.slice(0, 10).flat().join('\n'))?.[1] ?? ''] ?? 1;
+  const hasLossRate = lines.some((line) => isHeadingLine(line) && line.some((text) => /할증|로스/.test(text)));
   const hasKnownHeading = lines.some(isHeadingLine);
   const firstNumber = hasKnownHeading ? 0 : lines.findIndex((line) => line.some(isNumber));
   // Headings in another language are texts above the numbers.
@@ -57,11 +58,19 @@ export function readRows(lines: Lines): CopiedRow[] {
   return lines.map((cells, index) => {
     if (isHeadingLine(cells) || isUnknownHeading(cells, index))
       return { cells, kind: 'heading', item: { d: readName(cells, columns), q: '', u: '', p: '' } };
-    return { cells, kind: 'item', item: readItem(cells, columns, factor) };
+    return { cells, kind: 'item', item: readItem(cells, { columns, factor, hasLossRate }) };
   });
 }
 
-function readItem(cells: readonly string[], columns: Columns, factor: number): EstimateItem {
+interface TableFormat {
+  columns: Columns;
+  /** For prices in units of 1,000 or 10,000 won. */
+  factor: number;
+  /** Whether more material is bought than the copied quantity. */
+  hasLossRate: boolean;
+}
+
+function readItem(cells: readonly string[], { columns, factor, hasLossRate }: TableFormat): EstimateItem {
   const textOf = (column: number) => cells[column]?.trim() ?? '';
   const priceIn = (text: string) => {
     const number = factor > 1 ? exactNumber(text) : null;
@@ -76,7 +85,7 @@ function readItem(cells: readonly string[], columns: Columns, factor: number): E
   const count = isPercentage ? null : numberWithUnit(countText);
   const quantity = count ? (FIELD_FORMATS.quantity.read(countText ?? '') ?? String(count.number)) : '';
   const isFree = /\p{L}/u.test(amount ?? '') && !isNumber(amount);
-  const numbers = chargedNumbers(quantity, isFree ? '' : priceIn(price ?? ''), priceIn(amount ?? ''));
+  const numbers = chargedNumbers(quantity, isFree ? '' : priceIn(price ?? ''), priceIn(amount ?? ''), hasLossRate);
   // With a quantity that can't be read, the price would be a lump sum.
   const isUnclear = /\p{L}/u.test(countText ?? '') && !count && !numberWithUnit(amount);
   return {
@@ -97,14 +106,17 @@ function readName(cells: readonly string[], { names }: Columns): string {
 }
 
 /** The amount is what the client pays, so the quantity and the price must lead to it. */
-function chargedNumbers(q: string, p: string, amount: string): Pick<EstimateItem, 'q' | 'p'> {
+function chargedNumbers(q: string, p: string, amount: string, hasLossRate: boolean): Pick<EstimateItem, 'q' | 'p'> {
   if (!amount) return { q, p };
   const [quantity, price, sum] = [Number(q || 1), Number(p), Number(amount)];
   const isWithVat = isProduct(quantity, price * 1.1, sum);
   if (p && (isProduct(quantity, price, sum) || isWithVat)) return { q, p };
-  // Labor is often people × days × price.
   const count = sum / price;
-  if (p && count > 0 && Number.isInteger(count) && count % quantity === 0) return { q: String(count), p };
+  // Labor is often people × days × price, and material is area × loss × price.
+  const isMultiple = Number.isInteger(count) && count % quantity === 0;
+  const charged = Number(count.toFixed(3));
+  const isWithLoss = hasLossRate && charged > quantity && Math.round(charged * price) === sum;
+  if (p && count > 0 && (isMultiple || isWithLoss)) return { q: String(charged), p };
   const reduced = sum / quantity;
   return Number.isInteger(reduced) ? { q, p: String(reduced) } : { q: '', p: amount };
 }
