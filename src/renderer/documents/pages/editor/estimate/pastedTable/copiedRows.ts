@@ -109,7 +109,7 @@ function readName(cells: readonly string[], { names }: Columns): string {
 function chargedNumbers(q: string, p: string, amount: string, hasLossRate: boolean): Pick<EstimateItem, 'q' | 'p'> {
   if (!amount) return { q, p };
   const [quantity, price, sum] = [Number(q || 1), Number(p), Number(amount)];
-  const isWithVat = isProduct(quantity, price * 1.1, sum);
+  const isWithVat = !hasLossRate && isProduct(quantity, price * 1.1, sum);
   if (p && (isProduct(quantity, price, sum) || isWithVat)) return { q, p };
   const count = sum / price;
   // Labor is often people × days × price, and material is area × loss × price.
