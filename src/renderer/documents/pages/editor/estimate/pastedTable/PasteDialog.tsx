@@ -100,7 +100,7 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
             {shown.map((item, row) => {
               const cells = unexplained[row] ?? [];
               // The heading of a section can contain its title.
-              const hasTitle = cells.some((text) => item.d.startsWith(text));
+              const hasTitle = cells.includes(item.d);
               if (rows[row]?.kind === 'heading' && !hasTitle) return null;
               return (
                 // biome-ignore lint/suspicious/noArrayIndexKey: the rows keep their order

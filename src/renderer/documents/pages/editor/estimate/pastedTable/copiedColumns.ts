@@ -13,7 +13,7 @@ export type Heading = 'number' | 'name' | 'quantity' | 'unit' | 'price' | 'amoun
 
 const HEADINGS: Readonly<Record<Heading, RegExp>> = {
   number: /^(?:no\.?|#|번호|순번|연번)$/,
-  name: /^(?:품명|품목|항목|내역|내용|공종|구분|상품(?:명|정보)?|제품명?|자재명?|규격|사양|공간|위치|브랜드|모델명?|색상|재질|description|items?|name|work|spec(?:ification)?|size|room|brand|model)$/,
+  name: /^(?:품명|품목|항목|내역|내용|공종|직종|구분|상품(?:명|정보)?|제품명?|자재명?|규격|사양|공간|위치|브랜드|모델명?|색상|재질|description|items?|name|work|spec(?:ification)?|size|room|brand|model)$/,
   quantity: /^(?:수량|물량|면적|개수|공수|m\/d|quantity|q['’]?ty\.?)$/,
   unit: /^(?:단위|units?)$/,
   price: /^(?:(?:적용|시공|공급|판매)?단가|가격|(?:할인|판매|공급)가|unit(?:price|cost)|price|rate)$/,
