@@ -1,6 +1,7 @@
+import { containsPoint } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { photoFrameId, planPhotoDropByDate, type WaitingPhoto } from '../../../shared/board/nodes/boardPhotoDrop.ts';
-import { createScene } from '../../board/canvas/scene.ts';
+import { createScene, sizeOf } from '../../board/canvas/scene.ts';
 import type { BoardEdit } from '../../board/store/openBoard.ts';
 
 const names = new Intl.Collator(undefined, { numeric: true });
@@ -10,17 +11,22 @@ const names = new Intl.Collator(undefined, { numeric: true });
  * relative to it; without the translation, new photos would cover those that are in a frame already.
  */
 export function photoDropEdits(nodes: readonly BoardNode[], photos: readonly WaitingPhoto[]): BoardEdit[] {
-  const board = createScene(nodes).items.map(({ node: { parentId: _, ...node }, x, y }): BoardNode => {
-    return { ...node, position: { x, y } };
+  const board = createScene(nodes).items.map(({ node: { parentId: _, ...node }, x, y, width, height }): BoardNode => {
+    return { ...node, position: { x, y }, measured: { width, height } };
   });
   // The server lists them in any order. Phones number their photos, so the names tell in which order they were taken.
   const inOrder = photos.toSorted((one, other) => names.compare(one.fileName ?? '', other.fileName ?? ''));
   const { creates, resizes } = planPhotoDropByDate(board, inOrder);
-  const frames = [...board, ...creates].filter(({ type }) => type === 'frameNode');
+  const sizes = new Map(resizes.map(({ nodeId, size }) => [nodeId, size]));
+  const frames = [...board, ...creates]
+    .filter(({ type }) => type === 'frameNode')
+    .map((frame) => ({ ...frame, ...frame.position, ...(sizes.get(frame.id) ?? sizeOf(frame)) }));
   const added = creates.map((node) => {
     const { photoDate } = node.data;
-    const isHome = (frame: BoardNode) =>
-      frame.data.photoDate === photoDate && frame.id.startsWith(photoFrameId(photoDate) ?? '-');
+    const isHome = (frame: (typeof frames)[number]) =>
+      frame.data.photoDate === photoDate &&
+      frame.id.startsWith(photoFrameId(photoDate) ?? '-') &&
+      containsPoint(frame, node.position);
     const frame = node.type === 'frameNode' ? undefined : frames.find(isHome);
     if (!frame) return node;
     const position = { x: node.position.x - frame.position.x, y: node.position.y - frame.position.y };

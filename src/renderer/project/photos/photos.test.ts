@@ -29,6 +29,17 @@ it('puts photos into the frame of their day, beside those that are in it', () =>
   ]);
 });
 
+it('puts photos into a second frame of their day if something lies below the first one', () => {
+  const [frame, ...cards] = nodesOf(photoDropEdits([], [1, 2, 3].map(photo))) as [BoardNode, ...BoardNode[]];
+  const plan: BoardNode = { id: 'plan', type: 'textNode', position: { x: 0, y: 420 }, data: {} };
+  const added = nodesOf(photoDropEdits([frame, ...cards, plan], [photo(4), photo(5)]));
+  expect(added.map(({ id, parentId }) => [id, parentId])).toEqual([
+    [`photo-${photo(4).id}`, frame.id],
+    [`${frame.id}-b`, undefined],
+    [`photo-${photo(5).id}`, `${frame.id}-b`],
+  ]);
+});
+
 it('puts photos in the order in which they were taken', () => {
   const photos = ['IMG_10.jpg', 'IMG_8.jpg', 'IMG_9.jpg'].map((fileName, index) => ({ ...photo(index), fileName }));
   const [, ...cards] = nodesOf(photoDropEdits([], photos));

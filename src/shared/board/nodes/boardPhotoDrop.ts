@@ -16,6 +16,8 @@ const DATE_KEY = /^\d{8}$/;
 const ITEM_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 const ASSET_ID = /^[0-9a-f]{64}$/;
 const PHOTO_TYPES: readonly string[] = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
+/** A day gets another frame if the id is taken by something else, or if the first one can't grow. */
+const FRAME_SUFFIXES = ['', ...Array.from('bcdefghijklmnopqrstuvwxyz', (letter) => `-${letter}`)];
 /** Used for existing frames without a size. */
 const FRAME_SIZE: Size = { width: 400, height: 300 };
 const MAX_LABEL_LENGTH = 80;
@@ -139,8 +141,36 @@ export function planPhotoDrop({
   const fresh = [...repeats].flatMap(([itemId, [first]]) => (first && !onBoard.has(itemId) ? first : []));
   if (!fresh.length) return plan;
 
-  const { frame, id } = findPhotoFrame(nodes, frameId, dateKey);
-  const size = frame ? nodeSize(frame) : frameSizeFor(Math.ceil(fresh.length / columns));
+  let left: readonly Photo[] = fresh;
+  for (const id of FRAME_SUFFIXES.map((suffix) => frameId + suffix)) {
+    const frame = nodes.find((node) => node.id === id);
+    if (frame && !isPhotoFrame(frame, dateKey)) continue;
+    left = planFrame(plan, { nodes, frame, id, dateKey, frameLabel, photos: left });
+    if (left.length === 0) break;
+  }
+  return plan;
+}
+
+/** Adds photos to a frame, which is created if it is missing. Returns the photos for which it has no space. */
+function planFrame(
+  plan: PhotoDropPlan,
+  {
+    nodes,
+    frame,
+    id,
+    dateKey,
+    frameLabel,
+    photos,
+  }: {
+    nodes: readonly BoardNode[];
+    frame: BoardNode | undefined;
+    id: string;
+    dateKey: string;
+    frameLabel: string;
+    photos: readonly Photo[];
+  },
+): readonly Photo[] {
+  const size = frame ? nodeSize(frame) : frameSizeFor(Math.ceil(photos.length / columns));
   const box = {
     ...(frame?.position ?? newFramePosition(nodes)),
     width: size.width || FRAME_SIZE.width,
@@ -158,10 +188,14 @@ export function planPhotoDrop({
   }
 
   const taken = frame ? occupiedCells(nodes, frame, box) : new Set<number>();
+  const end = frame ? rowsWithin(heightAboveOthers(nodes, box)) * columns : Number.POSITIVE_INFINITY;
   let index = 0;
-  for (const photo of fresh) {
+  let added = 0;
+  for (const photo of photos) {
     while (taken.has(index)) index += 1;
+    if (index >= end) break;
     taken.add(index);
+    added += 1;
     const { width, height } = photoCardSize(photo.width, photo.height);
     const position = {
       x: Math.round(box.x + padding + (index % columns) * STEP + (cell - width) / 2),
@@ -172,11 +206,11 @@ export function planPhotoDrop({
   }
 
   const needed = frameSizeFor(Math.floor(Math.max(...taken) / columns) + 1);
-  if (frame && (needed.width > box.width || needed.height > box.height)) {
+  if (frame && added > 0 && (needed.width > box.width || needed.height > box.height)) {
     const grown = { width: Math.max(box.width, needed.width), height: Math.max(box.height, needed.height) };
     plan.resizes.push({ nodeId: id, position: { x: box.x, y: box.y }, size: grown });
   }
-  return plan;
+  return photos.slice(added);
 }
 
 /** Places photos of several days, starting with the oldest. Later days take the frames of earlier ones into account. */
@@ -204,21 +238,9 @@ export function planPhotoDropByDate(
   return total;
 }
 
-/** Finds the frame by its id and date, not by its label, because users can rename frames. */
-function findPhotoFrame(
-  nodes: readonly BoardNode[],
-  frameId: string,
-  dateKey: string,
-): { id: string; frame?: BoardNode } {
-  const isFrame = (node: BoardNode) =>
-    node.type === 'frameNode' && node.data.photoDate === dateKey && isPlaced(node.position);
-  const frameOf = (id: string) => nodes.find((node) => node.id === id && isFrame(node));
-  const frame = frameOf(frameId);
-  if (frame) return { id: frameId, frame };
-  const isTaken = nodes.some(({ id }) => id === frameId);
-  const id = isTaken ? `${frameId}-b` : frameId;
-  const other = isTaken ? frameOf(id) : undefined;
-  return { id, ...(other && { frame: other }) };
+/** Recognizes the frame by its date, not by its label, because users can rename frames. */
+function isPhotoFrame({ type, data, position }: BoardNode, dateKey: string): boolean {
+  return type === 'frameNode' && data.photoDate === dateKey && isPlaced(position);
 }
 
 function newFramePosition(nodes: readonly BoardNode[]): Point {
@@ -233,6 +255,19 @@ function frameSizeFor(rows: number): Size {
   const length = (count: number) => 2 * padding + count * cell + (count - 1) * gap;
   return { width: length(columns), height: length(rows) };
 }
+
+/** Returns how high the frame can get without covering what lies below it, for example the frame of the next day. */
+function heightAboveOthers(nodes: readonly BoardNode[], box: Point & Size): number {
+  const right = box.x + Math.max(box.width, frameSizeFor(1).width);
+  const bottom = box.y + box.height;
+  const below = nodes.filter(({ parentId, position: { x, y }, ...node }) => {
+    return !parentId && y >= bottom && x < right && x + nodeSize(node as BoardNode).width > box.x;
+  });
+  const height = Math.min(...below.map(({ position }) => position.y - gap - box.y));
+  return Math.max(box.height, height);
+}
+
+const rowsWithin = (height: number) => Math.floor((height - 2 * padding + gap) / STEP);
 
 /** Any node occupies the cells that it touches, even if it isn't a photo. */
 function occupiedCells(nodes: readonly BoardNode[], frame: BoardNode, box: Point & Size): Set<number> {
