@@ -3,6 +3,8 @@ import { expect, test, vi } from 'vitest';
 import { widenForNumbers } from './columnWidths.ts';
 import type { HiddenNumber } from './generalNumbers.ts';
 
+type Worksheet = HiddenNumber['worksheet'];
+
 const drawing = vi.hoisted(() => ({ hide: (_number: HiddenNumber) => {} }));
 vi.mock('./generalNumbers.ts', () => ({
   onHiddenNumber(listener: typeof drawing.hide) {
@@ -15,7 +17,7 @@ test('widens a column for new amounts, but not after the user has narrowed it', 
   vi.useFakeTimers();
   const widths: unknown[] = [];
   let shownWidth = 80;
-  const worksheet = { getSheetId: () => 'sheet', getColumnWidth: () => shownWidth } as HiddenNumber['worksheet'];
+  const worksheet = { getSheetId: () => 'sheet', getColumnWidth: () => shownWidth } as unknown as Worksheet;
   const api = {
     getActiveWorkbook: () => ({ getId: () => 'workbook', getSheetBySheetId: () => ({ getSheet: () => worksheet }) }),
     syncExecuteCommand(id: string, params: { colWidth: Record<number, number> }) {
