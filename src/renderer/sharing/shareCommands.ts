@@ -70,7 +70,8 @@ export async function startSharing(boardId: ProjectId): Promise<boolean> {
     notifyFailureIfClosed(boardId);
     return false;
   }
-  const names = people.filter(({ standing }) => standing === 'member').map(({ name }) => name);
+  // Invited people get access as soon as they accept.
+  const names = people.map(({ name }) => name);
   const isAgreed = await confirmAccess(names, links);
   return isAgreed && changeSharing(boardId, boardSharing.share);
 }

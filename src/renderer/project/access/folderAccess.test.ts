@@ -15,7 +15,7 @@ test.each([
   ['is lost', { source: [viaSource], target: [], project: [viaSource] }, { gain: [], lose: ['Jun'] }],
   ['stays with an invitation', { source: [viaSource], target: [], project: [viaProject] }, { gain: [], lose: [] }],
   ['stays in both folders', { source: [viaSource], target: [viaSource], project: [viaSource] }, { gain: [], lose: [] }],
-  ['starts later', { source: [], target: [person('Jun', 'i', 'invited')], project: [] }, { gain: [], lose: [] }],
+  ['starts later', { source: [], target: [person('Jun', 'i', 'invited')], project: [] }, { gain: ['Jun'], lose: [] }],
 ])('knows when the access of a person %s', (_name, people, change) => {
   expect(planAccessChange(people)).toEqual(change);
 });

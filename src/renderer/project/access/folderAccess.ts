@@ -36,7 +36,7 @@ export async function readAccessChange(
     folderPeople(from, invoke).readPeople(),
     to ? folderPeople(to, invoke).readPeople() : [],
   ]);
-  if (![...source, ...target].some(isMember)) return { gain: [], lose: [] };
+  if (source.length + target.length === 0) return { gain: [], lose: [] };
   const changes = await Promise.all(
     shared.map(async ({ id }) =>
       planAccessChange({ source, target, project: await projectPeople(id, sharing, invoke).readPeople() }),
@@ -46,19 +46,24 @@ export async function readAccessChange(
   return { gain: unique(changes.flatMap(({ gain }) => gain)), lose: unique(changes.flatMap(({ lose }) => lose)) };
 }
 
-/** People who were invited to the project itself keep their access. */
-export function planAccessChange(people: Record<'source' | 'target' | 'project', readonly Member[]>): AccessChange {
-  const [source, target, project] = [people.source, people.target, people.project].map((all) => all.filter(isMember));
-  const folderInvites = new Set(source?.map(({ inviteId }) => inviteId));
-  const without = (all: readonly Member[] = [], others: readonly Member[] = []) =>
-    all.filter(({ userId }) => !others.some((other) => other.userId === userId)).map(({ name }) => name);
-  return {
-    gain: without(target, project),
-    lose: without(
-      project?.filter(({ inviteId }) => folderInvites.has(inviteId)),
-      target,
-    ),
-  };
+/**
+ * People who were invited to the project itself keep their access. Those with an unanswered invitation to the folder get
+ * access as soon as they accept.
+ */
+export function planAccessChange({
+  source,
+  target,
+  project,
+}: Record<'source' | 'target' | 'project', readonly Member[]>): AccessChange {
+  const folderInvites = new Set(source.map(({ inviteId }) => inviteId));
+  const isAmong = (people: readonly Member[], { userId, standing }: Member) =>
+    people.some((other) => other.userId === userId && (other.standing === 'member' || standing === 'invited'));
+  const gain = target.filter((person) => !isAmong(project, person));
+  const lose = project.filter((person) => {
+    const isThroughFolder = person.standing === 'member' && folderInvites.has(person.inviteId);
+    return isThroughFolder && !isAmong(target, person);
+  });
+  return { gain: gain.map(({ name }) => name), lose: lose.map(({ name }) => name) };
 }
 
 /** Returns null if nobody's access changes. */
@@ -68,8 +73,4 @@ export function describeAccessChange({ gain, lose }: AccessChange): string | nul
     lose.length > 0 && i18n.t('common:boardList.moveRemoves', { names: lose.join(', ') }),
   ];
   return sentences.filter(Boolean).join(' ') || null;
-}
-
-function isMember({ standing }: Member): boolean {
-  return standing === 'member';
 }
