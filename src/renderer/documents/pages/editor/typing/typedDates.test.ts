@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
-import { BlockNoteEditor, type PartialBlock } from '@blocknote/core';
-import { expect, test } from 'vitest';
+import { BlockNoteEditor } from '@blocknote/core';
+import { expect, test, vi } from 'vitest';
+import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { typedDates } from './typedDates.ts';
 
 const LIST = [
@@ -32,18 +33,52 @@ test.each([
   expect(typeBelow(above, typed)).toMatchObject({ type, content: [{ text }] });
 });
 
-function typeBelow(above: readonly PartialBlock[], typed: string) {
+test.each([
+  ['1. 11. 철거', 'paragraph', 'paragraph', '1. 11. 철거'],
+  ['1. 철거', 'paragraph', 'numberedListItem', '철거'],
+  ['1. 2. 철거', 'numberedListItem', 'paragraph', '1. 2. 철거'],
+  ['1. 철거', 'numberedListItem', 'numberedListItem', '철거'],
+  ['11. 철거', 'numberedListItem', 'numberedListItem', '11. 철거'],
+  ['[] 1. 11. 철거', 'paragraph', 'checkListItem', '1. 11. 철거'],
+  ['- 1. 11. 철거', 'paragraph', 'bulletListItem', '1. 11. 철거'],
+  ['1. 5. 까지 회신', 'callout', 'callout', '1. 5. 까지 회신'],
+  ['- 회신', 'callout', 'callout', '- 회신'],
+] as const)('"%s" in a %s becomes a %s with "%s"', (typed, into, type, text) => {
+  expect(typeBelow([], typed, into)).toMatchObject({ type, content: [{ text }] });
+});
+
+test('keeps the year if the first syllable after it is deleted', async () => {
+  const editor = openEditor([], 'paragraph');
+  type(editor, '2027. ');
+  vi.useFakeTimers();
+  editor.prosemirrorView.dom.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }));
+  vi.runAllTimers();
+  vi.useRealTimers();
+  expect(editor.document[0]).toMatchObject({ type: 'paragraph', content: [{ text: '2027. ' }] });
+});
+
+function typeBelow(above: readonly PagePartialBlock[], typed: string, into: PagePartialBlock['type'] = 'paragraph') {
+  const editor = openEditor(above, into);
+  type(editor, typed);
+  return editor.document.at(-1);
+}
+
+function openEditor(above: readonly PagePartialBlock[], into: PagePartialBlock['type']): PageEditorCore {
   const editor = BlockNoteEditor.create({
-    initialContent: [...above, { type: 'paragraph' }],
+    schema: pageSchema,
+    initialContent: [...above, { type: into } as PagePartialBlock],
     extensions: [typedDates()],
   });
   editor.mount(document.body.appendChild(document.createElement('div')));
   editor.setTextCursorPosition(editor.document.at(-1)?.id ?? '', 'end');
+  return editor;
+}
+
+function type(editor: PageEditorCore, typed: string): void {
   const view = editor.prosemirrorView;
   for (const letter of typed) {
     const { from, to } = editor.prosemirrorState.selection;
     const insert = () => view.state.tr.insertText(letter, from, to);
     if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, letter, insert))) view.dispatch(insert());
   }
-  return editor.document.at(-1) as (typeof editor.document)[number];
 }

@@ -5,36 +5,55 @@
  */
 import { createExtension } from '@blocknote/core';
 import type { ResolvedPos } from 'prosemirror-model';
-import { Plugin } from 'prosemirror-state';
+import { type EditorState, Plugin, type Transaction } from 'prosemirror-state';
 
 const FIRST_YEAR = 1_000;
 /** Text that can only be an amount of money. Smaller numbers such as "- 2,380mm" are ordinary bullets. */
 const AMOUNT = /^(?:[₩$€]\d{1,3},\d{3}|\d{3},\d{3}|\d{1,3},\d{3},\d{3})$/;
+/** Text that the editor could take for the start of a list or heading. */
+const SIGNS = /^[^\p{L}\s`]\S*$/u;
 
 export const typedDates = createExtension(() => {
-  /** The block whose bullet was typed as "- ". */
-  let dashedBlock: unknown = null;
+  /** The latest list item that was typed, for example as "- " or "1. ". */
+  let typedItem: { id: unknown; mark: string } | null = null;
   return {
     key: 'typedDates',
     runsBefore: ['numbered-list-item-shortcuts', 'bullet-list-item-shortcuts'],
     prosemirrorPlugins: [
       new Plugin({
+        // The editor also creates list items when the input method finishes a syllable. If the user deletes the first
+        // syllable after "2027. ", this would remove the year.
+        filterTransaction(change, { plugins, selection: { $from } }) {
+          const isAfterSpace = $from.parent.textContent[$from.parentOffset - 1] === ' ';
+          const isWithoutText = (plugin: Plugin) =>
+            'isInputRules' in plugin.spec && change.getMeta(plugin)?.text === '';
+          return !isAfterSpace || !plugins.some(isWithoutText);
+        },
         props: {
           handleTextInput({ state, dispatch }, from, to, text) {
             const { $from } = state.selection;
             const before = $from.parent.textContent.slice(0, $from.parentOffset).trimStart();
-            if (text === ' ' && before === '-') dashedBlock = $from.node(-1).attrs.id;
-            if (AMOUNT.test(before + text) && isDashedBullet($from, dashedBlock)) {
-              const start = $from.start();
-              const withText = state.tr.insertText(text, from, to);
-              dispatch(withText.setNodeMarkup(start - 1, state.schema.nodes.paragraph).insertText('- ', start));
+            const id = $from.node(-1).attrs.id;
+            const mark = typedItem?.id === id ? typedItem?.mark : undefined;
+            if (mark === '-' && AMOUNT.test(before + text) && isFirstBullet($from)) {
+              dispatch(withTypedMark(state, '- ', state.tr.insertText(text, from, to)));
               return true;
             }
-            const [, digits] = /^(\d+)\.$/.exec(before) ?? [];
-            const isKept = before === '+' || (digits && !startsListItem(Number(digits), $from));
-            if (text !== ' ' || !isKept) return false;
-            dispatch(state.tr.insertText(text, from, to));
-            return true;
+            if (text !== ' ') return false;
+            const isNumber = /^\d+\.$/.test(before);
+            const isEnd = $from.parentOffset === $from.parent.content.size;
+            if (isNumber && isEnd && mark && mark !== '-' && $from.parent.type.name === 'numberedListItem') {
+              // The item was the month of a date, for example of "1. 11.".
+              dispatch(withTypedMark(state, `${mark} `, state.tr.insertText(text, from, to)));
+              return true;
+            }
+            const isCallout = $from.parent.type.name === 'callout' && SIGNS.test(before);
+            if (before === '+' || isCallout || (isNumber && !startsListItem(Number.parseInt(before, 10), $from))) {
+              dispatch(state.tr.insertText(text, from, to));
+              return true;
+            }
+            if (isNumber || before === '-') typedItem = { id, mark: before };
+            return false;
           },
         },
       }),
@@ -42,16 +61,24 @@ export const typedDates = createExtension(() => {
   };
 });
 
+/** Converts the list item with the cursor to a paragraph that begins with the text that had created the item. */
+function withTypedMark({ selection, schema }: EditorState, mark: string, change: Transaction): Transaction {
+  const start = selection.$from.start();
+  return change.setNodeMarkup(start - 1, schema.nodes.paragraph).insertText(mark, start);
+}
+
 /** Below another bullet, the user is writing a list. */
-function isDashedBullet(place: ResolvedPos, dashedBlock: unknown): boolean {
+function isFirstBullet(place: ResolvedPos): boolean {
   const above = place.index(-2) > 0 ? place.node(-2).child(place.index(-2) - 1).firstChild : null;
-  const isBullet = place.parent.type.name === 'bulletListItem' && above?.type.name !== 'bulletListItem';
-  return isBullet && place.node(-1).attrs.id === dashedBlock;
+  return place.parent.type.name === 'bulletListItem' && above?.type.name !== 'bulletListItem';
 }
 
 function startsListItem(number: number, place: ResolvedPos): boolean {
-  if (number >= FIRST_YEAR) return false;
   const next = numberAfterListAbove(place);
+  // Many users type the number that a new item already shows.
+  if (place.parent.type.name === 'numberedListItem') return number === (next ?? (place.parent.attrs.start || 1));
+  // Checkboxes, callouts and other blocks would lose their type.
+  if (place.parent.type.name !== 'paragraph' || number >= FIRST_YEAR) return false;
   return next === null || number === next || number === 1;
 }
 
