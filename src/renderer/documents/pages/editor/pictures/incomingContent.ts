@@ -14,6 +14,7 @@ import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
 import { blockIdAt, isBeforeText } from '../currentBlock.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
+import { markdownAsWritten } from '../typing/pastedText.ts';
 import { insertsOf } from '../undo.ts';
 import { addBlocksToClosedPage, addToClosedPage } from './closedPage.ts';
 import { hasBlocksForPage, withImagesInCells } from './contentInCells.ts';
@@ -265,7 +266,7 @@ function pasteTargetAt(
   };
   return {
     pasteHTML: (html) => apply(() => insert(editor.tryParseHTMLToBlocks(withImagesInCells(html)))),
-    pasteMarkdown: (markdown) => apply(() => insert(editor.tryParseMarkdownToBlocks(markdown))),
+    pasteMarkdown: (markdown) => apply(() => insert(editor.tryParseMarkdownToBlocks(markdownAsWritten(markdown)))),
   };
 }
 

@@ -15,6 +15,16 @@ test.each<[string, Record<string, string>, string[]]>([
   ['paths', { text: '\\\\NAS\\_old' }, ['\\\\NAS\\_old']],
   ['empty lines', { text: 'a\r\n\r\nb\r\n' }, ['a', '', 'b']],
   ['Markdown', { text: '## Oak\n- **600*1200**' }, ['heading: Oak', 'bulletListItem: 600*1200']],
+  [
+    'dates and clauses beside Markdown',
+    { text: '**Oak**\n1. 11. a\n1. 15. b\n2. 5. c\n\n**Ash**\n5. d\n7. e\n\n**Elm**\n1) f\n2) g\n```\n1) 2*3\n```' },
+    ['Oak', '1. 11. a', '1. 15. b', '2. 5. c', 'Ash', '5. d', '7. e', 'Elm', '1) f', '2) g', 'codeBlock: 1) 2*3'],
+  ],
+  [
+    'the lists of Markdown',
+    { text: '**Oak**\n1. a\n   - b\n2. c\n\n3. d\n\n**Ash**\n1. e\n2. f' },
+    ['Oak', ...['a', 'c', 'd'].map((item) => `numberedListItem: ${item}`), 'Ash', 'numberedListItem: e'],
+  ],
   ['text into an empty list item', { text: 'Oak', into: 'bulletListItem' }, ['bulletListItem: Oak']],
   ['a table', { text: 'Oak\t600*1200*18', html: TABLE }, ['table: Oak|600*1200*18']],
 ])('pastes %s', (_, { text = '', html, into = 'paragraph' }, expected) => {

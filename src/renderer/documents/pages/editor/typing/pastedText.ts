@@ -22,10 +22,65 @@ export function pasteAsWritten(
   const isPlain = !clipboardData?.types.some((type) => FORMATTED_TYPES.includes(type));
   const { $from } = editor.prosemirrorState.selection;
   if (isPlain && MARKDOWN.test(text) && !isInTable(editor.prosemirrorState) && !$from.parent.type.spec.code) {
-    editor.pasteMarkdown(text.replace(/(?<=\d)\*(?=\d)/g, '\\*'));
+    editor.pasteMarkdown(markdownAsWritten(text));
     return true;
   }
   return pasteDefault({ prioritizeMarkdownOverHTML: false, plainTextAsMarkdown: false });
+}
+
+const CODE_BLOCK = /(^```[\s\S]*?^```)/m;
+/** The indent, the number and the sign after it. */
+const NUMBERED_LINE = /^( *)(\d+)([.)])(?=\s)/;
+const DATE = /^ *\d+\. \d+\. /;
+/** Other text only ends a list if there is an empty line above. */
+const END_OF_LIST = /^(?:[-*+|]|#{1,6}) |^---/;
+
+/** Returns Markdown that keeps sizes such as "600*1200", and the numbers of all lines. */
+export function markdownAsWritten(text: string): string {
+  const parts = text.replace(/\r\n?/g, '\n').split(CODE_BLOCK);
+  const isCode = (index: number) => index % 2 === 1;
+  return parts
+    .map((part, index) => (isCode(index) ? part : withWrittenNumbers(part.replace(/(?<=\d)\*(?=\d)/g, '\\*'))))
+    .join('');
+}
+
+interface NumberedList {
+  indent: number;
+  lines: number[];
+  latest: number;
+  isCounted: boolean;
+}
+
+/**
+ * Converts lists to text if their numbers would change. Markdown counts the items itself, so the clause "7." would become
+ * "6.", and the date "1. 15." would become "2. 15.".
+ */
+function withWrittenNumbers(markdown: string): string {
+  const lines = markdown.split('\n');
+  const lists: NumberedList[] = [];
+  let open: NumberedList[] = [];
+  for (const [index, line] of lines.entries()) {
+    const [, { length: indent } = '', digits, sign] = NUMBERED_LINE.exec(line) ?? [];
+    if (!digits) {
+      const isNewText = /^\S/.test(line) && !lines[index - 1]?.trim();
+      if (isNewText || END_OF_LIST.test(line)) open = [];
+      continue;
+    }
+    const number = Number(digits);
+    open = open.filter((list) => list.indent <= indent);
+    let list = open.find((outer) => outer.indent === indent);
+    if (!list) {
+      list = { indent, lines: [], latest: number - 1, isCounted: true };
+      lists.push(list);
+      open.push(list);
+    }
+    if (number !== list.latest + 1 || sign === ')' || DATE.test(line)) list.isCounted = false;
+    list.latest = number;
+    list.lines.push(index);
+  }
+  const changed = new Set(lists.flatMap((list) => (list.isCounted ? [] : list.lines)));
+  // The empty line starts a new paragraph.
+  return lines.map((line, index) => (changed.has(index) ? line.replace(NUMBERED_LINE, '\n$1$2\\$3') : line)).join('\n');
 }
 
 /**
