@@ -10,7 +10,7 @@ const STYLED_BLOCKS =
   ':is(span, a):is([style*="display: block"], [style*="display:block"], [style*="display: flex"], [style*="display: flex"] > *)';
 
 /** Elements that begin a new line, except table cells. */
-export const BLOCKS = `p, div, li, tr, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, figure, figcaption, caption, address, section, article, header, footer, main, aside, nav, ${STYLED_BLOCKS}`;
+export const BLOCKS = `p, div, li, tr, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, figure, figcaption, caption, address, section, article, header, footer, main, aside, nav, center, form, fieldset, legend, details, summary, ${STYLED_BLOCKS}`;
 
 /** Matches text that HTML doesn't ignore. Protected spaces are text. */
 export const NOT_BLANK = /[^ \t\r\n\f]/;

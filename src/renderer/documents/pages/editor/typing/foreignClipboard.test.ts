@@ -41,7 +41,6 @@ test.each([
   ['<p>12,000</p>\n<p><b>15,000</b></p>', ['12,000', '15,000']],
   ['Oak<ul><li>a</li><li>b</li></ul>c', ['Oak', 'a', 'b', 'c']],
   ['<p>a<br></p><div><p>b</p></div>', ['a', 'b']],
-  ['<table><tr><td>a</td><td>b</td></tr></table>', ['a', 'b']],
   ['a <b>b</b><br>c', ['a b', 'c']],
   ...COPIED_LINES,
 ])('keeps the lines of the cell %s', (cell, lines) => {

@@ -9,19 +9,12 @@ import {
   LONG_EMPTY_REST,
   removeEmptyRest,
 } from '../../../../board/nodes/table/spreadsheetTables.ts';
-import {
-  addLineBreaks,
-  removeDisplayStyle,
-  replaceBlocks,
-  replaceSmallDigits,
-  withoutHiddenText,
-} from '../../../../board/text/copiedLines.ts';
+import { BLOCKS, replaceSmallDigits, withoutHiddenText } from '../../../../board/text/copiedLines.ts';
 import { withBullets } from '../../../../board/text/wordBullets.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
 import { EMPTY_LINE, withListBelowText, withListNumbers } from './pastedLists.ts';
-
-const OWN_LINE = 'p, div, li, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, td, th';
+import { withoutLayoutTables, withSeparateLines } from './separateLines.ts';
 
 /** Returns false if nothing has to be corrected. */
 export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {
@@ -44,12 +37,10 @@ export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEd
 
 export function correctedHtml({ html, text }: { html: string; text: string }, isInCell: boolean): string {
   if (html) {
-    const withLists = withListNumbers(withBullets(withoutHiddenText(html)), isInCell);
-    const corrected = withStyledLines(
-      withCellLines(
-        withCompleteRows(
-          withoutCoveredRows(withoutHiddenCells(withCellAlignment(withoutEmptyRest(withLimitedSpans(withLists))))),
-        ),
+    const withLists = withListNumbers(withBullets(withoutLayoutTables(withoutHiddenText(html))), isInCell);
+    const corrected = withSeparateLines(
+      withCompleteRows(
+        withoutCoveredRows(withoutHiddenCells(withCellAlignment(withoutEmptyRest(withLimitedSpans(withLists))))),
       ),
     );
     return withPlainDigits(isInCell ? withoutLinesBesideTable(corrected) : withEmptyLines(textOfOneCell(corrected)));
@@ -151,33 +142,6 @@ function completeRows(rows: readonly HTMLTableRowElement[]): void {
 }
 
 /**
- * A cell of a page is a single paragraph. The editor would join the paragraphs of a pasted cell without a space, so that
- * the prices 12,000 and 15,000 become 12,00015,000.
- */
-function withCellLines(html: string): string {
-  if (!/<t[dh]/i.test(html)) return html;
-  const content = new DOMParser().parseFromString(html, 'text/html');
-  let hasChanged = false;
-  for (const cell of content.querySelectorAll('td, th')) {
-    if (cell.parentElement?.closest('td, th')) continue; // The outer cell also contains the text of this one.
-    if (addLineBreaks(cell)) hasChanged = true;
-  }
-  return hasChanged ? content.body.innerHTML : html;
-}
-
-/** The editor ignores styles, and would join the lines that websites write as inline elements. */
-function withStyledLines(html: string): string {
-  if (!/display:\s*(block|flex)/i.test(html)) return html;
-  const { body } = new DOMParser().parseFromString(html, 'text/html');
-  const before = body.innerHTML;
-  replaceBlocks(body, ':is(span, a):not(td *, th *)');
-  // Cells have line breaks already. Without the style, the text of a single cell isn't corrected again.
-  for (const element of body.querySelectorAll(':is(td, th) :is(span, a)[style*="display"]'))
-    removeDisplayStyle(element);
-  return body.innerHTML === before ? html : body.innerHTML;
-}
-
-/**
  * A single cell of a spreadsheet is usually an amount or a name for a sentence. The editor would add a table with one cell
  * below the line. Returns the same content if it is anything else.
  */
@@ -188,8 +152,7 @@ function textOfOneCell(html: string): string {
   const [cell, other] = body.querySelectorAll('td, th');
   const text = cell?.textContent.trim();
   // The cells of Word contain paragraphs, and are often frames around a text.
-  if (!cell || !text || other || body.textContent.trim() !== text || cell.querySelector(`img, ${OWN_LINE}`))
-    return html;
+  if (!cell || !text || other || body.textContent.trim() !== text || cell.querySelector(`img, ${BLOCKS}`)) return html;
   return cell.innerHTML.replace(/^(?:\s|&nbsp;)+|(?:\s|&nbsp;)+$/g, '');
 }
 

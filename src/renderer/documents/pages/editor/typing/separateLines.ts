@@ -1,0 +1,103 @@
+/**
+ * Keeps the lines of copied HTML apart. The editor only separates simple paragraphs, and would join other lines without a
+ * space, so that the prices 12,000 and 15,000 become 12,00015,000.
+ */
+import {
+  addLineBreaks,
+  BLOCKS,
+  NOT_BLANK,
+  removeDisplayStyle,
+  replaceBlocks,
+} from '../../../../board/text/copiedLines.ts';
+
+/** Elements whose content the editor reads as a whole. */
+const KNOWN_BLOCKS = 'table, figure';
+const LINES = `${BLOCKS}, ${KNOWN_BLOCKS}, ul, ol, dl, hr`;
+/** Blocks that don't end a line in the editor. */
+const UNKNOWN_BLOCKS = ':is(span, a, dt, center, legend):not(td *, th *)';
+
+/**
+ * Replaces the tables that mails use for their layout with the content of their cells. Otherwise, the price list in them
+ * would become a single cell.
+ */
+export function withoutLayoutTables(html: string): string {
+  if ((html.match(/<table/gi)?.length ?? 0) < 2) return html;
+  const { body, documentElement } = new DOMParser().parseFromString(html, 'text/html');
+  const nested = [...body.querySelectorAll<HTMLTableElement>('table:has(table), table table')];
+  const layout = nested.reverse().filter((table) => {
+    if (!isLayout(table)) return false;
+    const blocks = [...table.querySelectorAll<HTMLElement>(':scope > caption, :scope > * > tr > :is(td, th)')];
+    table.replaceWith(
+      ...blocks.map((cell) => {
+        const block = body.ownerDocument.createElement('div');
+        block.append(...cell.childNodes);
+        return block;
+      }),
+    );
+    return true;
+  });
+  return layout.length > 0 ? documentElement.outerHTML : html;
+}
+
+/** Returns whether the table has only one column, or at least no text beside the tables in it. */
+function isLayout(table: HTMLTableElement): boolean {
+  const hasTable = table.querySelector('table') !== null;
+  const isFilled = (cell: Element) => cell.textContent.trim() !== '' || cell.querySelector('img') !== null;
+  return [...table.rows].every(
+    (row) => (hasTable && !row.querySelector('table')) || [...row.cells].filter(isFilled).length <= 1,
+  );
+}
+
+export function withSeparateLines(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const before = body.innerHTML;
+  for (const cell of body.querySelectorAll('td, th')) {
+    // The outer cell also contains the text of this one.
+    if (!cell.parentElement?.closest('td, th')) addLineBreaks(cell);
+  }
+  // Cells have line breaks now. Without the style, the text of a single cell isn't corrected again.
+  for (const element of body.querySelectorAll(':is(td, th) :is(span, a)[style*="display"]'))
+    removeDisplayStyle(element);
+  replaceBlocks(body, UNKNOWN_BLOCKS);
+  for (const heading of body.querySelectorAll('h1, h2, h3, h4, h5, h6, summary')) addLineBreaks(heading);
+  separateText(body);
+  for (const quote of [...body.querySelectorAll('blockquote:not(td *, th *)')].reverse()) splitQuote(quote);
+  return body.innerHTML === before ? html : body.innerHTML;
+}
+
+const isBlock = (node: Node): node is Element =>
+  node instanceof Element && (node.matches(LINES) || node.querySelector(LINES) !== null);
+
+const hasContent = (node: Node) =>
+  node instanceof Text ? NOT_BLANK.test(node.data) : node instanceof Element && !node.matches('br, style, meta, link');
+
+/** Moves text beside blocks into a block of its own. */
+function separateText(container: Element): void {
+  const hasBlocks = [...container.children].some(isBlock);
+  let line: Element | null = null;
+  for (const node of [...container.childNodes]) {
+    if (isBlock(node)) {
+      line = null;
+      if (!node.matches(KNOWN_BLOCKS)) separateText(node);
+    } else if (line) line.append(node);
+    else if (hasBlocks && hasContent(node)) {
+      line = container.ownerDocument.createElement('div');
+      node.before(line);
+      line.append(node);
+    }
+  }
+}
+
+/** Creates a quote for each paragraph, because the editor would join them. */
+function splitQuote(quote: Element): void {
+  if (![...quote.children].some(isBlock)) return;
+  for (const line of quote.querySelectorAll('p, div')) {
+    if ([...line.children].some(isBlock) || line.closest('li, td, th')) continue;
+    const part = quote.ownerDocument.createElement('blockquote');
+    const style = line.getAttribute('style');
+    if (style) part.setAttribute('style', style);
+    part.append(...line.childNodes);
+    line.replaceWith(part);
+  }
+  quote.replaceWith(...quote.childNodes);
+}
