@@ -276,6 +276,18 @@ test.each(Object.entries(ADMISSIONS))('readmits nobody who left or was removed w
   expect(await boards()).toEqual([[BOARD], [], [BOARD]]);
 });
 
+test('names the people who have joined the folder of a shared project since it was deleted', async () => {
+  const [before, after] = [await cloud.signUp('earlier@example.com'), await cloud.signUp('later@example.com')];
+  await joinFolder(owner, 'proj_1', before);
+  await sql('update boards set deleted_at = clock_timestamp() where id = $1', [BOARD]);
+  await joinFolder(owner, 'proj_1', after);
+  const trash = await cloud.backEnd.database.asUser(owner.userId, (database) =>
+    database.sql('select internal.board_trash() as boards'),
+  );
+  await sql('update boards set deleted_at = null where id = $1', [BOARD]);
+  expect(trash).toMatchObject([{ boards: [{ boardId: BOARD, newPeople: ['later@example.com'] }] }]);
+});
+
 test("gives no access to another account's folder through a folder with the same id", async () => {
   // Like a team's folder, it has no row in `projects`.
   await sql(`insert into board_folders (id, project_id, name) values ('proj_team', $1, 'Team')`, [

@@ -39,16 +39,21 @@ create function internal.may_copy_from(p_board_id text) returns boolean language
     where b.id = p_board_id and b.deleted_at is not null and internal.may_manage_trash(b, auth.uid()))
 $$;
 
+-- `newPeople` are the names of those who have joined the folder of a shared project since it is in the trash. They could open
+-- it as soon as it is restored.
 create function internal.board_trash(p_organization_id text default null) returns jsonb
-language sql stable security definer set search_path = public as $$
-  select coalesce(jsonb_agg(jsonb_build_object(
+language plpgsql stable security definer set search_path = public as $$
+begin
+  return (select coalesce(jsonb_agg(jsonb_build_object(
     'boardId', b.id, 'name', b.name, 'projectId', b.project_id, 'lifecycleVersion', b.lifecycle_version,
     'deletedAt', b.deleted_at, 'purgeAfter', b.purge_after, 'nodeCount', b.node_count,
-    'thumbnailAssetId', coalesce(b.thumbnail_asset_id, b.catalog_thumbnail_asset_id)) order by b.deleted_at desc), '[]')
+    'thumbnailAssetId', coalesce(b.thumbnail_asset_id, b.catalog_thumbnail_asset_id),
+    'newPeople', array(select internal.name_of(m.member_user_id) from board_memberships m
+      where m.board_id = b.id and m.status = 'active' and m.accepted_at > b.deleted_at)) order by b.deleted_at desc), '[]')
   from boards b join projects_v2 w on w.id = b.real_project_id
   where b.deleted_at is not null and w.org_id is not distinct from p_organization_id
-    and internal.may_manage_trash(b, auth.uid())
-$$;
+    and internal.may_manage_trash(b, auth.uid()));
+end $$;
 
 create function internal.board_lifecycle(p_board_id text) returns jsonb
 language sql stable security definer set search_path = public as $$

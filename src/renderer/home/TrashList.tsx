@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { TrashedBoard } from '../../shared/channels/personalBoardTrash.ts';
 import { useLoaded } from '../platform/useLoaded.ts';
+import { describeAccessChange } from '../project/access/folderAccess.ts';
 import { change } from '../project/commands/projectCommands.ts';
 import { projectActions, teams } from '../project/index.ts';
 import { canManageTeam } from '../project/teams/teamMembership.ts';
@@ -66,11 +67,18 @@ function TrashOf({ organizationId, choice }: { organizationId: string | null; ch
     setBusy(false);
   }
 
-  const restore = (board: TrashedBoard) =>
-    run(`trash-${board.boardId}`, async () => {
+  async function restore(board: TrashedBoard): Promise<void> {
+    const message = describeAccessChange({ gain: [...(board.newPeople ?? [])], lose: [] });
+    const question = {
+      title: t('trashList.restoreShared', { name: board.name }),
+      confirmLabel: t('trashList.restore'),
+    };
+    if (message && !(await confirm({ ...question, message }))) return;
+    await run(`trash-${board.boardId}`, async () => {
       await projectActions.restoreProject(board);
       addToast({ type: 'success', message: t('trashList.restored') });
     });
+  }
 
   async function purge(items: readonly TrashedBoard[], title: string, confirmLabel: string): Promise<void> {
     if (!(await confirm({ title, message: t('trashList.confirmDetail'), confirmLabel, danger: true }))) return;

@@ -13,6 +13,8 @@ export interface TrashedBoard {
   purgeAfter: string;
   nodeCount: number;
   thumbnailAssetId: string | null;
+  /** The names of people who can open the project as soon as it is restored, and could not before. */
+  newPeople?: readonly string[];
 }
 
 /** Contains the version of the board that the page knows. */

@@ -306,6 +306,7 @@ const common: English<typeof korean> = {
     emptyDetail: 'Deleted projects stay here for {{DAYS_IN_TRASH}} days.',
     otherItems: 'To restore a board, page, sheet or slides, open the project they were in.',
     restore: 'Restore',
+    restoreShared: 'Restore “{{name}}”?',
     restored: 'Project restored.',
     deleteForGood: 'Delete forever',
     emptyTrash: 'Empty trash',

@@ -285,6 +285,7 @@ const common = {
     emptyDetail: '삭제한 프로젝트는 {{DAYS_IN_TRASH}}일 동안 보관돼요.',
     otherItems: '삭제한 보드, 페이지, 시트, 슬라이드는 해당 프로젝트 화면에서 복원할 수 있어요.',
     restore: '복원',
+    restoreShared: '‘{{name}}’ 프로젝트를 복원할까요?',
     restored: '복원했어요.',
     deleteForGood: '영구 삭제',
     emptyTrash: '휴지통 비우기',
