@@ -85,15 +85,20 @@ test.each([
     [400, 400, 400],
     [3008, 3008, 3008],
   ],
+  [
+    [480, null, null],
+    [6017, 1504, 1504],
+  ],
 ])('columns of %j pixels', (pixels, widths) => {
   expect(gridOf(table(pixels))).toEqual(widths);
 });
 
 test('shrinks the text of a table that is too wide for the page, so that amounts do not break', () => {
-  const sizes = (widths: number[]) =>
+  const sizes = (widths: (number | null)[]) =>
     [...bodyOf(table(widths)).matchAll(/<w:sz w:val="(\d+)"/g)].map(([, size]) => size);
   expect(sizes([300, 300])).toEqual([]);
   expect(sizes([600, 600])).toEqual(['11', '11', '11', '11']);
+  expect(new Set(sizes(Array(11).fill(null)))).toEqual(new Set(['10']));
 });
 
 test('writes a table in the size that the user has chosen', () => {

@@ -22,7 +22,7 @@ const INDENT_TWIPS = 400;
 const TWIPS_PER_POINT = 20;
 /** On the left and right of the text in a table cell. */
 const CELL_MARGIN = 100;
-const TABLE_ROOM = { unitsPerPixel: 15, textWidth: TEXT_WIDTH, minOpenWidth: 600, minShrunkWidth: 300 };
+const TABLE_ROOM = { unitsPerPixel: 15, textWidth: TEXT_WIDTH, minShrunkWidth: 300 };
 /** In half points. */
 const BODY_SIZE = 22;
 const MIN_SIZE = 10;

@@ -28,7 +28,7 @@ interface CellSurroundings {
 export const UNITS_PER_PX = 75;
 export const TEXT_WIDTH = 42_520;
 
-const TABLE_ROOM = { unitsPerPixel: UNITS_PER_PX, textWidth: TEXT_WIDTH, minOpenWidth: 2800, minShrunkWidth: 1400 };
+const TABLE_ROOM = { unitsPerPixel: UNITS_PER_PX, textWidth: TEXT_WIDTH, minShrunkWidth: 1400 };
 /** On the left and right of the text in a table cell. */
 const CELL_MARGIN = 510;
 const LINE_HEIGHT = 1400;

@@ -1,11 +1,12 @@
 /** The column widths of a table in the unit of a file format, shrunk to fit the page. */
 import type { FlowRun } from './pageFlow.ts';
 
+/** The page editor shows columns without a width at least this wide. With less room, amounts would break. */
+const MIN_OPEN_PIXELS = 120;
+
 export interface TableRoom {
   unitsPerPixel: number;
   textWidth: number;
-  /** Minimum for columns without a width. */
-  minOpenWidth: number;
   /** Minimum for columns in a table that had to shrink. */
   minShrunkWidth: number;
 }
@@ -37,13 +38,10 @@ export function fitPicturesInCell(runs: readonly FlowRun[], scale: number, cellW
   });
 }
 
-function wantedWidths(
-  pixels: readonly (number | null)[],
-  { unitsPerPixel, textWidth, minOpenWidth }: TableRoom,
-): number[] {
+function wantedWidths(pixels: readonly (number | null)[], { unitsPerPixel, textWidth }: TableRoom): number[] {
   const given = pixels.map((width) => (width === null ? null : Math.round(width * unitsPerPixel)));
   const openCount = given.filter((width) => width === null).length;
-  const open = Math.max(minOpenWidth, Math.floor((textWidth - sumOf(given)) / openCount));
+  const open = Math.max(MIN_OPEN_PIXELS * unitsPerPixel, Math.floor((textWidth - sumOf(given)) / openCount));
   return given.map((width) => width ?? open);
 }
 
