@@ -16,6 +16,25 @@ test.each([
   expect(correctedHtml({ html, text: '' }, false)).toContain(corrected);
 });
 
+test('pastes colors as the named colors of pages', () => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const texts = ['color: #C00000', 'color: #555', 'background: rgb(255, 240, 0)'].map(
+    (style) => `<span style="${style}">x</span>`,
+  );
+  const html = `<table><tr><td style="background: #1F3864">x</td><td>${texts.join('<b>y</b>')}</td></tr></table>`;
+  const editor = BlockNoteEditor.create({ schema: pageSchema });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const corrected = correctedHtml({ html, text: '' }, false);
+  expect(correctedHtml({ html: corrected, text: '' }, false)).toBe(corrected);
+  editor.pasteHTML(corrected);
+  const [bold, plain] = [{ styles: { bold: true } }, { styles: {} }];
+  const cells = [
+    { props: { backgroundColor: '#1f3864' } },
+    { content: [{ styles: { textColor: 'red' } }, bold, plain, bold, { styles: { backgroundColor: 'yellow' } }] },
+  ];
+  expect(editor.document[0]).toMatchObject({ content: { rows: [{ cells }] } });
+});
+
 test.each([
   ['an empty line', '<p><br></p>', ''],
   ['a text', '<p>Oak</p>', '<p>Oak</p>'],

@@ -13,6 +13,7 @@ import { BLOCKS, replaceSmallDigits, withoutHiddenText } from '../../../../board
 import { withBullets } from '../../../../board/text/wordBullets.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
+import { withNamedColors } from './pastedColors.ts';
 import { EMPTY_LINE, withListBelowText, withListNumbers } from './pastedLists.ts';
 import { withoutLayoutTables, withSeparateLines } from './separateLines.ts';
 
@@ -38,11 +39,10 @@ export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEd
 export function correctedHtml({ html, text }: { html: string; text: string }, isInCell: boolean): string {
   if (html) {
     const withLists = withListNumbers(withBullets(withoutLayoutTables(withoutHiddenText(html))), isInCell);
-    const corrected = withSeparateLines(
-      withCompleteRows(
-        withoutCoveredRows(withoutHiddenCells(withCellAlignment(withoutEmptyRest(withLimitedSpans(withLists))))),
-      ),
+    const withRows = withCompleteRows(
+      withoutCoveredRows(withoutHiddenCells(withCellAlignment(withoutEmptyRest(withLimitedSpans(withLists))))),
     );
+    const corrected = withNamedColors(withSeparateLines(withRows));
     return withPlainDigits(isInCell ? withoutLinesBesideTable(corrected) : withEmptyLines(textOfOneCell(corrected)));
   }
   return isInCell && text.includes('\t') ? tableOf(text) : '';

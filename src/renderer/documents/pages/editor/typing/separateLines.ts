@@ -49,8 +49,8 @@ function isLayout(table: HTMLTableElement): boolean {
 }
 
 export function withSeparateLines(html: string): string {
-  const { body } = new DOMParser().parseFromString(html, 'text/html');
-  const before = body.innerHTML;
+  const { body, documentElement } = new DOMParser().parseFromString(html, 'text/html');
+  const before = documentElement.outerHTML;
   for (const cell of body.querySelectorAll('td, th')) {
     // The outer cell also contains the text of this one.
     if (!cell.parentElement?.closest('td, th')) addLineBreaks(cell);
@@ -62,7 +62,7 @@ export function withSeparateLines(html: string): string {
   for (const heading of body.querySelectorAll('h1, h2, h3, h4, h5, h6, summary')) addLineBreaks(heading);
   separateText(body);
   for (const quote of [...body.querySelectorAll('blockquote:not(td *, th *)')].reverse()) splitQuote(quote);
-  return body.innerHTML === before ? html : body.innerHTML;
+  return documentElement.outerHTML === before ? html : documentElement.outerHTML;
 }
 
 const isBlock = (node: Node): node is Element =>

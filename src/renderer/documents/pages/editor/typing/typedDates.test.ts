@@ -19,7 +19,7 @@ test.each([
   ['+', [], 'paragraph'],
   ['-', [], 'bulletListItem'],
 ])('"%s" and a space below %j become a %s', (typed, above, type) => {
-  expect(typeBelow(above, `${typed} `).type).toBe(type);
+  expect(typeBelow(above, `${typed} `)).toMatchObject({ type });
 });
 
 test.each([
