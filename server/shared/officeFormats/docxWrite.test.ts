@@ -98,6 +98,7 @@ test('shrinks the text of a table that is too wide for the page, so that amounts
     [...bodyOf(table(widths)).matchAll(/<w:sz w:val="(\d+)"/g)].map(([, size]) => size);
   expect(sizes([300, 300])).toEqual([]);
   expect(sizes([600, 600])).toEqual(['11', '11', '11', '11']);
+  expect(bodyOf(table([600, 600]))).toContain('<w:left w:w="50" w:type="dxa"/>');
   expect(new Set(sizes(Array(11).fill(null)))).toEqual(new Set(['10']));
 });
 

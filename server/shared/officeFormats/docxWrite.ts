@@ -20,7 +20,7 @@ const PAGE = { width: 11_906, height: 16_838, margin: 1440 };
 const TEXT_WIDTH = PAGE.width - 2 * PAGE.margin;
 const INDENT_TWIPS = 400;
 const TWIPS_PER_POINT = 20;
-/** On the left and right of the text in a table cell. */
+/** On the left and right of the text in a table cell. It shrinks with the table. */
 const CELL_MARGIN = 100;
 const TABLE_ROOM = { unitsPerPixel: 15, textWidth: TEXT_WIDTH, minShrunkWidth: 300 };
 /** In half points. */
@@ -175,7 +175,8 @@ function tableXml(
   const size = scale < 1 ? Math.max(MIN_SIZE, Math.floor(BODY_SIZE * scale)) : 0;
   const edge = { 'w:val': 'single', 'w:sz': 4, 'w:space': 0, 'w:color': 'auto' };
   const edges = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => element(`w:${side}`, edge));
-  const margins = Object.entries({ top: 60, left: CELL_MARGIN, bottom: 60, right: CELL_MARGIN }).map(([side, width]) =>
+  const beside = Math.round(CELL_MARGIN * scale);
+  const margins = Object.entries({ top: 60, left: beside, bottom: 60, right: beside }).map(([side, width]) =>
     element(`w:${side}`, { 'w:w': width, 'w:type': 'dxa' }),
   );
   const properties = element(
@@ -248,7 +249,7 @@ function rowXml(
       fill ? shading(fill) : '',
       cell.valign ? element('w:vAlign', { 'w:val': cell.valign === 'middle' ? 'center' : 'bottom' }) : '',
     ];
-    const runs = fitPicturesInCell(cell.runs, scale, (width - 2 * CELL_MARGIN) / TABLE_ROOM.unitsPerPixel);
+    const runs = fitPicturesInCell(cell.runs, scale, (width - 2 * CELL_MARGIN * scale) / TABLE_ROOM.unitsPerPixel);
     const text = { ...cell, runs, type: 'paragraph', role: 'body', background: null, indent: 0, prefix: null } as const;
     const content = isContinued ? element('w:p') : paragraphXml(text, pictures, { isBold, size, isCell: true });
     return element('w:tc', {}, element('w:tcPr', {}, ...properties), content);

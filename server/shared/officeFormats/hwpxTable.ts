@@ -29,7 +29,7 @@ export const UNITS_PER_PX = 75;
 export const TEXT_WIDTH = 42_520;
 
 const TABLE_ROOM = { unitsPerPixel: UNITS_PER_PX, textWidth: TEXT_WIDTH, minShrunkWidth: 1400 };
-/** On the left and right of the text in a table cell. */
+/** On the left and right of the text in a table cell. It shrinks with the table. */
 const CELL_MARGIN = 510;
 const LINE_HEIGHT = 1400;
 /** In hundredths of a point. */
@@ -79,7 +79,7 @@ export function hwpxTable(
     sizeXml(sumOf(widths), sumOf(heights)),
     positionXml({ treatAsChar: 0, horzRelTo: 'COLUMN' }),
     marginXml('hp:outMargin', 283, 283),
-    marginXml('hp:inMargin', CELL_MARGIN, 141),
+    marginXml('hp:inMargin', Math.round(CELL_MARGIN * scale), 141),
     ...rowsXml,
   );
 }
@@ -125,7 +125,7 @@ function cellXml(
   const borderFill = shapes.fillId({ ...ALL_SIDES, ...linesOf(cell), fill });
   const paraId = shapes.paraId({ align: CELL_ALIGN[cell.align] });
   const looks = { height: textHeight, bold, italic: false, color: cell.color };
-  const runs = fitPicturesInCell(cell.runs, scale, (width - 2 * CELL_MARGIN) / UNITS_PER_PX).map((run) =>
+  const runs = fitPicturesInCell(cell.runs, scale, (width - 2 * CELL_MARGIN * scale) / UNITS_PER_PX).map((run) =>
     run.picture ? pictureRun(run.picture) : hwpxRun(run, looks, shapes),
   );
   const paragraph = element(
