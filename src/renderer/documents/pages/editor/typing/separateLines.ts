@@ -24,29 +24,30 @@ export function withoutLayoutTables(html: string): string {
   if ((html.match(/<table/gi)?.length ?? 0) < 2) return html;
   const { body, documentElement } = new DOMParser().parseFromString(html, 'text/html');
   const nested = [...body.querySelectorAll<HTMLTableElement>('table:has(table), table table')];
-  const layout = nested.reverse().filter((table) => {
-    if (!isLayout(table)) return false;
-    const blocks = [...table.querySelectorAll<HTMLElement>(':scope > caption, :scope > * > tr > :is(td, th)')];
-    table.replaceWith(
-      ...blocks.map((cell) => {
-        const block = body.ownerDocument.createElement('div');
-        block.append(...cell.childNodes);
-        return block;
-      }),
-    );
-    return true;
-  });
-  return layout.length > 0 ? documentElement.outerHTML : html;
+  let hasChanged = false;
+  for (const table of nested.reverse()) {
+    if (!isLayout(table)) continue;
+    const cells = [...table.querySelectorAll(':scope > caption, :scope > * > tr > :is(td, th)')].filter(isFilled);
+    const blocks = cells.map((cell) => {
+      const block = body.ownerDocument.createElement('div');
+      block.append(...cell.childNodes);
+      return block;
+    });
+    table.replaceWith(...blocks);
+    hasChanged = true;
+  }
+  return hasChanged ? documentElement.outerHTML : html;
 }
 
 /** Returns whether the table has only one column, or at least no text beside the tables in it. */
 function isLayout(table: HTMLTableElement): boolean {
   const hasTable = table.querySelector('table') !== null;
-  const isFilled = (cell: Element) => cell.textContent.trim() !== '' || cell.querySelector('img') !== null;
   return [...table.rows].every(
     (row) => (hasTable && !row.querySelector('table')) || [...row.cells].filter(isFilled).length <= 1,
   );
 }
+
+const isFilled = (cell: Element) => cell.textContent.trim() !== '' || cell.querySelector('img') !== null;
 
 export function withSeparateLines(html: string): string {
   const { body, documentElement } = new DOMParser().parseFromString(html, 'text/html');
