@@ -31,7 +31,7 @@ export function pasteAsWritten(
 const CODE_BLOCK = /(^```[\s\S]*?^```)/m;
 /** The indent, the number and the sign after it. */
 const NUMBERED_LINE = /^( *)(\d+)([.)])(?=\s)/;
-const DATE = /^ *\d+\. \d+\. /;
+const DATE = /^ *\d+\. \d+\.(?!\d)/;
 /** Other text only ends a list if there is an empty line above. */
 const END_OF_LIST = /^(?:[-*+|]|#{1,6}) |^---/;
 

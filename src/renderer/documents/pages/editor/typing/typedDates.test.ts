@@ -35,7 +35,9 @@ test.each([
 
 test.each([
   ['1. 11. 철거', 'paragraph', 'paragraph', '1. 11. 철거'],
+  ['1. 11.(월) 철거', 'paragraph', 'paragraph', '1. 11.(월) 철거'],
   ['1. 철거', 'paragraph', 'numberedListItem', '철거'],
+  ['1. 2.5m 합판', 'paragraph', 'numberedListItem', '2.5m 합판'],
   ['1. 2. 철거', 'numberedListItem', 'paragraph', '1. 2. 철거'],
   ['1. 철거', 'numberedListItem', 'numberedListItem', '철거'],
   ['11. 철거', 'numberedListItem', 'numberedListItem', '11. 철거'],

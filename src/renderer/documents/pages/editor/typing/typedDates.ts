@@ -39,14 +39,14 @@ export const typedDates = createExtension(() => {
               dispatch(withTypedMark(state, '- ', state.tr.insertText(text, from, to)));
               return true;
             }
-            if (text !== ' ') return false;
             const isNumber = /^\d+\.$/.test(before);
-            const isEnd = $from.parentOffset === $from.parent.content.size;
-            if (isNumber && isEnd && mark && mark !== '-' && $from.parent.type.name === 'numberedListItem') {
-              // The item was the month of a date, for example of "1. 11.".
+            const isNewItem = isNumberedItem($from) && $from.parentOffset === $from.parent.content.size;
+            if (mark && mark !== '-' && isNewItem && isNumber && /^[^\d.]/.test(text)) {
+              // The number of the item was the month of a date such as "1. 11." or "1. 11.(Mon)".
               dispatch(withTypedMark(state, `${mark} `, state.tr.insertText(text, from, to)));
               return true;
             }
+            if (text !== ' ') return false;
             const isCallout = $from.parent.type.name === 'callout' && SIGNS.test(before);
             if (before === '+' || isCallout || (isNumber && !startsListItem(Number.parseInt(before, 10), $from))) {
               dispatch(state.tr.insertText(text, from, to));
@@ -67,6 +67,8 @@ function withTypedMark({ selection, schema }: EditorState, mark: string, change:
   return change.setNodeMarkup(start - 1, schema.nodes.paragraph).insertText(mark, start);
 }
 
+const isNumberedItem = ({ parent }: ResolvedPos) => parent.type.name === 'numberedListItem';
+
 /** Below another bullet, the user is writing a list. */
 function isFirstBullet(place: ResolvedPos): boolean {
   const above = place.index(-2) > 0 ? place.node(-2).child(place.index(-2) - 1).firstChild : null;
@@ -76,7 +78,7 @@ function isFirstBullet(place: ResolvedPos): boolean {
 function startsListItem(number: number, place: ResolvedPos): boolean {
   const next = numberAfterListAbove(place);
   // Many users type the number that a new item already shows.
-  if (place.parent.type.name === 'numberedListItem') return number === (next ?? (place.parent.attrs.start || 1));
+  if (isNumberedItem(place)) return number === (next ?? (place.parent.attrs.start || 1));
   // Checkboxes, callouts and other blocks would lose their type.
   if (place.parent.type.name !== 'paragraph' || number >= FIRST_YEAR) return false;
   return next === null || number === next || number === 1;
