@@ -190,7 +190,7 @@ export interface VrBuilderCalls {
     OfVrProject & VrFileInput & { sceneId?: string; sceneName?: string; typeId?: string },
     VrReply<{ asset: VrImageRef; scene: VrScene }>
   >;
-  /** Adds another tour as a new type to the given one and saves it. */
+  /** Adds the types of another tour to the given one and saves it. `typeId` is the first of them. */
   'vr-builder:import-project-as-type': Call<
     { project: VrProject; sourceProjectId: TourId },
     VrReply<

@@ -144,10 +144,12 @@ export interface VrScene {
   name: string;
   typeId: string | null;
   group?: unknown;
-  /** The same image as that of the base set. */
+  /** The image that is shown first: that of `defaultSetId`, or of the base set. */
   image: VrImageRef;
   /** Keyed by the id of the global option set. */
   images: Record<string, VrImageRef>;
+  /** Only set if it isn't the base set, as in scenes that were added from another tour. */
+  defaultSetId?: string | undefined;
   initialView: VrInitialView;
   viewLimits: { yaw: VrSceneYawLimits };
   individualOptions: VrIndividualOption[];

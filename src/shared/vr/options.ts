@@ -8,7 +8,7 @@ import {
   VR_INDIVIDUAL_OPTION_DEFAULT_NAME_PREFIX,
 } from './constants/vrOptionConstants.ts';
 import type { VrGlobalOptionSet, VrGlobalOptionSetRole, VrIndividualOption } from './model.ts';
-import { cleanNullableString, cleanString, createId } from './values.ts';
+import { cleanNullableString, cleanString, createId, memberOf } from './values.ts';
 
 export interface NewGlobalOptionSet {
   id?: unknown;
@@ -30,6 +30,14 @@ export function createBaseGlobalOptionSet(name?: unknown): VrGlobalOptionSet {
 
 export function getBaseGlobalSetId(globalOptionSets: readonly VrGlobalOptionSet[]): string {
   return globalOptionSets[0]?.id ?? VR_GLOBAL_OPTION_BASE_SET_ID;
+}
+
+/** Returns the set whose panorama the scene shows until the visitor chooses another one. */
+export function getDefaultSetId(
+  { images, defaultSetId }: { images: Readonly<Record<string, unknown>>; defaultSetId?: string | undefined },
+  globalOptionSets: readonly VrGlobalOptionSet[],
+): string {
+  return defaultSetId && memberOf(images, defaultSetId) ? defaultSetId : getBaseGlobalSetId(globalOptionSets);
 }
 
 /** If two sets have the same name, the first one is used. */

@@ -19,7 +19,7 @@ import type {
   VrSceneYawLimits,
 } from './model.ts';
 import { normalizeVrIndividualOptions, normalizeVrSceneImages } from './optionSets.ts';
-import { getBaseGlobalSetId } from './options.ts';
+import { getBaseGlobalSetId, getDefaultSetId } from './options.ts';
 import { normalizeVrTypeId } from './types.ts';
 import {
   cleanNullableString,
@@ -29,6 +29,7 @@ import {
   mapMembers,
   memberOf,
   objectOf,
+  stringOf,
   toSixDecimals,
 } from './values.ts';
 import { normalizeVrIndividualHotspot, normalizeVrInfoHotspot, normalizeVrLinkHotspot } from './vrHotspotFactory.ts';
@@ -83,17 +84,19 @@ interface NewScene {
 }
 
 export function normalizeVrScene(scene: unknown, context: VrSceneContext): VrScene {
-  const { options, defaultOptionId, optionExtraHotspots, ...stored } = objectOf(scene);
+  const { options, defaultOptionId, optionExtraHotspots, defaultSetId, ...stored } = objectOf(scene);
   const { globalOptionSets, floorplans, validTypeIds, fallbackTypeId, legacyTypeId } = context;
   const images = normalizeVrSceneImages(scene, globalOptionSets);
+  const shownSetId = getDefaultSetId({ images, defaultSetId: stringOf(defaultSetId) }, globalOptionSets);
   const individualOptions = normalizeVrIndividualOptions(scene, globalOptionSets);
   const yawLimits = normalizeSceneYawLimits(objectOf(stored.viewLimits).yaw);
   return {
     ...stored,
     name: cleanString(stored.name, DEFAULT_SCENE_NAME),
     typeId: normalizeVrTypeId(stored.typeId || legacyTypeId, validTypeIds, fallbackTypeId),
-    image: memberOf(images, getBaseGlobalSetId(globalOptionSets)) ?? normalizeVrSceneImageRef(null),
+    image: memberOf(images, shownSetId) ?? normalizeVrSceneImageRef(null),
     images,
+    ...(shownSetId !== getBaseGlobalSetId(globalOptionSets) && { defaultSetId: shownSetId }),
     initialView: normalizeVrInitialView(stored.initialView, yawLimits),
     viewLimits: { yaw: yawLimits },
     individualOptions,

@@ -13,6 +13,7 @@ export {
   createVrGlobalOptionSet,
   createVrIndividualOption,
   getBaseGlobalSetId,
+  getDefaultSetId,
 } from './options.ts';
 export {
   createEmptyVrProject,

@@ -7,6 +7,7 @@ import type {
   VrPublicProjectConfig,
   VrScene,
 } from '../../../shared/vr/model.ts';
+import { getDefaultSetId } from '../../../shared/vr/options.ts';
 import { VR_DEFAULT_FOV } from '../../../shared/vr/scenes.ts';
 import { memberOf } from '../../../shared/vr/values.ts';
 import { getProjectSceneEntries } from '../../../shared/vr/vrProjectMigrations.ts';
@@ -49,21 +50,27 @@ export function startSceneOfType(tour: ViewerTour, typeId: string | null): strin
   return (entries.find(({ id }) => id === chosen) ?? entries[0])?.id ?? null;
 }
 
-/**
- * Toggles that are on take priority over the chosen group. If the scene has no panorama for any of them, the one of the
- * base set is shown.
- */
+/** Toggles that are on take priority over the group. */
 export function resolveSceneImage(
   scene: ViewerScene,
   sets: readonly VrGlobalOptionSet[],
-  { groupSetId, toggleSetIds }: OptionChoice,
+  choice: OptionChoice,
 ): ViewerImage | null {
-  const wanted = [...toggleSetIds, groupSetId, sets[0]?.id];
-  for (const id of wanted) {
-    const image = id ? memberOf(scene.images, id) : undefined;
+  for (const id of [...choice.toggleSetIds, shownGroupSetId(scene, sets, choice)]) {
+    const image = memberOf(scene.images, id);
     if (image?.assetId) return image;
   }
   return null;
+}
+
+/** Returns the chosen set, or the default one if the scene has no panorama for it. */
+export function shownGroupSetId(
+  scene: ViewerScene,
+  sets: readonly VrGlobalOptionSet[],
+  { groupSetId }: OptionChoice,
+): string {
+  const isAvailable = groupSetId !== null && memberOf(scene.images, groupSetId)?.assetId;
+  return isAvailable ? groupSetId : getDefaultSetId(scene, sets);
 }
 
 export function resolveVrSceneInitialView(scene: Pick<VrScene, 'initialView'>): VrInitialView {

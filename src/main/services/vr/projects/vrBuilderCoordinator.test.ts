@@ -120,18 +120,94 @@ describe('importing another tour as a type', () => {
     expect(again.project.types.map(({ name }) => name)).toEqual(['Type A', 'Type B', 'Type B 2']);
   });
 
-  it('uses existing option sets with the same name, and reports those that do not fit', async () => {
-    const sets = (...names: string[]) => names.map((name) => ({ id: `set_${name}`, name, role: 'group' as const }));
-    const source = await tourOf('B', 'vr_asset_a');
-    const image = { assetId: 'vr_asset_a' };
-    for (const scene of Object.values(source.scenes)) {
-      Object.assign(scene, { images: { set_day: image, set_evening: image, set_winter: image } });
-    }
-    await run(() => store.saveConfig({ ...source, globalOptionSets: sets('day', 'evening', 'winter') }));
-    const target = { ...(await tourOf('A')), globalOptionSets: sets('base', 'evening', 'empty') };
-    const merged = await run(() => store.importProjectAsType({ project: target, sourceProjectId: source.id }));
-    expect(Object.keys(Object.values(merged.project.scenes)[0]!.images)).toEqual(['set_base', 'set_evening']);
-    expect(merged.skippedSets).toMatchObject([{ name: 'winter', reason: 'max_global_group_sets' }]);
+  it.each([
+    [
+      'uses the option sets with the same names, in whatever order',
+      {
+        target: ['oak', 'walnut'],
+        source: ['walnut', 'oak'],
+        images: { oak: 'vr_asset_oak', walnut: 'vr_asset_walnut' },
+        shown: 'vr_asset_walnut',
+        skipped: [],
+      },
+    ],
+    [
+      'creates an option set that the tour lacks',
+      {
+        target: ['oak'],
+        source: ['walnut'],
+        images: { walnut: 'vr_asset_walnut' },
+        shown: 'vr_asset_walnut',
+        skipped: [],
+      },
+    ],
+    [
+      'reports the option sets that do not fit, and keeps the panorama that the scene shows first',
+      {
+        target: ['oak', 'evening', 'empty'],
+        source: ['day', 'evening', 'winter'],
+        images: { oak: 'vr_asset_day', evening: 'vr_asset_evening' },
+        shown: 'vr_asset_day',
+        skipped: ['day', 'winter'],
+      },
+    ],
+    [
+      'never replaces a panorama with one of an option set that does not fit',
+      {
+        target: ['oak', 'evening', 'empty'],
+        source: ['day', 'oak'],
+        images: { oak: 'vr_asset_oak' },
+        shown: 'vr_asset_oak',
+        skipped: ['day'],
+      },
+    ],
+  ])('%s', async (_, { target, source, images, shown, skipped }) => {
+    const sets = (names: string[], ids: string) => names.map((name, index) => ({ id: `${ids}_${index}`, name }));
+    const added = await tourOf('B', ...source.map((name) => `vr_asset_${name}`));
+    const [scene] = Object.values(added.scenes);
+    const photos = source.map((name, index) => [`source_${index}`, { assetId: `vr_asset_${name}` }]);
+    const scenes = { vr_scene_kitchen: { ...scene, images: Object.fromEntries(photos) } };
+    await run(() => store.saveConfig({ ...added, scenes, globalOptionSets: sets(source, 'source') }));
+    const project = { ...(await tourOf('A', 'vr_asset_a')), globalOptionSets: sets(target, 'target') };
+
+    const merged = await run(() => store.importProjectAsType({ project, sourceProjectId: added.id }));
+    const kitchen = Object.values(merged.project.scenes).at(-1);
+    const nameOf = (setId: string) => merged.project.globalOptionSets.find(({ id }) => id === setId)?.name;
+    const found = Object.entries(kitchen?.images ?? {}).map(([setId, { assetId }]) => [nameOf(setId), assetId]);
+    expect(Object.fromEntries(found)).toEqual(images);
+    expect(kitchen?.image.assetId).toBe(shown);
+    expect(merged.skippedSets.map(({ name }) => name)).toEqual(skipped);
+  });
+
+  it('adds each type of the other tour with its own scenes, plans and start scene', async () => {
+    const source = await tourOf('Both', 'vr_asset_a', 'vr_asset_b', 'vr_asset_c');
+    const [a, b, c] = Object.keys(source.scenes) as [string, string, string];
+    const types = [
+      { id: 'empty', name: 'Both', startSceneId: null },
+      { id: 'one', name: '84A', startSceneId: null },
+      { id: 'two', name: '84B', startSceneId: c },
+    ];
+    const scenes = Object.fromEntries(
+      [a, b, c].map((id) => [id, { ...source.scenes[id], typeId: id === a ? 'one' : 'two' }]),
+    );
+    const floorplans = [{ id: 'plan', name: 'Plan', typeId: 'two', image: { assetId: 'vr_asset_a' } }];
+    await run(() => store.saveConfig({ ...source, types, scenes, floorplans }));
+    const target = await tourOf('84A');
+    const { project, typeId } = await run(() =>
+      store.importProjectAsType({ project: target, sourceProjectId: source.id }),
+    );
+    const contents = project.types.map(({ id, name, startSceneId }) => ({
+      name,
+      start: project.scenes[startSceneId ?? '']?.name,
+      scenes: Object.values(project.scenes).flatMap((scene) => (scene.typeId === id ? scene.name : [])),
+      plans: project.floorplans.filter((plan) => plan.typeId === id).length,
+    }));
+    expect(contents).toEqual([
+      { name: '84A', start: undefined, scenes: [], plans: 0 },
+      { name: '84A 2', start: 'vr_asset_a', scenes: ['vr_asset_a'], plans: 0 },
+      { name: '84B', start: 'vr_asset_c', scenes: ['vr_asset_b', 'vr_asset_c'], plans: 1 },
+    ]);
+    expect(typeId).toBe(project.types[1]?.id);
   });
 
   it('fails if a file is missing, and changes nothing', async () => {

@@ -5,6 +5,7 @@ import { memberOf } from '../../../../shared/vr/values.ts';
 import {
   createVrIndividualOption,
   getBaseGlobalSetId,
+  getDefaultSetId,
   normalizeSceneYawLimits,
   normalizeVrInitialView,
   VR_MAX_INDIVIDUAL_OPTIONS,
@@ -31,6 +32,9 @@ export function ScenePanel() {
   const { initialView, viewLimits, individualOptions } = scene;
   const limits = viewLimits.yaw;
   const sets = project.globalOptionSets;
+  const baseId = getBaseGlobalSetId(sets);
+  /** Without the panorama of this set, the scene could be empty. */
+  const requiredSetId = memberOf(scene.images, baseId) ? baseId : getDefaultSetId(scene, sets);
 
   const setView = (patch: Partial<typeof initialView>) => {
     const next = normalizeVrInitialView({ ...initialView, ...patch }, limits);
@@ -77,7 +81,7 @@ export function ScenePanel() {
             key={`${sceneId} ${set.id}`}
             name={set.name}
             image={memberOf(scene.images, set.id)}
-            canRemove={set.id !== getBaseGlobalSetId(sets)}
+            canRemove={set.id !== requiredSetId}
             onChange={(image) => edit(setSceneImage(sceneId, set.id, image))}
           />
         ))}

@@ -11,7 +11,7 @@ import { answerOf, tourSession } from '../tour/tourSession.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './SceneList.module.css';
 
-/** Adds the scenes of another tour to this one, as a new type. */
+/** Adds the types of another tour to this one. */
 export function MergeDialog({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation('vrBuilder');
   const { project, showType } = useWorkspace();

@@ -14,6 +14,7 @@ import {
   moveOptionSet,
   moveScene,
   placeSceneOnFloorplan,
+  removeOptionSet,
   removeScene,
   removeType,
   renameTour,
@@ -50,6 +51,15 @@ it('removes all references to a deleted scene', () => {
 it('moves a dragged scene to the position of its target, in both directions', () => {
   expect(moveScene('a', 'c')(tour()).sceneOrder).toEqual(['b', 'c', 'a']);
   expect(moveScene('c', 'a')(tour()).sceneOrder).toEqual(['c', 'a', 'b']);
+});
+
+it('keeps the only panorama of a scene when its option set is removed', () => {
+  const globalOptionSets = ['base', 'oak'].map((id) => ({ id, name: id, role: 'group' as const }));
+  const scene = createVrScene({ id: 'a', image: { assetId: 'pano' } });
+  const scenes = { a: { ...scene, images: { oak: scene.image }, defaultSetId: 'oak' } };
+  const project = normalizeVrProject({ ...createEmptyVrProject(), globalOptionSets, scenes });
+  expect(project.scenes.a?.image.assetId).toBe('pano');
+  expect(normalizeVrProject(removeOptionSet('oak')(project)).scenes.a?.image.assetId).toBe('pano');
 });
 
 it('reorders option sets, but keeps the base set first', () => {

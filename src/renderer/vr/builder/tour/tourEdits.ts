@@ -20,6 +20,7 @@ import { createId, mapMembers, memberOf } from '../../../../shared/vr/values.ts'
 import { getProjectSceneEntries } from '../../../../shared/vr/vrProjectMigrations.ts';
 import {
   getBaseGlobalSetId,
+  getDefaultSetId,
   normalizeVrProjectFormConfig,
   normalizeVrSceneFloorplanPos,
   normalizeVrViewerDesignSettings,
@@ -91,18 +92,18 @@ function sceneOrderOf(project: VrProject): string[] {
   return getProjectSceneEntries(project).map(([id]) => id);
 }
 
-/** With null, the scene has no panorama for this option set and shows the one of the base set instead. */
+/** With null, the scene has no panorama for this option set and shows its default one instead. */
 export function setSceneImage(sceneId: string, setId: string, image: VrImageRef | null): TourEdit {
   return (project) =>
     updateScene(sceneId, (scene) => {
       const { [setId]: _replaced, ...others } = scene.images;
-      const isBase = setId === getBaseGlobalSetId(project.globalOptionSets);
-      return {
-        ...scene,
-        images: image ? { ...others, [setId]: image } : others,
-        image: isBase && image ? image : scene.image,
-      };
+      return withImages(scene, image ? { ...others, [setId]: image } : others, project);
     })(project);
+}
+
+function withImages(scene: VrScene, images: VrScene['images'], { globalOptionSets }: VrProject): VrScene {
+  const shown = memberOf(images, getDefaultSetId({ ...scene, images }, globalOptionSets));
+  return { ...scene, images, image: shown ?? scene.image };
 }
 
 // Hotspots
@@ -217,7 +218,7 @@ export function removeType(typeId: string): TourEdit {
   };
 }
 
-/** The base set always stays first, because scenes without a panorama for another set show the one of the base set. */
+/** The base set always stays first, because most scenes show its panorama by default. */
 export function moveOptionSet(setId: string, places: number): TourEdit {
   return (project) => {
     const [base, ...others] = project.globalOptionSets;
@@ -231,17 +232,23 @@ function moved<Item extends { id: string }>(items: readonly Item[], id: string, 
   return item && items[place + places] ? items.toSpliced(place, 1).toSpliced(place + places, 0, item) : [...items];
 }
 
-/** Removes the option set and its panoramas in all scenes. Does nothing for the base set. */
+/**
+ * Removes the option set and its panoramas in all scenes. Scenes that have no other panorama keep it for the base set. Does
+ * nothing for the base set.
+ */
 export function removeOptionSet(setId: string): TourEdit {
   return (project) => {
-    if (setId === getBaseGlobalSetId(project.globalOptionSets)) return project;
+    const baseId = getBaseGlobalSetId(project.globalOptionSets);
+    if (setId === baseId) return project;
     return {
       ...project,
       globalOptionSets: project.globalOptionSets.filter(({ id }) => id !== setId),
-      scenes: mapMembers(project.scenes, ({ images: { [setId]: _removed, ...images }, ...scene }) => ({
-        ...scene,
-        images,
-      })),
+      scenes: mapMembers(project.scenes, (scene) => {
+        const { [setId]: removed, ...images } = scene.images;
+        const isDefault = setId === getDefaultSetId(scene, project.globalOptionSets);
+        const kept = removed && isDefault && !memberOf(images, baseId) ? { [baseId]: removed } : {};
+        return withImages(scene, { ...images, ...kept }, project);
+      }),
     };
   };
 }

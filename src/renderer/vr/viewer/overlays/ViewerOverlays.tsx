@@ -8,6 +8,7 @@ import {
   buildVrSceneMenuItems,
   type OptionChoice,
   scenesOfType,
+  shownGroupSetId,
   startSceneOfType,
   type ViewerTour,
 } from '../viewerTour.ts';
@@ -56,11 +57,10 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
     panorama.setAutorotate(isRotating && !isEditing ? viewer.autorotateSpeed : 0);
   }, [panorama, isRotating, isEditing, viewer.autorotateSpeed]);
 
-  const baseId = sets[0]?.id ?? null;
-  const groupId = choice.groupSetId ?? baseId;
-  // Visitors could never press the button of an option set that has no panoramas yet.
+  const groupId = scene && shownGroupSetId(scene, sets, choice);
+  // Visitors could never press the button of an option set for which this type has no panoramas.
   const isUsed = (id: string) =>
-    [baseId, groupId, ...choice.toggleSetIds].includes(id) ||
+    [groupId, ...choice.toggleSetIds].includes(id) ||
     entries.some(({ scene: { images } }) => memberOf(images, id)?.assetId);
   const setsOf = (role: VrGlobalOptionSetRole) =>
     sets.filter((set) => set.role === role && (isEditing || isUsed(set.id)));
