@@ -164,9 +164,13 @@ export interface VrBuilderCalls {
       WithStatus<{ project?: VrProject; released?: true; status: Partial<VrTeamSourceStatus> & { released?: true } }>
     >
   >;
+  /**
+   * `deletedElsewhere` has the titles of tours that were deleted on another computer, although this one had unsent edits
+   * of them. These are now in new tours, and only this response names them.
+   */
   'vr-builder:list-projects': Call<
     { organizationId?: string } | undefined,
-    VrReply<{ projects: (VrProjectListEntry | VrTeamProjectListEntry)[] }>
+    VrReply<{ projects: (VrProjectListEntry | VrTeamProjectListEntry)[]; deletedElsewhere: string[] }>
   >;
   /** With `checkOnly`, nothing is deleted and the response only shows whether the tour is published. */
   'vr-builder:delete-project': Call<

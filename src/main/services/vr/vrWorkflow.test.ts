@@ -108,11 +108,43 @@ function holdRequests(action: 'read' | 'save') {
 }
 const titleOf = async (projectId: string) => (await run(() => tours.load({ projectId }))).project.title;
 
-it('publishes a tour again whose cloud copy was deleted on another computer', async () => {
+it('opens a tour that was deleted on another computer read-only, and can only copy it', async () => {
   const projectId = await publishedTour('Loft');
   server.sources.clear();
-  await run(() => tours.syncPersonalPublishSource({ projectId }));
-  expect(server.sources.get(projectId)).toMatchObject({ revision: 1, project: { title: 'Loft' } });
+  const publish = () => run(() => tours.syncPersonalPublishSource({ projectId }));
+  await expect(publish()).rejects.toThrow('vr_personal_source_not_found');
+  const opened = await run(() => tours.load({ projectId }));
+  expect(opened).toMatchObject({ readOnly: true, error: 'vr_personal_source_not_found', project: { title: 'Loft' } });
+  await expect(run(() => tours.save({ project: opened.project }))).rejects.toThrow('vr_personal_source_not_found');
+  await expect(publish()).rejects.toThrow('vr_personal_source_not_found');
+  const { project: copy } = await run(() => tours.duplicate({ projectId, title: 'Copy' }));
+  expect(copy.id).not.toBe(projectId);
+  await run(() => tours.onWindowClosed());
+  expect((await run(() => tours.list({}))).projects).toMatchObject([{ title: 'Copy' }]);
+});
+
+it('removes tours that were deleted on another computer, and keeps unsent edits as a new tour', async () => {
+  await run(() => tours.create({ title: 'Sketch', persist: true }));
+  await publishedTour('Loft');
+  const projectId = await publishedTour('Attic');
+  const { project } = await run(() => tours.load({ projectId }));
+  server.isOnline = false;
+  await run(() => tours.save({ project: { ...project, title: 'Attic with stairs' } }));
+  await run(() => tours.onWindowClosed());
+  const list = async () => {
+    const { projects, deletedElsewhere } = await run(() => tours.list({}));
+    return { titles: projects.map(({ title }) => title).sort(), deletedElsewhere };
+  };
+  const titles = ['Attic with stairs', 'Loft', 'Sketch'];
+  expect(await list()).toEqual({ titles, deletedElsewhere: [] });
+  server.isOnline = true;
+  // A list can lack tours that the server still has.
+  expect(await list()).toEqual({ titles, deletedElsewhere: [] });
+  server.sources.clear();
+  const kept = ['Attic with stairs', 'Sketch'];
+  expect(await list()).toEqual({ titles: kept, deletedElsewhere: ['Attic with stairs'] });
+  expect(await list()).toEqual({ titles: kept, deletedElsewhere: [] });
+  await expect(run(() => tours.load({ projectId }))).rejects.toThrow('vr_project_not_found');
 });
 
 it('keeps a tour whose new cloud copy is still empty', async () => {

@@ -40,7 +40,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
   const local = createVrBuilderCoordinator(gc);
   const team = createVrSourceCoordinator(teamSources);
   const personal = createVrSourceCoordinator(personalSources);
-  const stranded = createVrStrandedCopies(local, team.has);
+  const stranded = createVrStrandedCopies(local, (id) => team.has(id) || personal.has(id));
   const thumbnails = createVrSourceThumbnails();
   const active = createVrActiveProjects((id) => sessionsOf(id)?.leave(id));
   const publishing = createVrPublishWorkflow({ env, team, personal, active, resolveTeam });
@@ -81,10 +81,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     try {
       return await personal.open({ projectId: tourId }, options);
     } catch (error) {
-      if (codeOf(error) !== 'vr_personal_source_not_found') throw error;
-      // The cloud copy was deleted on another computer. The local one can still be used.
-      if (stored) return stored;
-      throw codedError('vr_project_not_found');
+      throw codeOf(error) === 'vr_personal_source_not_found' ? codedError('vr_project_not_found') : error;
     }
   }
 
@@ -153,23 +150,39 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     return { id, title, sceneCount, createdAt, updatedAt, thumbnailAssetId, status, hasConflict };
   }
 
-  async function listPersonal(): Promise<VrProjectListEntry[]> {
+  async function listPersonal(): Promise<{ projects: VrProjectListEntry[]; deletedElsewhere: string[] }> {
     let { projects } = await local.listProjects();
-    const isChanged = await stranded.recoverAll(projects.filter(({ id }) => isTeamId(id)));
-    if (isChanged) ({ projects } = await local.listProjects());
-    const entries = new Map(projects.filter(({ id }) => !isTeamId(id)).map((entry) => [entry.id, entry]));
-    if (!hasPersonalCloud()) return [...entries.values()];
+    const deletedElsewhere: string[] = [];
+    const recover = async (copies: VrProjectListEntry[]) => {
+      const { isChanged, deletedTitles } = await stranded.recoverAll(copies);
+      deletedElsewhere.push(...deletedTitles);
+      if (isChanged) ({ projects } = await local.listProjects());
+    };
+    await recover(projects.filter(({ id }) => isTeamId(id)));
+    const own = () => projects.filter(({ id }) => !isTeamId(id));
+    if (!hasPersonalCloud()) return { projects: own(), deletedElsewhere };
     const rows = await personal.list({}).catch((error) => {
       // An empty list would mean that the user has no tours.
-      if (entries.size === 0 && !isDefiniteFailure(error)) throw error;
+      if (own().length === 0 && !isDefiniteFailure(error)) throw error;
       console.warn('[vr] tours in the cloud could not be listed:', messageOf(error));
-      return [];
+      return null;
     });
-    for (const row of rows) {
+    const listedIds = new Set(rows?.map(({ projectId }) => projectId));
+    const missing = own().filter(({ id, cloudRevision }) => cloudRevision !== undefined && !listedIds.has(id));
+    if (rows && missing.length > 0) {
+      await recover(missing);
+      await stranded.removeUnreachable(missing);
+      ({ projects } = await local.listProjects());
+    }
+    const entries = new Map(own().map((entry) => [entry.id, entry]));
+    for (const row of rows ?? []) {
       const { projectId } = row;
       entries.set(projectId, await cloudEntry(personalSources, { projectId }, row, entries.get(projectId)));
     }
-    return [...entries.values()].sort((one, other) => ((one.updatedAt ?? '') < (other.updatedAt ?? '') ? 1 : -1));
+    const sorted = [...entries.values()].sort((one, other) =>
+      (one.updatedAt ?? '') < (other.updatedAt ?? '') ? 1 : -1,
+    );
+    return { projects: sorted, deletedElsewhere };
   }
 
   async function removePersonal(tourId: TourId) {
@@ -217,10 +230,11 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     return readOnly && (dirty || error === 'vr_team_source_not_found' || error === SOURCE_UNREACHABLE);
   }
 
-  async function duplicateStranded(id: string, title?: string): Promise<Opened> {
+  async function duplicateLocal(id: string, title?: string): Promise<Opened> {
     const copy = await local.duplicateProject(id, title);
+    const error = sessionsOf(id)?.status(id).error ?? '';
     // Otherwise, the same edits would become a second tour of the user.
-    if (UNREACHABLE_CODES.includes(team.status(id).error ?? '')) await deleteLocalCopy(id);
+    if (UNREACHABLE_CODES.includes(error)) await deleteLocalCopy(id);
     return copy;
   }
 
@@ -306,7 +320,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     },
 
     async list({ organizationId }: Sent<'vr-builder:list-projects'>) {
-      return { projects: organizationId ? await listTeam(organizationId) : await listPersonal() };
+      return organizationId ? { projects: await listTeam(organizationId), deletedElsewhere: [] } : listPersonal();
     },
 
     async remove(sent: Sent<'vr-builder:delete-project'>) {
@@ -327,9 +341,9 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       active.switchTo<Opened>(async () => {
         const target = await teamTargetOf(sent);
         if (target && !isStranded(teamSources.localProjectId(target))) return duplicateTeam(target, sent.title);
-        if (target) return duplicateStranded(teamSources.localProjectId(target), sent.title);
+        if (target) return duplicateLocal(teamSources.localProjectId(target), sent.title);
         await downloadLatest(sent.projectId);
-        return local.duplicateProject(sent.projectId, sent.title);
+        return duplicateLocal(sent.projectId, sent.title);
       }),
 
     async teamSource({ action, projectId, discardLocalChanges }: Sent<'vr-builder:team-source'>) {

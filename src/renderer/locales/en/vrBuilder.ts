@@ -28,6 +28,8 @@ const vrBuilder: English<typeof korean> = {
     emptyDetail: 'Add 360° photos as scenes and link them. Clients can then walk through the rooms themselves.',
     otherComputers: 'Tours from your other computers appear here once you’ve published them.',
     failed: 'Couldn’t load your tours.',
+    deletedElsewhere: 'Deleted elsewhere: {{names}}',
+    deletedElsewhereDetail: 'This computer still had unsent edits, so they were kept as a new tour in “My tours”.',
     openFailed: 'Couldn’t open the tour.',
     createFailed: 'Couldn’t create the tour.',
     duplicateFailed: 'Couldn’t duplicate the tour.',

@@ -24,6 +24,8 @@ const vrBuilder = {
     emptyDetail: '360° 사진을 장면으로 추가하고 서로 연결하면 고객이 공간을 직접 둘러볼 수 있어요.',
     otherComputers: '다른 컴퓨터에서 만든 투어는 공개하면 여기에도 나타나요.',
     failed: '투어 목록을 불러오지 못했어요.',
+    deletedElsewhere: '다른 곳에서 삭제된 투어: {{names}}',
+    deletedElsewhereDetail: '이 컴퓨터에만 있는 수정 내용이 남아 있어서 ‘내 투어’에 새 투어로 보관했어요.',
     openFailed: '투어를 열지 못했어요.',
     createFailed: '투어를 만들지 못했어요.',
     duplicateFailed: '투어를 복제하지 못했어요.',

@@ -62,6 +62,8 @@ const WINDOW_CODES: ReadonlyMap<string, string> = new Map([
   ['vr_export_asset_missing', 'vr_publish_asset_missing'],
   ['vr_asset_not_found', 'vr_publish_asset_missing'],
   ['vr_project_not_found', 'vr_publish_tour_deleted'],
+  ['vr_personal_source_not_found', 'vr_publish_tour_deleted'],
+  ['vr_team_source_not_found', 'vr_publish_tour_deleted'],
   ['ENOSPC', 'vr_publish_disk_full'],
   ['vr_account_changed', 'vr_publish_account_changed'],
   ['auth_account_changed', 'vr_publish_account_changed'],

@@ -91,6 +91,14 @@ function mergeFiles(local: VrProject, binding: VrSourceBinding | null): HashedPr
   return mapAssets(local, (id) => localIds.get(remoteIds.get(id) ?? '') ?? id) as HashedProject;
 }
 
+/**
+ * Returns whether the cloud copy has all edits of the stored tour. `project` is its normalized form: an update of the
+ * program can normalize tours differently, which is not an edit.
+ */
+export function isSynced(stored: object, project: VrProject, binding: VrSourceBinding): boolean {
+  return contentHash(stored) === binding.savedContentHash || differsOnlyInOpenType(project, binding);
+}
+
 /** A user who was offline and only looked at another type has no edits to lose, and need not choose a version. */
 export function differsOnlyInOpenType(local: VrProject, binding: VrSourceBinding | null): boolean {
   const versions = local.types.map(({ id }): VrProject => ({ ...local, activeTypeId: id }));

@@ -51,6 +51,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
   const { client } = family;
   const prefix = `vr_${client.family}_source`;
   const conflict = `${prefix}_local_conflict`;
+  const notFound = `${prefix}_not_found`;
   const sessions = new Map<string, VrSourceSession>();
   /** Runs the opening and closing of each tour one after another. */
   const queue = createKeyedQueue();
@@ -142,7 +143,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
       await adoptSource(session, local, options);
       if (session.readOnly && !session.editor) makeReadOnly(session);
     } catch (error) {
-      if (!local || !(isUnreachable(error) || codeOf(error) === conflict)) {
+      if (!local || !(isUnreachable(error) || [conflict, notFound].includes(codeOf(error) ?? ''))) {
         await end(session);
         throw error;
       }
@@ -481,10 +482,17 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     }
   }
 
-  async function createIfMissing(target: SourceTarget, { title }: VrProject): Promise<void> {
+  async function createIfMissing(target: SourceTarget, local: VrProject): Promise<void> {
     await client.read(target).catch(async (error) => {
-      if (codeOf(error) !== `${prefix}_not_found`) throw error;
-      const seed = { id: target.projectId, schemaVersion: SCHEMA_VERSION, title, scenes: {}, sceneOrder: [] };
+      // A tour that was deleted on another computer must not come back and replace its published page.
+      if (codeOf(error) !== notFound || family.bindingOf(local, target)) throw error;
+      const seed = {
+        id: target.projectId,
+        schemaVersion: SCHEMA_VERSION,
+        title: local.title,
+        scenes: {},
+        sceneOrder: [],
+      };
       await client.create({ ...target, project: seed });
     });
   }

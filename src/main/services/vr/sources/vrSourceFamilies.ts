@@ -68,6 +68,21 @@ export const personalSources: VrSourceFamilyRules = {
   withUploadRight: underWriteLease,
 };
 
+export interface CloudCopy {
+  family: VrSourceFamilyRules;
+  target: SourceTarget;
+  binding: VrSourceBinding;
+}
+
+/** Returns null if the tour exists only on this computer. */
+export function cloudCopyOf(project: VrProject): CloudCopy | null {
+  const { organizationId, projectId = project.id } = project.teamSource ?? {};
+  const family = organizationId ? teamSources : personalSources;
+  const target = organizationId ? { organizationId, projectId } : { projectId: project.id };
+  const binding = family.bindingOf(project, target);
+  return binding && { family, target, binding };
+}
+
 async function underWriteLease<Result>(upload: (right: UploadRight) => Promise<Result>): Promise<Result> {
   const { userId, accountGeneration: generation } = requireVrAccountContext().fence;
   const lease = { operation: 'vr_publish', expectedAccountScope: { userId, generation } } as const;

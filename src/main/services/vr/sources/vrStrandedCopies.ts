@@ -1,24 +1,31 @@
 /**
- * Keeps edits of team tours that can't be sent any more, because the tour was deleted or the user has left the team
- * while the tour was closed. No list shows such a local copy, so it becomes a tour of the user. Copies without such edits
- * are removed.
+ * Keeps edits of tours that can't be sent any more, because the tour was deleted elsewhere or the user has left its team
+ * while it was closed here. Such a local copy becomes a new tour of the user. Copies without such edits are removed.
  */
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
 import type { VrProjectListEntry } from '../../../../shared/channels/vrBuilder.ts';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isDefiniteFailure } from '../../../../shared/errors/uncertainFailure.ts';
-import type { VrProject, VrSourceBinding } from '../../../../shared/vr/model.ts';
 import { normalizeVrProject } from '../../../../shared/vr/project.ts';
 import type { LocalTourEntry, VrBuilderCoordinator } from '../projects/vrBuilderCoordinator.ts';
 import { readStoredProject } from '../projects/vrProjectFile.ts';
-import { contentHash, differsOnlyInOpenType } from './vrSourceContent.ts';
-import { type SourceTarget, teamSources } from './vrSourceFamilies.ts';
+import { isSynced } from './vrSourceContent.ts';
+import { type CloudCopy, cloudCopyOf, teamSources } from './vrSourceFamilies.ts';
 
-/** With these codes, the user can't open the tour of the team any more. */
-export const UNREACHABLE_CODES: readonly string[] = ['vr_team_source_not_found', 'vr_team_source_forbidden'];
+const DELETED_CODES: readonly string[] = ['vr_team_source_not_found', 'vr_personal_source_not_found'];
+/** With these codes, the user can't open the cloud copy of the tour any more. */
+export const UNREACHABLE_CODES: readonly string[] = [...DELETED_CODES, 'vr_team_source_forbidden'];
 
 /** `unknown`: the server could not say whether the user can still open the tour. */
-type RecoveryResult = 'recovered' | 'unchanged' | 'unknown';
+type Access = 'reachable' | 'deleted' | 'forbidden' | 'unknown';
+type RecoveryResult = 'unchanged' | 'unknown' | 'recovered' | 'recovered-deleted';
+
+export interface RecoveredTours {
+  /** True if the tours of the user must be listed again. */
+  isChanged: boolean;
+  /** The titles of the tours that were deleted elsewhere and are now new tours. */
+  deletedTitles: string[];
+}
 
 export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (localId: string) => boolean) {
   /** Otherwise, two lists that are loaded at the same time would each create a tour. */
@@ -31,18 +38,18 @@ export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (loc
     const stored = await readStoredProject(id);
     if (!stored.id) return 'recovered'; // The list that was loaded just before has done it.
     const project = normalizeVrProject(stored);
-    const source = project?.id ? project.teamSource : null;
-    if (!project?.id || !source) return 'unchanged';
-    if (isSynced(stored, project, source)) {
+    const copy = project?.id ? cloudCopyOf(project) : null;
+    if (!project?.id || !copy) return 'unchanged';
+    if (isSynced(stored, project, copy.binding)) {
       synced.set(id, updatedAt);
       return 'unchanged';
     }
-    const access = await readAccess(source);
+    const access = await readAccess(copy);
     if (access === 'unknown') return 'unknown';
     if (access === 'reachable' || isOpen(id)) return 'unchanged';
     await local.duplicateProject(id, title);
     await local.deleteProject(id);
-    return 'recovered';
+    return access === 'deleted' ? 'recovered-deleted' : 'recovered';
   }
 
   /**
@@ -53,13 +60,13 @@ export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (loc
     for (const { id } of copies) {
       const stored = await readStoredProject(id);
       const project = normalizeVrProject(stored);
-      if (!project?.id || !project.teamSource || isOpen(id)) continue;
-      if (!isSynced(stored, project, project.teamSource)) continue;
+      const copy = project?.id ? cloudCopyOf(project) : null;
+      if (!project?.id || !copy || isOpen(id) || !isSynced(stored, project, copy.binding)) continue;
       // A tour that a colleague saves moves to the first page of the list, and is missing if that was already read.
-      const access = await readAccess(project.teamSource);
+      const access = await readAccess(copy);
       // The next list tries again. Without a connection, the other requests would fail as well.
       if (access === 'unknown') return;
-      if (access === 'unreachable') await local.deleteProject(id);
+      if (access !== 'reachable' && !isOpen(id)) await local.deleteProject(id);
     }
   }
 
@@ -78,10 +85,9 @@ export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (loc
       }
     },
 
-    /** Returns whether the tours of the user must be listed again. */
-    recoverAll: (copies: readonly VrProjectListEntry[]): Promise<boolean> =>
+    recoverAll: (copies: readonly VrProjectListEntry[]): Promise<RecoveredTours> =>
       queue.run('', async () => {
-        let isChanged = false;
+        const recovered: RecoveredTours = { isChanged: false, deletedTitles: [] };
         for (const copy of copies) {
           const result = await recover(copy).catch((error): RecoveryResult => {
             console.warn('[vr] unsent edits stay hidden:', copy.id, messageOf(error));
@@ -89,24 +95,22 @@ export function createVrStrandedCopies(local: VrBuilderCoordinator, isOpen: (loc
           });
           // The user's list is waiting, and each further request could take minutes to fail.
           if (result === 'unknown') break;
-          if (result === 'recovered') isChanged = true;
+          if (result === 'recovered-deleted') recovered.deletedTitles.push(copy.title);
+          if (result !== 'unchanged') recovered.isChanged = true;
         }
-        return isChanged;
+        return recovered;
       }),
   };
 }
 
-/** An update of the program can normalize tours differently, which is not an edit. */
-function isSynced(stored: object, project: VrProject, source: VrSourceBinding): boolean {
-  return contentHash(stored) === source.savedContentHash || differsOnlyInOpenType(project, source);
-}
-
-async function readAccess({ organizationId, projectId }: SourceTarget) {
+async function readAccess({ family, target }: CloudCopy): Promise<Access> {
   try {
-    await teamSources.client.read({ organizationId, projectId });
+    await family.client.read(target);
     return 'reachable';
   } catch (error) {
-    if (UNREACHABLE_CODES.includes(codeOf(error) ?? '')) return 'unreachable';
+    const code = codeOf(error) ?? '';
+    if (DELETED_CODES.includes(code)) return 'deleted';
+    if (UNREACHABLE_CODES.includes(code)) return 'forbidden';
     return isDefiniteFailure(error) ? 'reachable' : 'unknown';
   }
 }

@@ -6,9 +6,9 @@ import type { VrProjectListEntry } from '../../../../shared/channels/vrBuilder.t
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { normalizeVrProject } from '../../../../shared/vr/project.ts';
 import { readStoredProject } from '../projects/vrProjectFile.ts';
-import { contentHash, differsOnlyInOpenType } from './vrSourceContent.ts';
+import { isSynced } from './vrSourceContent.ts';
 import type { VrSourceCoordinator } from './vrSourceCoordinator.ts';
-import { personalSources, type SourceTarget, teamSources } from './vrSourceFamilies.ts';
+import { cloudCopyOf, type SourceTarget } from './vrSourceFamilies.ts';
 import { isUnreachable } from './vrSourceSession.ts';
 
 interface UnsentEditsOptions {
@@ -41,10 +41,6 @@ export async function readUnsentTarget(id: string): Promise<SourceTarget | null>
   const stored = await readStoredProject(id);
   const project = normalizeVrProject(stored);
   if (!project?.id) return null;
-  const { organizationId, projectId = project.id } = project.teamSource ?? {};
-  const target = organizationId ? { organizationId, projectId } : { projectId: project.id };
-  const binding = (organizationId ? teamSources : personalSources).bindingOf(project, target);
-  // An update of the program can normalize tours differently, which is not an edit.
-  const isSent = contentHash(stored) === binding?.savedContentHash || differsOnlyInOpenType(project, binding);
-  return binding && !isSent ? target : null;
+  const copy = cloudCopyOf(project);
+  return copy && !isSynced(stored, project, copy.binding) ? copy.target : null;
 }

@@ -36,6 +36,7 @@ import { answerOf, hasCloudCopy } from '../tour/tourSession.ts';
 import { useViewerLanguage } from '../useVrTexts.ts';
 import { VrTopBar } from '../VrTopBar.tsx';
 import { VrWorkflowThumbnail } from '../VrWorkflowThumbnail.tsx';
+import { listTours } from './listTours.ts';
 import styles from './TourList.module.css';
 
 type Entry = VrProjectListEntry | VrTeamProjectListEntry;
@@ -58,7 +59,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
   const { organizations, isFormerTeam, refresh: refreshTeams } = useTeams();
   const [tours, reload] = useLoaded(async () => {
     // Don't throw here: `useLoaded` would keep the list of the previous place.
-    const answer = await invokeMain('vr-builder:list-projects', { organizationId }).catch(() => null);
+    const answer = await listTours(organizationId).catch(() => null);
     return { place, projects: answer?.success ? answer.projects : null };
   });
   const [menu, setMenu] = useState<{ entry: Entry; anchor: MenuAnchor } | null>(null);

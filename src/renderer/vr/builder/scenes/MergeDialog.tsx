@@ -6,6 +6,7 @@ import type { VrProject } from '../../../../shared/vr/model.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { addToast, Button, Dialog, ListState, Message } from '../../../ui/index.ts';
+import { listTours } from '../projects/listTours.ts';
 import { failureText } from '../tour/failureText.ts';
 import { answerOf, tourSession } from '../tour/tourSession.ts';
 import { useWorkspace } from '../workspaceContext.ts';
@@ -17,7 +18,7 @@ export function MergeDialog({ onClose }: { onClose: () => void }) {
   const { project, showType } = useWorkspace();
   const [running, setRunning] = useState<string | null>(null);
   const [tours, reload] = useLoaded(async () => {
-    const { projects } = answerOf(await invokeMain('vr-builder:list-projects'));
+    const { projects } = answerOf(await listTours());
     return projects.filter(({ id }) => id !== project.id);
   });
 
