@@ -4,7 +4,10 @@ import { i18n } from '../locales/index.ts';
 import { addToast } from '../ui/index.ts';
 import { requestTeam } from './requestedTeam.ts';
 
-/** Opens the window of the builder, or brings it to the front. With a team, it then lists the tours of that team. */
+/**
+ * Opens the window of the builder, or brings it to the front. It then lists the tours of the given team, or those of the
+ * user with `OWN_TOURS`.
+ */
 export async function openVrBuilder(organizationId?: string | null): Promise<void> {
   if (organizationId) requestTeam(organizationId);
   const error = await invokeMain('vr-builder:open-window').then(

@@ -3,6 +3,8 @@
  * open already, and both windows share this storage.
  */
 const KEY = 'vr-builder-team';
+/** Requests the user's own tours instead of those of a team. */
+export const OWN_TOURS = 'own';
 
 export function requestTeam(organizationId: string): void {
   localStorage.setItem(KEY, organizationId);

@@ -3,6 +3,7 @@ import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
 import { Badge } from '../../ui/index.ts';
 import { openVrBuilder } from '../../vr/openVrBuilder.ts';
+import { OWN_TOURS } from '../../vr/requestedTeam.ts';
 import { SectionHome } from '../SectionHome.tsx';
 import styles from './ExpiringPages.module.css';
 import { readExpiringPages } from './expiringPages.ts';
@@ -21,9 +22,9 @@ export function ExpiringPages() {
   return (
     <SectionHome title={t('home.expiringPages')}>
       <ul className={styles.expiring}>
-        {loaded.value.map(({ id, title, daysLeft }) => (
+        {loaded.value.map(({ id, organizationId, title, daysLeft }) => (
           <li key={id}>
-            <button type="button" onClick={() => void openVrBuilder()}>
+            <button type="button" onClick={() => void openVrBuilder(organizationId ?? OWN_TOURS)}>
               <span>{title}</span>
               <Badge tone={daysLeft <= 2 ? 'danger' : 'neutral'}>{t('home.daysLeft', { count: daysLeft })}</Badge>
             </button>

@@ -9,6 +9,8 @@ import { createTeamMembership } from '../../project/teams/teamMembership.ts';
 export interface ExpiringPage {
   id: string;
   projectId: TourId;
+  /** Set for pages of a team. */
+  organizationId: string | undefined;
   title: string;
   expiresAt: string;
   daysLeft: number;
@@ -21,9 +23,9 @@ const WARNING_DAYS = 7;
 export function expiringPagesOf(pages: readonly VrPublishedPage[], now = Date.now()): ExpiringPage[] {
   return pages
     .filter((page) => isActivePublishRow(page, now))
-    .map(({ id, projectId: tourId, title, slug, expiresAt }) => {
+    .map(({ id, projectId: tourId, organizationId, title, slug, expiresAt }) => {
       const daysLeft = Math.ceil((Date.parse(expiresAt) - now) / DAY_MS);
-      return { id, projectId: tourId, title: title || slug, expiresAt, daysLeft };
+      return { id, projectId: tourId, organizationId, title: title || slug, expiresAt, daysLeft };
     })
     .filter(({ daysLeft }) => daysLeft <= WARNING_DAYS)
     .sort((one, other) => (one.expiresAt < other.expiresAt ? -1 : 1));

@@ -204,6 +204,7 @@ const vrBuilder: English<typeof korean> = {
     role: 'Shown as',
     addGroup: 'Add an option to choose from',
     addToggle: 'Add an on/off option',
+    limits: 'A tour can have up to {{groups}} options to choose from and {{toggles}} on/off option.',
     delete: 'Delete {{name}}',
     deleteTitle: 'Delete the option “{{name}}”?',
     deleteDetail: 'Its panoramas will be removed from all scenes.',

@@ -197,6 +197,7 @@ const vrBuilder = {
     role: '표시 방식',
     addGroup: '선택 옵션 추가',
     addToggle: '켜고 끄는 옵션 추가',
+    limits: '선택 옵션은 {{groups}}개, 켜고 끄는 옵션은 {{toggles}}개까지 만들 수 있어요.',
     delete: '{{name}} 삭제',
     deleteTitle: '‘{{name}}’ 옵션을 삭제할까요?',
     deleteDetail: '모든 장면에서 이 옵션의 파노라마가 제거돼요.',

@@ -6,10 +6,10 @@ import { onMainEvent, sendToMain } from '../../bridge/index.ts';
 import { useSession } from '../../platform/session/session.ts';
 import { addToast } from '../../ui/index.ts';
 import { useDroppedFiles } from '../../ui/useDroppedFiles.ts';
-import { followRequestedTeam } from '../requestedTeam.ts';
+import { followRequestedTeam, OWN_TOURS } from '../requestedTeam.ts';
 import { ExportProgress } from './exports/ExportProgress.tsx';
 import { exporting } from './exports/exporting.ts';
-import { OWN_TOURS, TourList } from './projects/TourList.tsx';
+import { TourList } from './projects/TourList.tsx';
 import { InterruptedPublication } from './publishing/InterruptedPublication.tsx';
 import { publication } from './publishing/publication.ts';
 import { isFinishingPublication } from './publishing/Recovery.tsx';
@@ -38,6 +38,7 @@ function Builder() {
   useEffect(
     () =>
       followRequestedTeam(async (organizationId) => {
+        if (organizationId === OWN_TOURS) return setPlace(OWN_TOURS);
         // The team may be newer than this window.
         await teams.read().catch(() => {});
         const { organizations } = teams.store.getState().membership;

@@ -130,6 +130,11 @@ export function OptionsPanel() {
         <Button size="sm" icon={Plus} disabled={!hasRoom('toggle')} onClick={() => add('toggle')}>
           {t('options.addToggle')}
         </Button>
+        {!(hasRoom('group') && hasRoom('toggle')) && (
+          <p className={styles.note}>
+            {t('options.limits', { groups: ROLE_LIMITS.group.most, toggles: ROLE_LIMITS.toggle.most })}
+          </p>
+        )}
       </Section>
     </>
   );

@@ -23,6 +23,7 @@ import {
 import { contextMenuHandlers, MoreButton, RefreshButton } from '../../../ui/rowControls.tsx';
 import { timeAgo } from '../../../ui/timeAgo.ts';
 import { useDroppedFiles } from '../../../ui/useDroppedFiles.ts';
+import { OWN_TOURS } from '../../requestedTeam.ts';
 import { VrAssetsProvider } from '../../viewer/assets.tsx';
 import { exportActions } from '../exports/exportActions.ts';
 import { exporting, restoreTour } from '../exports/exporting.ts';
@@ -40,8 +41,6 @@ import { listTours } from './listTours.ts';
 import styles from './TourList.module.css';
 
 type Entry = VrProjectListEntry | VrTeamProjectListEntry;
-
-export const OWN_TOURS = 'own';
 
 export interface TourListProps {
   /** `OWN_TOURS`, or the id of a team. */
