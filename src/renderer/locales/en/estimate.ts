@@ -62,6 +62,9 @@ const estimate: English<typeof korean> = {
       items: 'Marked as including VAT: {{names}}',
     },
     notPasted: 'Not pasted: {{values}}',
+    subtracted: 'Subtracted as a discount: {{values}}',
+    andMore_one: '{{names}}, and {{count}} more',
+    andMore_other: '{{names}}, and {{count}} more',
     copiedTotal: 'Copied total: {{total}}',
     replaced: 'Rows that will be overwritten: {{names}}',
     full_one:

@@ -56,7 +56,9 @@ const estimate = {
       remark: '복사한 글에 부가세 포함이라고 적혀 있어요. 견적서의 단가에는 부가세를 넣지 않아요.',
       items: '부가세 포함이라고 적힌 항목: {{names}}',
     },
-    notPasted: '붙여넣지 않는 값: {{values}}',
+    notPasted: '붙여넣지 않아요: {{values}}',
+    subtracted: '할인으로 빼요: {{values}}',
+    andMore_other: '{{names}} 외 {{count}}개',
     copiedTotal: '복사한 합계는 {{total}}',
     replaced: '덮어쓰는 행: {{names}}',
     full_other:

@@ -198,7 +198,8 @@ function LiveEstimate({
       // Spreadsheets write quotes around a single cell with several lines.
       const isTable = lines.flat().length > 1 || first.includes('\n');
       if (place?.section !== 'items' || !isTable) return false;
-      const table = typeof copied === 'string' ? readPastedTable(lines, place.field) : readPastedItems(lines);
+      const names = data.items.slice(place.row).map(({ d }) => d);
+      const table = typeof copied === 'string' ? readPastedTable(lines, place.field, names) : readPastedItems(lines);
       const next = pasteAtOnce(data, place, table);
       if (next) {
         change(next);

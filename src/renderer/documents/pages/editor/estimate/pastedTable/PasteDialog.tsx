@@ -13,7 +13,8 @@ import {
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { Button, Checkbox, Dialog, Form } from '../../../../../ui/index.ts';
-import { isRounded } from './explainedRows.ts';
+import { isRounded } from './copiedNumbers.ts';
+import { listAddedSigns, listLeftOutValues } from './leftOutValues.ts';
 import styles from './PasteDialog.module.css';
 import { type PastePlace, pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
 import type { PastedTable } from './readPastedTable.ts';
@@ -47,10 +48,25 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
     : items.map((item, row) => (selected[row] ? item : null));
   const result = pasteRows(data, place, chosen, fields);
   const shown = hasNames ? items : items.map((item, row) => result.data.items[place.row + row] ?? item);
-  const pasted = [...shown.filter(isSelected), ...rounding];
-  const sum = sumOf(pasted);
+  const end = chosen.length - result.skippedRows;
+  const pasted = hasNames ? chosen.slice(0, end) : shown.slice(0, end).filter(isSelected);
+  const sum = sumOf(pasted.filter((item) => item !== null));
   const skipped = result.skippedRows + table.skippedLines;
-  const isDifferent = table.total !== null && !isRounded(table.total, [sum, sum * 1.1]);
+  // The copied total is compared with the copied prices, so that both are with VAT or both without it.
+  const copiedSum = sumOf(copied.filter(isSelected).slice(0, end));
+  const expected = table.hasTotalVat && !vat ? copiedSum * 1.1 : copiedSum;
+  const isDifferent = table.total !== null && !isRounded(table.total, [expected]);
+  const leftOut = listLeftOutValues(
+    table,
+    selected,
+    shown.map(({ d }) => d),
+  );
+  const addedSigns = listAddedSigns(table, selected);
+
+  const someOf = (values: readonly string[]) => {
+    const names = values.slice(0, VALUES_MAX).map(shorten).join(', ');
+    return values.length > VALUES_MAX ? t('paste.andMore', { names, count: values.length - VALUES_MAX }) : names;
+  };
 
   return (
     <Dialog
@@ -86,6 +102,8 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
             description={t(`paste.vat.${vat.reason}`, { names: listOf(vat.items.map(({ d }) => d)) })}
           />
         )}
+        {leftOut.length > 0 && <p>{t('paste.notPasted', { values: someOf(leftOut) })}</p>}
+        {addedSigns.length > 0 && <p>{t('paste.subtracted', { values: someOf(addedSigns) })}</p>}
         {result.replaced.length > 0 && <p>{t('paste.replaced', { names: listOf(result.replaced) })}</p>}
         {skipped > 0 && <p>{t('paste.full', { count: skipped, max: ESTIMATE_ITEM_MAX })}</p>}
         <table className={styles.rows}>
@@ -133,12 +151,12 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
   );
 }
 
+const VALUES_MAX = 5;
 const TEXTS_MAX = 12;
 const TEXT_LENGTH = 40;
 
 function listOf(texts: readonly string[]): string {
-  const shown = texts
-    .slice(0, TEXTS_MAX)
-    .map((text) => (text.length > TEXT_LENGTH ? `${text.slice(0, TEXT_LENGTH).trimEnd()}…` : text));
-  return [...shown, ...(texts.length > TEXTS_MAX ? ['…'] : [])].join(', ');
+  return [...texts.slice(0, TEXTS_MAX).map(shorten), ...(texts.length > TEXTS_MAX ? ['…'] : [])].join(', ');
 }
+
+const shorten = (text: string) => (text.length > TEXT_LENGTH ? `${text.slice(0, TEXT_LENGTH).trimEnd()}…` : text);

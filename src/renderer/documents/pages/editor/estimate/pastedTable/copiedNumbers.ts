@@ -54,3 +54,12 @@ export function isSumOfNext(amount: number, numbers: readonly number[], least = 
 export function isSimilarToSum(amount: number, sum: number): boolean {
   return amount > sum * 0.8 && amount < sum * 1.15;
 }
+
+/** Totals are often rounded down to 1,000 or 10,000 won. */
+export function isRounded(number: number, expected: readonly number[]): boolean {
+  const zeros = /0*$/.exec(String(number))?.[0].length ?? 0;
+  return expected.some((sum) => {
+    const most = Math.min(10 ** Math.min(4, zeros) - 1, Math.abs(sum) / 200);
+    return Math.abs(number - sum) <= Math.max(1, most);
+  });
+}

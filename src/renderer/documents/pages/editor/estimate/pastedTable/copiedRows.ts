@@ -8,16 +8,8 @@ import {
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { FIELD_FORMATS } from '../fieldText.ts';
 import { type Columns, findColumns, isHeadingLine } from './copiedColumns.ts';
-import {
-  exactNumber,
-  isNumber,
-  isProduct,
-  isSimilarToSum,
-  isSumOfNext,
-  type Lines,
-  numberWithUnit,
-} from './copiedNumbers.ts';
-import { compactName, isPaymentName, isSumName, isTaxName } from './sumNames.ts';
+import { exactNumber, isNumber, isProduct, isSumOfNext, type Lines, numberWithUnit } from './copiedNumbers.ts';
+import { canBeDiscountName, isDiscountName, isPaymentName, isSumName, isTaxName } from './sumNames.ts';
 
 export interface CopiedRow {
   /** The copied line. */
@@ -25,20 +17,22 @@ export interface CopiedRow {
   /** Only items are pasted, unless the user selects another row. */
   kind: 'heading' | 'item' | 'sum';
   item: EstimateItem;
+  /** Whether the row has an amount only. Those with a quantity or unit price are never the title of a section. */
+  isLumpSum: boolean;
+  /** The copied amount of the title of a section, which isn't pasted. */
+  titleSum?: number;
+  /** Whether this is a discount that was copied without a minus sign. */
+  isSignAdded?: boolean;
 }
 
 /** What can't be known before the sum is compared with the copied total. */
 export interface Guess {
-  /** Whether rows with any name can be the sum of others. */
-  hasUnnamedSums: boolean;
-  /** Whether the title of a section can have its sum, although no row has a quantity. */
-  hasTitleSums: boolean;
-  /** Whether discounts are written without a minus sign. */
-  hasPlainDiscounts: boolean;
+  /** Which lump sums are the titles of sections with the sum of the next items. */
+  titles: 'clear' | 'none' | 'all';
+  /** Which discounts are written without a minus sign. */
+  plainDiscounts: 'named' | 'none' | 'all';
 }
 
-const DISCOUNT =
-  /할인(?!가)|절[사삭]|에누리|네고|공제|차감|우대|쿠폰|적립금|혜택|프로모션|감면|환급|(?:이벤트|포인트)$|(?:단수|끝전)\s*(?:정리|조정)|^d\/?c|d\/?c$|discount|coupon|promo|rebate|rabatt|^less|^minus/i;
 /** For example "(단위: 천원)" or "금액(만원)". */
 const WON_UNIT = /(?:\(|단위\s*:)\s*(?:단위\s*:?)?\s*(천|만|백만)\s*원\s*(?:[,)]|$)/m;
 const WON_FACTORS: Readonly<Record<string, number>> = { 천: 1_000, 만: 10_000, 백만: 1_000_000 };
@@ -57,8 +51,10 @@ export function readRows(lines: Lines): CopiedRow[] {
     !line.some((text) => /\d/.test(text));
   return lines.map((cells, index) => {
     if (isHeadingLine(cells) || isUnknownHeading(cells, index))
-      return { cells, kind: 'heading', item: { d: readName(cells, columns), q: '', u: '', p: '' } };
-    return { cells, kind: 'item', item: readItem(cells, { columns, factor, hasLossRate }) };
+      return { cells, kind: 'heading', item: { d: readName(cells, columns), q: '', u: '', p: '' }, isLumpSum: false };
+    const item = readItem(cells, { columns, factor, hasLossRate });
+    const hasUnitPrice = isNumber(cells[columns.price]) && (item.q !== '' || isNumber(cells[columns.amount]));
+    return { cells, kind: 'item', item, isLumpSum: ['', '1'].includes(item.q) && !hasUnitPrice };
   });
 }
 
@@ -78,7 +74,11 @@ function readItem(cells: readonly string[], { columns, factor, hasLossRate }: Ta
   };
   const name = readName(cells, columns);
   // Totals can be right beside their name, where the items have their quantity.
-  if (isSumName(name) || isTaxName(name)) return { d: name, q: '', u: '', p: priceIn(cells.findLast(isNumber) ?? '') };
+  if (isSumName(name) || isTaxName(name)) {
+    // Behind the amount, there can be the sum of its taxes.
+    const sum = isNumber(cells[columns.amount]) ? textOf(columns.amount) : cells.findLast(isNumber);
+    return { d: name, q: '', u: '', p: priceIn(sum ?? '') };
+  }
   const [countText, unit, price, amount] = [columns.quantity, columns.unit, columns.price, columns.amount].map(textOf);
   // Overheads and payments can have their percentage in the place of the quantity.
   const isPercentage = /[%％]$/.test(`${countText}${unit}`);
@@ -100,6 +100,8 @@ function readName(cells: readonly string[], { names }: Columns): string {
   // Options are marked with "O" and "X", or with a checkbox of a spreadsheet.
   const isName = (text: string) => (text.length > 1 || /^[가-힣]$/.test(text)) && !/^(?:true|false)$/i.test(text);
   const texts = names.map((column) => cells[column]?.trim() ?? '').filter(isName);
+  // Beside the name of a total, there can be other sums, such as the weeks of all items.
+  if (texts[0] && (isSumName(texts[0]) || isTaxName(texts[0]))) return texts[0];
   // The names of sections and totals are often in another column.
   const other = () => cells.find((text) => /\p{L}{2}/u.test(text) && !numberWithUnit(text)) ?? '';
   return cleanOneLine((texts.join(' ') || other()).replace(/\s+/g, ' ').trim(), ESTIMATE_DESCRIPTION_MAX);
@@ -121,6 +123,7 @@ function chargedNumbers(q: string, p: string, amount: string, hasLossRate: boole
   return Number.isInteger(reduced) ? { q, p: String(reduced) } : { q: '', p: amount };
 }
 
+/** A row is an item unless its name and the other amounts show that it is something else. */
 export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] {
   const amounts = rows.map(({ kind, item }) => (kind === 'item' && estimateLineAmount(item)) || 0);
   const isNamed = ({ item: { d } }: CopiedRow) => isSumName(d) || isTaxName(d);
@@ -129,36 +132,38 @@ export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] 
   const hasQuantities = rows.some(({ item }) => !['', '1'].includes(item.q));
   const above: number[] = [];
   let hasTotal = false;
+  let hasTax = false;
   return rows.map((row, index) => {
-    const { item } = row;
+    const { item, isLumpSum } = row;
     const amount = amounts[index] ?? 0;
     if (!amount) return row;
     const sum = above.reduce((before, other) => before + other, 0);
     const nextSum = rows.findIndex((other, place) => place > index && isNamed(other));
     const below = amounts.slice(index + 1, nextSum < 0 ? undefined : nextSum).filter(Boolean);
-    const isLumpSum = ['', '1'].includes(item.q);
-    const isDiscount = isLumpSum && DISCOUNT.test(compactName(item.d)) && amount > 0 && amount < sum * 0.8;
-    if (guess.hasPlainDiscounts && isDiscount && !isNamed(row)) {
+    const isDiscount = {
+      named: isLumpSum && isDiscountName(item.d),
+      none: false,
+      all: ['', '1'].includes(item.q) && canBeDiscountName(item.d),
+    }[guess.plainDiscounts];
+    if (isDiscount && !isNamed(row) && amount > 0 && amount < sum * 0.8) {
       above.push(-amount);
-      return { ...row, item: { ...item, p: `-${item.p}` } };
+      return { ...row, item: { ...item, p: `-${item.p}` }, isSignAdded: true };
     }
-    const canBeSum = isLumpSum && guess.hasUnnamedSums && !isNamed(row);
-    const canBeTitle = canBeSum && (hasQuantities || guess.hasTitleSums);
     // Two lump sums can be equal by chance.
-    const leastBeside = (neighbor: number) => (rows[neighbor]?.item.q ? 1 : 2);
-    if (canBeTitle && isSumOfNext(amount, below, leastBeside(index + 1)))
-      return { ...row, item: { ...item, q: '', u: '', p: '' } };
+    const least = guess.titles === 'all' && rows[index + 1]?.item.q ? 1 : 2;
+    const canBeTitle = guess.titles === 'all' || (guess.titles === 'clear' && hasQuantities);
+    if (canBeTitle && isLumpSum && !isNamed(row) && isSumOfNext(amount, below, least))
+      return { ...row, item: { ...item, q: '', u: '', p: '' }, titleSum: amount };
     const isLast = !rows.some((other, place) => place > index && amounts[place] && !isNamed(other));
-    const isTaxOrTotal = hasTotal && [sum * 0.1, sum * 1.1].some((expected) => Math.abs(amount - expected) <= 1);
-    const isUnnamedSum =
-      isTaxOrTotal ||
-      isSumOfNext(amount, above.toReversed(), item.q ? 2 : leastBeside(index - 1)) ||
-      (isLast && above.length > 1 && isSimilarToSum(amount, sum));
+    const expected = hasTax ? [sum, sum * 1.1] : [sum];
+    const isUnnamedTotal =
+      item.d === '' && isLast && above.length > 1 && expected.some((total) => Math.abs(amount - total) <= 1);
     const isNamedSum = isNamed(row) && (above.length > 0 || isSumOfNext(amount, below));
-    const isBelowTotal = hasTotal && isLumpSum && amount > 0 && !rows.slice(index).some(isNamed);
+    const isBelowTotal = hasTotal && amount > 0 && !rows.slice(index).some(isNamed);
     const isPayment = isBelowTotal || (hasItems && isPaymentName(item.d));
-    if (isNamedSum || (canBeSum && isUnnamedSum) || isPayment) {
+    if (isNamedSum || isUnnamedTotal || isPayment) {
       hasTotal ||= isSumOfNext(amount, above, above.length);
+      hasTax ||= isTaxName(item.d);
       return { ...row, kind: 'sum' };
     }
     above.push(amount);

@@ -4,16 +4,19 @@
  */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { type Heading, headingOf } from './copiedColumns.ts';
-import { exactNumber, hasRowNumbers, isSimilarToSum, isSumOfNext } from './copiedNumbers.ts';
+import { exactNumber, hasRowNumbers, isRounded, isSimilarToSum, isSumOfNext } from './copiedNumbers.ts';
 import type { CopiedRow } from './copiedRows.ts';
-import { isSumName, isTaxName } from './sumNames.ts';
+import { canBeDiscountName, isSumName, isTaxName } from './sumNames.ts';
+import { isTotalWithVat } from './vatInPrices.ts';
 
 export interface Explanation {
   /** The copied cells of each row that are neither in the estimate nor calculated by it. */
   unexplained: string[][];
   /** The last copied total, or null. */
   total: number | null;
-  /** Whether this total is the sum of the items, with or without VAT, rounded or not. */
+  /** Whether this total is known to include VAT. */
+  hasTotalVat: boolean;
+  /** Whether this total is the sum of the items, rounded or not. */
   isConfirmed: boolean;
   /** The difference between both. */
   difference: number;
@@ -28,6 +31,8 @@ interface Table {
   isConfirmed: boolean;
   /** The known heading of each column. */
   headings: readonly (Heading | null)[];
+  /** The last column with the amounts of at least half of the items, or -1. */
+  amountColumn: number;
 }
 
 interface Cell {
@@ -53,15 +58,22 @@ export function explainRows(rows: readonly CopiedRow[]): Explanation {
   const amounts = rows.map(({ kind, item }) => (kind === 'item' && estimateLineAmount(item)) || 0);
   const sum = sumOfNumbers(amounts);
   const sums = rows.filter(({ kind }) => kind === 'sum');
-  const total = estimateLineAmount(sums.findLast(({ item }) => isSumName(item.d))?.item);
-  const expected = [sum, Math.round(sum * WITH_VAT)];
+  const last = sums.findLast(({ item }) => isSumName(item.d));
+  const total = estimateLineAmount(last?.item);
+  const hasTotalVat = last !== undefined && isTotalWithVat(rows, last);
+  const expected = hasTotalVat ? [sum, Math.round(sum * WITH_VAT)] : [sum];
   const isConfirmed = total !== null && sum > 0 && isRounded(total, expected);
   const difference = Math.min(...expected.map((amount) => Math.abs(amount - (total ?? Infinity))));
   const titles = rows.filter(({ kind }) => kind === 'heading').map(({ cells }) => cells);
   const headings = (rows[0]?.cells ?? []).map(
     (_, column) => titles.map((line) => headingOf(line[column])).findLast(Boolean) ?? null,
   );
-  const table: Table = { rows, amounts, sum, isConfirmed, headings };
+  const priced = rows.filter((_, index) => amounts[index]);
+  const amountColumn = headings.findLastIndex((_, column) => {
+    const filled = priced.filter(({ cells, item }) => exactNumber(cells[column] ?? '') === estimateLineAmount(item));
+    return filled.length > 0 && filled.length >= priced.length / 2;
+  });
+  const table: Table = { rows, amounts, sum, isConfirmed, headings, amountColumn };
   const firstColumn = hasRowNumbers(rows.map(({ cells }) => cells)) ? 1 : 0;
   const unexplained = rows.map(({ cells, kind }, index) => {
     const isExplained = { heading: explainHeading, item: explainItem, sum: explainSum }[kind](table, index);
@@ -76,7 +88,7 @@ export function explainRows(rows: readonly CopiedRow[]): Explanation {
   });
   const isComplete = unexplained.flat().length === 0 && (sums.length === 0 || isConfirmed);
   const isClear = isComplete && !rows.some((_, index) => isAmbiguous(table, index));
-  return { unexplained, total, isConfirmed, difference, isClear };
+  return { unexplained, total, hasTotalVat, isConfirmed, difference, isClear };
 }
 
 function explainHeading({ rows }: Table) {
@@ -128,7 +140,7 @@ function explainSum({ amounts, sum }: Table, index: number) {
 }
 
 /** Finds items whose cells are all in the estimate, but can mean something else. */
-function isAmbiguous({ rows, amounts, sum, isConfirmed }: Table, index: number): boolean {
+function isAmbiguous({ rows, amounts, sum, isConfirmed, amountColumn }: Table, index: number): boolean {
   const { kind, item, cells = [] } = rows[index] ?? {};
   const amount = amounts[index] ?? 0;
   if (kind !== 'item' || !item) return false;
@@ -140,7 +152,9 @@ function isAmbiguous({ rows, amounts, sum, isConfirmed }: Table, index: number):
   if (isLumpSum && isLast && !hasTax && Math.abs(amount - (sum - amount) * VAT) <= 1) return true;
   if (isConfirmed) return false;
   const isNegative = cells.some((text) => (exactNumber(text) ?? 0) < 0);
-  if (isNegative !== amount < 0) return true;
+  // The price of an option, or of what the client pays elsewhere, isn't part of the total.
+  if (amountColumn >= 0 && !cells[amountColumn]?.trim()) return true;
+  if (isNegative !== amount < 0 || (isLumpSum && amount > 0 && canBeDiscountName(item.d))) return true;
   // A summary can be above the details, or the payments below the items.
   const isSecondHalf = index > 1 && Math.abs(sum - 2 * sumOfNumbers(amounts.slice(0, index))) <= 1;
   if (isSecondHalf) return true;
@@ -171,12 +185,3 @@ function amountsBelow(rows: readonly CopiedRow[], amounts: readonly number[], in
 }
 
 const sumOfNumbers = (numbers: readonly number[]) => numbers.reduce((sum, number) => sum + number, 0);
-
-/** Totals are often rounded down to 1,000 or 10,000 won. */
-export function isRounded(number: number, expected: readonly number[]): boolean {
-  const zeros = /0*$/.exec(String(number))?.[0].length ?? 0;
-  return expected.some((sum) => {
-    const most = Math.min(10 ** Math.min(4, zeros) - 1, Math.abs(sum) / 200);
-    return Math.abs(number - sum) <= Math.max(1, most);
-  });
-}

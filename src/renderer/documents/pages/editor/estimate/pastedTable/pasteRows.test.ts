@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createEstimateData, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
+import { listAddedSigns, listLeftOutValues } from './leftOutValues.ts';
 import { pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
 import { readPastedTable } from './readPastedTable.ts';
 
@@ -55,6 +56,35 @@ test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
   );
   expect(result.items).toEqual(expected);
   expect(table.isClear).toBe(true);
+});
+
+test('leaves out a copied total beside the name of a total', () => {
+  const prices = [['2000000'], ['1000000'], ['3000000']];
+  const kindsBeside = (last: string) =>
+    readPastedTable(prices, 'p', ['소파', '의자', last]).rows.map(({ kind }) => kind);
+  expect(kindsBeside('합계')).toEqual(['item', 'item', 'sum']);
+  expect(readPastedTable(prices, 'p', ['소파', '의자', '합계']).isClear).toBe(false);
+  expect(kindsBeside('침대')).toEqual(['item', 'item', 'item']);
+});
+
+test('lists what is left out or subtracted, sums first', () => {
+  const lines = [
+    ['품목|수량|단가|금액|비고', '목공|||1500000|', '소파|1|1000000|1000000|전시품', '의자|2|250000|500000|'],
+    ['소계|||1500000|', '특별 할인|||100000|', '합계|||1400000|'],
+  ];
+  const table = readPastedTable(
+    lines.flat().map((line) => line.split('|')),
+    'd',
+  );
+  const names = table.rows.map(({ item }) => item.d);
+  const selected = table.rows.map(({ kind }) => kind === 'item');
+  expect(listLeftOutValues(table, selected, names)).toEqual([
+    '목공 1,500,000',
+    '소계 1,500,000',
+    '합계 1,400,000',
+    '소파 전시품',
+  ]);
+  expect(listAddedSigns(table, selected)).toEqual(['특별 할인 -100,000']);
 });
 
 test('shows texts in place of prices, and prices inside a list of names', () => {

@@ -20,9 +20,10 @@ import {
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { FIELD_FORMATS, kindOfField } from '../fieldText.ts';
-import { exactNumber, isNumber, type Lines } from './copiedNumbers.ts';
+import { exactNumber, isNumber, isSumOfNext, type Lines } from './copiedNumbers.ts';
 import { type CopiedRow, type Guess, markSums, readRows } from './copiedRows.ts';
 import { type Explanation, explainRows, hasValue } from './explainedRows.ts';
+import { isSumName } from './sumNames.ts';
 import { findVatInPrices, type VatInPrices } from './vatInPrices.ts';
 
 /** More than an estimate can have, because totals are left out. */
@@ -37,16 +38,22 @@ export interface PastedTable extends Explanation {
   skippedLines: number;
 }
 
-const NOTHING = { rows: [], unexplained: [], total: null, isConfirmed: false, difference: Infinity, isClear: true };
+const NOTHING = {
+  rows: [],
+  unexplained: [],
+  total: null,
+  hasTotalVat: false,
+  isConfirmed: false,
+  difference: Infinity,
+  isClear: true,
+};
 
-const GUESSES: readonly Guess[] = [true, false].flatMap((hasUnnamedSums) =>
-  [false, true].flatMap((hasTitleSums) =>
-    [true, false].map((hasPlainDiscounts) => ({ hasUnnamedSums, hasTitleSums, hasPlainDiscounts })),
-  ),
+const GUESSES: readonly Guess[] = (['clear', 'none', 'all'] as const).flatMap((titles) =>
+  (['named', 'none', 'all'] as const).map((plainDiscounts) => ({ titles, plainDiscounts })),
 );
 
-/** `field` is the one where the user pastes. */
-export function readPastedTable(pasted: Lines, field: EstimateItemField): PastedTable {
+/** `field` is the one where the user pastes, and `names` are those of the rows there. */
+export function readPastedTable(pasted: Lines, field: EstimateItemField, names: readonly string[] = []): PastedTable {
   // Whole sheets are copied with hundreds of empty rows, which would fill the estimate.
   const end = pasted.findLastIndex((line) => line.some((text) => text.trim())) + 1;
   const copied = pasted.slice(0, end || undefined);
@@ -57,7 +64,7 @@ export function readPastedTable(pasted: Lines, field: EstimateItemField): Pasted
     .slice(0, LINES_MAX)
     .map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
   const skippedLines = filled.length - lines.length;
-  if (!isTable) return readFields(lines, field, skippedLines);
+  if (!isTable) return readFields(lines, { start: field, names, skippedLines });
   const read = readRows(lines);
   const tables = GUESSES.map((guess) => {
     const rows = markSums(read, guess);
@@ -77,14 +84,20 @@ export function readPastedTable(pasted: Lines, field: EstimateItemField): Pasted
 export function readPastedItems(lines: Lines): PastedTable {
   const rows = lines.map((cells): CopiedRow => {
     const [d = '', q = '', u = '', p = ''] = cells;
-    return { cells, kind: 'item', item: { d, q, u, p: FIELD_FORMATS.price.read(p) ?? '' } };
+    return { cells, kind: 'item', item: { d, q, u, p: FIELD_FORMATS.price.read(p) ?? '' }, isLumpSum: false };
   });
   const unexplained = rows.map(() => []);
   return { ...NOTHING, rows, unexplained, fields: ESTIMATE_ITEM_FIELDS, vatInPrices: null, skippedLines: 0 };
 }
 
+interface PastedFields {
+  start: EstimateItemField;
+  names: readonly string[];
+  skippedLines: number;
+}
+
 /** Reads cells in the order of the estimate, beginning at one field, for example a column of prices. */
-function readFields(lines: Lines, start: EstimateItemField, skippedLines: number): PastedTable {
+function readFields(lines: Lines, { start, names, skippedLines }: PastedFields): PastedTable {
   const [first = '', ...others] = lines.map(([text = '']) => text);
   const isColumnOfNumbers = others.some(isNumber) && others.every((text) => !text.trim() || isNumber(text));
   const hasHeading = start !== 'd' && isColumnOfNumbers && first.trim() !== '' && !isNumber(first);
@@ -92,11 +105,16 @@ function readFields(lines: Lines, start: EstimateItemField, skippedLines: number
   const isPrice = start === 'u' && isColumnOfNumbers;
   const place = ESTIMATE_ITEM_FIELDS.indexOf(isPrice ? 'p' : start);
   const fields = ESTIMATE_ITEM_FIELDS.slice(place, place + (lines[0]?.length ?? 1));
-  const rows = lines.slice(hasHeading ? 1 : 0).map((cells): CopiedRow => {
+  const above: number[] = [];
+  const rows = lines.slice(hasHeading ? 1 : 0).map((cells, row): CopiedRow => {
     const item: EstimateItem = { d: '', q: '', u: '', p: '' };
     for (const [column, field] of fields.entries())
       item[field] = FIELD_FORMATS[kindOfField(`items.0.${field}`)].read(cells[column] ?? '') ?? '';
-    return { cells, kind: 'item', item };
+    const amount = estimateLineAmount(item) ?? 0;
+    // The names of a copied table can already be in the estimate, with that of its total.
+    const isSum = isSumName(names[row] ?? '') && above.length > 0 && isSumOfNext(amount, above.toReversed());
+    if (!isSum) above.push(amount);
+    return { cells, kind: isSum ? 'sum' : 'item', item, isLumpSum: false };
   });
   const unexplained = rows.map(({ cells, item }) =>
     cells.filter((text, column) => {
@@ -104,6 +122,7 @@ function readFields(lines: Lines, start: EstimateItemField, skippedLines: number
       return text.trim() && (field ? item[field] === '' : exactNumber(text) !== estimateLineAmount(item));
     }),
   );
-  const isClear = unexplained.flat().length === 0 && skippedLines === 0 && !rows.some(({ item }) => hasValue(item.d));
+  const isComplete = unexplained.flat().length === 0 && skippedLines === 0;
+  const isClear = isComplete && rows.every(({ kind, item }) => kind === 'item' && !hasValue(item.d));
   return { ...NOTHING, rows, fields, unexplained, isClear, vatInPrices: null, skippedLines };
 }

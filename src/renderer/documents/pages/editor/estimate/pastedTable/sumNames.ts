@@ -1,15 +1,28 @@
-/** Recognizes totals and taxes by their names. Their amounts must confirm it. */
+/** Recognizes totals, taxes, payments and discounts by their names. */
 
-const TAX = /^(?:부가(?:가치)?세|vat|세액|제세|tax|gst)(?:\d+%)?$/;
+const TAX = /^(?:부가(?:가치)?세|vat|세액|제세|tax|gst|mwst)(?:\d+%)?$/;
+/** "비계" is a scaffold. */
 const SUM =
-  /^(?:총|최종|견적|전체|청구|도급|결제|주문|공사|직접|순|원가|비용?|(?:할인|네고|절사|dc)(?:후|된|적용)|grand|sub|net|final|invoice)*(?:합계|소계|총계|누계|계|총액?|(?<=도급|청구|공사)액|총견적|금액|공급가액?|견적가|total|sum|amountdue)(?:금액|비용|액|amount|price|cost)?(?:(?:vat|부가세)?(?:포함|별도)|(?:incl|excl)\w*\d*%?)?$|^(?:vat|부가세)포함$/;
-const PAYMENT = /^(?:계약금|착수금|선급?금|중도금|잔금|잔액|기지급액?|입금액?)|^(?:deposit|balance|down ?payment)/;
+  /^(?!비계$)(?:총|최종|견적|전체|청구|도급|결제|주문|공사|직접|순|원가|비용?|(?:할인|네고|절사|dc)(?:후|된|적용)|grand|sub|net|final|invoice)*(?:합계|소계|총계|누계|계|총액?|(?<=도급|청구|공사)액|총견적|금액|공급가액?|견적가|(?:할인|최종|특)가|total|sum|amountdue|payable|zwischensumme|gesamt)(?:금액|비용|액|amount|price|cost)?(?:(?:vat|부가세)?(?:포함|별도)|(?:incl|excl)\w*\d*%?)?$|^(?:vat|부가세)포함$/;
+/** Not "선금속 몰딩" or "Balance stool". */
+const PAYMENT =
+  /^(?:계약금|착수금|선급?금|중도금|잔금|잔액|기지급액?|입금액?)(?![가-힣])|^(?:deposit|balance|downpayment)(?:due|paid|payment|\d+%)*$/;
+/** Not "할인매장 철거" or "24V DC". */
+const DISCOUNT =
+  /^(?:할인(?!가|매장)|에누리|네고|절사|discount)|(?:할인|에누리|네고|절사|discount|(?<![\dv])d\/?c)(?:\d+%)?$/;
+const POSSIBLE_DISCOUNT =
+  /할인(?!가)|절사|에누리|네고|공제|차감|우대|쿠폰|적립금|혜택|프로모션|감면|환급|(?:이벤트|포인트)$|(?:단수|끝전)(?:정리|조정)|^d\/?c|d\/?c$|discount|coupon|promo|rebate|rabatt|^less|^minus/;
 
 /** Names are often written as "합 계", "V.A.T" or "VAT (10%)". */
-export const compactName = (name: string) => name.replace(/\([^()]*\)|[\s.:*]/g, '').toLowerCase();
+const compactName = (name: string) => name.replace(/\([^()]*\)|[\s.:*]/g, '').toLowerCase();
 
 export const isTaxName = (name: string): boolean => TAX.test(compactName(name));
 
 export const isSumName = (name: string): boolean => SUM.test(compactName(name)) && !isTaxName(name);
 
 export const isPaymentName = (name: string): boolean => PAYMENT.test(compactName(name));
+
+export const isDiscountName = (name: string): boolean => DISCOUNT.test(compactName(name));
+
+/** Only a copied total can prove that such an amount is subtracted, because "포인트" is also an accent in a room. */
+export const canBeDiscountName = (name: string): boolean => POSSIBLE_DISCOUNT.test(compactName(name));

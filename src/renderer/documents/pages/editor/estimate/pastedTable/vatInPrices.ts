@@ -1,9 +1,8 @@
 /** Finds out whether copied prices include VAT. Those of an estimate don't: it adds the VAT itself. */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { exactNumber } from './copiedNumbers.ts';
+import { exactNumber, isRounded } from './copiedNumbers.ts';
 import type { CopiedRow } from './copiedRows.ts';
-import { isRounded } from './explainedRows.ts';
 import { isTaxName } from './sumNames.ts';
 
 export interface VatInPrices {
@@ -20,6 +19,23 @@ const EXCLUDED_VAT =
   /(?:부가\s*(?:가치)?세|세금|vat|tax)[^\n\d,.]{0,4}(?:10\s*%\)?\s*)?[^\n\d,.]{0,4}(?:별도|미포함|불포함|제외|포함\s*(?:안|되지|하지|x|아님))|\b(?:excl\w*\.?(?:\s+of)?|without|before|plus|not\s+incl\w*)\s*(?:10\s*%\s*)?(?:vat|tax|gst)\b|\b(?:vat|tax(?:es)?|gst)\s+(?:(?:is|are)\s+)?(?:not\s+incl|excl|extra)/i;
 
 const isIncluded = (text: string) => INCLUDED_VAT.test(text) && !EXCLUDED_VAT.test(text);
+
+/** Returns whether a copied total says that it includes VAT, or a copied VAT proves it. */
+export function isTotalWithVat(rows: readonly CopiedRow[], total: CopiedRow): boolean {
+  const remark = total.cells.join('\n');
+  const taxes = rows.flatMap(
+    ({ kind, item }) => (kind === 'sum' && isTaxName(item.d) && estimateLineAmount(item)) || [],
+  );
+  const amount = estimateLineAmount(total.item) ?? 0;
+  return (
+    !EXCLUDED_VAT.test(remark) &&
+    (isIncluded(remark) ||
+      isRounded(
+        amount,
+        taxes.map((tax) => tax * 11),
+      ))
+  );
+}
 
 /** Returns null if the copied prices are without VAT. The copied totals decide, because a remark can be about one of them. */
 export function findVatInPrices(rows: readonly CopiedRow[]): VatInPrices | null {
