@@ -24,6 +24,7 @@ const ROWS = 12;
 const COLUMNS = 6;
 /** The amounts of longer tables are in one of these columns. */
 const READ_COLUMNS = 26;
+const AMOUNTS = /^(?:금액|합계|총액|공급가액|amount|total)$/i;
 const BOOLEAN = 3;
 const WHITE = 'FFFFFFFF';
 
@@ -37,11 +38,10 @@ export function excerptOf({ sheetOrder, sheets, styles = {} }: WorkbookSnapshot)
   const rows = firstVisible(sheet?.rowData, ROWS);
   const cells = rows.map((row) => columns.map((column) => readCell(sheet?.cellData?.[row]?.[column], styles)));
   const lastRow = cells.findLastIndex((row) => row.some(({ text }) => text));
-  const lastColumnOf = (isWanted: (cell: ExcerptCell) => unknown) =>
-    Math.max(...cells.map((row) => row.findLastIndex(isWanted)));
-  const last = lastColumnOf(({ text }) => text);
-  // Without the amounts, the total of an estimate would look empty.
-  const amounts = last < COLUMNS ? last : lastColumnOf(({ text, isNumber }) => text && isNumber);
+  const last = Math.max(...cells.map((row) => row.findLastIndex(({ text }) => text)));
+  // Without the amounts, the total of an estimate would look empty. Other columns further right can contain costs, and
+  // clients see the card.
+  const amounts = columns.findIndex((_, x) => x >= COLUMNS && cells.some((row) => AMOUNTS.test(row[x]?.text ?? '')));
   const shownRows = rows.slice(0, lastRow + 1);
   const shownColumns = columns.filter((_, x) => x <= last && (x < COLUMNS - 1 || x === Math.max(amounts, COLUMNS - 1)));
   return shownRows.map((row, y) =>
