@@ -24,7 +24,8 @@ export function attachHitTest(canvas: Canvas, page: () => { width: number; heigh
     if (found.target && !isUnderlay(found.target, page())) return found;
     // Without another object below, an empty shape can still be moved by its inside, also on top of a plan.
     let around = top;
-    while (around.target && !surrounds(around.target, point)) around = searchBelow(around.target);
+    while (around.target && around.target !== found.target && !surrounds(around.target, point))
+      around = searchBelow(around.target);
     return around;
   };
 }

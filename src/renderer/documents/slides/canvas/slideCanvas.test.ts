@@ -72,6 +72,9 @@ test('selects marks with a frame that starts on the plan, without the plan and t
   expect(drag(50, 200)).toEqual(['mark', 'tint']);
   expect(drag(350, 500, true)).toEqual(['mark', 'tint', 'far mark']);
   expect(drag(50, 50)).toEqual(['room']);
+  canvas.__onMouseDown(new MouseEvent('mousedown', { clientX: 50, clientY: 50 }));
+  canvas.__onMouseDown(new MouseEvent('mousedown', { clientX: 50, clientY: 50, button: 2 }));
+  expect(drag(50, 50), 'after a right click during a drag').toEqual(['room']);
 });
 
 test.each([
@@ -89,6 +92,9 @@ test.each([
   surface.add(object);
   const { target } = surface.canvas.searchPossibleTargets(surface.ownObjects(), new Point(100, 300));
   expect(target === object).toBe(isSelected);
+  const corner = new Point(isSelected ? 0 : 22, isSelected ? 200 : 22);
+  object.set({ sornLocked: true });
+  expect(surface.canvas.searchPossibleTargets([object], corner).target, 'to unlock it').toBe(object);
 });
 
 test.each(['review-pin', 'review-stamp', 'review-cloud'])(

@@ -31,7 +31,8 @@ export function attachUnderlays(
   let frame: SelectionFrame | null = null;
 
   canvas.on('mouse:down:before', ({ e }) => {
-    if (!canvas.selection) return;
+    // Another button can be pressed while a frame is being drawn.
+    if (!canvas.selection || frame || ('button' in e && e.button !== 0)) return;
     const { target } = canvas.findTarget(e);
     if (target?.selectable && (target === canvas.getActiveObject() || !isUnderlay(target, page()))) return;
     const underlays = canvas.getObjects().filter((object) => object.selectable && isUnderlay(object, page()));
