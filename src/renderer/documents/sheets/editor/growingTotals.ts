@@ -230,11 +230,13 @@ export function addNewRowsToTotals(injector: Injector): void {
     const row = rowsBetween(last, end + 1).find(isTotal);
     if (row === undefined) return null;
     const total = { sheet, row, column, formula: formulaIn(sheet, row, column) };
+    const above = sheet.getCellRaw(first - 1, column);
+    const isBelowHeading = !isNullCell(above) && !hasAmount(above);
     const isList = ({ rows: [start, end] }: Reference) =>
       start <= first
         ? end < last && ![...rowsBetween(end, first), ...rowsBetween(last, row)].some(isOldAmount)
-        : // A row of the list that is moved above the first one stays in the list.
-          movedFrom && overlaps(movedFrom, [start, end]) && rowsBetween(last, start).every(isEmpty);
+        : // The new first item stands between the heading and the list, or was moved there from the list.
+          (movedFrom ? overlaps(movedFrom, [start, end]) : isBelowHeading) && rowsBetween(last, start).every(isEmpty);
     const list = referencesIn(total.formula).find(
       (reference) =>
         reference.isRange &&
