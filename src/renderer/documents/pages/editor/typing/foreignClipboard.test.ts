@@ -21,7 +21,7 @@ test('pastes colors as the named colors of pages', () => {
   const texts = ['color: #C00000', 'color: #555', 'background: rgb(255, 240, 0)'].map(
     (style) => `<span style="${style}">x</span>`,
   );
-  const html = `<table><tr><td style="background: #1F3864">x</td><td>${texts.join('<b>y</b>')}</td></tr></table>`;
+  const html = `<table><tr><td style="background: #1F3864">x</td><td style="background: rgba(0, 0, 0, 0)">${texts.join('<b>y</b>')}</td></tr></table>`;
   const editor = BlockNoteEditor.create({ schema: pageSchema });
   editor.mount(document.body.appendChild(document.createElement('div')));
   const corrected = correctedHtml({ html, text: '' }, false);

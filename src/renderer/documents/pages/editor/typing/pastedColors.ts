@@ -24,8 +24,10 @@ function colorName(color: string): string {
   return name === 'gray' ? '' : (name ?? '');
 }
 
-/** Returns null for the names of colors. */
+/** Returns the color as it looks on white paper, or null for the names of colors and for transparent ones. */
 function hexOf(color: string): string | null {
-  const [, ...parts] = /^rgba?\((\d+), (\d+), (\d+)/.exec(color) ?? [];
-  return parts.length > 0 ? parts.map((part) => Number(part).toString(16).padStart(2, '0')).join('') : null;
+  const [red, green, blue, alpha = 1] = (/^rgba?\((.+)\)$/.exec(color)?.[1] ?? '').split(',').map(Number);
+  if (red === undefined || green === undefined || blue === undefined || alpha === 0) return null;
+  const onWhite = [red, green, blue].map((part) => Math.round(255 - alpha * (255 - part)));
+  return onWhite.map((part) => part.toString(16).padStart(2, '0')).join('');
 }

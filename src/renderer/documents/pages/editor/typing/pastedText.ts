@@ -28,7 +28,7 @@ export function pasteAsWritten(
   return pasteDefault({ prioritizeMarkdownOverHTML: false, plainTextAsMarkdown: false });
 }
 
-const CODE_BLOCK = /(^```[\s\S]*?^```)/m;
+const CODE_BLOCK = /(^ *```[\s\S]*?^ *```|^ *~~~[\s\S]*?^ *~~~)/m;
 /** The indent, the number and the sign after it. */
 const NUMBERED_LINE = /^( *)(\d+)([.)])(?=\s)/;
 const DATE = /^ *\d+\. \d+\.(?!\d)/;

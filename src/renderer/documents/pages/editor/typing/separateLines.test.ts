@@ -24,6 +24,10 @@ test.each([
   ['<fieldset>3</fieldset>4', ['3', '4']],
   [inLayout(`Dear Mina,${inLayout(`<p>3</p>${PRICES}`)}Bye`), ['Dear Mina,', '3', ...PRICE_ROWS, 'Bye']],
   [inLayout(inLayout('<p>3</p><p>4</p>')), ['3', '4']],
+  [
+    `<table><tr><td>Oak</td><td>3</td></tr><tr><td>Ash</td><td>4</td></tr><tr><td>${inLayout('Sum 7')}</td></tr></table>`,
+    ['Oak|3', 'Ash|4', 'Sum 7|'],
+  ],
   [`<table><tr><td>Wood</td><td>${PRICES}</td></tr></table>`, ['Wood|Oak', '12,000', 'Ash', '15,000']],
 ])('pastes %s with separate lines', (html, lines) => {
   vi.stubGlobal('ClipboardEvent', Event);

@@ -39,12 +39,14 @@ export function withoutLayoutTables(html: string): string {
   return hasChanged ? documentElement.outerHTML : html;
 }
 
-/** Returns whether the table has only one column, or at least no text beside the tables in it. */
+/**
+ * Returns whether the table has only one column, or at least no text beside the tables in it. Layouts can also have a row of
+ * links, but several rows with several columns are a table of their own.
+ */
 function isLayout(table: HTMLTableElement): boolean {
+  const wide = [...table.rows].filter((row) => [...row.cells].filter(isFilled).length > 1);
   const hasTable = table.querySelector('table') !== null;
-  return [...table.rows].every(
-    (row) => (hasTable && !row.querySelector('table')) || [...row.cells].filter(isFilled).length <= 1,
-  );
+  return wide.length === 0 || (wide.length === 1 && hasTable && !wide[0]?.querySelector('table'));
 }
 
 const isFilled = (cell: Element) => cell.textContent.trim() !== '' || cell.querySelector('img') !== null;
