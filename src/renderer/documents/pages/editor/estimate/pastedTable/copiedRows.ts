@@ -8,8 +8,16 @@ import {
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { FIELD_FORMATS } from '../fieldText.ts';
 import { type Columns, findColumns, isHeadingLine } from './copiedColumns.ts';
-import { exactNumber, isNumber, isProduct, isSumOfNext, type Lines, numberWithUnit } from './copiedNumbers.ts';
-import { canBeDiscountName, isDiscountName, isPaymentName, isSumName, isTaxName } from './sumNames.ts';
+import {
+  exactNumber,
+  isNumber,
+  isProduct,
+  isRounded,
+  isSumOfNext,
+  type Lines,
+  numberWithUnit,
+} from './copiedNumbers.ts';
+import { canBeDiscountName, isDiscountName, isPaymentName, isSubtotalName, isSumName, isTaxName } from './sumNames.ts';
 
 export interface CopiedRow {
   /** The copied line. */
@@ -41,7 +49,7 @@ const WON_FACTORS: Readonly<Record<string, number>> = { 천: 1_000, 만: 10_000,
 export function readRows(lines: Lines): CopiedRow[] {
   const columns = findColumns(lines);
   const factor = WON_FACTORS[WON_UNIT.exec(lines.slice(0, 10).flat().join('\n'))?.[1] ?? ''] ?? 1;
-  const hasLossRate = lines.some((line) => isHeadingLine(line) && line.some((text) => /할증|로스/.test(text)));
+  const hasLossRate = lines.some((line) => line.some((text) => /^(?:할증|로스)[율률]?(?:\s*\(|$)/.test(text.trim())));
   const hasKnownHeading = lines.some(isHeadingLine);
   const firstNumber = hasKnownHeading ? 0 : lines.findIndex((line) => line.some(isNumber));
   // Headings in another language are texts above the numbers.
@@ -131,6 +139,8 @@ export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] 
   const hasItems = rows.some((row, index) => amounts[index] && !isNamed(row) && !isPaymentName(row.item.d));
   const hasQuantities = rows.some(({ item }) => !['', '1'].includes(item.q));
   const above: number[] = [];
+  // The items of a section can't be titles, although some are the sum of the next ones by chance.
+  let restOfSection = 0;
   let hasTotal = false;
   let hasTax = false;
   return rows.map((row, index) => {
@@ -149,11 +159,14 @@ export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] 
       above.push(-amount);
       return { ...row, item: { ...item, p: `-${item.p}` }, isSignAdded: true };
     }
-    // Two lump sums can be equal by chance.
-    const least = guess.titles === 'all' && rows[index + 1]?.item.q ? 1 : 2;
     const canBeTitle = guess.titles === 'all' || (guess.titles === 'clear' && hasQuantities);
-    if (canBeTitle && isLumpSum && !isNamed(row) && isSumOfNext(amount, below, least))
+    // Two lump sums can be equal by chance.
+    const least = guess.titles === 'all' || rows[index + 1]?.item.q ? 1 : 2;
+    const isTitle = canBeTitle && isLumpSum && isSumOfNext(amount, below, least);
+    if (isTitle && restOfSection <= 1 && !isNamed(row)) {
+      restOfSection = amount;
       return { ...row, item: { ...item, q: '', u: '', p: '' }, titleSum: amount };
+    }
     const isLast = !rows.some((other, place) => place > index && amounts[place] && !isNamed(other));
     const expected = hasTax ? [sum, sum * 1.1] : [sum];
     const isUnnamedTotal =
@@ -162,11 +175,12 @@ export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] 
     const isBelowTotal = hasTotal && amount > 0 && !rows.slice(index).some(isNamed);
     const isPayment = isBelowTotal || (hasItems && isPaymentName(item.d));
     if (isNamedSum || isUnnamedTotal || isPayment) {
-      hasTotal ||= isSumOfNext(amount, above, above.length);
+      if (isSumName(item.d)) hasTotal = !isSubtotalName(item.d) && isRounded(amount, [sum, sum * 1.1]);
       hasTax ||= isTaxName(item.d);
       return { ...row, kind: 'sum' };
     }
     above.push(amount);
+    restOfSection -= amount;
     return row;
   });
 }

@@ -16,9 +16,7 @@ export interface Explanation {
   total: number | null;
   /** Whether this total is known to include VAT. */
   hasTotalVat: boolean;
-  /** Whether this total is the sum of the items, rounded or not. */
-  isConfirmed: boolean;
-  /** The difference between both. */
+  /** The difference from the sum of the items, with or without VAT, or infinite if it is more than rounding. */
   difference: number;
   isClear: boolean;
 }
@@ -63,7 +61,8 @@ export function explainRows(rows: readonly CopiedRow[]): Explanation {
   const hasTotalVat = last !== undefined && isTotalWithVat(rows, last);
   const expected = hasTotalVat ? [sum, Math.round(sum * WITH_VAT)] : [sum];
   const isConfirmed = total !== null && sum > 0 && isRounded(total, expected);
-  const difference = Math.min(...expected.map((amount) => Math.abs(amount - (total ?? Infinity))));
+  const possible = [sum, Math.round(sum * WITH_VAT)].filter((amount) => amount > 0 && isRounded(total ?? 0, [amount]));
+  const difference = Math.min(...possible.map((amount) => Math.abs(amount - (total ?? 0))));
   const titles = rows.filter(({ kind }) => kind === 'heading').map(({ cells }) => cells);
   const headings = (rows[0]?.cells ?? []).map(
     (_, column) => titles.map((line) => headingOf(line[column])).findLast(Boolean) ?? null,
@@ -88,7 +87,7 @@ export function explainRows(rows: readonly CopiedRow[]): Explanation {
   });
   const isComplete = unexplained.flat().length === 0 && (sums.length === 0 || isConfirmed);
   const isClear = isComplete && !rows.some((_, index) => isAmbiguous(table, index));
-  return { unexplained, total, hasTotalVat, isConfirmed, difference, isClear };
+  return { unexplained, total, hasTotalVat, difference, isClear };
 }
 
 function explainHeading({ rows }: Table) {

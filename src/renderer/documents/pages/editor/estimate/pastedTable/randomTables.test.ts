@@ -8,6 +8,7 @@ import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmoun
 import { createEstimateData, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { pasteAtOnce, sumOf } from './pasteRows.ts';
 import { readPastedTable } from './readPastedTable.ts';
+import { isSumName } from './sumNames.ts';
 
 const TABLES = Number(process.env.TEST_SEEDS ?? 500);
 
@@ -33,9 +34,21 @@ const NAMES: Names = [
   '조명',
   '붙박이장',
 ];
-const SUBTOTALS: Names = ['소계', 'Subtotal', 'Zwischensumme', '공종별 집계', '도급액'];
-const TAXES: Names = ['부가세', 'VAT 10%', 'MwSt.', '제세', '매출세액'];
-const TOTALS: Names = ['합계', 'Grand total', 'Gesamt', '도급금액', '청구액'];
+interface SumNames {
+  subtotals: Names;
+  taxes: Names;
+  totals: Names;
+}
+const KNOWN: SumNames = {
+  subtotals: ['소계', 'Subtotal'],
+  taxes: ['부가세', 'VAT 10%', '부가가치세'],
+  totals: ['합계', 'Grand total', '총계'],
+};
+const ANY: SumNames = {
+  subtotals: ['소계', 'Subtotal', 'Zwischensumme', '공종별 집계', '도급액'],
+  taxes: ['부가세', 'VAT 10%', 'MwSt.', '제세', '매출세액'],
+  totals: ['합계', 'Grand total', 'Gesamt', '도급금액', '청구액'],
+};
 
 const inGerman = (amount: number) => amount.toLocaleString('de-DE');
 
@@ -55,7 +68,7 @@ type Column =
 type Cells = Partial<Record<Column, string | number>>;
 
 /** A table as a studio could have it. Its sums are calculated here, so they are always right. */
-function randomTable(seed: number): Table {
+function randomTable(seed: number, { subtotals, taxes, totals }: SumNames): Table {
   const random = seededRandom(`table ${seed}`);
   const pick = <Item>(...list: [Item, ...Item[]]) => pickFrom(list, random);
   const chance = (part: number) => random() < part;
@@ -125,13 +138,15 @@ function randomTable(seed: number): Table {
   if (hasHeader) table.lines.push(columns.map(([, name]) => name));
   const sections = pick(1, 1, 2, 3);
   const sumsOfSections = sections > 1 ? pick('none', 'below', 'below', 'title') : 'none';
-  const subtotal = pick(...SUBTOTALS);
+  const subtotal = pick(...subtotals);
   for (let section = 1; section <= sections; section += 1) {
     const items = Array.from({ length: pick(1, 2, 3, 5) }, () => {
       const [quantity, price] = [hasQuantities ? pick(1, 2, 3, 12.5, 40, 84) : 1, step * Math.ceil(random() * 40)];
       const loss = hasLoss ? pick(0, 5, 10) : 0;
       return { quantity, price, loss, amount: Math.round((quantity * price * (100 + loss)) / 100) };
     });
+    const [first] = items;
+    if (first && chance(0.1)) items.push({ quantity: 1, price: first.amount, loss: 0, amount: first.amount });
     const sum = items.reduce((before, { amount }) => before + amount, 0);
     const title = `${section}. ${pick('철거', 'Küche', 'Bathroom')}`;
     if (sumsOfSections === 'title') addSum(title, sum);
@@ -165,11 +180,11 @@ function randomTable(seed: number): Table {
     return table;
   }
   const tax = chance(0.5) ? Math.round(table.sum / 10) : 0;
-  if (tax && chance(0.6)) addSum(pick(...SUBTOTALS), table.sum);
-  if (tax && chance(0.7)) addSum(pick(...TAXES), tax);
+  if (tax && chance(0.6)) addSum(pick(...subtotals), table.sum);
+  if (tax && chance(0.7)) addSum(pick(...taxes), tax);
   const total = table.sum + tax;
   const rounding = tax && total > 1_000_000 && chance(0.3) ? pick(1_000, 10_000) : 1;
-  const totalName = rounding > 1 ? pick('합계 (VAT 포함)', '총액(부가세 포함)', 'Total incl. VAT') : pick(...TOTALS);
+  const totalName = rounding > 1 ? pick('합계 (VAT 포함)', '총액(부가세 포함)', 'Total incl. VAT') : pick(...totals);
   if (tax || chance(0.7)) addSum(totalName, Math.floor(total / rounding) * rounding);
   if (chance(0.1)) add({ name: pick('부가세 별도', '* VAT not included', '추가 공사는 부가세 별도입니다') });
   return table;
@@ -182,7 +197,7 @@ test('whatever is pasted without the dialog has the right sum, quantities and na
   const wrong: string[] = [];
   let atOnce = 0;
   for (let seed = 1; seed <= TABLES; seed += 1) {
-    const { lines, sum, items, includesVat } = randomTable(seed);
+    const { lines, sum, items, includesVat } = randomTable(seed, ANY);
     const earlier = seed % 2 ? EARLIER : [row('', '')];
     const place = { row: seed % earlier.length, field: 'd' as const };
     const data = pasteAtOnce({ ...createEstimateData(), items: earlier }, place, readPastedTable(lines, 'd'));
@@ -206,6 +221,24 @@ test('whatever is pasted without the dialog has the right sum, quantities and na
   }
   expect(wrong).toEqual([]);
   expect(atOnce).toBeGreaterThan(TABLES / 50);
+});
+
+/** Their numbers can be read in several ways. */
+const UNCLEAR_NUMBERS = /\.\d{3}|만원|자재비|재료비/;
+
+test('the rows that the dialog selects have the right sum', () => {
+  const wrong: string[] = [];
+  for (let seed = 1; seed <= TABLES; seed += 1) {
+    const { lines, sum, items } = randomTable(seed, KNOWN);
+    const cells = lines.flat();
+    // Without quantities, only a total tells the titles of sections from items.
+    const isPriceList = items.every(({ quantity }) => quantity === 1) && !lines.slice(1).flat().some(isSumName);
+    if (isPriceList || cells.some((text) => UNCLEAR_NUMBERS.test(text))) continue;
+    const selected = sumOf(readPastedTable(lines, 'd').rows.flatMap(({ kind, item }) => (kind === 'item' ? item : [])));
+    if (selected !== sum)
+      wrong.push(`Table ${seed} has ${selected} instead of ${sum}:\n${lines.map((line) => line.join('|')).join('\n')}`);
+  }
+  expect(wrong).toEqual([]);
 });
 
 /** Numbers that an estimate can't have as they are, so that only the user knows what they mean. */

@@ -43,7 +43,6 @@ const NOTHING = {
   unexplained: [],
   total: null,
   hasTotalVat: false,
-  isConfirmed: false,
   difference: Infinity,
   isClear: true,
 };
@@ -71,9 +70,8 @@ export function readPastedTable(pasted: Lines, field: EstimateItemField, names: 
     return { rows, ...explainRows(rows) };
   });
   // Without a copied total that decides, the first guess is the most common one.
-  const confirmed = tables.filter(({ isConfirmed }) => isConfirmed);
-  const least = Math.min(...confirmed.map(({ difference }) => difference));
-  const exact = confirmed.filter(({ difference }) => difference === least);
+  const least = Math.min(...tables.map(({ difference }) => difference));
+  const exact = tables.filter(({ difference }) => difference === least);
   const best = exact.find(({ isClear }) => isClear) ?? exact[0] ?? tables[0] ?? NOTHING;
   const vatInPrices = findVatInPrices(best.rows);
   const isClear = best.isClear && vatInPrices === null && skippedLines === 0;

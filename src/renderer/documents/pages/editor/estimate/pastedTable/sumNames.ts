@@ -20,6 +20,9 @@ export const isTaxName = (name: string): boolean => TAX.test(compactName(name));
 
 export const isSumName = (name: string): boolean => SUM.test(compactName(name)) && !isTaxName(name);
 
+/** Further items can be below a subtotal. */
+export const isSubtotalName = (name: string): boolean => /소계|^sub/.test(compactName(name));
+
 export const isPaymentName = (name: string): boolean => PAYMENT.test(compactName(name));
 
 export const isDiscountName = (name: string): boolean => DISCOUNT.test(compactName(name));

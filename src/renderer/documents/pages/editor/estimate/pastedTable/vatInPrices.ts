@@ -20,21 +20,15 @@ const EXCLUDED_VAT =
 
 const isIncluded = (text: string) => INCLUDED_VAT.test(text) && !EXCLUDED_VAT.test(text);
 
-/** Returns whether a copied total says that it includes VAT, or a copied VAT proves it. */
+/** Returns whether a copied total says that it includes VAT, or the VAT or total above it proves that. */
 export function isTotalWithVat(rows: readonly CopiedRow[], total: CopiedRow): boolean {
   const remark = total.cells.join('\n');
-  const taxes = rows.flatMap(
-    ({ kind, item }) => (kind === 'sum' && isTaxName(item.d) && estimateLineAmount(item)) || [],
-  );
-  const amount = estimateLineAmount(total.item) ?? 0;
-  return (
-    !EXCLUDED_VAT.test(remark) &&
-    (isIncluded(remark) ||
-      isRounded(
-        amount,
-        taxes.map((tax) => tax * 11),
-      ))
-  );
+  const expected = rows.flatMap(({ kind, item }) => {
+    const amount = kind === 'sum' ? (estimateLineAmount(item) ?? 0) : 0;
+    return amount > 0 ? amount * (isTaxName(item.d) ? 11 : 1.1) : [];
+  });
+  const isProved = isRounded(estimateLineAmount(total.item) ?? 0, expected);
+  return !EXCLUDED_VAT.test(remark) && (isIncluded(remark) || isProved);
 }
 
 /** Returns null if the copied prices are without VAT. The copied totals decide, because a remark can be about one of them. */
