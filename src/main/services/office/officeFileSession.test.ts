@@ -239,6 +239,13 @@ test('lets others edit a file that may have been closed long ago, until it is sa
   await file.pass(2 * POLL_MS);
   expect(file.last()).toMatchObject({ saved: true, version: 2 });
   expect(await renewAll(RENEW_MS)).toBe(361);
+  expect(await file.session.resume()).toBe(true);
+
+  // A colleague has saved another version during a second break.
+  await renewAll(2 * 60 * 60_000);
+  Object.assign(file.server, { bytes: Buffer.from('theirs'), version: 3 });
+  file.failures.renew = () => false;
+  expect(await file.session.resume()).toBe(false);
 });
 
 test('continues to upload after a moment without a connection, and after standby', async () => {

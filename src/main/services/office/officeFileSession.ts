@@ -354,6 +354,17 @@ export function createOfficeFileSession({
     /** Returns false if the file was opened as read-only, or if nothing is uploaded anymore. */
     canSave: () => lease !== null && !stopped,
 
+    /**
+     * Call it before the copy is shown again. Returns false if a colleague has saved a newer version meanwhile and the copy has
+     * no changes, so that the file has to be opened anew.
+     */
+    async resume(): Promise<boolean> {
+      idleRenewals = 0;
+      renewals = renewals.then(renew).catch(logFailure);
+      await renewals;
+      return stopped !== 'office_file_version_conflict' || !(await isSaved());
+    },
+
     /** If the user has signed out, this works only after the same user has signed in again. */
     async releaseLease(): Promise<void> {
       if (lease) await leases.release(fileId, sessionId, lease.leaseToken).catch(() => {}); // A lease that can't be released expires.
