@@ -27,6 +27,8 @@ export interface CopiedRow {
   item: EstimateItem;
   /** Whether the row has an amount only. Those with a quantity or unit price are never the title of a section. */
   isLumpSum: boolean;
+  /** Whether the row has a price, but its amount is empty, for example that of an option. */
+  hasEmptyAmount?: boolean;
   /** The copied amount of the title of a section, which isn't pasted. */
   titleSum?: number;
   /** Whether this is a discount that was copied without a minus sign. */
@@ -39,6 +41,8 @@ export interface Guess {
   titles: 'clear' | 'none' | 'all';
   /** Which discounts are written without a minus sign. */
   plainDiscounts: 'named' | 'none' | 'all';
+  /** Whether prices with an empty amount are part of the total. */
+  hasOptions: boolean;
 }
 
 /** For example "(단위: 천원)" or "금액(만원)". */
@@ -62,7 +66,8 @@ export function readRows(lines: Lines): CopiedRow[] {
       return { cells, kind: 'heading', item: { d: readName(cells, columns), q: '', u: '', p: '' }, isLumpSum: false };
     const item = readItem(cells, { columns, factor, hasLossRate });
     const hasUnitPrice = isNumber(cells[columns.price]) && (item.q !== '' || isNumber(cells[columns.amount]));
-    return { cells, kind: 'item', item, isLumpSum: ['', '1'].includes(item.q) && !hasUnitPrice };
+    const hasEmptyAmount = item.p !== '' && cells[columns.amount]?.trim() === '';
+    return { cells, kind: 'item', item, isLumpSum: ['', '1'].includes(item.q) && !hasUnitPrice, hasEmptyAmount };
   });
 }
 
@@ -147,6 +152,7 @@ export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] 
     const { item, isLumpSum } = row;
     const amount = amounts[index] ?? 0;
     if (!amount) return row;
+    if (row.hasEmptyAmount && !guess.hasOptions && !isNamed(row)) return { ...row, kind: 'sum' };
     const sum = above.reduce((before, other) => before + other, 0);
     const nextSum = rows.findIndex((other, place) => place > index && isNamed(other));
     const below = amounts.slice(index + 1, nextSum < 0 ? undefined : nextSum).filter(Boolean);

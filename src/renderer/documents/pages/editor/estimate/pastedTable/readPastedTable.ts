@@ -48,7 +48,9 @@ const NOTHING = {
 };
 
 const GUESSES: readonly Guess[] = (['clear', 'none', 'all'] as const).flatMap((titles) =>
-  (['named', 'none', 'all'] as const).map((plainDiscounts) => ({ titles, plainDiscounts })),
+  (['named', 'none', 'all'] as const).flatMap((plainDiscounts) =>
+    [true, false].map((hasOptions) => ({ titles, plainDiscounts, hasOptions })),
+  ),
 );
 
 /** `field` is the one where the user pastes, and `names` are those of the rows there. */
