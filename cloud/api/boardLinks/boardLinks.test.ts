@@ -93,8 +93,8 @@ async function manage(operation: string, body: object, headers: object = {}): Pr
 
 async function createLink(settings: object = {}): Promise<PublicBoardLink & { token: string }> {
   const answer = await manage('create', { canvasId: LOBBY, kind: 'edit', ...settings });
-  const { link } = answer as { link?: PublicBoardLink };
-  if (!link) throw new Error(JSON.stringify([answer, logged.slice(-5)]));
+  expect(answer).toHaveProperty('link');
+  const { link } = answer as { link: PublicBoardLink };
   return { ...link, token: link.url.split('/').at(-1) ?? '' };
 }
 
