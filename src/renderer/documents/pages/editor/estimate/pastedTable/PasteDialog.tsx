@@ -102,10 +102,12 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
             description={t(`paste.vat.${vat.reason}`, { names: listOf(vat.items.map(({ d }) => d)) })}
           />
         )}
-        {leftOut.length > 0 && <p>{t('paste.notPasted', { values: someOf(leftOut) })}</p>}
-        {addedSigns.length > 0 && <p>{t('paste.subtracted', { values: someOf(addedSigns) })}</p>}
-        {result.replaced.length > 0 && <p>{t('paste.replaced', { names: listOf(result.replaced) })}</p>}
-        {skipped > 0 && <p>{t('paste.full', { count: skipped, max: ESTIMATE_ITEM_MAX })}</p>}
+        <div className={styles.notes}>
+          {leftOut.length > 0 && <p>{t('paste.notPasted', { values: someOf(leftOut) })}</p>}
+          {addedSigns.length > 0 && <p>{t('paste.subtracted', { values: someOf(addedSigns) })}</p>}
+          {result.replaced.length > 0 && <p>{t('paste.replaced', { names: listOf(result.replaced) })}</p>}
+          {skipped > 0 && <p>{t('paste.full', { count: skipped, max: ESTIMATE_ITEM_MAX })}</p>}
+        </div>
         <table className={styles.rows}>
           <thead>
             <tr>

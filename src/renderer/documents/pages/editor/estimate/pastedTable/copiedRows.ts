@@ -183,6 +183,7 @@ export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] 
     if (isNamedSum || isUnnamedTotal || isPayment) {
       if (isSumName(item.d)) hasTotal = !isSubtotalName(item.d) && isRounded(amount, [sum, sum * 1.1]);
       hasTax ||= isTaxName(item.d);
+      restOfSection = 0;
       return { ...row, kind: 'sum' };
     }
     above.push(amount);
