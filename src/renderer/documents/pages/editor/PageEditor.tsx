@@ -112,6 +112,8 @@ export default function PageEditor(props: PageEditorProps) {
       ...(initialContent.length > 0 && { initialContent }),
       dictionary: dictionaryFor(language, t('editor.placeholder')),
       domAttributes: { editor: { 'aria-label': t('editor.text') } },
+      // In pasted text, the stars of "600 * 1200 * 18T" would be removed as marks for italic words.
+      _tiptapOptions: { enablePasteRules: ['link'] },
       tables: { splitCells: true, cellBackgroundColor: true, cellTextColor: true, headers: true },
       async uploadFile(file, blockId) {
         const url = await savePicture(editor as unknown as PageEditorCore, file);

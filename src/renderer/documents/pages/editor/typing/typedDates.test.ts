@@ -49,6 +49,20 @@ test.each([
   expect(typeBelow([], typed, into)).toMatchObject({ type, content: [{ text }] });
 });
 
+test.each([
+  ['1. 5.\n1. 12.\n2. 3.\n준공', ['1. 5.', '1. 12.', '2. 3.', '준공']],
+  ['12. 31.\n송년회\n2027.\n+\n10%', ['12. 31.', '송년회', '2027.', '+', '10%']],
+  ['600 * 1200 * 18T\n원 *부가세 별도 *설치비', ['600 * 1200 * 18T', '원 *부가세 별도 *설치비']],
+])('keeps the lines of %j as typed', (typed, lines) => {
+  const editor = openEditor([], 'paragraph');
+  type(editor, typed);
+  expect(editor.document).toMatchObject(lines.map((text) => ({ type: 'paragraph', content: [{ text, styles: {} }] })));
+});
+
+test('still makes a typed *word* italic', () => {
+  expect(typeBelow([], 'Oak *veneer*')).toMatchObject({ content: [{}, { text: 'veneer', styles: { italic: true } }] });
+});
+
 test('keeps the year if the first syllable after it is deleted', async () => {
   const editor = openEditor([], 'paragraph');
   type(editor, '2027. ');
@@ -79,6 +93,10 @@ function openEditor(above: readonly PagePartialBlock[], into: PagePartialBlock['
 function type(editor: PageEditorCore, typed: string): void {
   const view = editor.prosemirrorView;
   for (const letter of typed) {
+    if (letter === '\n') {
+      view.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key: 'Enter' })));
+      continue;
+    }
     const { from, to } = editor.prosemirrorState.selection;
     const insert = () => view.state.tr.insertText(letter, from, to);
     if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, letter, insert))) view.dispatch(insert());

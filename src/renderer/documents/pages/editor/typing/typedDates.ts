@@ -13,6 +13,24 @@ const AMOUNT = /^(?:[₩$€]\d{1,3},\d{3}|\d{3},\d{3}|\d{1,3},\d{3},\d{3})$/;
 /** Text that the editor could take for the start of a list or heading. */
 const SIGNS = /^[^\p{L}\s`]\S*$/u;
 
+/** Text between two signs for bold or italic words, with a space at its start or end, as in "600 * 1200 * 18T". */
+const SPACED_MARK = /(?:^|\s)([*_~`]{1,2})(?:\s[^*_~`]*|[^*_~`]*\s)\1$/;
+const corrected = new WeakSet<Plugin>();
+
+/**
+ * The editor also creates list items at Enter. It would take "31." for the start of a list and remove it. Only code blocks can
+ * begin like this.
+ */
+function keepLinesAtEnter(plugin: Plugin): void {
+  const { handleTextInput } = plugin.props;
+  if (!('isInputRules' in plugin.spec) || !handleTextInput || corrected.has(plugin)) return;
+  corrected.add(plugin);
+  plugin.props.handleTextInput = function (view, from, to, text, insert) {
+    const isCode = view.state.selection.$from.parent.textContent.startsWith('```');
+    return (text !== '\n' || isCode) && handleTextInput.call(this, view, from, to, text, insert);
+  };
+}
+
 export const typedDates = createExtension(() => {
   /** The latest list item that was typed, for example as "- " or "1. ". */
   let typedItem: { id: unknown; mark: string } | null = null;
@@ -21,6 +39,10 @@ export const typedDates = createExtension(() => {
     runsBefore: ['numbered-list-item-shortcuts', 'bullet-list-item-shortcuts'],
     prosemirrorPlugins: [
       new Plugin({
+        view({ state }) {
+          state.plugins.forEach(keepLinesAtEnter);
+          return {};
+        },
         // The editor also creates list items when the input method finishes a syllable. If the user deletes the first
         // syllable after "2027. ", this would remove the year.
         filterTransaction(change, { plugins, selection: { $from } }) {
@@ -30,18 +52,45 @@ export const typedDates = createExtension(() => {
           return !isAfterSpace || !plugins.some(isWithoutText);
         },
         props: {
-          handleTextInput({ state, dispatch }, from, to, text) {
+          handleKeyDown({ state, dispatch }, { key }) {
+            const { $from, empty } = state.selection;
+            const { textContent } = $from.parent;
+            const isDate =
+              isNumberedItem($from) && /^\d+\.$/.test(textContent) && $from.parentOffset === textContent.length;
+            const mark = typedItem?.id === $from.node(-1)?.attrs.id ? typedItem?.mark : undefined;
+            // The line is a date such as "1. 5.", and the next one must not become another item.
+            if (key === 'Enter' && empty && isDate && mark) dispatch(withTypedMark(state, `${mark} `, state.tr));
+            return false;
+          },
+          handleDOMEvents: {
+            compositionend(view) {
+              // Changing the block earlier would repeat the syllable.
+              setTimeout(() => {
+                const { state, dispatch } = view;
+                const { $from } = state.selection;
+                const mark = typedItem?.id === $from.node(-1)?.attrs.id ? typedItem?.mark : undefined;
+                const isDate = isNumberedItem($from) && /^\d+\.[^\d.\s]/.test($from.parent.textContent);
+                if (isDate && mark && mark !== '-') dispatch(withTypedMark(state, `${mark} `, state.tr));
+              });
+              return false;
+            },
+          },
+          handleTextInput({ state, dispatch, composing }, from, to, text) {
             const { $from } = state.selection;
             const before = $from.parent.textContent.slice(0, $from.parentOffset).trimStart();
             const id = $from.node(-1).attrs.id;
             const mark = typedItem?.id === id ? typedItem?.mark : undefined;
+            if (/[*_~`]/.test(text) && SPACED_MARK.test(before + text)) {
+              dispatch(state.tr.insertText(text, from, to));
+              return true;
+            }
             if (mark === '-' && AMOUNT.test(before + text) && isFirstBullet($from)) {
               dispatch(withTypedMark(state, '- ', state.tr.insertText(text, from, to)));
               return true;
             }
             const isNumber = /^\d+\.$/.test(before);
             const isNewItem = isNumberedItem($from) && $from.parentOffset === $from.parent.content.size;
-            if (mark && mark !== '-' && isNewItem && isNumber && /^[^\d.]/.test(text)) {
+            if (mark && mark !== '-' && isNewItem && isNumber && /^[^\d.]/.test(text) && !composing) {
               // The number of the item was the month of a date such as "1. 11." or "1. 11.(Mon)".
               dispatch(withTypedMark(state, `${mark} `, state.tr.insertText(text, from, to)));
               return true;
