@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { OfficeEditing, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
+import type { OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { MAX_OFFICE_FILE_BYTES } from '../../../shared/limits.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
@@ -25,7 +25,6 @@ async function openFile({
   drawsForever = false,
   colleagueFinishes = false,
   hasLinks = false,
-  editing = 'editor' as OfficeEditing,
 } = {}) {
   const server = { bytes: Buffer.from('first'), version: 1, renewals: 0, releases: 0, isLeased: false };
   const copy = { bytes: server.bytes as Buffer | null, time: 1 };
@@ -96,7 +95,7 @@ async function openFile({
       },
       noteSynced: async () => {},
     },
-    editor: { open: async () => ({ exited: exited.promise, editing }) },
+    editor: { open: async () => ({ exited: exited.promise }) },
     fetchImpl: async (url, init) => {
       if (init?.method === 'PUT') uploaded = Buffer.from(await new Response(init.body).arrayBuffer());
       return new Response(String(url).endsWith('current') ? new Uint8Array(server.bytes) : null);
@@ -223,29 +222,6 @@ test('renews the lease during a long upload', async () => {
   connection.resolve();
   await file.pass(POLL_MS);
   expect(file.last()).toMatchObject({ saved: true, version: 2 });
-});
-
-test('lets others edit a file that may have been closed long ago, until it is saved again', async () => {
-  const file = await openFile({ editing: 'button' });
-  const renewAll = async (ms: number) => {
-    vi.advanceTimersByTime(ms);
-    await new Promise((resolve) => setTimeout(resolve, 50));
-    return file.server.renewals;
-  };
-  const renewals = await renewAll(2 * 60 * 60_000);
-  expect(renewals).toBe(360);
-  expect(await renewAll(RENEW_MS)).toBe(360);
-  file.save('on the next day');
-  await file.pass(2 * POLL_MS);
-  expect(file.last()).toMatchObject({ saved: true, version: 2 });
-  expect(await renewAll(RENEW_MS)).toBe(361);
-  expect(await file.session.resume()).toBe(true);
-
-  // A colleague has saved another version during a second break.
-  await renewAll(2 * 60 * 60_000);
-  Object.assign(file.server, { bytes: Buffer.from('theirs'), version: 3 });
-  file.failures.renew = () => false;
-  expect(await file.session.resume()).toBe(false);
 });
 
 test('continues to upload after a moment without a connection, and after standby', async () => {

@@ -5,7 +5,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { pause } from '../../../shared/async/pause.ts';
-import type { OfficeEditing, OfficeFileRecord, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
+import type { OfficeFileRecord, OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import { MAX_OFFICE_FILE_BYTES } from '../../../shared/limits.ts';
 import type { OfficeFileKind } from '../../../shared/office/officeFiles.ts';
@@ -19,8 +19,6 @@ import { uploadVersion } from './officeFileUpload.ts';
 
 export const POLL_MS = 2_000;
 export const RENEW_MS = 10_000;
-/** One hour without a save. */
-const MAX_IDLE_RENEWALS = 360;
 
 /** After one of these errors, nothing is uploaded until the file is opened again. */
 const STOP_ERRORS = new Set([
@@ -62,8 +60,8 @@ export interface OfficeFileSessionParts {
   api: OfficeApi;
   leases: Pick<OfficeLeases, 'acquire' | 'renew' | 'release'>;
   files: CopyFiles;
-  /** Starts the editor. `exited` resolves when it has closed, or for some programs when the user has finished editing. */
-  editor: { open(path: string): Promise<{ exited: Promise<unknown>; editing?: OfficeEditing }> };
+  /** Starts the editor. `exited` resolves when it has closed. */
+  editor: { open(path: string): Promise<{ exited: Promise<unknown> }> };
   fetchImpl: typeof httpFetch;
   sessionId?: string;
   onState: (state: OfficeFileState) => void;
@@ -121,9 +119,6 @@ export function createOfficeFileSession({
   let renewals: Promise<unknown> = Promise.resolve();
   /** Whether a colleague may have saved a version while this session had no lease. */
   let isVersionUncertain = false;
-  /** Some programs don't report when they close a file. The user may have left the computer long ago. */
-  let isClosingHidden = false;
-  let idleRenewals = 0;
   let isQuitting = false;
   let skipPreview = () => {};
 
@@ -179,7 +174,6 @@ export function createOfficeFileSession({
       return;
     }
     if (key === lookedAt) return;
-    idleRenewals = 0;
     try {
       const bytes = await files.readFile(files.copyPath);
       if (bytes.length === 0) return;
@@ -251,9 +245,6 @@ export function createOfficeFileSession({
     const held = lease;
     if (!held || stopped) return;
     if (!isAccountCurrent()) return stop('project_write_account_changed');
-    idleRenewals += 1;
-    // The lease expires, so that the file can be edited elsewhere. The next save takes it again.
-    if (isClosingHidden && idleRenewals > MAX_IDLE_RENEWALS) return;
     // Without a connection, try again later: the lease lasts longer than a few renewals.
     const renewed = await leases.renew(fileId, sessionId, held.leaseToken).catch(() => null);
     // The session may have ended and released the lease in the meantime.
@@ -354,17 +345,6 @@ export function createOfficeFileSession({
     /** Returns false if the file was opened as read-only, or if nothing is uploaded anymore. */
     canSave: () => lease !== null && !stopped,
 
-    /**
-     * Call it before the copy is shown again. Returns false if a colleague has saved a newer version meanwhile and the copy has
-     * no changes, so that the file has to be opened anew.
-     */
-    async resume(): Promise<boolean> {
-      idleRenewals = 0;
-      renewals = renewals.then(renew).catch(logFailure);
-      await renewals;
-      return stopped !== 'office_file_version_conflict' || !(await isSaved());
-    },
-
     /** If the user has signed out, this works only after the same user has signed in again. */
     async releaseLease(): Promise<void> {
       if (lease) await leases.release(fileId, sessionId, lease.leaseToken).catch(() => {}); // A lease that can't be released expires.
@@ -387,8 +367,7 @@ export function createOfficeFileSession({
       try {
         const { hasMissingLinks } = await writeCurrent(prepare);
         requireNotFinished();
-        const { exited, editing } = await editor.open(files.copyPath);
-        isClosingHidden = editing === 'button';
+        const { exited } = await editor.open(files.copyPath);
         if (lease) {
           timers.push(setInterval(() => void queue(save), POLL_MS));
           savers.set(fileId, uploadLastSave);

@@ -68,15 +68,10 @@ export function createOpenOfficeFiles({
     const known = open.get(fileId);
     if (known?.isAccountCurrent()) {
       const editing = known.editor?.editing ?? 'editor';
-      const isCurrent = editing !== 'button' || (await known.session.resume());
-      if (isCurrent) {
-        // Its window may be closed, which such programs don't report.
-        if (editing === 'button' && known.copyPath) await desktop.shell.openPath(known.copyPath);
-        const readOnly = known.editor !== null && !known.session.canSave();
-        return { success: true, alreadyOpen: true, readOnly, editing, ...laidOver(known, page) };
-      }
-      known.editor?.finish();
-      await within(known.completed, SAVE_MS, undefined);
+      // Its window may be closed, which such programs don't report.
+      if (editing === 'button' && known.copyPath) await desktop.shell.openPath(known.copyPath);
+      const readOnly = known.editor !== null && !known.session.canSave();
+      return { success: true, alreadyOpen: true, readOnly, editing, ...laidOver(known, page) };
     }
 
     const account = createAccountGuard({ accountChanged: () => codedError('project_write_account_changed') });
