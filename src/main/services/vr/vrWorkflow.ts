@@ -171,7 +171,9 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
     const missing = own().filter(({ id, cloudRevision }) => cloudRevision !== undefined && !listedIds.has(id));
     if (rows && missing.length > 0) {
       await recover(missing);
-      await stranded.removeUnreachable(missing);
+      await stranded
+        .removeUnreachable(missing)
+        .catch((error) => console.warn('[vr] copies of deleted tours stay on this computer:', error));
       ({ projects } = await local.listProjects());
     }
     const entries = new Map(own().map((entry) => [entry.id, entry]));

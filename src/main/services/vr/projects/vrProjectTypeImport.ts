@@ -136,7 +136,7 @@ function importImages(scene: VrScene, { source, sets, setIds }: JoinedTours): Pi
   const images = Object.fromEntries(entries);
   const defaultSetId = setIds.get(getDefaultSetId(scene, source.globalOptionSets));
   const baseId = getBaseGlobalSetId(sets);
-  // Its set was skipped. Without this, the scene could be empty.
+  // The scene's default option set was skipped. Without this, the scene could be empty.
   if (!defaultSetId && !memberOf(images, baseId)) images[baseId] = scene.image;
   return { images, defaultSetId };
 }

@@ -52,10 +52,13 @@ function withoutSharedWords(scenes: readonly NamedScene[]): (scene: NamedScene) 
   const wordsOf = ({ name }: NamedScene) => name.split(/[\s._-]+/);
   const [shared = new Set<string>(), ...others] = scenes.map((scene) => new Set(wordsOf(scene)));
   const words = others.reduce((common, next) => common.intersection(next), shared);
-  return (scene) =>
-    wordsOf(scene)
+  return (scene) => {
+    const name = wordsOf(scene)
       .filter((word) => !words.has(word))
       .join(' ');
+    // The numbers of "Bedroom 1" and "Bedroom 2" would match those that a camera gives its files.
+    return /\p{L}/u.test(name) ? name : '';
+  };
 }
 
 /** "Room 12" does not contain "Room 1". */
