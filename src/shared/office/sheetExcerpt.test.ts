@@ -25,12 +25,12 @@ test('leaves out hidden rows and columns, because clients see the cards of a boa
 test('shows the amounts of a wide table, because its total would look empty without them', () => {
   const row = (...values: (string | number)[]) => Object.fromEntries(values.map((v) => ({ v })).entries());
   const cellData = {
-    0: row('Trade', 'Item', 'Type', 'Quantity', 'Unit', 'Price', 'Amount', 'Margin'),
+    0: row('Trade', 'Item', 'Type', 'Quantity', 'Unit', 'Price', 'Amount (KRW)', 'Margin'),
     1: row('Floor', 'Oak', 'Matt', 2, 'm²', 50, 100, 40),
   };
   const excerpt = excerptOf({ sheetOrder: ['a'], sheets: { a: { name: 'Estimate', cellData } } });
   expect(excerpt.map((cells) => cells.map(({ text }) => text))).toEqual([
-    ['Trade', 'Item', 'Type', 'Quantity', 'Unit', 'Amount'],
+    ['Trade', 'Item', 'Type', 'Quantity', 'Unit', 'Amount (KRW)'],
     ['Floor', 'Oak', 'Matt', '2', 'm²', '100'],
   ]);
 });

@@ -24,7 +24,8 @@ const ROWS = 12;
 const COLUMNS = 6;
 /** The amounts of longer tables are in one of these columns. */
 const READ_COLUMNS = 26;
-const AMOUNTS = /^(?:금액|합계|총액|공급가액|amount|total)$/i;
+/** The unit can follow in parentheses. */
+const AMOUNTS = /^(?:금액|합계|합계\s?금액|총\s?금액|총액|공급가액|amount|total)\s*(?:\([^)]*\))?$/i;
 const BOOLEAN = 3;
 const WHITE = 'FFFFFFFF';
 
