@@ -40,13 +40,15 @@ export function withoutLayoutTables(html: string): string {
 }
 
 /**
- * Returns whether the table has only one column, or at least no text beside the tables in it. Layouts can also have a row of
- * links, but several rows with several columns are a table of their own.
+ * Returns whether the table has only one column, or at least no text beside the tables in it. Layouts can also have single rows
+ * with a date or links, but two such rows below each other are a table of their own.
  */
 function isLayout(table: HTMLTableElement): boolean {
-  const wide = [...table.rows].filter((row) => [...row.cells].filter(isFilled).length > 1);
-  const hasTable = table.querySelector('table') !== null;
-  return wide.length === 0 || (wide.length === 1 && hasTable && !wide[0]?.querySelector('table'));
+  const isWide = (row: HTMLTableRowElement | undefined) => [...(row?.cells ?? [])].filter(isFilled).length > 1;
+  const wide = [...table.rows].filter(isWide);
+  if (wide.length === 0) return true;
+  const isData = wide.some((row) => row.querySelector('table') || isWide(table.rows[row.rowIndex + 1]));
+  return table.querySelector('table') !== null && !isData;
 }
 
 const isFilled = (cell: Element) => cell.textContent.trim() !== '' || cell.querySelector('img') !== null;
