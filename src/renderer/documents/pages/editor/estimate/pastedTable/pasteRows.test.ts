@@ -46,6 +46,12 @@ test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
     ['1|lot|500', '3|ea|700|2100'],
     [row('Skirting', '1', 'lot', '500'), row('Lamp', '3', 'ea', '700')],
   ],
+  [
+    'quantities, units, prices and amounts below headings',
+    'q',
+    ['수량|단위|단가|금액', '2|lot|5,000|10,000', '3|ea|7,000|21,000'],
+    [row('Skirting', '2', 'lot', '5000'), row('Lamp', '3', 'ea', '7000')],
+  ],
 ])('pastes %s into their own columns', (_name, field, lines, expected) => {
   const items = [row('Skirting', '18', 'm', '100'), row('Lamp', '2', 'ea', '200')];
   const { table, ...result } = paste(
@@ -56,6 +62,30 @@ test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
   );
   expect(result.items).toEqual(expected);
   expect(table.isClear).toBe(true);
+});
+
+test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
+  ['prices without units', 'q', ['2|5,000', '3|7,000'], [row('', '2', '', '5000'), row('', '3', '', '7000')]],
+  ['prices in units of 10,000 won', 'p', ['단가(만원)', '9', '7'], [row('', '', '', '9'), row('', '', '', '7')]],
+  ['prices with VAT', 'p', ['단가(VAT포함)', '900', '700'], [row('', '', '', '900'), row('', '', '', '700')]],
+  ['amounts', 'p', ['금액', '900', '700'], [row('', '', '', '900'), row('', '', '', '700')]],
+  ['prices with decimals', 'p', ['9.5', '700'], [row('', '', '', '9'), row('', '', '', '700')]],
+  [
+    'numbers among units',
+    'u',
+    ['ea', '5 m', '700'],
+    [row('', '', 'ea', ''), row('', '', '5 m', ''), row('', '', '700', '')],
+  ],
+  ['long units', 'u', ['ea', 'm'.repeat(41)], [row('', '', 'ea', ''), row('', '', 'm'.repeat(41), '')]],
+  ['a total without a name', 'p', ['900', '700', '1,600'], [row('', '', '', '900'), row('', '', '', '700')]],
+])('shows %s before they are pasted', (_name, field, lines, expected) => {
+  const table = readPastedTable(
+    lines.map((line) => line.split('|')),
+    field,
+    ['Sofa', 'Lamp'],
+  );
+  expect(table.rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []))).toEqual(expected);
+  expect(table.isClear).toBe(false);
 });
 
 test('leaves out a copied total beside the name of a total', () => {

@@ -14,12 +14,15 @@
  */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
+  ESTIMATE_DESCRIPTION_MAX,
   ESTIMATE_ITEM_FIELDS,
   ESTIMATE_ITEM_MAX,
+  ESTIMATE_UNIT_MAX,
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { FIELD_FORMATS, kindOfField } from '../fieldText.ts';
+import { type Heading, headingOf } from './copiedColumns.ts';
 import { exactNumber, isNumber, isSumOfNext, type Lines } from './copiedNumbers.ts';
 import { type CopiedRow, type Guess, markSums, readRows } from './copiedRows.ts';
 import { type Explanation, explainRows, hasValue } from './explainedRows.ts';
@@ -57,7 +60,7 @@ const GUESSES: readonly Guess[] = (['clear', 'none', 'all'] as const).flatMap((t
 export function readPastedTable(pasted: Lines, field: EstimateItemField, names: readonly string[] = []): PastedTable {
   // Whole sheets are copied with hundreds of empty rows, which would fill the estimate.
   const end = pasted.findLastIndex((line) => line.some((text) => text.trim())) + 1;
-  const copied = pasted.slice(0, end || undefined);
+  const copied = pasted.slice(0, end);
   const width = copied.reduce((most, { length }) => Math.max(most, length), 0);
   const isTable = field === 'd' && width > 1;
   const filled = isTable ? copied.filter((line) => line.some((text) => text.trim())) : copied;
@@ -96,33 +99,60 @@ interface PastedFields {
   skippedLines: number;
 }
 
+/** The heading that each field can have. */
+const FIELD_HEADINGS: Readonly<Record<EstimateItemField, Heading>> = {
+  d: 'name',
+  q: 'quantity',
+  u: 'unit',
+  p: 'price',
+};
+const TEXT_MAX = { d: ESTIMATE_DESCRIPTION_MAX, u: ESTIMATE_UNIT_MAX };
+
 /** Reads cells in the order of the estimate, beginning at one field, for example a column of prices. */
 function readFields(lines: Lines, { start, names, skippedLines }: PastedFields): PastedTable {
-  const [first = '', ...others] = lines.map(([text = '']) => text);
-  const isColumnOfNumbers = others.some(isNumber) && others.every((text) => !text.trim() || isNumber(text));
-  const hasHeading = start !== 'd' && isColumnOfNumbers && first.trim() !== '' && !isNumber(first);
-  // Prices also arrive in their column if the user pastes them into the unit.
-  const isPrice = start === 'u' && isColumnOfNumbers;
-  const place = ESTIMATE_ITEM_FIELDS.indexOf(isPrice ? 'p' : start);
-  const fields = ESTIMATE_ITEM_FIELDS.slice(place, place + (lines[0]?.length ?? 1));
+  const hasNumbers = (column: number, from: number) => {
+    const texts = lines.slice(from).map((line) => line[column]?.trim() ?? '');
+    return texts.some(isNumber) && texts.every((text) => !text || isNumber(text));
+  };
+  const [first = []] = lines;
+  const hasHeading = start !== 'd' && hasNumbers(0, 1) && Boolean(first[0]?.trim()) && !isNumber(first[0]);
+  const items = hasHeading ? lines.slice(1) : lines;
+  // Prices also arrive in their column if they were copied without units or if the user pastes them into the unit.
+  const place = ESTIMATE_ITEM_FIELDS.indexOf(start);
+  const hasUnits = !hasNumbers(ESTIMATE_ITEM_FIELDS.indexOf('u') - place, lines.length - items.length);
+  const fields = ESTIMATE_ITEM_FIELDS.slice(place)
+    .filter((field) => field !== 'u' || hasUnits)
+    .slice(0, first.length);
   const above: number[] = [];
-  const rows = lines.slice(hasHeading ? 1 : 0).map((cells, row): CopiedRow => {
+  const rows = items.map((cells, row): CopiedRow => {
     const item: EstimateItem = { d: '', q: '', u: '', p: '' };
     for (const [column, field] of fields.entries())
       item[field] = FIELD_FORMATS[kindOfField(`items.0.${field}`)].read(cells[column] ?? '') ?? '';
-    const amount = estimateLineAmount(item) ?? 0;
-    // The names of a copied table can already be in the estimate, with that of its total.
-    const isSum = isSumName(names[row] ?? '') && above.length > 0 && isSumOfNext(amount, above.toReversed());
-    if (!isSum) above.push(amount);
+    const number = estimateLineAmount(item) ?? Number(item.q);
+    const name = names[row]?.trim() ?? '';
+    // The names of a copied table can already be in the estimate, with or without that of its total.
+    const canBeTotal = isSumName(name) || (name === '' && row === items.length - 1);
+    const isSum = canBeTotal && number > 0 && isSumOfNext(number, above.toReversed(), name ? 1 : 2);
+    if (!isSum) above.push(number);
     return { cells, kind: isSum ? 'sum' : 'item', item, isLumpSum: false };
   });
-  const unexplained = rows.map(({ cells, item }) =>
-    cells.filter((text, column) => {
-      const field = fields[column];
-      return text.trim() && (field ? item[field] === '' : exactNumber(text) !== estimateLineAmount(item));
-    }),
-  );
-  const isComplete = unexplained.flat().length === 0 && skippedLines === 0;
+  const isExplained = (text: string, field: EstimateItemField | undefined, item: EstimateItem) => {
+    if (field === 'd' || field === 'u') return text.trim().length <= TEXT_MAX[field] && !isNumber(text);
+    return exactNumber(text) === (field ? Number(item[field]) : estimateLineAmount(item));
+  };
+  // A heading such as "단가(만원)" changes the meaning of the numbers below it.
+  const isExpected = (text: string, column: number) => {
+    const field = fields[column];
+    return headingOf(text) === (field ? FIELD_HEADINGS[field] : 'amount');
+  };
+  const unknownHeadings = hasHeading ? first.filter((text, column) => text.trim() && !isExpected(text, column)) : [];
+  const unexplained = rows.map(({ cells, item }, row) => [
+    ...(row === 0 ? unknownHeadings : []),
+    ...cells.filter((text, column) => text.trim() && !isExplained(text, fields[column], item)),
+  ]);
+  // Without units, the number beside a quantity can also be the amount.
+  const isInOrder = hasUnits || fields.length === 1;
+  const isComplete = unexplained.flat().length === 0 && skippedLines === 0 && isInOrder;
   const isClear = isComplete && rows.every(({ kind, item }) => kind === 'item' && !hasValue(item.d));
   return { ...NOTHING, rows, fields, unexplained, isClear, vatInPrices: null, skippedLines };
 }
