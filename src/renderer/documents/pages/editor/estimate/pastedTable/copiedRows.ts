@@ -17,7 +17,16 @@ import {
   type Lines,
   numberWithUnit,
 } from './copiedNumbers.ts';
-import { canBeDiscountName, isDiscountName, isPaymentName, isSubtotalName, isSumName, isTaxName } from './sumNames.ts';
+import {
+  canBeDiscountName,
+  canBeSectionSumName,
+  canBeTotalName,
+  isDiscountName,
+  isPaymentName,
+  isSubtotalName,
+  isSumName,
+  isTaxName,
+} from './sumNames.ts';
 
 export interface CopiedRow {
   /** The copied line. */
@@ -144,6 +153,7 @@ export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] 
   const hasItems = rows.some((row, index) => amounts[index] && !isNamed(row) && !isPaymentName(row.item.d));
   const hasQuantities = rows.some(({ item }) => !['', '1'].includes(item.q));
   const above: number[] = [];
+  let sectionStart = 0;
   // The items of a section can't be titles, although some are the sum of the next ones by chance.
   let restOfSection = 0;
   let hasTotal = false;
@@ -173,17 +183,24 @@ export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] 
       restOfSection = amount;
       return { ...row, item: { ...item, q: '', u: '', p: '' }, titleSum: amount };
     }
-    const isLast = !rows.some((other, place) => place > index && amounts[place] && !isNamed(other));
+    const isLast = !rows.some(
+      (other, place) => place > index && amounts[place] && !isNamed(other) && !isPaymentName(other.item.d),
+    );
     const expected = hasTax ? [sum, sum * 1.1] : [sum];
-    const isUnnamedTotal =
-      item.d === '' && isLast && above.length > 1 && expected.some((total) => Math.abs(amount - total) <= 1);
+    const isPossibleTotal =
+      canBeTotalName(item.d) && isLast && above.length > 1 && expected.some((total) => Math.abs(amount - total) <= 1);
+    const section = above.slice(sectionStart).reduce((before, other) => before + other, 0);
+    // In a list of such sums without their items, two can be equal by chance.
+    const isInList = canBeSectionSumName(rows[index - 1]?.item.d ?? '');
+    const isSectionSum = isLumpSum && canBeSectionSumName(item.d) && !isInList && Math.abs(amount - section) <= 1;
     const isNamedSum = isNamed(row) && (above.length > 0 || isSumOfNext(amount, below));
     const isBelowTotal = hasTotal && amount > 0 && !rows.slice(index).some(isNamed);
     const isPayment = isBelowTotal || (hasItems && isPaymentName(item.d));
-    if (isNamedSum || isUnnamedTotal || isPayment) {
+    if (isNamedSum || isPossibleTotal || isSectionSum || isPayment) {
       if (isSumName(item.d)) hasTotal = !isSubtotalName(item.d) && isRounded(amount, [sum, sum * 1.1]);
       hasTax ||= isTaxName(item.d);
       restOfSection = 0;
+      sectionStart = above.length;
       return { ...row, kind: 'sum' };
     }
     above.push(amount);

@@ -61,8 +61,17 @@ export function explainRows(rows: readonly CopiedRow[]): Explanation {
   const hasTotalVat = last !== undefined && isTotalWithVat(rows, last);
   const expected = hasTotalVat ? [sum, Math.round(sum * WITH_VAT)] : [sum];
   const isConfirmed = total !== null && sum > 0 && isRounded(total, expected);
-  const possible = [sum, Math.round(sum * WITH_VAT)].filter((amount) => amount > 0 && isRounded(total ?? 0, [amount]));
-  const difference = Math.min(...possible.map((amount) => Math.abs(amount - (total ?? 0))));
+  const differenceFrom = (itemSum: number) => {
+    const totals = [itemSum, Math.round(itemSum * WITH_VAT)];
+    const possible = totals.filter((amount) => amount > 0 && isRounded(total ?? 0, [amount]));
+    return Math.min(...possible.map((amount) => Math.abs(amount - (total ?? 0))));
+  };
+  const difference = differenceFrom(sum);
+  // The total can be rounded by a row of its own, such as "잔돈 | 4,500", which isn't an item.
+  const isRoundedByRow = rows.some(({ item }, index) => {
+    const amount = ['', '1'].includes(item.q) ? (amounts[index] ?? 0) : 0;
+    return [sum - amount, sum - 2 * amount].some((other) => differenceFrom(other) < difference);
+  });
   const titles = rows.filter(({ kind }) => kind === 'heading').map(({ cells }) => cells);
   const headings = (rows[0]?.cells ?? []).map(
     (_, column) => titles.map((line) => headingOf(line[column])).findLast(Boolean) ?? null,
@@ -86,7 +95,7 @@ export function explainRows(rows: readonly CopiedRow[]): Explanation {
     });
   });
   const isComplete = unexplained.flat().length === 0 && (sums.length === 0 || isConfirmed);
-  const isClear = isComplete && !rows.some((_, index) => isAmbiguous(table, index));
+  const isClear = isComplete && !isRoundedByRow && !rows.some((_, index) => isAmbiguous(table, index));
   return { unexplained, total, hasTotalVat, difference, isClear };
 }
 
@@ -146,16 +155,18 @@ function isAmbiguous({ rows, amounts, sum, isConfirmed, amountColumn }: Table, i
   if (!amount) return item.p === '' && hasValue(item.d);
   const isLumpSum = ['', '1'].includes(item.q);
   const isLast = !amounts.slice(index + 1).some(Boolean);
-  // Taxes can have any name.
+  const above = amounts.slice(0, index).filter(Boolean);
+  // Taxes can have any name, and further items can be below them.
   const hasTax = rows.some((row) => row.kind === 'sum' && isTaxName(row.item.d));
-  if (isLumpSum && isLast && !hasTax && Math.abs(amount - (sum - amount) * VAT) <= 1) return true;
+  const canBeTax = isLumpSum && !hasTax && (isLast || above.length > 1);
+  if (canBeTax && Math.abs(amount - sumOfNumbers(above) * VAT) <= 1) return true;
   if (isConfirmed) return false;
   const isNegative = cells.some((text) => (exactNumber(text) ?? 0) < 0);
   // The price of an option, or of what the client pays elsewhere, isn't part of the total.
   if (amountColumn >= 0 && !cells[amountColumn]?.trim()) return true;
   if (isNegative !== amount < 0 || (isLumpSum && amount > 0 && canBeDiscountName(item.d))) return true;
   // A summary can be above the details, or the payments below the items.
-  const isSecondHalf = index > 1 && Math.abs(sum - 2 * sumOfNumbers(amounts.slice(0, index))) <= 1;
+  const isSecondHalf = index > 1 && Math.abs(sum - 2 * sumOfNumbers(above)) <= 1;
   if (isSecondHalf) return true;
   if (!isLumpSum) {
     // "Table | 2 | 300,000" can be the price of both, but with a unit, the cells are in the order of an estimate.
@@ -165,9 +176,8 @@ function isAmbiguous({ rows, amounts, sum, isConfirmed, amountColumn }: Table, i
   // A small number can be a size or a count, as in "Ceiling height | 2,400".
   const hasCount = item.q === '' && COUNT_IN_TEXT.test(item.d.replace(LEADING_NUMBER, ''));
   if (hasCount || Math.abs(amount) < LEAST_PRICE) return true;
-  const above = amounts.slice(0, index).filter(Boolean);
   const prices = rows.slice(0, index).flatMap((row) => Number(row.item.p) || []);
-  const neighbors = [above.reverse(), prices.reverse(), amounts.slice(index + 1).filter(Boolean)];
+  const neighbors = [above.toReversed(), prices.reverse(), amounts.slice(index + 1).filter(Boolean)];
   return neighbors.some((next) => isSumOfNext(amount, next)) || (isLast && isSimilarToSum(amount, sum - amount));
 }
 
