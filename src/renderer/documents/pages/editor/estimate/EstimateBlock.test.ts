@@ -119,7 +119,10 @@ test('keeps the cursor in the estimate if undo removes its row', async () => {
   root.unmount();
 });
 
-test('changes nothing before an unclear table is confirmed, and pastes it in one step', async () => {
+test.each([
+  ['Total (incl. VAT)\t3300000', []],
+  ['※ 부가세 포함 가격입니다\t', ['※ 부가세 포함 가격입니다']],
+])('changes nothing before a table with "%s" is confirmed, and pastes it in one step', async (remark, titles) => {
   const props = { data: serializeEstimateData(createEstimateData()) };
   const editor = BlockNoteEditor.create({
     schema: pageSchema,
@@ -134,12 +137,17 @@ test('changes nothing before an unclear table is confirmed, and pastes it in one
   });
   const items = () => normalizeEstimateData(recordOf(editor.document[0]?.props).data).items.map(({ d, p }) => d + p);
   const dialog = () => document.querySelector('[role="dialog"]');
-  const paste = async () => {
+  const pasteText = (text: string) => {
     field?.focus();
-    const clipboardData = { getData: () => 'Sofa\t2200000\nLamp\t1100000\nTotal (incl. VAT)\t3300000' };
+    const clipboardData = { getData: () => text };
     field?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }));
+  };
+  const paste = async () => {
+    pasteText(`Sofa\t2200000\nLamp\t1100000\n${remark}`);
     await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,000,000'));
   };
+  pasteText('\n\n\n');
+  expect(items(), 'empty cells').toEqual(['']);
   await paste();
   dialog()?.querySelector<HTMLElement>('[type="checkbox"]')?.click();
   await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,300,000'));
@@ -149,7 +157,7 @@ test('changes nothing before an unclear table is confirmed, and pastes it in one
   await vi.waitFor(() => expect(document.activeElement).toBe(field));
   await paste();
   dialog()?.querySelector<HTMLElement>('footer [type="submit"]')?.click();
-  await vi.waitFor(() => expect(items()).toEqual(['Sofa2000000', 'Lamp1000000']));
+  await vi.waitFor(() => expect(items()).toEqual(['Sofa2000000', 'Lamp1000000', ...titles]));
   editor.undo();
   expect(items()).toEqual(['']);
   root.unmount();

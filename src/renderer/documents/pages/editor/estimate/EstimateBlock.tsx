@@ -198,6 +198,8 @@ function LiveEstimate({
       // Spreadsheets write quotes around a single cell with several lines.
       const isTable = lines.flat().length > 1 || first.includes('\n');
       if (place?.section !== 'items' || !isTable) return false;
+      // Empty cells would add a step that undoes nothing.
+      if (!lines.flat().some((text) => text.trim())) return true;
       const names = data.items.slice(place.row).map(({ d }) => d);
       const table = typeof copied === 'string' ? readPastedTable(lines, place.field, names) : readPastedItems(lines);
       const next = pasteAtOnce(data, place, table);
@@ -206,7 +208,8 @@ function LiveEstimate({
         const items = table.rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []));
         const count = items.filter((item) => estimateLineAmount(item) !== null).length;
         const title = i18n.t('estimate:pasted', { count, sum: formatEstimateWon(sumOf(items)) });
-        if (items.length < lines.length) addToast({ type: 'info', title, replaceKey: PASTED_TOAST });
+        const hasSum = table.fields.includes('d') && count > 0;
+        if (hasSum && items.length < lines.length) addToast({ type: 'info', title, replaceKey: PASTED_TOAST });
       } else {
         // It would cover the buttons of the dialog.
         dismissToast(PASTED_TOAST);

@@ -34,7 +34,7 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
   const form = useId();
   const { rows, fields, unexplained, vatInPrices: vat } = table;
   const [selected, setSelected] = useState(() => rows.map(({ kind }) => kind === 'item'));
-  const [isVatRemoved, setIsVatRemoved] = useState(vat?.reason === 'totals' || vat?.reason === 'heading');
+  const [isVatRemoved, setIsVatRemoved] = useState(vat !== null && vat.reason !== 'items');
 
   const copied = rows.map(({ item }) => item);
   const items = vat && isVatRemoved ? copied.map((item) => withoutVat(item, vat)) : copied;
@@ -54,8 +54,11 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
   const skipped = result.skippedRows + table.skippedLines;
   // The copied total is compared with the copied prices, so that both are with VAT or both without it.
   const copiedSum = sumOf(copied.filter(isSelected).slice(0, end));
-  const expected = table.hasTotalVat && !vat ? copiedSum * 1.1 : copiedSum;
-  const isDifferent = table.total !== null && !isRounded(table.total, [expected]);
+  const isTotalWithVat = table.hasTotalVat && !vat;
+  const isSameTotal = isTotalWithVat
+    ? isRounded(table.total ?? 0, [copiedSum * 1.1])
+    : Math.abs((table.total ?? 0) - copiedSum) <= 1;
+  const isDifferent = table.total !== null && !isSameTotal;
   const leftOut = listLeftOutValues(
     table,
     selected,
