@@ -43,6 +43,7 @@ const EXCEPTIONS: Readonly<Record<string, readonly string[]>> = {
     'src/shared/history/canonicalHistoryMetadata.ts',
     'src/shared/office/amounts.ts',
     'src/shared/office/newWorkbook.ts',
+    'src/shared/office/sheetExcerpt.ts',
     'src/shared/pages/estimateFields.ts',
     'src/shared/pages/estimateTexts.ts',
     'src/shared/records/lengths.ts',
