@@ -119,6 +119,32 @@ test('keeps the cursor in the estimate if undo removes its row', async () => {
   root.unmount();
 });
 
+test.each(['table td:last-child button', 'article > dl dd'])(
+  'leaves the field after a click on the amount "%s"',
+  async (amount) => {
+    const props = {
+      data: serializeEstimateData({ ...createEstimateData(), items: [{ d: 'Lamp', q: '', u: '', p: '5000' }] }),
+    };
+    const editor = BlockNoteEditor.create({
+      schema: pageSchema,
+      initialContent: [{ type: PAGE_ESTIMATE_TYPE, props }],
+    });
+    const root = createRoot(document.body.appendChild(document.createElement('div')));
+    root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
+    const field = await vi.waitFor(() => {
+      const found = document.querySelector<HTMLElement>('[data-field="items.0.p"]');
+      found?.focus();
+      expect(document.activeElement).toBe(found);
+      return found;
+    });
+    const target = document.querySelector<HTMLElement>(amount);
+    target?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }));
+    target?.click();
+    expect(document.activeElement).not.toBe(field);
+    root.unmount();
+  },
+);
+
 test.each([
   ['Total (incl. VAT)\t3300000', []],
   ['※ 부가세 포함 가격입니다\t', ['※ 부가세 포함 가격입니다']],

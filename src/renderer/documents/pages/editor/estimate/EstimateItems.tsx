@@ -82,7 +82,11 @@ export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
                     type="button"
                     tabIndex={-1}
                     className={styles.field}
-                    onClick={() => model.selectCell({ row, column: 'a' })}
+                    onClick={({ currentTarget }) => {
+                      // The next keys would otherwise change the field that was edited before.
+                      currentTarget.focus({ preventScroll: true });
+                      model.selectCell({ row, column: 'a' });
+                    }}
                   >
                     {formatEstimateKrw(totals.lines[row])}
                   </button>

@@ -35,7 +35,12 @@ export function EstimateSheet({ design, model, frame, isCopy, children }: Estima
     return () => current.removeEventListener('mousedown', keepInPlace);
   }, [live, frame]);
   return (
-    <div ref={frame} className={`page-estimate ${styles.frame}`} contentEditable={false}>
+    <div
+      ref={frame}
+      className={`page-estimate ${styles.frame}`}
+      contentEditable={false}
+      tabIndex={live ? -1 : undefined}
+    >
       {children}
       <article className={styles.sheet} data-design={design}>
         <header className={styles.header}>
@@ -92,8 +97,11 @@ export function EstimateSheet({ design, model, frame, isCopy, children }: Estima
  * scroll, so that the button moves away from the pointer.
  */
 function keepInPlace(event: MouseEvent): void {
-  const isWriting = event.target instanceof Element && event.target.closest('input, textarea');
-  if (!isWriting) event.preventDefault();
+  const target = event.target as Element;
+  if (target.closest('input, textarea')) return;
+  event.preventDefault();
+  // After a click on a total, for example, the next keys would change the field that was edited before.
+  if (!target.closest('button, label')) (event.currentTarget as HTMLElement).focus({ preventScroll: true });
 }
 
 function Line({ label, show = true, children }: { label: string; show?: boolean; children: ReactNode }) {
