@@ -1,5 +1,6 @@
 import { createReactBlockSpec } from '@blocknote/react';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { isSameValue } from '../../../../../shared/board/content/plainValues.ts';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
 import {
   computeEstimateTotals,
@@ -15,6 +16,7 @@ import {
   ESTIMATE_ITEM_MAX,
   type EstimateBusinessProfile,
   type EstimateDocument,
+  type EstimateItem,
   type EstimateRecipient,
   isUninitializedEstimateData,
   normalizeEstimateData,
@@ -37,6 +39,7 @@ import { PasteDialog } from './pastedTable/PasteDialog.tsx';
 import { type PastePlace, pasteAtOnce, sumOf } from './pastedTable/pasteRows.ts';
 import { type PastedTable, readPastedItems, readPastedTable } from './pastedTable/readPastedTable.ts';
 import { rememberRecipient } from './recentRecipients.ts';
+import { completeQuantity, type TextChange, warnIfWronglyAdded } from './typedItem.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
 
 export interface EstimateCell {
@@ -54,7 +57,8 @@ export interface EstimateSheetModel {
   editingKey: string | null;
   styleTarget: EstimateCell | null;
   startEdit(key: string): void;
-  endEdit(): void;
+  /** `typed` is null if the user hasn't typed anything that can be understood. */
+  endEdit(typed: TextChange | null): void;
   writeField(key: string, value: string): void;
   change(data: EstimateDocument): void;
   /** Changes the current data, which can be newer than `data` if the new values had to be loaded. */
@@ -159,6 +163,14 @@ function LiveEstimate({
     if (step === null) beginStep();
   };
   const change = (next: EstimateDocument) => write({ data: serializeEstimateData(next) }, null);
+  /** The item may be in another row by now. */
+  const replaceItem = (item: EstimateItem, others: readonly EstimateItem[]) => {
+    const row = latest.current.items.findIndex((other) => isSameValue(other, item));
+    if (row < 0) return;
+    const items = latest.current.items.toSpliced(row, 1, ...others);
+    change({ ...latest.current, items });
+    focusField(`items.${Math.min(row + others.length, items.length - 1)}.d`);
+  };
   const model: EstimateSheetModel = {
     live: !isNew,
     data,
@@ -171,11 +183,16 @@ function LiveEstimate({
       recipientEdit.current = { previous: data.recipient.name || recipientEdit.current.previous, hasTyped: false };
       setEditingKey(key);
     },
-    endEdit() {
+    endEdit(typed) {
       const [section, field = ''] = editingKey?.split('.') ?? [];
       const { previous, hasTyped } = recipientEdit.current;
       if (section === 'recipient') rememberRecipient(data.recipient, { previous, typed: hasTyped ? field : null });
       setEditingKey(null);
+      const place = parseEstimateFieldKey(editingKey ?? '');
+      if (!typed || place?.section !== 'items') return;
+      const next = completeQuantity(data, place, typed);
+      if (next !== data) write({ data: serializeEstimateData(next) }, typing.current);
+      warnIfWronglyAdded(next.items, place.row, replaceItem);
     },
     writeField(key, value) {
       recipientEdit.current.hasTyped = true;

@@ -57,6 +57,7 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
   const isRefused = isEdited && typed.isRefused;
   const editedText = typed?.value === value ? typed.text : format.edit(value);
   const shown = isEdited ? editedText : format.show(value);
+  const hasTyped = isEdited && typed.value === value && shown !== format.edit(first.current);
   const refuse = (text: string) => {
     // In spreadsheets, a discount is often -1 × 50,000. Without its quantity, it would be added to the total.
     const isDiscount = kind === 'quantity' && /^\s*[-−]\s*\d/.test(text);
@@ -83,7 +84,7 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       if (isRefused) refuse(shown);
       else if (isEdited && losesDecimals(kind, shown))
         addToast({ type: 'warning', message: t('numberCut'), replaceKey: 'estimate-field' });
-      model.endEdit();
+      model.endEdit(hasTyped && !isRefused ? { text: shown, before: first.current } : null);
     },
     onChange({ target, nativeEvent }: ChangeEvent<TextInput>) {
       const { inputType, isComposing } = nativeEvent as InputEvent;

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { i18n } from '../../../../locales/index.ts';
-import { editPriceText, FIELD_FORMATS, type FieldKind } from './fieldText.ts';
+import { editPriceText, FIELD_FORMATS, type FieldKind, readQuantityAndUnit } from './fieldText.ts';
 
 const { read } = FIELD_FORMATS.price;
 
@@ -47,6 +47,18 @@ test.each<[FieldKind, string, string | null]>([
   ...['1/31', '2027-2-30', '2027', '2027. 12'].map((text): [FieldKind, string, null] => ['date', text, null]),
 ])('reads the %s "%s" as %j', (kind, text, value) => {
   expect(FIELD_FORMATS[kind].read(text)).toBe(value);
+});
+
+test.each([
+  ['12㎡', '', { q: '12', u: '㎡' }],
+  ['1,234.5 개', '', { q: '1234.5', u: '개' }],
+  ['2개', 'EA', { q: '2', u: 'EA' }],
+  ['6', '%', { q: '0.06', u: '' }],
+  ['6%', '％', { q: '0.06', u: '' }],
+  ['', '%', { q: '', u: '%' }],
+  ['3.25', '%', null],
+])('reads the quantity "%s" with the unit "%s"', (typed, unit, read) => {
+  expect(readQuantityAndUnit(typed, unit)).toEqual(read);
 });
 
 test.each([

@@ -132,6 +132,18 @@ function readQuantity(text: string): string | null {
 }
 
 /**
+ * Returns the quantity and the unit after one of them was typed, or null if they can't be understood. The unit may be
+ * typed behind the quantity, as in "12㎡". The unit "%" is part of the quantity: "6" and "%" are 0.06, like "6%".
+ */
+export function readQuantityAndUnit(typed: string, unit: string): { q: string; u: string } | null {
+  const isPercentage = /^\s*[%％]\s*$/.test(unit) && /\d/.test(typed);
+  const q = readQuantity(isPercentage ? `${typed.replace(/[%％]/, '')}%` : typed);
+  if (q === null) return null;
+  const [typedUnit = ''] = /[^\d.,\s%％]\D*$/.exec(typed.trim()) ?? [];
+  return { q, u: isPercentage ? '' : unit || typedUnit };
+}
+
+/**
  * "12,5" is a decimal number in many countries. Without the comma, it would become 125. While the user is typing, it can
  * also be the start of 12,500.
  */

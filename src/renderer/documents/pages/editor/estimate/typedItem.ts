@@ -1,0 +1,63 @@
+/** Completes an item when the user leaves a field, and warns about amounts that are added to the total by mistake. */
+import { estimateLineAmount } from '../../../../../shared/pages/estimateAmounts.ts';
+import type { EstimateDocument, EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { i18n } from '../../../../locales/index.ts';
+import { addToast } from '../../../../ui/index.ts';
+import { changeEstimateItem, type EstimateItemField } from './estimateFields.ts';
+import { readQuantityAndUnit } from './fieldText.ts';
+import { sumOf } from './pastedTable/pasteRows.ts';
+import { canBeSectionSumName, isDiscountName, isSumName } from './pastedTable/sumNames.ts';
+
+export interface TextChange {
+  text: string;
+  /** The value of the field before the user typed. */
+  before: string;
+}
+
+/** Returns the same data if the quantity and its unit are complete. */
+export function completeQuantity(
+  data: EstimateDocument,
+  { row, field }: { row: number; field: EstimateItemField },
+  { text, before }: TextChange,
+): EstimateDocument {
+  const item = data.items[row];
+  if (!item || (field !== 'q' && field !== 'u')) return data;
+  const typed = field === 'q' ? text : item.q;
+  const read = readQuantityAndUnit(typed, item.u);
+  if (read?.q === item.q && read.u === item.u) return data;
+  if (!read) {
+    const message = i18n.t('estimate:refused', { text: `${typed}%`, label: i18n.t('estimate:columns.q') });
+    addToast({ type: 'warning', message, replaceKey: 'estimate-field' });
+  } else if (item.u && !read.u) {
+    const message = i18n.t('estimate:percentage', { quantity: read.q });
+    addToast({ type: 'info', message, replaceKey: 'estimate-field' });
+  }
+  return changeEstimateItem(data, row, read ?? { [field]: before });
+}
+
+/** `replace` puts other items in the place of this one. */
+export function warnIfWronglyAdded(
+  items: readonly EstimateItem[],
+  row: number,
+  replace: (item: EstimateItem, others: readonly EstimateItem[]) => void,
+): void {
+  const item = items[row];
+  const mistake = wronglyAdded(items, row);
+  if (!item || !mistake) return;
+  const action =
+    mistake === 'discount'
+      ? { label: i18n.t('estimate:added.subtract'), onClick: () => replace(item, [{ ...item, p: `-${item.p}` }]) }
+      : { label: i18n.t('estimate:row.remove'), onClick: () => replace(item, []) };
+  const message = i18n.t(`estimate:added.${mistake}`);
+  addToast({ type: 'warning', message, actions: [action], replaceKey: 'estimate-added' });
+}
+
+export function wronglyAdded(items: readonly EstimateItem[], row: number): 'discount' | 'subtotal' | null {
+  const name = items[row]?.d ?? '';
+  const amount = estimateLineAmount(items[row]) ?? 0;
+  if (amount <= 0) return null;
+  if (isDiscountName(name)) return 'discount';
+  if (!isSumName(name) && !canBeSectionSumName(name)) return null;
+  const isSum = items.slice(0, row).some((_, first) => sumOf(items.slice(first, row)) === amount);
+  return isSum ? 'subtotal' : null;
+}
