@@ -29,7 +29,7 @@ import { GanttChart, type GanttChartHandle } from './GanttChart.tsx';
 import styles from './GanttPage.module.css';
 import { GanttPage } from './ganttPageContext.ts';
 import { printGantt } from './printGantt.ts';
-import { QuickAdd, type Trade } from './QuickAdd.tsx';
+import { QuickAdd, type QuickTask, type Trade } from './QuickAdd.tsx';
 
 const DAY_WIDTHS = { day: 36, week: 14, month: 5 } as const;
 type Zoom = keyof typeof DAY_WIDTHS;
@@ -132,17 +132,17 @@ export function BoardPlanningGanttPage({
     [canEdit, change, ganttTasks],
   );
 
-  function addQuickTasks(names: readonly string[], trade?: Trade): void {
+  function addQuickTasks(added: readonly QuickTask[], trade?: Trade): void {
     setAdding(true);
     const parent = taskOf(selected)?.parent ?? 0;
     const color = trade && PLANNING_COLORS[PLANNING_TRADES.indexOf(trade) % PLANNING_COLORS.length];
     let newest = '';
     change((planning) =>
-      names.reduce((plan, text) => {
+      added.reduce((plan, { name, start = nextStart(plan.ganttTasks, parent), days = QUICK_DAYS }) => {
         const task = createQuickTask({
-          text,
-          start: new Date(`${nextStart(plan.ganttTasks, parent)}T12:00`),
-          days: QUICK_DAYS,
+          text: name,
+          start: new Date(`${start}T12:00`),
+          days,
           ...(trade && { trade }),
           ...(color && { color }),
         });

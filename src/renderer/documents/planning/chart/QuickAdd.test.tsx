@@ -5,9 +5,23 @@ import { openTestScreen } from '../../../ui/testScreen.ts';
 import { QuickAdd } from './QuickAdd.tsx';
 
 test.each([
-  ['Tiles\r\n\r\n  Paint\t3 days \n', [[['Old Tiles', 'Paint 3 days']]]],
+  ['Tiles\r\n\r\n  Paint\t3 days \n', [[[{ name: 'Old Tiles' }, { name: 'Paint 3 days' }]]]],
+  [
+    'Tiles\t2027-02-27\t2027. 3. 1.\nPaint\t2027/3/2\nDoors\t2027-02-24\t2027-02-22\nLamps\t2027-02-31\n',
+    [
+      [
+        [
+          { name: 'Old Tiles', start: '2027-02-27', days: 3 },
+          { name: 'Paint', start: '2027-03-02' },
+          { name: 'Doors 2027-02-24 2027-02-22' },
+          { name: 'Lamps 2027-02-31' },
+        ],
+      ],
+    ],
+  ],
+  ['Tiles\t2027-02-22\t2027-02-22\r\n', [[[{ name: 'Old Tiles', start: '2027-02-22', days: 1 }]]]],
   ['Tiles\n', []],
-])('adds a task for each pasted line, and leaves a single line to the browser', async (pasted, expected) => {
+])('adds a task for each pasted line, and leaves a single name to the browser', async (pasted, expected) => {
   const onAdd = vi.fn();
   const { screen, close } = await openTestScreen(
     <QuickAdd text="Old " onType={() => {}} onAdd={onAdd} hint={undefined} hasFocus={false} onFocus={() => {}} />,

@@ -1,16 +1,24 @@
 import { CircleArrowRight } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
 import { PLANNING_TRADES } from '../../../../shared/pages/planning/planningValues.ts';
+import { isDateKey } from '../../../../shared/records/dateKeys.ts';
 import { ActionMenu, Button } from '../../../ui/index.ts';
 import styles from './GanttPage.module.css';
 
 export type Trade = (typeof PLANNING_TRADES)[number];
 
+export interface QuickTask {
+  name: string;
+  /** A date key. Without it, the task begins after the others. */
+  start?: string;
+  days?: number;
+}
+
 interface QuickAddProps {
   text: string;
   onType: (text: string) => void;
-  /** Adds one task for each name. */
-  onAdd: (names: readonly string[], trade?: Trade) => void;
+  onAdd: (tasks: readonly QuickTask[], trade?: Trade) => void;
   hint: string | undefined;
   /** Whether the field has the focus when it appears. */
   hasFocus: boolean;
@@ -38,17 +46,17 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: Quick
         onPaste={(event) => {
           const { selectionStart, selectionEnd } = event.currentTarget;
           const pasted = event.clipboardData.getData('text/plain');
-          const names = linesOf(text.slice(0, selectionStart ?? 0) + pasted + text.slice(selectionEnd ?? 0));
-          // The browser would join the lines of a list to a single name.
-          if (linesOf(pasted).length < 2) return;
+          const tasks = readTasks(text.slice(0, selectionStart ?? 0) + pasted + text.slice(selectionEnd ?? 0));
+          // The browser would join the lines of a list, or a name and its dates, to a single name.
+          if (readTasks(pasted).length < 2 && !tasks.some(({ start }) => start)) return;
           event.preventDefault();
-          onAdd(names);
+          onAdd(tasks);
           onType('');
         }}
         onKeyDown={(event) => {
           event.stopPropagation();
           if (event.key !== 'Enter' || event.nativeEvent.isComposing || !text.trim()) return;
-          onAdd([text.trim()]);
+          onAdd([{ name: text.trim() }]);
           onType('');
         }}
       />
@@ -58,7 +66,7 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: Quick
           {
             entries: PLANNING_TRADES.map((trade) => ({
               label: t(`planning.trades.${trade}`),
-              run: () => onAdd([t(`planning.trades.${trade}`)], trade),
+              run: () => onAdd([{ name: t(`planning.trades.${trade}`) }], trade),
             })),
           },
         ]}
@@ -72,7 +80,24 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: Quick
   );
 }
 
-function linesOf(text: string): string[] {
-  const lines = text.split(/\r?\n/).map((line) => line.replaceAll('\t', ' ').trim());
-  return lines.filter(Boolean).map((line) => line.slice(0, MAX_NAME_LENGTH));
+function readTasks(text: string): QuickTask[] {
+  return text.split(/\r?\n/).flatMap((line) => {
+    const name = line.replaceAll('\t', ' ').trim().slice(0, MAX_NAME_LENGTH);
+    return name ? (readDatedTask(line) ?? { name }) : [];
+  });
+}
+
+/** Reads a copied row with a name, the first day and perhaps the last day. Returns null for all other rows. */
+function readDatedTask(line: string): QuickTask | null {
+  const [name = '', ...dates] = line.trim().split('\t');
+  const [start = '', end] = dates.map(readDate);
+  const areDates = isDateKey(start) && (end === undefined || (isDateKey(end) && end >= start));
+  if (!name.trim() || !areDates || dates.length > 2) return null;
+  return { name: name.trim().slice(0, MAX_NAME_LENGTH), start, ...(end && { days: daysBetween(start, end) + 1 }) };
+}
+
+/** Returns the date key for "2027-02-22", "2027/2/22" or "2027. 2. 22.", and an empty text for everything else. */
+function readDate(text: string): string {
+  const [, year, , month = '', day = ''] = /^(\d{4})([-/.]) ?(\d{1,2})\2 ?(\d{1,2})\.?$/.exec(text.trim()) ?? [];
+  return year ? `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}` : '';
 }
