@@ -45,16 +45,16 @@ const estimate: English<typeof korean> = {
   },
   refused: '“{{text}}” isn’t valid for “{{label}}”, so the previous value was restored.',
   refusedDiscount: 'A quantity can’t be negative. For a discount, enter a negative unit price.',
+  refusedPercentage:
+    'A quantity has up to three decimals, so it can’t be {{text}}. Enter the calculated amount as the unit price.',
   percentage: 'The unit % is now part of the quantity: {{quantity}}',
   added: {
     discount: 'The discount was added to the total. To subtract it, enter a negative unit price.',
     subtract: 'Subtract it',
     subtotal: 'The items above were added to the total again. The total is calculated automatically.',
   },
-  pasted_one: '{{count}} item pasted, {{sum}} in total',
-  pasted_other: '{{count}} items pasted, {{sum}} in total',
   paste: {
-    title: 'Check before pasting',
+    title: 'Paste into estimate',
     confirm: 'Paste',
     items_one: '{{count}} item, total',
     items_other: '{{count}} items, total',

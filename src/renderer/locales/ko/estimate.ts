@@ -43,15 +43,16 @@ const estimate = {
   },
   refused: '‘{{label}}’에 ‘{{text}}’ 값을 쓸 수 없어서 이전 값으로 되돌렸어요.',
   refusedDiscount: '수량은 음수로 쓸 수 없어요. 할인은 단가를 음수로 입력해 주세요.',
+  refusedPercentage:
+    '수량은 소수점 아래 셋째 자리까지 쓸 수 있어서 {{text}}를 넣을 수 없어요. 계산한 금액을 단가에 입력해 주세요.',
   percentage: '단위 %를 수량에 반영했어요: {{quantity}}',
   added: {
     discount: '할인이 합계에 더해졌어요. 빼려면 단가 앞에 −를 붙이세요.',
     subtract: '합계에서 빼기',
     subtotal: '위 항목의 금액이 합계에 한 번 더 더해졌어요. 합계는 자동으로 계산돼요.',
   },
-  pasted_other: '항목 {{count}}개를 붙여넣었어요. 합계 {{sum}}',
   paste: {
-    title: '붙여넣기 전에 확인해 주세요',
+    title: '견적서에 붙여넣기',
     confirm: '붙여넣기',
     items_other: '항목 {{count}}개, 합계',
     withVat: '부가세를 더하면 {{sum}}',

@@ -5,11 +5,9 @@ import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts'
 import {
   computeEstimateTotals,
   type EstimateTotals,
-  estimateLineAmount,
   isEstimateEmptyRow,
   withoutEmptyEnd,
 } from '../../../../../shared/pages/estimateAmounts.ts';
-import { formatEstimateWon } from '../../../../../shared/pages/estimateTexts.ts';
 import {
   createEstimateData,
   DEFAULT_PAGE_ESTIMATE_DESIGN,
@@ -26,8 +24,6 @@ import {
   serializeEstimateData,
   todayIsoDate,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { i18n } from '../../../../locales/index.ts';
-import { addToast, dismissToast } from '../../../../ui/index.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { readBusinessProfile } from './businessProfile.ts';
 import { EstimateBar } from './EstimateBar.tsx';
@@ -36,10 +32,10 @@ import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
 import { insertEstimateRow } from './estimateRows.ts';
 import { PasteDialog } from './pastedTable/PasteDialog.tsx';
-import { type PastePlace, pasteAtOnce, sumOf } from './pastedTable/pasteRows.ts';
+import { type PastePlace, pasteAtOnce } from './pastedTable/pasteRows.ts';
 import { type PastedTable, readPastedItems, readPastedTable } from './pastedTable/readPastedTable.ts';
 import { rememberRecipient } from './recentRecipients.ts';
-import { completeQuantity, type TextChange, warnIfWronglyAdded } from './typedItem.ts';
+import { completeQuantity, warnIfWronglyAdded } from './typedItem.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
 
 export interface EstimateCell {
@@ -58,7 +54,7 @@ export interface EstimateSheetModel {
   styleTarget: EstimateCell | null;
   startEdit(key: string): void;
   /** `typed` is null if the user hasn't typed anything that can be understood. */
-  endEdit(typed: TextChange | null): void;
+  endEdit(typed: string | null): void;
   writeField(key: string, value: string): void;
   change(data: EstimateDocument): void;
   /** Changes the current data, which can be newer than `data` if the new values had to be loaded. */
@@ -98,8 +94,6 @@ export const estimateBlock = createReactBlockSpec(
     toExternalHTML: ({ block }) => <EstimateBlockStaticView {...block.props} isCopy />,
   },
 );
-
-const PASTED_TOAST = 'estimate-pasted';
 
 /** The editor numbers its own compositions from 1, so count down. -1 means "none". */
 let lastTyping = -1;
@@ -189,7 +183,7 @@ function LiveEstimate({
       if (section === 'recipient') rememberRecipient(data.recipient, { previous, typed: hasTyped ? field : null });
       setEditingKey(null);
       const place = parseEstimateFieldKey(editingKey ?? '');
-      if (!typed || place?.section !== 'items') return;
+      if (typed === null || place?.section !== 'items') return;
       const next = completeQuantity(data, place, typed);
       if (next !== data) write({ data: serializeEstimateData(next) }, typing.current);
       warnIfWronglyAdded(next.items, place.row, replaceItem);
@@ -220,18 +214,8 @@ function LiveEstimate({
       const names = data.items.slice(place.row).map(({ d }) => d);
       const table = typeof copied === 'string' ? readPastedTable(lines, place.field, names) : readPastedItems(lines);
       const next = pasteAtOnce(data, place, table);
-      if (next) {
-        change(next);
-        const items = table.rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []));
-        const count = items.filter((item) => estimateLineAmount(item) !== null).length;
-        const title = i18n.t('estimate:pasted', { count, sum: formatEstimateWon(sumOf(items)) });
-        const hasSum = table.fields.includes('d') && count > 0;
-        if (hasSum && items.length < lines.length) addToast({ type: 'info', title, replaceKey: PASTED_TOAST });
-      } else {
-        // It would cover the buttons of the dialog.
-        dismissToast(PASTED_TOAST);
-        setPaste({ table, place });
-      }
+      if (next) change(next);
+      else setPaste({ table, place });
       return true;
     },
     leaveField(key) {

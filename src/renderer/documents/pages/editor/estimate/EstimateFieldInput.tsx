@@ -61,7 +61,9 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
   const refuse = (text: string) => {
     // In spreadsheets, a discount is often -1 × 50,000. Without its quantity, it would be added to the total.
     const isDiscount = kind === 'quantity' && /^\s*[-−]\s*\d/.test(text);
-    const message = isDiscount ? t('refusedDiscount') : t('refused', { text, label });
+    const isPercentage = kind === 'quantity' && /^\d*\.\d+\s*[%％]$/.test(text.trim());
+    const reason = isPercentage ? t('refusedPercentage', { text }) : t('refused', { text, label });
+    const message = isDiscount ? t('refusedDiscount') : reason;
     addToast({ type: 'warning', message, replaceKey: 'estimate-field' });
   };
   const shared = {
@@ -84,7 +86,7 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       if (isRefused) refuse(shown);
       else if (isEdited && losesDecimals(kind, shown))
         addToast({ type: 'warning', message: t('numberCut'), replaceKey: 'estimate-field' });
-      model.endEdit(hasTyped && !isRefused ? { text: shown, before: first.current } : null);
+      model.endEdit(hasTyped && !isRefused ? shown : null);
     },
     onChange({ target, nativeEvent }: ChangeEvent<TextInput>) {
       const { inputType, isComposing } = nativeEvent as InputEvent;

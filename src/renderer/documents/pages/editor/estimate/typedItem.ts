@@ -8,17 +8,11 @@ import { readQuantityAndUnit } from './fieldText.ts';
 import { sumOf } from './pastedTable/pasteRows.ts';
 import { canBeSectionSumName, isDiscountName, isSumName } from './pastedTable/sumNames.ts';
 
-export interface TextChange {
-  text: string;
-  /** The value of the field before the user typed. */
-  before: string;
-}
-
 /** Returns the same data if the quantity and its unit are complete. */
 export function completeQuantity(
   data: EstimateDocument,
   { row, field }: { row: number; field: EstimateItemField },
-  { text, before }: TextChange,
+  text: string,
 ): EstimateDocument {
   const item = data.items[row];
   if (!item || (field !== 'q' && field !== 'u')) return data;
@@ -26,13 +20,13 @@ export function completeQuantity(
   const read = readQuantityAndUnit(typed, item.u);
   if (read?.q === item.q && read.u === item.u) return data;
   if (!read) {
-    const message = i18n.t('estimate:refused', { text: `${typed}%`, label: i18n.t('estimate:columns.q') });
+    const message = i18n.t('estimate:refusedPercentage', { text: `${typed}%` });
     addToast({ type: 'warning', message, replaceKey: 'estimate-field' });
   } else if (item.u && !read.u) {
     const message = i18n.t('estimate:percentage', { quantity: read.q });
     addToast({ type: 'info', message, replaceKey: 'estimate-field' });
   }
-  return changeEstimateItem(data, row, read ?? { [field]: before });
+  return changeEstimateItem(data, row, read ?? { q: '', u: '' });
 }
 
 /** `replace` puts other items in the place of this one. */
