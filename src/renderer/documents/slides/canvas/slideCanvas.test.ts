@@ -77,6 +77,23 @@ test('selects marks with a frame that starts on the plan, without the plan and t
   expect(drag(50, 50), 'after a right click during a drag').toEqual(['room']);
 });
 
+test('a click on the plan clears the selection, and only the next one selects the plan', async () => {
+  const surface = createSurface();
+  await surface.show({ ...pageOf({}), own: [] });
+  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
+  const plan = new Rect({ id: 'plan', left: 400, top: 300, width: 800, height: 600, sornDrawingMediaId: 'plan' });
+  const mark = new Rect({ id: 'mark', left: 100, top: 100, width: 20, height: 20 });
+  surface.add(plan, mark);
+  surface.select([mark]);
+  const click = (shiftKey = false) => {
+    const place = { clientX: 300, clientY: 300, shiftKey };
+    surface.canvas.__onMouseDown(new MouseEvent('mousedown', place));
+    surface.canvas.__onMouseUp(new MouseEvent('mouseup', place));
+    return surface.selected().map(({ id }) => id);
+  };
+  expect([click(true), click(), click()]).toEqual([['mark'], [], ['plan']]);
+});
+
 test.each([
   [
     'separate items',

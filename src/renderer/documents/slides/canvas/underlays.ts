@@ -2,6 +2,9 @@
  * A plan that fills the page would catch every drag that is meant to select the marks on it. The same is true for
  * tinted areas and locked objects. So a drag that starts on one of them draws a selection frame, while a click still
  * selects it. The frame only selects those that are completely inside.
+ *
+ * For the user, the free space of a plan is also the place to click to clear the selection or to finish typing. Such a
+ * click must not select the plan, or the next drag would move it away from its marks.
  */
 import type { Canvas, FabricObject, Point } from 'fabric';
 import { isLocked } from './controls.ts';
@@ -16,8 +19,8 @@ interface PageSize {
 
 interface SelectionFrame {
   start: Point;
-  /** The underlay on which the frame starts. */
-  on: FabricObject | undefined;
+  /** Selected if the user only clicks. */
+  clicked: FabricObject | undefined;
   underlays: readonly FabricObject[];
   /** With Shift, the frame adds to these objects. */
   selected: readonly FabricObject[];
@@ -34,26 +37,32 @@ export function attachUnderlays(
     // Another button can be pressed while a frame is being drawn.
     if (!canvas.selection || frame || ('button' in e && e.button !== 0)) return;
     const { target } = canvas.findTarget(e);
-    if (target?.selectable && (target === canvas.getActiveObject() || !isUnderlay(target, page()))) return;
+    const active = canvas.getActiveObject();
+    if (target?.selectable && (target === active || !isUnderlay(target, page()))) return;
     const underlays = canvas.getObjects().filter((object) => object.selectable && isUnderlay(object, page()));
-    const on = target?.selectable ? target : undefined;
-    frame = { start: canvas.getScenePoint(e), on, underlays, selected: e.shiftKey ? canvas.getActiveObjects() : [] };
+    const clicked = target?.selectable && !(active && isPlan(target, page())) ? target : undefined;
+    const selected = e.shiftKey ? canvas.getActiveObjects() : [];
+    frame = { start: canvas.getScenePoint(e), clicked, underlays, selected };
     for (const object of underlays) object.selectable = false;
   });
   canvas.on('mouse:up', ({ e, isClick }) => {
     if (!frame) return;
-    const { start, on, underlays, selected } = frame;
+    const { start, clicked, underlays, selected } = frame;
     frame = null;
     for (const object of underlays) object.selectable = true;
     const end = canvas.getScenePoint(e);
     const isInside = (object: FabricObject) => object.isContainedWithinRect(start.min(end), start.max(end));
-    const added = isClick ? (on ? [on] : []) : underlays.filter(isInside);
+    const added = isClick ? (clicked ? [clicked] : []) : underlays.filter(isInside);
     if (added.length + selected.length > 0) select([...new Set([...selected, ...canvas.getActiveObjects(), ...added])]);
   });
 }
 
-export function isUnderlay(object: FabricObject, { width, height }: PageSize): boolean {
-  if (isLocked(object) || object.sornTool === 'region' || object.sornTool === 'measure-area') return true;
+export function isUnderlay(object: FabricObject, page: PageSize): boolean {
+  const isArea = object.sornTool === 'region' || object.sornTool === 'measure-area';
+  return isArea || isLocked(object) || isPlan(object, page);
+}
+
+function isPlan(object: FabricObject, { width, height }: PageSize): boolean {
   return (
     object.sornDrawingMediaId !== undefined &&
     object.getScaledWidth() * object.getScaledHeight() > UNDERLAY_SHARE * width * height
