@@ -162,10 +162,12 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     }
   }
 
+  /** Returns false if the user was not drawing. */
+  const stopDrawing = () => (run.leave ?? run.cancel)?.() ?? false;
+
   function chooseTool(tool: ToolId): void {
     const isOpen = surface.page()?.isReadOnly === false;
-    if (run.leave) run.leave();
-    else run.cancel?.();
+    stopDrawing();
     if (tool === 'picture') ports.choosePicture();
     const chosen = (isOpen && tool !== 'picture') || tool === 'hand' ? tool : 'select';
     run = toolRun(chosen);
@@ -285,9 +287,9 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       store.setState({ calibrating: null });
       chooseTool('select');
     },
-    /** Handles Escape: cancels the drawing, else returns to the selection tool, else clears the selection. */
+    /** Handles Escape: ends the drawing, else returns to the selection tool, else clears the selection. */
     cancel(): void {
-      if (run.cancel?.()) return;
+      if (stopDrawing()) return;
       if (get().tool === 'select') surface.select([]);
       else chooseTool('select');
     },

@@ -417,7 +417,7 @@ test.each([
   expect(surface.ownObjects().map(({ id }) => id)).toEqual(remaining);
 });
 
-test('continues counting after Ctrl+S, and keeps the counted items when the user leaves', async () => {
+test('continues counting after Ctrl+S, and keeps the counted items after Escape and when the user leaves', async () => {
   const { surface, editor, source } = await openPage([]);
   editor.chooseTool('count');
   const click = (x: number) => {
@@ -428,8 +428,10 @@ test('continues counting after Ctrl+S, and keeps the counted items when the user
   expect(editor.store.getState().canUndo).toBe(true);
   source.settle({ isLeaving: false });
   click(50);
+  editor.cancel();
+  click(90);
   source.settle({ isLeaving: true });
-  expect(surface.ownObjects().map(({ sornMeasure }) => sornMeasure?.points.length)).toEqual([2]);
+  expect(surface.ownObjects().map(({ sornMeasure }) => sornMeasure?.points.length)).toEqual([2, 1]);
 });
 
 test('copies an image of the selection for boards, unless it only has texts', async () => {

@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import type { FabricText } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { calibrateTool, measureTool } from './measureTools.ts';
 import type { ToolContext } from './toolContext.ts';
@@ -58,14 +59,14 @@ test.each<[string, [Step, number][], number[]]>([
 });
 
 function startCount(zoom: number) {
-  const add = vi.fn();
+  const [add, preview] = [vi.fn(), vi.fn()];
   const page = { measure: { mmPerPx: null, unit: 'mm', calibratedAt: null } };
   const context = {
-    preview: () => {},
+    preview,
     style: () => ({ color: '#000000' }),
     surface: { canvas: { getZoom: () => zoom }, page: () => page, markScale: () => 1, add, commit: () => {} },
   } as unknown as ToolContext;
-  return { add, tool: measureTool(context, 'count', () => ({ legend: '', pieces: String })) };
+  return { add, preview, tool: measureTool(context, 'count', () => ({ legend: '', pieces: String })) };
 }
 
 test('counts the last item once if the mouse moves between the clicks of the final double click', () => {
@@ -74,6 +75,14 @@ test('counts the last item once if the mouse moves between the clicks of the fin
   for (const x of [0, 100, 200, 206]) tool.up?.(event(x));
   tool.doubleClick?.(event(206));
   expect(add.mock.calls[0]?.[0].sornMeasure.points).toHaveLength(3);
+});
+
+test('shows the counted items and their number while the user is counting', () => {
+  const { preview, tool } = startCount(1);
+  for (const x of [0, 100, 200]) tool.up?.({ point: { x, y: 0 }, shift: false, alt: false });
+  tool.move?.({ point: { x: 300, y: 0 }, shift: false, alt: false });
+  const texts = preview.mock.lastCall?.[0].getObjects('text').map(({ text }: FabricText) => text);
+  expect(texts).toEqual(['1', '2', '3', '3']);
 });
 
 test('undo removes the last point, and counted items are kept when another tool is selected', () => {

@@ -1,5 +1,5 @@
 /** Tools that collect several points: measures and polygons. */
-import { Point, Polyline, type XY } from 'fabric';
+import { type FabricObject, Point, Polyline, type XY } from 'fabric';
 import { constrainedLine, distance, polygonArea } from '../objects/geometry.ts';
 import { createLegend, createMeasure, type MeasureLook, type MeasureTexts } from '../objects/measures.ts';
 import { createRegion } from '../objects/shapes.ts';
@@ -15,18 +15,21 @@ interface PointsRule {
   complete?: number;
   minimum: number;
   closes?: boolean;
-  /** Keeps the points if the user selects another tool or page. Dozens of counted items would otherwise be lost. */
-  isKept?: boolean;
+  /**
+   * Draws separate items instead of a line. They are kept if the user presses Escape or selects another tool or page,
+   * because dozens of counted items would otherwise be lost.
+   */
+  drawItems?: (points: XY[]) => FabricObject | null;
   done: (points: XY[]) => void;
 }
 
 /**
  * Each click adds a point, and a drag adds the first two. A double click or Enter finishes the drawing, Escape cancels
- * it.
+ * it, except for counted items.
  */
 function pointsTool(
   { surface, preview, style }: ToolContext,
-  { complete, minimum, closes, isKept, done }: PointsRule,
+  { complete, minimum, closes, drawItems, done }: PointsRule,
 ): ToolRun {
   let points: XY[] = [];
   let pressed: XY | null = null;
@@ -43,11 +46,19 @@ function pointsTool(
     return last !== undefined && distance(last, point) * surface.canvas.getZoom() < SMALLEST_DRAG;
   }
 
-  function finish(): void {
+  /** Returns false if there was no point. */
+  function finish(): boolean {
     const drawn = points;
     points = [];
     preview(null);
     if (drawn.length >= minimum) done(drawn);
+    return drawn.length > 0;
+  }
+
+  function showPoints(): void {
+    if (points.length === 0) preview(null);
+    else if (drawItems) preview(drawItems([...points]));
+    else showLine([...points]);
   }
 
   function showLine(line: XY[]): void {
@@ -76,14 +87,15 @@ function pointsTool(
       const point = nextPoint(event);
       const [first] = points;
       const isClosed = closes && first && points.length >= minimum;
-      if (isClosed && distance(first, point) * surface.canvas.getZoom() < CLOSING_REACH) return finish();
+      if (isClosed && distance(first, point) * surface.canvas.getZoom() < CLOSING_REACH) return void finish();
       if (isSamePoint(point)) return;
       points.push(point);
       if (points.length === complete) finish();
+      else showPoints();
     },
     move(event) {
       addDragStart(event);
-      if (points.length > 0) showLine([...points, nextPoint(event)]);
+      if (points.length > 0 && !drawItems) showLine([...points, nextPoint(event)]);
     },
     doubleClick: finish,
     finish,
@@ -98,25 +110,31 @@ function pointsTool(
     undo() {
       if (points.length === 0) return false;
       points.pop();
-      if (points.length > 0) showLine([...points]);
-      else preview(null);
+      showPoints();
       return true;
     },
-    ...(isKept && { leave: finish }),
+    ...(drawItems && { leave: finish }),
   };
 }
 
 export function measureTool(context: ToolContext, kind: MeasureLook['kind'], words: () => MeasureTexts): ToolRun {
   const { surface, style } = context;
+  function draw(points: XY[]): FabricObject | null {
+    const page = surface.page();
+    if (!page) return null;
+    const look = { kind, points, name: '', color: style().color, measure: page.measure, scale: surface.markScale() };
+    return createMeasure(look, words());
+  }
+  const rules = {
+    length: { complete: 2, minimum: 2 },
+    area: { minimum: 3, closes: true },
+    count: { minimum: 1, drawItems: draw },
+  };
   return pointsTool(context, {
-    ...{ length: { complete: 2, minimum: 2 }, area: { minimum: 3, closes: true }, count: { minimum: 1, isKept: true } }[
-      kind
-    ],
+    ...rules[kind],
     done(points) {
-      const page = surface.page();
-      if (!page || (kind === 'area' && polygonArea(points) < 1)) return;
-      const look = { kind, points, name: '', color: style().color, measure: page.measure, scale: surface.markScale() };
-      const object = createMeasure(look, words());
+      const object = kind === 'area' && polygonArea(points) < 1 ? null : draw(points);
+      if (!object) return;
       if (kind === 'area') surface.addArea(object);
       else surface.add(object);
       surface.commit();

@@ -26,8 +26,11 @@ export interface ToolRun {
   undo?(): boolean;
   /** Returns whether there is a point to remove. */
   canUndo?(): boolean;
-  /** Called instead of `cancel` if the user selects another tool, and before the page is saved and closed. */
-  leave?(): void;
+  /**
+   * Called instead of `cancel` if the user presses Escape or selects another tool, and before the page is saved and
+   * closed. Returns false if there was nothing to keep.
+   */
+  leave?(): boolean;
 }
 
 export interface ToolContext {
