@@ -357,6 +357,19 @@ test('the legend lists a pasted measure again after undo and redo', async () => 
   expect(listed()).toContain('Wall');
 });
 
+test('moves the legend up and left when a new measure would not fit on the page', async () => {
+  const surface = createSurface();
+  const page = { ...pageOf({ id: 'page' }), own: [] };
+  await surface.show(page);
+  const look = { measure: page.measure, scale: 1, color: '#E3B341' };
+  surface.add(createLegend([], { x: 700, y: 540 }, { ...look, words: WORDS }));
+  const points = [0, 100].map((x) => ({ x, y: 0 }));
+  surface.add(createMeasure({ ...look, kind: 'length', points, name: 'Wall of the living room', scale: 1 }, WORDS));
+  surface.commit();
+  const legend = surface.ownObjects().find(({ sornMeasure }) => sornMeasure?.kind === 'legend');
+  expect(legend?.isContainedWithinRect(new Point(0, 0), new Point(page.width, page.height))).toBe(true);
+});
+
 test('a pasted legend lists the measures of its new page, and keeps its place in a multiple selection', async () => {
   const onChange = vi.fn();
   const surface = createSurface(undefined, onChange);

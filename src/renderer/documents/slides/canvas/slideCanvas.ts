@@ -6,7 +6,14 @@ import { ActiveSelection, Canvas, type FabricObject, IText, type XY } from 'fabr
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
-import { createLegend, isDimension, isLegendCurrent, type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
+import {
+  createLegend,
+  isDimension,
+  isLegendCurrent,
+  keepOnPage,
+  type MeasureTexts,
+  redrawnMeasure,
+} from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
 import { resizedTable } from '../objects/table.ts';
 import { createArrivedPictures } from './arrivedPictures.ts';
@@ -437,7 +444,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     withoutMultipleSelection(() => {
       for (const legend of outdated) {
         const place = legend.getPositionByOrigin('left', 'top');
-        replace(legend, createLegend(objects, place, { measure, scale, words }));
+        const next = createLegend(objects, place, { measure, scale, words });
+        keepOnPage(next, pageSize());
+        replace(legend, next);
       }
     });
     return true;

@@ -1,7 +1,7 @@
 /** Tools that collect several points: measures and polygons. */
 import { type FabricObject, Point, Polyline, type XY } from 'fabric';
 import { constrainedLine, distance, polygonArea } from '../objects/geometry.ts';
-import { createLegend, createMeasure, type MeasureLook, type MeasureTexts } from '../objects/measures.ts';
+import { createLegend, createMeasure, keepOnPage, type MeasureLook, type MeasureTexts } from '../objects/measures.ts';
 import { createRegion } from '../objects/shapes.ts';
 import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
 
@@ -170,6 +170,7 @@ export function legendTool({ surface, chooseTool }: ToolContext, words: () => Me
       if (!page) return;
       const look = { measure: page.measure, scale: surface.markScale(), words: words() };
       const legend = createLegend(surface.ownObjects(), point, look);
+      keepOnPage(legend, page);
       surface.add(legend);
       chooseTool('select');
       surface.select([legend]);
