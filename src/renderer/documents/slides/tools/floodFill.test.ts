@@ -12,8 +12,9 @@ function plan(rows: readonly string[], size: number) {
   return { data, width, height };
 }
 
-test('fills a room up to its walls, and around a column in the middle', () => {
+test('fills a room up to its walls and around a shaft, but not around the letters of its name', () => {
   const pixels = plan(['#######', '#.....#', '#..#..#', '#.....#', '#######', '......#'], 10);
+  for (const y of [33, 34, 35, 36]) pixels.data.fill(0, (y * pixels.width + 45) * 4, (y * pixels.width + 49) * 4);
   const rings = fillOutlines(pixels, { x: 15, y: 15 });
   const bounds = rings.map((ring) => {
     const [xs, ys] = [ring.map(({ x }) => x), ring.map(({ y }) => y)];

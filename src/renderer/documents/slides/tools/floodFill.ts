@@ -1,4 +1,5 @@
 /** Finds the area of similar color around a pixel, and returns its outlines. */
+import { shoelace } from '../objects/geometry.ts';
 
 interface Pixels {
   data: Uint8ClampedArray;
@@ -13,8 +14,10 @@ interface Place {
 
 /** The allowed difference per color channel (0 to 255), because scanned colors are never quite even. */
 const TOLERANCE = 28;
-/** In pixels. Smaller outlines are letters or dust, and are ignored. */
-const SMALLEST_RING = 12;
+/** In pixels. Shorter outlines are dust, and are ignored. */
+const SHORTEST_OUTLINE = 12;
+/** As a part of the filled area. Smaller holes are room names, symbols or columns, and are filled as well. */
+const SMALLEST_HOLE = 0.05;
 /** How far a simplified outline may differ from the pixels. */
 const SMOOTHING = 1.2;
 
@@ -22,10 +25,13 @@ const SMOOTHING = 1.2;
 export function fillOutlines(pixels: Pixels, start: Place): Place[][] {
   const { width, height } = pixels;
   if (start.x < 0 || start.y < 0 || start.x >= width || start.y >= height) return [];
-  return traceRings(floodFill(pixels, start), width, height)
-    .filter((ring) => ring.length >= SMALLEST_RING)
-    .sort((a, b) => b.length - a.length)
-    .map((ring) => simplify(ring, SMOOTHING))
+  // Holes run in the other direction, so their areas are negative.
+  const rings = traceRings(floodFill(pixels, start), width, height).map((ring) => ({ ring, area: shoelace(ring) }));
+  const filledArea = rings.reduce((sum, { area }) => sum + area, 0);
+  return rings
+    .filter(({ ring, area }) => ring.length >= SHORTEST_OUTLINE && (area > 0 || -area >= filledArea * SMALLEST_HOLE))
+    .sort((a, b) => b.area - a.area)
+    .map(({ ring }) => simplify(ring, SMOOTHING))
     .filter((ring) => ring.length >= 3);
 }
 

@@ -1,5 +1,7 @@
 /** Tints a room of a plan with one click: the area of similar color around the pointer, up to the walls. */
-import { FabricImage, Point, util, type XY } from 'fabric';
+import { FabricImage, type FabricObject, Point, util, type XY } from 'fabric';
+import { isLocked } from '../canvas/controls.ts';
+import { boxOf } from '../objects/geometry.ts';
 import { createRegion } from '../objects/shapes.ts';
 import { removeRegionAt } from './drawingTools.ts';
 import { fillOutlines } from './floodFill.ts';
@@ -7,6 +9,8 @@ import type { ToolContext, ToolRun } from './toolContext.ts';
 
 /** The image is reduced to this size. It is enough to follow a wall, and fast for a large scan. */
 const LONGEST_SIDE = 1400;
+/** In page pixels. In a scan, each click finds slightly different edges of the same room. */
+const EDGE_TOLERANCE = 4;
 
 export function magicWandTool(context: ToolContext): ToolRun {
   return {
@@ -17,7 +21,12 @@ export function magicWandTool(context: ToolContext): ToolRun {
   };
 }
 
-/** Returns whether an area was added. */
+function hasSameEdges(first: FabricObject, second: FabricObject): boolean {
+  const [a, b] = [boxOf(first), boxOf(second)];
+  return (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(a[side] - b[side]) < EDGE_TOLERANCE);
+}
+
+/** Returns whether an area was added or changed. */
 function magicWandSelect({ surface, style }: ToolContext, point: XY): boolean {
   const picture = surface
     .ownObjects()
@@ -53,7 +62,12 @@ function magicWandSelect({ surface, style }: ToolContext, point: XY): boolean {
       new Point((x / canvas.width - 0.5) * picture.width, (y / canvas.height - 0.5) * picture.height).transform(matrix),
     ),
   );
-  surface.addArea(createRegion(placed, style().color, style().opacity));
+  const region = createRegion(placed, style().color, style().opacity);
+  // A second layer would only make the color darker.
+  const earlier = surface.ownObjects().find((object) => object.sornTool === 'region' && hasSameEdges(object, region));
+  if (earlier && isLocked(earlier)) return false;
+  if (earlier) surface.replace(earlier, region);
+  else surface.addArea(region);
   surface.commit();
   return true;
 }
