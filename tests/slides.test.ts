@@ -109,7 +109,7 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
   await drag(page, [0.6, 0.5], [0.7, 0.3]);
   await page.getByRole('textbox', { name: '내용' }).and(page.locator(':focus')).waitFor();
   await page.keyboard.type('벽을 터 주세요');
-  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
   await page.keyboard.press('y');
   await click(page, 0.45, 0.9);
   const marks = ['drawing-image', 'measure-length', 'shape', 'text', 'review-pin', 'review-callout', 'standing'];
@@ -161,6 +161,18 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
   expect(await kindsOf()).toContain('review-cloud');
   await click(page, 0.03, 0.41);
   await expect.poll(kindsOf, PATIENCE).not.toContain('review-cloud');
+
+  // A second click on a filled room only changes its color.
+  await chooseTool(page, '영역', '공간 자동 채우기');
+  await click(page, 0.7, 0.25);
+  await expect.poll(kindsOf, PATIENCE).toContain('region');
+  await button(page, '#2F6FDB').click();
+  await click(page, 0.8, 0.25);
+  const fillsOf = async () =>
+    objectsOf(await openDocument(program, page)).flatMap(({ sornTool, stroke }) =>
+      sornTool === 'region' ? stroke : [],
+    );
+  await expect.poll(fillsOf, PATIENCE).toEqual(['#2F6FDB']);
 
   await page.keyboard.press('Escape');
   const title = page.getByRole('switch', { name: '슬라이드 이름' });

@@ -63,6 +63,20 @@ test('a new shape takes the letters, and leaves all other keys to the canvas', (
   act(() => root.unmount());
 });
 
+test('Enter starts a new line in a shape, and Escape finishes the text', () => {
+  const { root, area } = showField(false);
+  const press = (key: string) => {
+    const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true });
+    act(() => void area?.dispatchEvent(event));
+    return [event.defaultPrevented, area?.isConnected];
+  };
+  expect([press('Enter'), press('Escape')]).toEqual([
+    [false, true],
+    [true, false],
+  ]);
+  act(() => root.unmount());
+});
+
 test('Tab leads to the next cell of a new table, and not to a button', () => {
   const move = vi.fn();
   const { root, area } = showField(true, { cell: { move } as unknown as OpenCell });

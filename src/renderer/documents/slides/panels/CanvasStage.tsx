@@ -95,7 +95,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
       event.preventDefault();
       if (command.type === 'newline') document.execCommand('insertText', false, '\n');
       else finish(command.type === 'move' ? command.direction : undefined);
-    } else if (!field.cell && (event.key === 'Escape' || (event.key === 'Enter' && !event.shiftKey))) {
+    } else if (!field.cell && event.key === 'Escape') {
       event.preventDefault();
       finish();
     }
@@ -132,7 +132,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
         left: field.left,
         top: field.top,
         width: Math.max(60, field.width),
-        height: Math.max(28, field.height),
+        minHeight: Math.max(28, field.height),
         fontSize: Math.max(8, field.fontSize),
         textAlign: field.align as 'left',
       }}
