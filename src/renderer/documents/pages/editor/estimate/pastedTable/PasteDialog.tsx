@@ -28,7 +28,7 @@ export interface PasteDialogProps {
   onClose: () => void;
 }
 
-/** Shows the rows of a copied table before they are in the estimate, because some of its cells can't be explained. */
+/** Shows the rows of a copied table before they are in the estimate. */
 export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialogProps) {
   const { t } = useTranslation(['estimate', 'common']);
   const form = useId();

@@ -5,6 +5,7 @@ import { readCells, readWholeTable } from '../../../../../board/nodes/table/read
 import { visibleText } from '../../../../../board/nodes/table/spreadsheetTables.ts';
 import { textWithLines } from '../../../../../board/text/copiedLines.ts';
 import { FIELD_FORMATS } from '../fieldText.ts';
+import { numberWithUnit } from './copiedNumbers.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
@@ -16,7 +17,12 @@ const LINE_WITH_AMOUNT =
   /^([^\p{L}\n]*(?!원)\p{L}.{0,200}?)(?:\s*[:：=]\s*|\s+[-–—]\s+|\s+)((?:[-−]|[△▲] ?)?(?:[₩￦]|KRW ?)?-?(?:\d{1,3}(?:,\d{3})+(?:\s?(?:원|won))?|\d[\d,.천백]*(?:(?:[만억] ?[\d,.천백]*)+\s?원?|\s?(?:원|won))))( ?\([^()\n]*\))?(?:입니다|이에요|예요|이고요?|이구요)?[.!~]*[^\S\n]*$/gmu;
 /** The quantity in front of a price, as in "Door 2 ea x 350,000원". Behind another "x", it can be part of a size. */
 const QUANTITY_AT_END =
-  /(\d\s?[x×*]\s?)?(?<![\d.,])(\d{1,3}(?:,\d{3})+|\d+(?:\.\d+)?)\s?(?:m[23²³]|[㎡㎥]|\p{L}{0,6})\s?[x×*@]$/iu;
+  /(\d\s?[x×*]\s?)?(?<![\d.,])((?:\d{1,3}(?:,\d{3})+|\d+(?:\.\d+)?)\s?(?:m[23²³]|[㎡㎥]|\p{L}{0,6}))\s?[x×*@]$/iu;
+/** For example "Door 350,000원 x 2 ea" or "Door 350,000*2". "Tile 1,200 x 600" is a size. */
+const PRICE_AND_QUANTITY =
+  /^([^\t\n]{0,200}?\S)[ :：]+(₩?\d[\d,.천백만억]*\s?(?:원|won)|₩?\d{2,3}(?:,\d{3})+) ?[x×*] ?(\d+(?:\.\d+)? ?(?:m[23²³]|[㎡㎥]|\p{L}{0,6})) *$/gimu;
+/** KakaoTalk copies messages as "[Kim] [오후 3:12] Door 350,000원". */
+const SENDER = /^\[[^\]\n]+\] \[[^\]\n]*\d:\d\d[^\]\n]*\] /gm;
 
 /**
  * Returns the visible cells as tab-separated text. In their plain text, Hangul, Word and websites can write each paragraph
@@ -90,14 +96,20 @@ function textWithTables(html: string): string | null {
 
 /** Notes and messages have the price behind the name, without a tab. */
 function withAmountColumn(text: string): string {
-  const isList = !text.includes('\t') && text.trim().includes('\n');
+  if (text.includes('\t') || !text.trim().includes('\n')) return text;
   const inColumns = (line: string, name: string, amount: string, remark = '') => {
-    const [, size, quantity] = QUANTITY_AT_END.exec(name) ?? [];
+    const [end = '', size, quantity] = QUANTITY_AT_END.exec(name) ?? [];
     if (!quantity) return `${name}${remark}\t${amount}`;
     // "Tile 600 x 1,200" is a size.
-    const price = !size && /[₩￦원]/.test(amount) ? Number(FIELD_FORMATS.price.read(amount)) : 0;
-    return price ? `${name} ${amount}${remark}\t${Math.round(Number(quantity.replaceAll(',', '')) * price)}` : line;
+    if (size || !/[₩￦원]/.test(amount)) return line;
+    return withQuantity(line, `${name.slice(0, -end.length).trim()}${remark}`, amount, quantity);
   };
-  const table = isList ? text.replace(LINE_WITH_AMOUNT, inColumns) : text;
+  const table = text.replace(SENDER, '').replace(LINE_WITH_AMOUNT, inColumns).replace(PRICE_AND_QUANTITY, withQuantity);
   return table === text ? text : table.replace(/\n\s*\n/g, '\n');
+}
+
+/** The amount is in the same column as in lines without a quantity. */
+function withQuantity(line: string, name: string, price: string, quantity: string): string {
+  const amount = Number(FIELD_FORMATS.price.read(price)) * (numberWithUnit(quantity)?.number ?? 0);
+  return amount && name ? [name, Math.round(amount), quantity, price].join('\t') : line;
 }

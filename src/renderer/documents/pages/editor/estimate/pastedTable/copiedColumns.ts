@@ -24,6 +24,8 @@ const HEADINGS: Readonly<Record<Heading, RegExp>> = {
 const PLAIN_REMARK = /\((?:원|₩|won|krw|(?:vat|부가세)(?:별도|제외)|excl\.?vat)\)$/;
 const UNIT =
   /^(?:m[23²³]?|㎡|㎥|평|자|kg|ton|l|ea|pcs?|set|box|roll|lot|day|hr|식|개소?|매|장|조|대|인|명|일|회|통|포|롤|본|병|박스|세트|시간|개월)$/i;
+/** The size of a package, as in "Paint | 18 L". */
+const PACKAGE_UNIT = /^(?:kg|l)$/i;
 /** Every combination of three columns is tried, which would take too long in a very wide table. */
 const COLUMNS_MAX = 20;
 const LEAST_PRICE = 1_000;
@@ -52,10 +54,21 @@ export function findColumns(lines: Lines): Columns {
   );
   const first = hasRowNumbers(lines) ? 1 : 0;
   const all = [...kinds.keys()].filter((column) => column >= first && kinds[column] !== 'number');
+  const cellsOf = (column: number) => items.flatMap((line) => line[column]?.trim() || []);
   const hasMost = (column: number, isWanted: (text: string) => boolean) => {
-    const cells = items.flatMap((line) => line[column]?.trim() || []);
+    const cells = cellsOf(column);
     return cells.length > 0 && cells.filter(isWanted).length >= cells.length / 2;
   };
+  const isQuantity = (text: string) => {
+    const { unit = '' } = numberWithUnit(text) ?? {};
+    return UNIT.test(unit) && !PACKAGE_UNIT.test(unit);
+  };
+  const hasQuantities = (column: number) => {
+    const hasHeading = headings.some((line) => line[column]?.trim());
+    return !hasHeading && cellsOf(column).length > 0 && cellsOf(column).every(isQuantity);
+  };
+  const counts = kinds.includes('quantity') ? undefined : all.slice(1).find(hasQuantities);
+  if (counts !== undefined) kinds[counts] = 'quantity';
   const numbers = all.filter((column) => hasMost(column, isNumber) && kinds[column] !== 'name');
   const counted = all.filter((column) => numbers.includes(column) || hasMost(column, (text) => !!numberWithUnit(text)));
   const found = findProduct(items, counted, kinds) ?? findByHeading(items, numbers, kinds);

@@ -7,7 +7,7 @@ export type Lines = readonly (readonly string[])[];
 const EXACT = /^(?:[₩￦]|krw)?\s*(\d{1,3}(?:,\d{3})+|\d+)(\.\d+)?\s*(?:원|won)?$/i;
 const SIGN = /^([\s₩￦]*)[-−－△▲(]\s*/;
 const PLAIN = /^[^\p{L}\d]*\d[\d,.]*[^\p{L}\d%]*(?:원|won)?$/iu;
-const WITH_UNIT = /^[^\p{L}\d]*(\d[\d,]*(?:\.\d+)?)\s*([^\d\s%][^\d%]*)?$/u;
+const WITH_UNIT = /^[^\p{L}\d]*(\d[\d,]*(?:\.\d+)?)\s*(m[23]|[^\d\s%][^\d%]*)?$/u;
 
 /** Returns null for texts, and for numbers that an estimate needs to have converted, such as "150만원", "10%" and "$20". */
 export function exactNumber(text: string): number | null {
@@ -48,11 +48,6 @@ export function isSumOfNext(amount: number, numbers: readonly number[], least = 
     // Each of the added amounts can be rounded.
     return index + 1 >= least && Math.abs(sum - amount) <= Math.max(1, index / 2);
   });
-}
-
-/** The price after a discount, or the total without some options, can have any name. */
-export function isSimilarToSum(amount: number, sum: number): boolean {
-  return amount > sum * 0.8 && amount < sum * 1.15;
 }
 
 /** Totals are often rounded down to 1,000 or 10,000 won. */

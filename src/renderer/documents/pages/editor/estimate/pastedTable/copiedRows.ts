@@ -52,6 +52,8 @@ export interface Guess {
   plainDiscounts: 'named' | 'none' | 'all';
   /** Whether prices with an empty amount are part of the total. */
   hasOptions: boolean;
+  /** Whether the prices are those of the whole quantity. */
+  areAmounts: boolean;
 }
 
 /** For example "(단위: 천원)" or "금액(만원)". */
@@ -59,8 +61,9 @@ const WON_UNIT = /(?:\(|단위\s*:)\s*(?:단위\s*:?)?\s*(천|만|백만)\s*원\
 const WON_FACTORS: Readonly<Record<string, number>> = { 천: 1_000, 만: 10_000, 백만: 1_000_000 };
 
 /** Doesn't know yet which rows are sums, see `markSums`. */
-export function readRows(lines: Lines): CopiedRow[] {
-  const columns = findColumns(lines);
+export function readRows(lines: Lines, { areAmounts }: Pick<Guess, 'areAmounts'>): CopiedRow[] {
+  const found = findColumns(lines);
+  const columns = areAmounts && found.amount < 0 ? { ...found, price: -1, amount: found.price } : found;
   const factor = WON_FACTORS[WON_UNIT.exec(lines.slice(0, 10).flat().join('\n'))?.[1] ?? ''] ?? 1;
   const hasLossRate = lines.some((line) => line.some((text) => /^(?:할증|로스)[율률]?(?:\s*\(|$)/.test(text.trim())));
   const hasKnownHeading = lines.some(isHeadingLine);
@@ -149,19 +152,17 @@ function chargedNumbers(q: string, p: string, amount: string, hasLossRate: boole
 export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] {
   const amounts = rows.map(({ kind, item }) => (kind === 'item' && estimateLineAmount(item)) || 0);
   const isNamed = ({ item: { d } }: CopiedRow) => isSumName(d) || isTaxName(d);
-  // Without other items, payments such as a deposit are the items.
-  const hasItems = rows.some((row, index) => amounts[index] && !isNamed(row) && !isPaymentName(row.item.d));
+  const isNoItem = (row: CopiedRow) => isNamed(row) || isPaymentName(row.item.d);
   const hasQuantities = rows.some(({ item }) => !['', '1'].includes(item.q));
   const above: number[] = [];
   let sectionStart = 0;
   // The items of a section can't be titles, although some are the sum of the next ones by chance.
   let restOfSection = 0;
   let hasTotal = false;
-  let hasTax = false;
   return rows.map((row, index) => {
     const { item, isLumpSum } = row;
     const amount = amounts[index] ?? 0;
-    if (!amount) return row;
+    if (!amount) return row.kind === 'item' && isNoItem(row) ? { ...row, kind: 'sum' } : row;
     if (row.hasEmptyAmount && !guess.hasOptions && !isNamed(row)) return { ...row, kind: 'sum' };
     const sum = above.reduce((before, other) => before + other, 0);
     const nextSum = rows.findIndex((other, place) => place > index && isNamed(other));
@@ -171,7 +172,7 @@ export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] 
       none: false,
       all: ['', '1'].includes(item.q) && canBeDiscountName(item.d),
     }[guess.plainDiscounts];
-    if (isDiscount && !isNamed(row) && amount > 0 && amount < sum * 0.8) {
+    if (isDiscount && !isNoItem(row) && amount > 0 && amount < sum * 0.8) {
       above.push(-amount);
       return { ...row, item: { ...item, p: `-${item.p}` }, isSignAdded: true };
     }
@@ -179,26 +180,20 @@ export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] 
     // Two lump sums can be equal by chance.
     const least = guess.titles === 'all' || rows[index + 1]?.item.q ? 1 : 2;
     const isTitle = canBeTitle && isLumpSum && isSumOfNext(amount, below, least);
-    if (isTitle && restOfSection <= 1 && !isNamed(row)) {
+    if (isTitle && restOfSection <= 1 && !isNoItem(row)) {
       restOfSection = amount;
       return { ...row, item: { ...item, q: '', u: '', p: '' }, titleSum: amount };
     }
-    const isLast = !rows.some(
-      (other, place) => place > index && amounts[place] && !isNamed(other) && !isPaymentName(other.item.d),
-    );
-    const expected = hasTax ? [sum, sum * 1.1] : [sum];
-    const isPossibleTotal =
-      canBeTotalName(item.d) && isLast && above.length > 1 && expected.some((total) => Math.abs(amount - total) <= 1);
+    const isLast = !rows.some((other, place) => place > index && amounts[place] && !isNoItem(other));
+    const isPossibleTotal = canBeTotalName(item.d) && isLast && above.length > 1 && isRounded(amount, [sum, sum * 1.1]);
     const section = above.slice(sectionStart).reduce((before, other) => before + other, 0);
     // In a list of such sums without their items, two can be equal by chance.
     const isInList = canBeSectionSumName(rows[index - 1]?.item.d ?? '');
-    const isSectionSum = isLumpSum && canBeSectionSumName(item.d) && !isInList && Math.abs(amount - section) <= 1;
-    const isNamedSum = isNamed(row) && (above.length > 0 || isSumOfNext(amount, below));
+    const isSectionSum =
+      isLumpSum && canBeSectionSumName(item.d) && !isInList && isRounded(amount, [section, section * 1.1]);
     const isBelowTotal = hasTotal && amount > 0 && !rows.slice(index).some(isNamed);
-    const isPayment = isBelowTotal || (hasItems && isPaymentName(item.d));
-    if (isNamedSum || isPossibleTotal || isSectionSum || isPayment) {
+    if (isNoItem(row) || isPossibleTotal || isSectionSum || isBelowTotal) {
       if (isSumName(item.d)) hasTotal = !isSubtotalName(item.d) && isRounded(amount, [sum, sum * 1.1]);
-      hasTax ||= isTaxName(item.d);
       restOfSection = 0;
       sectionStart = above.length;
       return { ...row, kind: 'sum' };

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createEstimateData, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { listAddedSigns, listLeftOutValues } from './leftOutValues.ts';
-import { pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
+import { pasteAtOnce, pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
 import { readPastedTable } from './readPastedTable.ts';
 
 const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, q, u, p });
@@ -54,14 +54,13 @@ test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
   ],
 ])('pastes %s into their own columns', (_name, field, lines, expected) => {
   const items = [row('Skirting', '18', 'm', '100'), row('Lamp', '2', 'ea', '200')];
-  const { table, ...result } = paste(
+  const result = paste(
     lines.map((line) => line.split('|')),
     items,
     0,
     field,
   );
   expect(result.items).toEqual(expected);
-  expect(table.isClear).toBe(true);
 });
 
 test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
@@ -78,14 +77,13 @@ test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
   ],
   ['long units', 'u', ['ea', 'm'.repeat(41)], [row('', '', 'ea', ''), row('', '', 'm'.repeat(41), '')]],
   ['a total without a name', 'p', ['900', '700', '1,600'], [row('', '', '', '900'), row('', '', '', '700')]],
-])('shows %s before they are pasted', (_name, field, lines, expected) => {
+])('reads %s', (_name, field, lines, expected) => {
   const table = readPastedTable(
     lines.map((line) => line.split('|')),
     field,
     ['Sofa', 'Lamp'],
   );
   expect(table.rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []))).toEqual(expected);
-  expect(table.isClear).toBe(false);
 });
 
 test('leaves out a copied total beside the name of a total', () => {
@@ -93,7 +91,6 @@ test('leaves out a copied total beside the name of a total', () => {
   const kindsBeside = (last: string) =>
     readPastedTable(prices, 'p', ['소파', '의자', last]).rows.map(({ kind }) => kind);
   expect(kindsBeside('합계')).toEqual(['item', 'item', 'sum']);
-  expect(readPastedTable(prices, 'p', ['소파', '의자', '합계']).isClear).toBe(false);
   expect(kindsBeside('침대')).toEqual(['item', 'item', 'item']);
 });
 
@@ -117,12 +114,24 @@ test('lists what is left out or subtracted, sums first', () => {
   expect(listAddedSigns(table, selected)).toEqual(['특별 할인 -100,000']);
 });
 
-test('shows texts in place of prices, and prices inside a list of names', () => {
-  expect(readPastedTable([['9000'], ['to be agreed']], 'p')).toMatchObject({
-    isClear: false,
-    unexplained: [[], ['to be agreed']],
-  });
-  expect(readPastedTable([['Painting'], ['철거 150만원 정도']], 'd').isClear).toBe(false);
+test.each<[string, EstimateItemField, string, boolean]>([
+  ['names', 'd', '1. 철거\n도배 9.5T\n합계', true],
+  ['names and sizes', 'd', '도배|실크\n바닥|강마루', true],
+  ['units', 'u', 'ea\nm', true],
+  ['a total without its amount', 'd', '도배|실크\n합계|', false],
+  ['an amount in a name', 'd', '도배\n철거 150만원 정도', false],
+  ['a clear table', 'd', '도배|60|㎡|9,000|540,000', false],
+  ['a quantity', 'd', '의자|2개\n소파|1개', false],
+  ['a discount in percent', 'd', '소파|\n할인|10%', false],
+  ['prices', 'p', '9000\n7000', false],
+  ['a text in place of a price', 'p', '9000\nto be agreed', false],
+  ['more names than an estimate can have', 'd', '도배\n'.repeat(300), false],
+])('pastes %s at once only without amounts', (_name, field, lines, isAtOnce) => {
+  const table = readPastedTable(
+    lines.split('\n').map((line) => line.split('|')),
+    field,
+  );
+  expect(pasteAtOnce(createEstimateData(), { row: 0, field }, table) !== null).toBe(isAtOnce);
 });
 
 test('leaves out what does not fit, but no rows of the estimate', () => {
@@ -152,7 +161,7 @@ test('leaves out what does not fit, but no rows of the estimate', () => {
   const database = paste(Array.from({ length: 200_000 }, () => DOOR_CELLS));
   expect([database.items.length, database.skippedRows + database.table.skippedLines]).toEqual([100, 199_900]);
   const sheet = Array.from({ length: 1_000 }, (_, line) => (line ? ['', '', '', '', ''] : DOOR_CELLS));
-  expect(paste(sheet)).toMatchObject({ items: [DOOR], table: { isClear: true } });
+  expect(paste(sheet)).toMatchObject({ items: [DOOR] });
 });
 
 test('names the overwritten rows, without those that only the totals would need', () => {
@@ -175,12 +184,11 @@ test.each([
   ['a remark on one item', '운반 (부가세 포함)|1|50000|50000', 'items'],
 ])('tells from %s whether prices include VAT', (_name, end, reason) => {
   const cells = ['품목|수량|단가|금액', '도배|60|9900|594000', '조명|2|50000|100000', ...end.split('\n')];
-  const { vatInPrices, isClear } = readPastedTable(
+  const { vatInPrices } = readPastedTable(
     cells.map((line) => line.split('|')),
     'd',
   );
   expect(vatInPrices?.reason).toBe(reason);
-  if (reason) expect(isClear).toBe(false);
 });
 
 test('removes the VAT from prices that need rounding', () => {
@@ -396,9 +404,19 @@ test.each<[string, string[], EstimateItem[]]>([
     [row('합판', '', '장', '45000'), row('문', '', '개', '100000')],
   ],
   [
-    'payments without other items',
-    ['총액|1000000', '계약금|300000', '잔금|700000'],
-    [row('계약금', '', '', '300000'), row('잔금', '', '', '700000')],
+    'quantities with their unit, but without a heading',
+    ['의자|2개|165,000', '타일|11박스|38,000', '페인트|18L|45,000'],
+    [row('의자 2개', '', '', '165000'), row('타일 11박스', '', '', '38000'), row('페인트 18L', '', '', '45000')],
+  ],
+  [
+    'counted items',
+    ['의자|2개|165,000', '타일|11박스|38,000'],
+    [row('의자', '2', '개', '165000'), row('타일', '11', '박스', '38000')],
+  ],
+  [
+    'prices that the total proves to be amounts',
+    ['품목|수량|가격', '의자|2|300,000', '테이블|3|450,000', '합계||750,000'],
+    [row('의자', '2', '', '150000'), row('테이블', '3', '', '150000')],
   ],
   [
     'a cost that is 10% of the others',

@@ -24,11 +24,12 @@ export interface PasteResult {
   skippedRows: number;
 }
 
-/** Returns null if the user must see the table first. */
+/** Returns null if the user must see the rows first. */
 export function pasteAtOnce(data: EstimateDocument, place: PastePlace, table: PastedTable): EstimateDocument | null {
   const items = table.rows.filter(({ kind }) => kind === 'item').map(({ item }) => item);
   const result = pasteRows(data, place, items, table.fields);
-  return table.isClear && result.replaced.length === 0 && result.skippedRows === 0 ? result.data : null;
+  const isComplete = result.replaced.length === 0 && result.skippedRows + table.skippedLines === 0;
+  return table.isCertain && isComplete ? result.data : null;
 }
 
 /**

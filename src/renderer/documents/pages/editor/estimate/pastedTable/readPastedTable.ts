@@ -8,9 +8,7 @@
  *
  * 1. `copiedColumns.ts` and `copiedRows.ts` make a simple guess: which columns are the fields, and which rows are sums.
  * 2. `explainedRows.ts` compares the guess with the copied cells, and `vatInPrices.ts` compares the totals.
- * 3. If everything is explained, `pasteRows.ts` writes the items. Otherwise, `PasteDialog.tsx` shows them first.
- *
- * So a new kind of table needs no new rule: the user sees it before it is in the estimate.
+ * 3. `PasteDialog.tsx` always shows the items before `pasteRows.ts` writes them, because a guess can be wrong.
  */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
@@ -25,7 +23,7 @@ import { FIELD_FORMATS, kindOfField } from '../fieldText.ts';
 import { type Heading, headingOf } from './copiedColumns.ts';
 import { exactNumber, isNumber, isSumOfNext, type Lines } from './copiedNumbers.ts';
 import { type CopiedRow, type Guess, markSums, readRows } from './copiedRows.ts';
-import { type Explanation, explainRows, hasValue } from './explainedRows.ts';
+import { type Explanation, explainRows } from './explainedRows.ts';
 import { isSumName } from './sumNames.ts';
 import { findVatInPrices, type VatInPrices } from './vatInPrices.ts';
 
@@ -36,6 +34,8 @@ export interface PastedTable extends Explanation {
   rows: readonly CopiedRow[];
   /** The fields that are pasted. The others keep their values. */
   fields: readonly EstimateItemField[];
+  /** Whether nothing was guessed: these are the items of another estimate, or only names. */
+  isCertain: boolean;
   vatInPrices: VatInPrices | null;
   /** The number of lines that were not read, because there are too many. */
   skippedLines: number;
@@ -47,14 +47,18 @@ const NOTHING = {
   total: null,
   hasTotalVat: false,
   difference: Infinity,
-  isClear: true,
 };
 
-const GUESSES: readonly Guess[] = (['clear', 'none', 'all'] as const).flatMap((titles) =>
-  (['named', 'none', 'all'] as const).flatMap((plainDiscounts) =>
-    [true, false].map((hasOptions) => ({ titles, plainDiscounts, hasOptions })),
+const GUESSES: readonly Guess[] = [false, true].flatMap((areAmounts) =>
+  (['clear', 'none', 'all'] as const).flatMap((titles) =>
+    (['named', 'none', 'all'] as const).flatMap((plainDiscounts) =>
+      [true, false].map((hasOptions) => ({ titles, plainDiscounts, hasOptions, areAmounts })),
+    ),
   ),
 );
+/** For example "Discount 10%" or "Painting 1,500,000 won extra". */
+const AMOUNT_IN_NAME =
+  /\d\s*[%％]|\d[\d,.]*\s*[천백만억]*\s*(?:원|won)|\d\s*[만억]|\d{1,3},\d{3}|\d{5}|[천만]\s*원|[$€¥£]|usd|달러/i;
 
 /** `field` is the one where the user pastes, and `names` are those of the rows there. */
 export function readPastedTable(pasted: Lines, field: EstimateItemField, names: readonly string[] = []): PastedTable {
@@ -69,18 +73,23 @@ export function readPastedTable(pasted: Lines, field: EstimateItemField, names: 
     .map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
   const skippedLines = filled.length - lines.length;
   if (!isTable) return readFields(lines, { start: field, names, skippedLines });
-  const read = readRows(lines);
+  const prices = readRows(lines, { areAmounts: false });
+  const amounts = readRows(lines, { areAmounts: true });
   const tables = GUESSES.map((guess) => {
-    const rows = markSums(read, guess);
+    const rows = markSums(guess.areAmounts ? amounts : prices, guess);
     return { rows, ...explainRows(rows) };
   });
   // Without a copied total that decides, the first guess is the most common one.
   const least = Math.min(...tables.map(({ difference }) => difference));
-  const exact = tables.filter(({ difference }) => difference === least);
-  const best = exact.find(({ isClear }) => isClear) ?? exact[0] ?? tables[0] ?? NOTHING;
+  const best = tables.find(({ difference }) => difference === least) ?? NOTHING;
   const vatInPrices = findVatInPrices(best.rows);
-  const isClear = best.isClear && vatInPrices === null && skippedLines === 0;
-  return { ...best, isClear, fields: ESTIMATE_ITEM_FIELDS, vatInPrices, skippedLines };
+  return { ...best, isCertain: hasOnlyNames(best), fields: ESTIMATE_ITEM_FIELDS, vatInPrices, skippedLines };
+}
+
+function hasOnlyNames({ rows, unexplained }: Pick<PastedTable, 'rows' | 'unexplained'>): boolean {
+  const isName = ({ kind, item: { d, q, p } }: CopiedRow) =>
+    kind === 'item' && q === '' && p === '' && !AMOUNT_IN_NAME.test(d);
+  return rows.every(isName) && unexplained.flat().length === 0;
 }
 
 /** Reads the items of another estimate as they are. Each line has the cells of all fields. */
@@ -90,7 +99,8 @@ export function readPastedItems(lines: Lines): PastedTable {
     return { cells, kind: 'item', item: { d, q, u, p: FIELD_FORMATS.price.read(p) ?? '' }, isLumpSum: false };
   });
   const unexplained = rows.map(() => []);
-  return { ...NOTHING, rows, unexplained, fields: ESTIMATE_ITEM_FIELDS, vatInPrices: null, skippedLines: 0 };
+  const fields = ESTIMATE_ITEM_FIELDS;
+  return { ...NOTHING, rows, unexplained, isCertain: true, fields, vatInPrices: null, skippedLines: 0 };
 }
 
 interface PastedFields {
@@ -150,9 +160,6 @@ function readFields(lines: Lines, { start, names, skippedLines }: PastedFields):
     ...(row === 0 ? unknownHeadings : []),
     ...cells.filter((text, column) => text.trim() && !isExplained(text, fields[column], item)),
   ]);
-  // Without units, the number beside a quantity can also be the amount.
-  const isInOrder = hasUnits || fields.length === 1;
-  const isComplete = unexplained.flat().length === 0 && skippedLines === 0 && isInOrder;
-  const isClear = isComplete && rows.every(({ kind, item }) => kind === 'item' && !hasValue(item.d));
-  return { ...NOTHING, rows, fields, unexplained, isClear, vatInPrices: null, skippedLines };
+  const isCertain = hasOnlyNames({ rows, unexplained });
+  return { ...NOTHING, rows, fields, unexplained, isCertain, vatInPrices: null, skippedLines };
 }
