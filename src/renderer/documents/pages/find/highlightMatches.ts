@@ -1,3 +1,4 @@
+import { openToggles } from '../editor/openToggles.ts';
 import type { PageMatch } from './findTextMatches.ts';
 
 /** The names of the highlights in FindBar.module.css. */
@@ -12,6 +13,7 @@ export function highlightMatches(matches: readonly PageMatch[], current?: PageMa
   for (const field of document.querySelectorAll(`[${FIELD}]`)) field.removeAttribute(FIELD);
   for (const field of matches) if (!isRange(field)) field.setAttribute(FIELD, field === current ? 'current' : '');
   const place = isRange(current) ? current.startContainer.parentElement : current;
+  openToggles(place);
   place?.scrollIntoView({ block: 'center' });
 }
 

@@ -12,6 +12,7 @@ import {
 } from 'prosemirror-tables';
 import { expect, test } from 'vitest';
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
+import { blockIdAt } from '../currentBlock.ts';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { showBlocks } from '../showBlocks.ts';
 import { keepCursor } from './keepCursor.ts';
@@ -173,6 +174,32 @@ test.each([
   press(key);
   editor.insertInlineContent('!');
   expect(textsOf(editor)).toEqual(['a', 'b', 'c', text]);
+});
+
+test.each([
+  ['ArrowDown', 'above', 'below'],
+  ['ArrowUp', 'below', 'above'],
+])('Shift+%s extends a selection over a whole table, and keeps its start', (key, from, to) => {
+  const { editor, press } = openTable();
+  editor.insertBlocks([{ id: 'above', type: 'paragraph', content: 'x' }], 'table', 'before');
+  editor.insertBlocks([{ id: 'below', type: 'paragraph', content: 'y' }], 'table', 'after');
+  editor.setTextCursorPosition(from, 'start');
+  const { anchor } = editor.prosemirrorState.selection;
+  press(key, { shiftKey: true });
+  const { selection } = editor.prosemirrorState;
+  expect(selection.anchor).toBe(anchor);
+  expect(blockIdAt(selection.$head)).toBe(to);
+});
+
+test('Backspace opens the toggle list that the line moves into', () => {
+  const { editor, press } = openTable();
+  const toggle = { type: 'toggleListItem', content: 'Oak', children: [{ type: 'paragraph', content: 'hidden' }] };
+  editor.replaceBlocks(editor.document, [toggle, { id: 'line', type: 'paragraph', content: 'Ash' }] as never);
+  const button = editor.domElement?.querySelector('.bn-toggle-button');
+  expect(button?.getAttribute('aria-expanded')).toBe('false');
+  editor.setTextCursorPosition('line', 'start');
+  press('Backspace');
+  expect(button?.getAttribute('aria-expanded')).toBe('true');
 });
 
 test.each([

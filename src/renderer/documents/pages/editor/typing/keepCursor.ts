@@ -2,11 +2,12 @@
 import { createExtension } from '@blocknote/core';
 import { SuggestionMenu } from '@blocknote/core/extensions';
 import { AllSelection, NodeSelection, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
-import { addRowAfter, CellSelection, goToNextCell, nextCell, selectionCell } from 'prosemirror-tables';
+import { addRowAfter, CellSelection, cellAround, goToNextCell, nextCell, selectionCell } from 'prosemirror-tables';
 import { Mapping } from 'prosemirror-transform';
 import { findBlockAbove, findBlockBelow, moveCursorBelow } from '../currentBlock.ts';
 import { isForeign } from '../foreignText.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
+import { openToggles } from '../openToggles.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 
 export const keepCursor = createExtension(({ editor: anyEditor }) => {
@@ -36,6 +37,8 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
       ArrowDown: () =>
         moveToPageEnd() ||
         (isInLastRow(editor) && editor.prosemirrorView?.endOfTextblock('down') === true && leaveTable()),
+      'Shift-ArrowUp': () => selectPastTable(editor, -1),
+      'Shift-ArrowDown': () => selectPastTable(editor, 1),
       Home: moveToPageStart,
       End: moveToPageEnd,
       PageUp: moveToPageStart,
@@ -106,7 +109,7 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
   };
 });
 
-function isSingleCell(selection: Selection): selection is CellSelection {
+export function isSingleCell(selection: Selection): selection is CellSelection {
   return selection instanceof CellSelection && selection.$anchorCell.pos === selection.$headCell.pos;
 }
 
@@ -201,7 +204,11 @@ function keepBlockAbove(editor: PageEditorCore): boolean {
     return true;
   }
   // The editor already selects the block above when it removes an empty line.
-  return !isEmptyLine && selectBlockFirst(editor, findBlockAbove(editor, block));
+  if (isEmptyLine) return false;
+  const above = findBlockAbove(editor, block);
+  // Otherwise, the line would disappear in a closed toggle list.
+  if (above) openToggles(editor.domElement?.querySelector(`[data-id="${above.id}"]`));
+  return selectBlockFirst(editor, above);
 }
 
 /**
@@ -248,6 +255,34 @@ function collapseInCell(editor: PageEditorCore, end: 'from' | 'to'): boolean {
   if (!(selection instanceof TextSelection) || selection.empty || !selectedCellRect(editor.prosemirrorState))
     return false;
   editor.transact((change) => change.setSelection(TextSelection.create(change.doc, selection[end])));
+  return true;
+}
+
+/**
+ * Extends the selection over a whole table at once. The editor would reduce it to cells, and forget where it began. Returns
+ * false if the selection began in the table, or if it does not reach one.
+ */
+function selectPastTable(editor: PageEditorCore, direction: 1 | -1): boolean {
+  const { prosemirrorState: state, prosemirrorView: view } = editor;
+  const { doc, selection } = state;
+  if (!(selection instanceof TextSelection)) return false;
+  const { $anchor, $head } = selection;
+  const isForward = direction > 0;
+  let cell = cellAround($head);
+  if (!cell) {
+    const edge = doc.resolve(isForward ? $head.after() : $head.before());
+    const next = Selection.findFrom(edge, direction, true);
+    cell = next && cellAround(next.$head);
+    const cursor = state.apply(state.tr.setSelection(TextSelection.create(doc, $head.pos)));
+    if (!cell || !view?.endOfTextblock(isForward ? 'down' : 'up', cursor)) return false;
+  }
+  const [start, end] = [cell.before(-1), cell.after(-1)];
+  if ($anchor.pos > start && $anchor.pos < end) return false;
+  const past = Selection.findFrom(doc.resolve(isForward ? end : start), direction, true);
+  if (past)
+    editor.transact((change) =>
+      change.setSelection(TextSelection.create(change.doc, $anchor.pos, past.head)).scrollIntoView(),
+    );
   return true;
 }
 
