@@ -131,6 +131,7 @@ const pages: English<typeof korean> = {
     cells: 'Cell style',
     lines: 'Line spacing',
     tableSize: 'Table size',
+    mergedInWay: 'Merged cells are in the way. Split them first, then try again.',
     before: 'Space before',
     after: 'Space after',
     points: '{{points}} pt',

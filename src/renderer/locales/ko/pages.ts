@@ -122,6 +122,7 @@ const pages = {
     cells: '셀 스타일',
     lines: '줄 간격',
     tableSize: '표 크기',
+    mergedInWay: '병합된 셀 때문에 여기에 넣을 수 없어요. 먼저 셀을 분할해 주세요.',
     before: '문단 위 간격',
     after: '문단 아래 간격',
     points: '{{points}}pt',

@@ -57,6 +57,7 @@ import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
 import { keepFocus } from './typing/keepFocus.ts';
 import { leavePastedTable, pasteBelowText } from './typing/pastedBlocks.ts';
+import { pasteIntoCells, selectTextOfCell } from './typing/pastedCells.ts';
 import { endLinksAtLineBreaks } from './typing/pastedLinks.ts';
 import { emptyPastedLines, pasteAsWritten } from './typing/pastedText.ts';
 import { quickTyping } from './typing/quickTyping.ts';
@@ -125,6 +126,7 @@ export default function PageEditor(props: PageEditorProps) {
       pasteHandler({ event, editor: anyTarget, defaultPasteHandler }) {
         const target = anyTarget as unknown as PageEditorCore;
         beginUndoStep(target);
+        selectTextOfCell(target);
         return leavePastedTable(
           target,
           () =>
@@ -156,6 +158,7 @@ export default function PageEditor(props: PageEditorProps) {
         emptyPastedLines(),
         endLinksAtLineBreaks(),
         pasteBelowText(),
+        pasteIntoCells(),
         unwantedMenu(),
         keepCursor(),
         keepFocus(),

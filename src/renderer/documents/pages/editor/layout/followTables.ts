@@ -25,7 +25,9 @@ import {
   serializeRowHeights,
 } from '../../../../../shared/pages/pageRowHeights.ts';
 import { isForeign } from '../foreignText.ts';
+import { showMergedCellsInWay } from './mergedCells.ts';
 import {
+  dragCutsMergedCell,
   originsAfterDrag,
   originsAfterEdit,
   type PlacedTable,
@@ -77,11 +79,19 @@ export const followTables = createExtension(({ editor }) => {
     key: 'followTables',
     prosemirrorPlugins: [plugin],
     mount({ root, signal }) {
-      const onDrop = () => {
+      const onDrop = (event: Event) => {
         const handles = editor.getExtension(TableHandlesExtension)?.store.state;
         dropped = handles?.draggingState ? dragOf(handles, handles.draggingState.draggedCellOrientation) : null;
         const table = dropped && handles?.block.id;
         if (!table) return;
+        const node = findTable(editor.prosemirrorState.doc, table)?.node;
+        if (node && dropped && dragCutsMergedCell(node, dropped)) {
+          dropped = null;
+          event.preventDefault();
+          event.stopPropagation();
+          showMergedCellsInWay();
+          return;
+        }
         setTimeout(() => {
           moveEqualCells(table);
           // The drag started on a handle outside the editor. Return the focus, so that the next key, for example undo,
@@ -100,7 +110,7 @@ export const followTables = createExtension(({ editor }) => {
     if (!drag) return;
     editor.transact((change) => {
       const table = findTable(change.doc, tableId);
-      // The editor does not drop rows that would split merged cells.
+      // In tables with merged cells, the editor also refuses drops that would be possible.
       if (!table || new Set(TableMap.get(table.node).map).size < TableMap.get(table.node).map.length) return;
       moveProps(change, table, table.node, () => originsAfterDrag(table.node, drag));
     });

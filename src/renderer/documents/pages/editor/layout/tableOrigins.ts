@@ -3,6 +3,7 @@ import type { Node } from 'prosemirror-model';
 import { TableMap } from 'prosemirror-tables';
 import type { Mappable } from 'prosemirror-transform';
 import type { CellPlace } from './cellGrids.ts';
+import { cutsMergedCell } from './mergedCells.ts';
 
 export interface TableOrigins {
   /** The old index of each row in the new table, or null for a new row. */
@@ -48,17 +49,45 @@ export function originsAfterEdit(before: PlacedTable, after: PlacedTable, mappin
   return { rows, cells };
 }
 
+/** The editor moves a single row or column. The rest of a merged cell would shift the cells beside it. */
+export function dragCutsMergedCell(table: Node, drag: TableDrag): boolean {
+  const map = TableMap.get(table);
+  const { from, to } = draggedLines(map, drag);
+  const edge = to > from ? to + 1 : to;
+  const whole = { top: 0, left: 0, bottom: map.height, right: map.width };
+  const [line, before] =
+    drag.orientation === 'row'
+      ? [
+          { ...whole, top: from, bottom: from + 1 },
+          { ...whole, bottom: edge },
+        ]
+      : [
+          { ...whole, left: from, right: from + 1 },
+          { ...whole, right: edge },
+        ];
+  return from !== to && (cutsMergedCell(map, line) || cutsMergedCell(map, before));
+}
+
+/** The editor counts columns by the cells of the first row. */
+function draggedLines({ map, width }: TableMap, { orientation, from, to }: TableDrag): { from: number; to: number } {
+  if (orientation === 'row') return { from, to };
+  const first = map.slice(0, width);
+  const columns = [...new Set(first)].map((cell) => first.indexOf(cell));
+  return { from: columns[from] ?? from, to: columns[to] ?? to };
+}
+
 /** The editor rebuilds the table after a drag, so the origins can only be calculated from the drag itself. */
-export function originsAfterDrag(table: Node, { orientation, from, to }: TableDrag): TableOrigins {
-  const { width, height, map } = TableMap.get(table);
+export function originsAfterDrag(table: Node, drag: TableDrag): TableOrigins {
+  const tableMap = TableMap.get(table);
+  const { width, height, map } = tableMap;
+  const { from, to } = draggedLines(tableMap, drag);
   const grid = Array.from({ length: height }, (_, row) => map.slice(row * width, (row + 1) * width));
   const rows = Array.from(grid.keys());
-  if (orientation === 'row') {
+  if (drag.orientation === 'row') {
     move(grid, from, to);
     move(rows, from, to);
   } else {
-    const columns = [...new Set(grid[0])].map((cell) => grid[0]?.indexOf(cell) ?? 0);
-    for (const row of grid) move(row, columns[from] ?? from, columns[to] ?? to);
+    for (const row of grid) move(row, from, to);
   }
   const places = new Map<number, CellPlace>();
   table.forEach((row, rowOffset, rowIndex) => {
