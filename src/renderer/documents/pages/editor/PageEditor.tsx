@@ -62,6 +62,7 @@ import { endLinksAtLineBreaks } from './typing/pastedLinks.ts';
 import { emptyPastedLines, pasteAsWritten } from './typing/pastedText.ts';
 import { quickTyping } from './typing/quickTyping.ts';
 import { selectAll } from './typing/selectAll.ts';
+import { textTypeShortcuts } from './typing/textTypeShortcuts.ts';
 import { typedDates } from './typing/typedDates.ts';
 import { undoShortcuts } from './typing/undoShortcuts.ts';
 import { unwantedMenu } from './typing/unwantedMenu.ts';
@@ -155,6 +156,7 @@ export default function PageEditor(props: PageEditorProps) {
         keepForeignText(),
         undoShortcuts(),
         typedDates(),
+        textTypeShortcuts(),
         emptyPastedLines(),
         endLinksAtLineBreaks(),
         pasteBelowText(),

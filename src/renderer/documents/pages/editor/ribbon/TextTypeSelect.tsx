@@ -8,7 +8,7 @@ import {
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 
-type TextType = Pick<ReturnType<typeof blockTypeSelectItems>[number], 'type' | 'props'>;
+export type TextType = Pick<ReturnType<typeof blockTypeSelectItems>[number], 'type' | 'props'>;
 
 /** Replaces the editor's own menu, which also turns selected tables, estimates and images into empty lines. */
 export function TextTypeSelect() {
@@ -41,11 +41,13 @@ export function TextTypeSelect() {
   );
 }
 
-/** Changes all selected lines, for example to headings. */
-export function setTextType(editor: PageEditorCore, { type, props }: TextType): void {
+/** Changes all selected lines, for example to headings. Returns false if no text is selected. */
+export function setTextType(editor: PageEditorCore, { type, props }: TextType): boolean {
+  const texts = selectedTexts(editor);
   editor.transact(() => {
-    for (const { id } of selectedTexts(editor)) editor.updateBlock(id, { type, props } as never);
+    for (const { id } of texts) editor.updateBlock(id, { type, props } as never);
   });
+  return texts.length > 0;
 }
 
 function selectedTexts(editor: PageEditorCore) {
