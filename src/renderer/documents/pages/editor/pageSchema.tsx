@@ -48,10 +48,16 @@ function tableWithLooks(): typeof table {
   const { node } = spec.implementation as { node?: TableNode };
   const extended = node?.extend({
     addAttributes() {
-      return { ...this.parent?.(), ...Object.fromEntries(names.map((name) => [name, { default: '' }])) };
+      return { ...this.parent?.(), ...Object.fromEntries(names.map((name) => [name, lookAttribute(name)])) };
     },
   });
   return { ...spec, implementation: { ...spec.implementation, node: extended } } as typeof table;
+}
+
+/** The editor writes the props of a table to the element around it. */
+function lookAttribute(name: string) {
+  const parseHTML = (table: Element) => table.closest('[data-content-type="table"]')?.getAttribute(name) ?? '';
+  return { default: '', parseHTML };
 }
 
 interface TableNode {

@@ -141,4 +141,14 @@ describe.each(['equal', 'different'])('formats and row heights of cells with %s 
     const { slice } = view?.serializeForClipboard(view.state.selection.content()) ?? {};
     expect(slice?.content.firstChild?.attrs).toMatchObject({ cellFormat: FORMATS, rowHeights: HEIGHTS });
   });
+
+  it('stay with a table that is cut and pasted', () => {
+    vi.stubGlobal('ClipboardEvent', Event);
+    const editor = openTable();
+    const { doc } = editor.prosemirrorState;
+    const copied = editor.prosemirrorView?.serializeForClipboard(doc.slice(0, doc.content.size)).dom.innerHTML;
+    editor.replaceBlocks(editor.document, [{ type: 'paragraph' }]);
+    editor.pasteHTML(copied ?? '', true);
+    expect(looksOf(editor)).toEqual([FORMATS, HEIGHTS]);
+  });
 });
