@@ -14,6 +14,8 @@ const ICONS: Readonly<Record<PageCalloutTone, LucideIcon>> = { info: Info, tip: 
 export const calloutBlock = createReactBlockSpec(
   { type: 'callout', propSchema: { tone: { default: DEFAULT_PAGE_CALLOUT_TONE as string } }, content: 'inline' },
   {
+    // Like other texts, it can be joined with pasted text.
+    meta: { isolating: false },
     render({ block, editor, contentRef }) {
       const tone = normalizePageCalloutTone(block.props.tone);
       return (

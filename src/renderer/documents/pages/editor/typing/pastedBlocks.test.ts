@@ -6,6 +6,7 @@ import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageS
 import { beginUndoStep } from '../undo.ts';
 import { correctedHtml } from './foreignClipboard.ts';
 import { leavePastedTable, pasteBelowText } from './pastedBlocks.ts';
+import { emptyPastedLines } from './pastedText.ts';
 
 /** Copied cells of a page. */
 const CELLS = `<table data-pm-slice='3 3 -2 ["blockGroup",null,"blockContainer",{"id":"a"},"table",{}]'><tr><td><p>Oak</p></td></tr></table>`;
@@ -37,6 +38,17 @@ test.each<[string, string, string, string[]]>([
   core.undo();
   core.undo();
   expect(core.document).toHaveLength(1);
+});
+
+test.each(['callout', 'quote'])('pastes plain text into the line of a %s', (type) => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const initialContent = [{ id: 'line', type, content: 'Oak' } as PagePartialBlock];
+  const extensions = [emptyPastedLines(), pasteBelowText()];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.setTextCursorPosition('line', 'end');
+  editor.pasteText(', Ash');
+  expect(editor.document).toMatchObject([{ type, content: [{ text: 'Oak, Ash' }] }]);
 });
 
 test('pastes a table above a line if the cursor is at its start, and writes on in that line', () => {
