@@ -47,7 +47,7 @@ export interface PicturePiece {
   /** In pixels, 0 if unknown. */
   width: number;
   height: number;
-  /** True if it is positioned outside the line. */
+  /** True if it is positioned outside the line. These pictures follow the text of their paragraph. */
   isFloating: boolean;
   caption?: string;
 }
@@ -80,6 +80,10 @@ export interface ParagraphForm {
 
 /** In pixels. Higher images get their own block. */
 const INLINE_HEIGHT = 64;
+/** Beside a text, for example a seal of 25 mm. */
+const INLINE_HEIGHT_BESIDE_TEXT = 100;
+/** The number of characters in an empty line for a signature. */
+const BLANK_LENGTH = 20;
 
 /** Splits a paragraph into several blocks if it contains images, tables or page breaks. */
 export function entriesOfParagraph(given: readonly Piece[], form: ParagraphForm): ImportedEntry[] {
@@ -93,6 +97,7 @@ export function entriesOfParagraph(given: readonly Piece[], form: ParagraphForm)
     if (list?.number) pieces = [plainText(`${list.number.text} `), ...given];
     list = undefined;
   }
+  const hasText = given.some((piece) => piece.kind === 'text' && piece.text.trim());
   const endLine = () => {
     const hasContent = line.some((piece) => piece.kind === 'picture' || piece.text.trim());
     if (hasContent) {
@@ -109,8 +114,8 @@ export function entriesOfParagraph(given: readonly Piece[], form: ParagraphForm)
   };
   for (const piece of pieces) {
     if (piece.kind === 'text') line.push(piece);
+    else if (piece.kind === 'picture' && isInline(piece, hasText)) line.push(piece);
     else if (piece.kind === 'picture' && piece.isFloating) floating.push({ block: imageBlock(piece, form) });
-    else if (piece.kind === 'picture' && isInline(piece)) line.push(piece);
     else {
       endLine();
       if (piece.kind === 'picture') entries.push({ block: imageBlock(piece, form) });
@@ -126,8 +131,9 @@ export function entriesOfParagraph(given: readonly Piece[], form: ParagraphForm)
   return [list ? { block, list } : { block }];
 }
 
-function isInline({ height, caption }: PicturePiece): boolean {
-  return height > 0 && height <= INLINE_HEIGHT && !caption;
+function isInline({ height, caption, isFloating }: PicturePiece, hasText: boolean): boolean {
+  const limit = hasText ? INLINE_HEIGHT_BESIDE_TEXT : isFloating ? 0 : INLINE_HEIGHT;
+  return height > 0 && height <= limit && !caption;
 }
 
 function imageBlock({ image, width, caption }: PicturePiece, { props }: ParagraphForm): PageBlock {
@@ -166,6 +172,12 @@ export function inlineItems(line: readonly LinePiece[]): object[] {
     last = { key, item };
   }
   return items;
+}
+
+/** Pages show no line along a tab. Contracts have such lines for signatures. */
+export function tabText({ hasLine = false, isUnderlined = false }): string {
+  if (isUnderlined) return '\u00a0'.repeat(BLANK_LENGTH);
+  return hasLine ? '_'.repeat(BLANK_LENGTH) : '\t';
 }
 
 export function plainText(text: string): TextPiece {

@@ -301,6 +301,25 @@ test.each([
       .join(''),
     'y',
   ],
+  [
+    'check boxes and signs of symbol fonts',
+    [
+      ['Wingdings 2', 'F052'],
+      ['Wingdings 2', '00A3'],
+      ['Symbol', 'F0B4'],
+      ['Wingdings 3', 'F052'],
+      ['Arial', '00D7'],
+    ]
+      .map(([font, code]) => `<w:r><w:t>a</w:t><w:sym w:font="${font}" w:char="${code}"/></w:r>`)
+      .join(''),
+    'a☑a☐a×a□a×',
+  ],
+  [
+    'lines for signatures',
+    `<w:pPr><w:tabs><w:tab w:val="clear" w:pos="800"/><w:tab w:pos="900"/><w:tab w:leader="underscore" w:pos="5000"/></w:tabs></w:pPr>
+     <w:r><w:t>갑</w:t><w:tab/><w:t>서명</w:t><w:tab/></w:r>`,
+    `갑\t서명${'_'.repeat(20)}`,
+  ],
   ['text after a field without an end', '<w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:t>x</w:t></w:r>', 'x'],
 ])('reads %s in a Word file', async (_, content, text) => {
   const styles = '<w:styles><w:style w:styleId="cost"><w:rPr><w:vanish/></w:rPr></w:style></w:styles>';
@@ -383,6 +402,27 @@ test('leaves out images that could not be stored, in lines and between them', as
   expect(placed.map(({ type }) => type)).toEqual(['paragraph', 'image', 'paragraph']);
   expect(listOf(placed[0]?.content)).toHaveLength(2);
   expect(placed[1]?.props).toEqual({ url: 'tarvexbrd-asset:1', previewWidth: 100 });
+});
+
+test('keeps a seal that lies over a signature in its line, unlike a photo', async () => {
+  const drawing = (millimeters: number) =>
+    `<w:drawing><wp:anchor><wp:extent cx="${millimeters * 36_000}" cy="${millimeters * 36_000}"/><a:blip r:embed="a"/></wp:anchor></w:drawing>`;
+  const word = await docx(`<w:p><w:r>${drawing(60)}${drawing(20)}<w:t>대표 김미나 (인)</w:t></w:r></w:p>`, {
+    'word/_rels/document.xml.rels': '<Relationships><Relationship Id="a" Target="a.png"/></Relationships>',
+    'word/a.png': 'a',
+  });
+  const picture = (size: number) =>
+    `<hp:pic><hc:img binaryItemIDRef="a"/><hp:sz width="${size}" height="${size}"/><hp:pos treatAsChar="0"/></hp:pic>`;
+  const hangul = await importHwpxToPageBlocks(
+    archiveOf({
+      'Contents/section0.xml': `<hs:sec><hp:p><hp:run>${picture(17_000)}${picture(5_670)}<hp:t>대표 김미나 (인)</hp:t></hp:run></hp:p></hs:sec>`,
+      'BinData/a.png': 'a',
+    }),
+  );
+  for (const { blocks } of [word, hangul]) {
+    expect(outline(blocks)).toEqual(['paragraph 대표 김미나 (인)', 'image', 'paragraph']);
+    expect(listOf(blocks[0]?.content)).toMatchObject([{ type: 'text' }, { props: { previewWidth: 76 } }]);
+  }
 });
 
 test('keeps the photos and the label of a group in a Word file', async () => {

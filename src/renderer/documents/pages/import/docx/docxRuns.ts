@@ -2,10 +2,18 @@
 import type { Size } from '../../../../../shared/board/model.ts';
 import { withSmallDigits } from '../../../../../shared/office/smallDigits.ts';
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
-import { type ImportedEntry, linkAddress, type OmissionKind, type Piece, plainText } from '../documentPieces.ts';
+import {
+  type ImportedEntry,
+  linkAddress,
+  type OmissionKind,
+  type Piece,
+  plainText,
+  tabText,
+} from '../documentPieces.ts';
 import { type ImageView, imageViewOf } from '../imageView.ts';
 import { attributeNamed, childNamed, elementNamed, localName, numberNamed, textIn } from '../xmlNames.ts';
 import { type DocxStyles, docxTextStyles, firstWith, isOn } from './docxStyles.ts';
+import { symbolCharacter, withoutPrivateCharacters } from './symbolFonts.ts';
 
 export interface DocxRuns {
   styles: DocxStyles;
@@ -112,6 +120,7 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
   // Links on a page always have their own style.
   if (href) for (const name of ['underline', 'textColor'] as const) delete styles[name];
   const size = numberNamed(firstWith(inherited, 'sz'), 'val') / 2 || null;
+  const font = attributeNamed(firstWith(inherited, 'rFonts'), 'ascii');
   const text = (words: string): Piece[] => {
     // The command of a field can contain other fields with their results.
     if (context.fields.slice(0, -1).some(({ isShown }) => !isShown)) return [];
@@ -125,12 +134,17 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
       case 't':
         return text(
           withSmallDigits(
-            isSet('caps') ? textIn(element).toUpperCase() : textIn(element),
+            withoutPrivateCharacters(isSet('caps') ? textIn(element).toUpperCase() : textIn(element), font),
             attributeNamed(firstWith(looks, 'vertAlign'), 'val') ?? movedPosition(own, inherited.slice(1)),
           ),
         );
       case 'sym':
-        return text(symbolOf(element));
+        return text(
+          symbolCharacter(
+            Number.parseInt(attributeNamed(element, 'char') ?? '', 16),
+            attributeNamed(element, 'font') ?? font,
+          ),
+        );
       case 'ruby': {
         // The reading is shown above the words, which pages can't do.
         const [base, reading] = ['rubyBase', 'rt'].map(
@@ -162,7 +176,7 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
       }
       case 'tab':
       case 'ptab':
-        return text('\t');
+        return text(tabText({ isUnderlined: styles.underline }));
       case 'noBreakHyphen':
         return text('\u2011');
       case 'cr':
@@ -200,32 +214,6 @@ function readFieldMark(type: string | undefined, fields: OpenField[]): void {
 function linkOfFields(fields: readonly OpenField[]): string | null {
   const links = fields.map(({ command, isShown }) => isShown && /^\s*HYPERLINK\s+"([^"]+)"/i.exec(command)?.[1]);
   return linkAddress(links.findLast(Boolean) || null);
-}
-
-/** The private characters of the symbol fonts that Word uses for its own bullets and check boxes. */
-const SYMBOLS: Readonly<Record<string, string>> = {
-  '6C': '●',
-  '6E': '■',
-  '6F': '□',
-  '71': '❑',
-  '76': '❖',
-  '9F': '•',
-  A7: '▪',
-  A8: '☐',
-  B7: '•',
-  D8: '➢',
-  DF: '←',
-  E0: '→',
-  FB: '✗',
-  FC: '✓',
-  FD: '☒',
-  FE: '☑',
-};
-
-/** Returns an empty text for symbols that other fonts don't have. */
-function symbolOf(element: XmlElement): string {
-  const code = (attributeNamed(element, 'char') ?? '').slice(-4).toUpperCase();
-  return code.startsWith('F0') ? (SYMBOLS[code.slice(2)] ?? '') : String.fromCodePoint(Number.parseInt(code, 16) || 32);
 }
 
 function isCheckedBox(checkBox: XmlElement): boolean {

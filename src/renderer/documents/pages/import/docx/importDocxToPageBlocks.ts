@@ -16,6 +16,7 @@ import {
   type OmissionKind,
   type ParagraphForm,
   type Piece,
+  tabText,
 } from '../documentPieces.ts';
 import { finishBlocks, withNotes } from '../finishBlocks.ts';
 import { createImageList, type OfficeArchive, soundXmlPartOf, xmlPartOf } from '../officeArchive.ts';
@@ -34,7 +35,7 @@ import { createDocxNotes } from './docxNotes.ts';
 import { docxParagraphForm, isDeletedParagraph } from './docxParagraph.ts';
 import { type DocxRuns, readDocxPieces } from './docxRuns.ts';
 import { findDocxPageBreakSections } from './docxSections.ts';
-import { isOn, readDocxStyles } from './docxStyles.ts';
+import { firstWith, isOn, readDocxStyles } from './docxStyles.ts';
 import { docxTable } from './docxTable.ts';
 
 interface DocxContext extends DocxRuns {
@@ -171,7 +172,27 @@ function readParagraph(paragraph: XmlElement, context: DocxContext, cellStyles?:
   // The command of a field ends in its paragraph, except in damaged files, whose text would be missing.
   context.fields = context.fields.filter(({ isShown }) => isShown);
   const pieces = readDocxPieces(paragraph, context, { styles, isHeading: form.type === 'heading' && !cellStyles });
-  return { properties, form, pieces };
+  const tabs = firstWith([properties, ...styles.map((style) => childNamed(style, 'pPr'))], 'tabs');
+  const stops = childrenNamed(tabs, 'tab').filter((tab) => attributeNamed(tab, 'val') !== 'clear');
+  // The file contains floating images before the text over which they lie, for example a seal over a name.
+  const inOrder = pieces.toSorted((one, other) => Number(isFloating(one)) - Number(isFloating(other)));
+  return { properties, form, pieces: withTabLines(inOrder, stops) };
+}
+
+function isFloating(piece: Piece): boolean {
+  return piece.kind === 'picture' && piece.isFloating;
+}
+
+function withTabLines(pieces: readonly Piece[], stops: readonly XmlElement[]): Piece[] {
+  let index = 0;
+  return pieces.map((piece) => {
+    if (piece.kind !== 'text') return piece;
+    if (piece.text === '\n') index = 0;
+    if (piece.text !== '\t') return piece;
+    const hasLine = attributeNamed(stops[index], 'leader') === 'underscore';
+    index += 1;
+    return { ...piece, text: tabText({ hasLine }) };
+  });
 }
 
 /** Nested tables become text. */

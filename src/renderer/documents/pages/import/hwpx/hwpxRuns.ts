@@ -1,7 +1,14 @@
 /** Reads the content of a paragraph in a Hangul file: formatted text, images, tables and text boxes. */
 import { withSmallDigits } from '../../../../../shared/office/smallDigits.ts';
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
-import { type ImportedEntry, linkAddress, type OmissionKind, type Piece, type TextPiece } from '../documentPieces.ts';
+import {
+  type ImportedEntry,
+  linkAddress,
+  type OmissionKind,
+  type Piece,
+  type TextPiece,
+  tabText,
+} from '../documentPieces.ts';
 import type { ImageView } from '../imageView.ts';
 import { plainTextOf } from '../linePieces.ts';
 import { formatListNumber } from '../listNumbers.ts';
@@ -39,9 +46,10 @@ export interface HwpxRuns {
 }
 
 const UNITS_PER_PIXEL = 75;
+/** The line that a tab shows, as a number. */
+const SOLID_LINE = '1';
 const CHARACTERS: Readonly<Record<string, string>> = {
   lineBreak: '\n',
-  tab: '\t',
   nbSpace: '\u00a0',
   fwSpace: ' ',
   hyphen: '-',
@@ -81,6 +89,9 @@ export function readHwpxPieces(paragraph: XmlElement, context: HwpxRuns): Piece[
       else if (typeof part !== 'string' && (name === 'markpenBegin' || name === 'markpenEnd')) {
         endPiece();
         highlight = name === 'markpenBegin' ? pageColorName(attributeNamed(part, 'color')) : null;
+      } else if (!isDeleted && typeof part !== 'string' && name === 'tab') {
+        const hasLine = attributeNamed(part, 'leader') === SOLID_LINE;
+        text += tabText({ hasLine, isUnderlined: shape.styles.underline });
       } else if (!isDeleted) text += typeof part === 'string' ? part : (CHARACTERS[name] ?? '');
     }
     endPiece();
