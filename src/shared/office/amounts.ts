@@ -10,9 +10,9 @@ const AMOUNT =
 
 /**
  * Article, telephone and card numbers, items such as "(2)", and sizes such as "5A". The editor would drop zeros and signs, or
- * read them as -2 and 5:00.
+ * read them as -2 and 5:00. It would also read the article "1E05" as 100,000. Programs write that number as "1E+05".
  */
-const CODE = /^(?:0\d+|\+\d{9,}|\d{16,}|\(\d{1,2}\)|\d+ ?[AP])$/i;
+const CODE = /^(?:0\d+|\+\d{9,}|\d{16,}|\(\d{1,2}\)|\d+ ?[AP]|\d+E\d+)$/i;
 
 /** Returns whether a text with digits must stay as it is written. */
 export const isCode = (text: string): boolean => CODE.test(withPlainCharacters(text));
