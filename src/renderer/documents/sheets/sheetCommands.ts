@@ -95,7 +95,8 @@ export async function leaveSheet(projectId: ProjectId, { hasNewResults = false }
   }
   const reason = {
     [DRAFT_REFUSED]: 'leftUnkept',
-    sheet_not_found: 'leftGone',
+    [SHEET_ERRORS.notFound]: 'leftGone',
+    [SHEET_ERRORS.tooLarge]: 'leftTooLarge',
   } as const;
   const message = i18n.t(`sheets:${reason[sent.error as keyof typeof reason] ?? 'leftUnsaved'}`);
   addToast({ type: 'warning', message, replaceKey: 'sheet-left' });

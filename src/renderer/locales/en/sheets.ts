@@ -31,6 +31,8 @@ const sheets: English<typeof korean> = {
     'This sheet isn’t saved online yet. Your changes are on this computer, and the app will keep trying to save them.',
   leftGone: 'This sheet was deleted, or you no longer have access to it. You can save your changes on the home screen.',
   leftUnkept: 'This sheet isn’t saved, and this computer is out of space. Open it again before you quit.',
+  leftTooLarge:
+    'This sheet is too large to save online. Your changes are on this computer. Open the sheet again and remove some content.',
   tooLarge: 'This sheet is too large to save',
   tooLargeDetail: 'A sheet can have up to {{MAX_SHEET_BYTES, size}}. Remove some content, or save it as an Excel file.',
   saveExcel: 'Save as Excel file',
