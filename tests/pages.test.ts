@@ -5,11 +5,13 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import { writeZip } from '../server/shared/officeFormats/zipWrite.ts';
+import { readZipArchive } from '../src/shared/office/zipArchive.ts';
 import { type LocalCloud, signIn, signUp } from './support/program.ts';
 import { button, makeSharedFolder, openCloud, openProgram, openProgramFor } from './support/screens.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
 const PATIENCE = { timeout: 240_000 };
+const LIMITS = { maxParts: 100, maxPartBytes: 1_000_000, maxTotalBytes: 1_000_000 };
 
 let cloud: LocalCloud;
 let folder: string;
@@ -205,7 +207,7 @@ test('lets a member read a page while its owner edits it, and edit it afterwards
 });
 
 test('imports a Word file with its article numbers, lists what is missing, and takes copied cells', async () => {
-  const [, page] = await openProgramFor(cloud, { account: 'word', displayName: '서연' });
+  const [program, page] = await openProgramFor(cloud, { account: 'word', displayName: '서연' });
   await button(page, '새 프로젝트').first().click();
   await page.locator('[data-board-canvas]').waitFor();
   await page.evaluate(() => {
@@ -214,22 +216,43 @@ test('imports a Word file with its article numbers, lists what is missing, and t
   const article = (text: string) => `<w:p><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>${text}</w:p>`;
   const run = (content: string) => `<w:r>${content}</w:r>`;
   const cell = `<w:tc><w:p>${run('<w:t>단가</w:t>')}</w:p></w:tc>`;
+  const seal = `<w:drawing><wp:anchor><wp:extent cx="720000" cy="720000"/><a:blip r:embed="seal"/></wp:anchor></w:drawing>`;
   const parts = {
-    'word/document.xml': `<w:document><w:body>${article(run('<w:t>목적</w:t>'))}${article(run('<w:t>대금</w:t>'))}
+    'word/document.xml': `<w:document><w:body>${article(run('<w:t>목적</w:t>'))}${article(run(`${seal}<w:t>대금</w:t>`))}
       <w:tbl><w:tr>${cell}${cell}</w:tr></w:tbl><w:p>${run('<w:drawing><a:graphicData uri="x/chart"/></w:drawing>')}</w:p>
       </w:body></w:document>`,
+    'word/_rels/document.xml.rels': '<Relationships><Relationship Id="seal" Target="seal.png"/></Relationships>',
     'word/numbering.xml': `<w:numbering><w:abstractNum w:abstractNumId="1"><w:lvl w:ilvl="0"><w:start w:val="9"/>
       <w:numFmt w:val="decimal"/><w:lvlText w:val="제%1조"/></w:lvl></w:abstractNum>
       <w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num></w:numbering>`,
   };
   const file = join(await makeSharedFolder(), '계약서.docx');
   const bytes = new TextEncoder();
-  await writeFile(file, writeZip(Object.entries(parts).map(([name, text]) => ({ name, data: bytes.encode(text) }))));
+  const red = { width: 20, height: 20, channels: 4, background: '#d0000080' } as const;
+  await writeFile(
+    file,
+    writeZip([
+      ...Object.entries(parts).map(([name, text]) => ({ name, data: bytes.encode(text) })),
+      { name: 'word/seal.png', data: await sharp({ create: red }).png().toBuffer() },
+    ]),
+  );
   const chooser = page.waitForEvent('filechooser');
   await button(page, 'Word·한글 가져오기').first().click();
   await (await chooser).setFiles(file);
   await words(page).getByText('제10조 대금').waitFor(PATIENCE);
   await page.getByText('‘계약서.docx’에서 다음은 페이지에 넣지 못했어요.').waitFor();
+
+  // The seal stays transparent in an exported file.
+  await words(page).locator('img[src]').waitFor(PATIENCE);
+  await button(page, '계약서 메뉴').last().click();
+  await page.getByRole('menuitem', { name: '프로젝트에 Word 문서로 추가' }).click();
+  await page.getByText('Word 문서를 프로젝트에 추가했어요').waitFor(PATIENCE);
+  const boardId = await page.evaluate(() => new URLSearchParams(location.hash.split('?')[1]).get('id') ?? '');
+  const listed = await program.invoke('office-files:list', { boardId });
+  const fileId = 'files' in listed ? (listed.files[0]?.id ?? '') : '';
+  const saved = await program.invoke('office-files:read', { fileId, boardId, target: 'page' });
+  const exported = readZipArchive('bytes' in saved ? saved.bytes : new Uint8Array(), LIMITS);
+  expect((await sharp(exported.get('word/media/image1.png')).stats()).isOpaque).toBe(false);
 
   await words(page).locator('td').first().click();
   await page.evaluate(() => {

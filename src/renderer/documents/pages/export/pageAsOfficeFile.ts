@@ -9,6 +9,7 @@ import { addToast, dismissToast } from '../../../ui/index.ts';
 import { callOffice, describeOfficeError } from '../../office/officeCalls.ts';
 import { freeTitleOfFile, loadOfficeRows } from '../../office/officeRows.ts';
 import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
+import { isOpaque } from '../../slides/export/printedImages.ts';
 import { createPagePictures, MISSING_IMAGE } from '../editor/pictures/pagePictures.ts';
 import { IMAGES_UPLOADING, readUploadedBlocks, titleOf } from '../pageCommands.ts';
 import { withEstimatesAsTables } from './estimateBlocks.ts';
@@ -16,6 +17,8 @@ import { type ImageForOffice, withImageIds } from './imagesForOffice.ts';
 
 /** The main process rejects more images. */
 const MAX_IMAGES = 30;
+/** Enough for seals and logos. Large photos are stored as JPEG on white, because the main process limits their size. */
+const MAX_TRANSPARENT_BYTES = 2 * 1024 * 1024;
 /** Long enough to click "Download". Afterwards, the file is still in the project. */
 const SAVED_NOTICE_MS = 20_000;
 
@@ -104,18 +107,18 @@ async function officeImage(address: string): Promise<Uint8Array> {
   const image = new Image();
   image.src = address;
   await image.decode();
-  const surface = document.createElement('canvas');
-  surface.width = image.naturalWidth;
-  surface.height = image.naturalHeight;
-  const context = surface.getContext('2d');
-  if (!context) throw new Error('An image could not be drawn.');
-  // Transparent parts would become black.
-  context.fillStyle = '#fff';
-  context.fillRect(0, 0, surface.width, surface.height);
-  context.drawImage(image, 0, 0);
-  const { promise, resolve } = Promise.withResolvers<Blob | null>();
-  surface.toBlob(resolve, 'image/jpeg', 0.92);
-  const blob = await promise;
-  if (!blob) throw new Error('An image could not be converted.');
-  return new Uint8Array(await blob.arrayBuffer());
+  const surface = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
+  const pen = surface.getContext('2d', { willReadFrequently: true });
+  if (!pen) throw new Error('An image could not be drawn.');
+  pen.drawImage(image, 0, 0);
+  if (!isOpaque(pen)) {
+    const transparent = await surface.convertToBlob({ type: 'image/png' });
+    if (transparent.size <= MAX_TRANSPARENT_BYTES) return new Uint8Array(await transparent.arrayBuffer());
+    // Transparent parts would become black.
+    pen.globalCompositeOperation = 'destination-over';
+    pen.fillStyle = '#fff';
+    pen.fillRect(0, 0, surface.width, surface.height);
+  }
+  const photo = await surface.convertToBlob({ type: 'image/jpeg', quality: 0.92 });
+  return new Uint8Array(await photo.arrayBuffer());
 }

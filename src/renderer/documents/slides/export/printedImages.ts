@@ -53,7 +53,7 @@ function surfaceOf({ width, height }: ImageBitmap): [OffscreenCanvas, OffscreenC
   return [surface, pen];
 }
 
-function isOpaque(pen: OffscreenCanvasRenderingContext2D): boolean {
+export function isOpaque(pen: OffscreenCanvasRenderingContext2D): boolean {
   const { width, height } = pen.canvas;
   const pixels = new Uint32Array(pen.getImageData(0, 0, width, height).data.buffer);
   return pixels.every((pixel) => pixel >>> 24 === 255);
