@@ -170,6 +170,12 @@ test('places a text below the images that were pasted with it', async () => {
   expect(surface.ownObjects().at(-1)?.top).toBeCloseTo(top + height);
 });
 
+test('starts a long text at the top of the page, and makes it wider', async () => {
+  const { surface, insertText } = await openPage([]);
+  insertText('Oak floor\n'.repeat(100));
+  expect(surface.ownObjects()[0]).toMatchObject({ left: 80, top: 60, width: 640 });
+});
+
 test('removes texts that were pasted together with one undo', async () => {
   const { surface, insertText } = await openPage([]);
   for (const undoKey of ['first', 'second', 'second']) insertText('Oak floor', { undoKey });

@@ -40,6 +40,8 @@ import { createWaitingInput } from './waitingInput.ts';
 const PREVIEW_WIDTH = 512;
 /** While large photos are loading, nobody else may start to edit. */
 const INSERT_NOTE_MS = 10_000;
+/** Around a text that would otherwise be higher than the page, as a part of the page's size. */
+const LONG_TEXT_MARGIN = 0.1;
 const PICTURES = 'image/png,image/jpeg,image/webp';
 
 export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author'> {
@@ -242,7 +244,14 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
   function newText(text: string, { x, y }: XY = { x: 0, y: 0 }) {
     const width = TEXT_WIDTH * surface.markScale();
-    return createText(text, { left: x - width / 2, top: y, width }, editor.store.getState().style);
+    const object = createText(text, { left: x - width / 2, top: 0, width }, editor.store.getState().style);
+    object.set({ top: y - object.height / 2 });
+    const page = surface.page();
+    if (page && object.height > page.height) {
+      const margin = page.width * LONG_TEXT_MARGIN;
+      object.set({ left: margin, top: page.height * LONG_TEXT_MARGIN, width: page.width - 2 * margin });
+    }
+    return object;
   }
 
   /** Texts and tables must not cover the images that were inserted together with them. */
@@ -251,17 +260,16 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     if (!above) return;
     object.setCoords();
     const { x, y, width, height } = boxOf(object);
-    const lowest = Math.max(0, (surface.page()?.height ?? 0) - height);
-    object.left += above.x + (above.width - width) / 2 - x;
+    const page = surface.page() ?? { width: 0, height: 0 };
+    const [rightmost, lowest] = [Math.max(0, page.width - width), Math.max(0, page.height - height)];
+    object.left += clampNumber(above.x + (above.width - width) / 2, 0, rightmost) - x;
     object.top += Math.min(above.y + above.height, lowest) - y;
     object.setCoords();
   }
 
   /** Texts and tables that are pasted together have the same `undoKey`, so that one undo removes them all. */
   function insertText(text: string, { isBelowSelection = false, undoKey = '' } = {}): void {
-    const middle = middleOfView();
-    const object = newText(text, middle);
-    object.set({ top: middle.y - object.height / 2 });
+    const object = newText(text, middleOfView());
     if (isBelowSelection) moveBelowSelection(object);
     surface.add(object);
     selectAdded(surface, [object]);
