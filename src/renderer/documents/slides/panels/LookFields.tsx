@@ -153,12 +153,17 @@ function DashStyleControl({ dash, onChange }: { dash: DashStyle; onChange: (dash
   );
 }
 
+/** Imported texts also name the fonts that replace a missing one, for example `"Calibri", sans-serif`. */
+function firstFont(fontFamily: string): string {
+  return fontFamily.replace(/,.*/, '').replace(/^["']|["']$/g, '');
+}
+
 export function TextFields({ text, onChange }: { text: TextLook; onChange: (change: Partial<TextLook>) => void }) {
   const { t } = useTranslation('markup');
   const { fontFamily, fontSize, bold, italic, underline, align } = text;
   const fonts = FONTS.some(({ value }) => value === fontFamily)
     ? FONTS
-    : [...FONTS, { label: fontFamily, value: fontFamily }];
+    : [...FONTS, { label: firstFont(fontFamily), value: fontFamily }];
   return (
     <>
       <Select
