@@ -381,6 +381,31 @@ test('keeps cut documents that another project still shows, and lists the others
   expect((items as { kind: string }[]).map(({ kind }) => kind).sort()).toEqual(['office', 'page']);
 });
 
+test.each([
+  ['nobody', ['page', 'sheet', 'slides', 'office', 'file']],
+  ['somebody', ['file']],
+])('moves the copies of an undone paste to the trash if %s has worked on them', async (who, expected) => {
+  const source = await makeSource();
+  const target = `board_own_${people}`;
+  await call(source.user, 'create_private_board_snapshot', source.user.id, source.folder, row(target));
+  const copies = await paste(source, target);
+  if (who === 'somebody')
+    for (const [table, number] of Object.entries({
+      pages: 'revision',
+      'api.sheets': 'revision',
+      'api.drawing_documents': 'revision',
+      'api.office_files': 'version',
+    }))
+      await sql(`update ${table} set ${number} = ${number} + 1 where id = any($1)`, [copies]);
+  const undone = [copies, source.boardId, [], target, true];
+  const { slides } = await call(source.user, 'rpc_board_documents_trash_cut', ...undone);
+  const trashed = await sql<{ kind: string }>(
+    'select kind from internal.documents() where id = any($1) and (deleted_at is not null or id = any($2))',
+    [copies, slides],
+  );
+  expect(trashed.map(({ kind }) => kind)).toEqual(expected);
+});
+
 test.each([true, false])(
   'keeps documents that only a project in the trash shows (purged together: %s)',
   async (isSame) => {

@@ -223,17 +223,29 @@ language sql stable set search_path = public as $$
   where node ->> 'id' <> all(p_cut_node_ids)
 $$;
 
+-- Returns the ids of the documents that were saved since they were created or copied. Moving them to the trash and back
+-- doesn't count.
+create function internal.edited_documents(p_document_ids text[]) returns setof text language sql stable as $$
+  select id from public.pages where id = any(p_document_ids) and revision > 0
+  union all select id from api.sheets where id = any(p_document_ids) and revision > 0
+  union all select id from api.drawing_documents where id = any(p_document_ids) and revision > 1
+  union all select id from api.office_files where id = any(p_document_ids) and version > 1
+$$;
+
 -- Moves the originals to the trash after their cards were cut and pasted in another project. Documents stay if another
 -- card or page refers to them, somebody is editing them, or they belong to somebody else. Returns the ids of the slides,
--- which the program has to delete itself because it has copies of them.
+-- which the program has to delete itself because it has copies of them. `p_only_unedited` is true for the copies of an undone
+-- paste, which stay if somebody has worked on them.
 create function rpc_board_documents_trash_cut(p_document_ids text[], p_target_board_id text, p_cut_node_ids text[],
-  p_source_board_id text default null) returns jsonb language plpgsql security definer set search_path = public as $$
+  p_source_board_id text default null, p_only_unedited boolean default false) returns jsonb
+language plpgsql security definer set search_path = public as $$
 declare
   v_account uuid := internal.signed_in_account();
   v_document record;
   v_page pages;
   v_slides text[] := '{}';
-  v_shown text[] := array(select internal.documents_with_card(p_document_ids, p_cut_node_ids));
+  v_kept text[] := array(select internal.documents_with_card(p_document_ids, p_cut_node_ids)
+    union all select internal.edited_documents(p_document_ids) where p_only_unedited);
   v_is_page boolean;
 begin
   -- Pages come first, because files stay as long as a page links to them.
@@ -247,7 +259,7 @@ begin
         and (d.kind not in ('office', 'file') or d.board_id = p_source_board_id)
         and (internal.board_for_copy(d.board_id, p_target_board_id)).id is not null
         and (internal.live_edit_lease(d.id)).item_id is null
-        and d.id <> all(v_shown)
+        and d.id <> all(v_kept)
         and (v_is_page or not exists (select from pages p where p.board_id = d.board_id and p.deleted_at is null
           and position(to_json(d.id)::text in p.content::text) > 0))
     loop

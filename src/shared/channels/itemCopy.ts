@@ -63,10 +63,11 @@ export interface ItemCopyCalls {
   'item-copy:keep-shared-files': Call<SharedFiles, { success: true } | Failure>;
   /**
    * Moves the originals to the trash after their cards were cut and pasted in another project, if nothing else shows
-   * them. `slides` are the ids of those that the window has to delete itself.
+   * them. `slides` are the ids of those that the window has to delete itself. With `onlyUnedited`, for the copies of an undone
+   * paste, those that somebody has worked on stay.
    */
   'item-copy:trash-cut-documents': Call<
-    CardDocuments & { cutNodeIds: readonly string[] },
+    CardDocuments & { cutNodeIds: readonly string[]; onlyUnedited: boolean },
     { success: true; slides: readonly string[] } | Failure
   >;
 }

@@ -1,6 +1,6 @@
 /** Copies the documents of cards that are pasted in another project. */
 import { z } from 'zod';
-import type { CardDocumentsAnswer } from '../../../shared/channels/itemCopy.ts';
+import type { CardDocuments, CardDocumentsAnswer } from '../../../shared/channels/itemCopy.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
@@ -22,7 +22,7 @@ const copyRequest = z.strictObject({
   cutDocumentIds: z.array(id),
   newNodeIds: newIds.optional(),
 });
-const trashRequest = z.strictObject({ ...documents, cutNodeIds: z.array(id) });
+const trashRequest = z.strictObject({ ...documents, cutNodeIds: z.array(id), onlyUnedited: z.boolean() });
 const filesRequest = z.strictObject({
   expectedUserId: id,
   boardId: id,
@@ -42,13 +42,8 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
   // The editor would keep saving to the original, whose card is gone, and the pasted card would never show these edits.
   if (cutDocumentIds.some(isOfficeFileEdited)) return { success: false, error: 'office_file_open_here' };
-  const slides = documentIds.filter((documentId) => documentId.startsWith('drawing_'));
-  try {
-    if (slides.length) await sendSlideChanges({ boardId: sourceBoardId, userId: expectedUserId, ids: slides });
-  } catch (error) {
-    return { success: false, error: messageOf(error) };
-  }
-  if (!(await uploadOfficeSaves(documentIds))) return { success: false, error: 'item_copy_unsent' };
+  const failure = await sendChanges(request);
+  if (failure) return failure;
   if (await linkToUnsyncedFiles(documentIds, targetBoardId)) return { success: false, error: 'item_copy_unsent' };
   const boards = { p_source_board_id: sourceBoardId, p_target_board_id: targetBoardId };
   const copy = {
@@ -60,7 +55,7 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
   };
   const answer = await callItemProcedure('rpc_board_documents_copy', copy, 'item_copy_failed');
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
-  if (slides.length) await forgetSlideLists(targetBoardId);
+  if (documentIds.some(areSlides)) await forgetSlideLists(targetBoardId);
   return answer.success ? { success: true, newIds: newIds.parse(answer.newIds) } : answer;
 }
 
@@ -77,12 +72,31 @@ export async function keepSharedFiles(sent: unknown): Promise<{ success: true } 
 export async function trashCutDocuments(sent: unknown): Promise<{ success: true; slides: string[] } | Failure> {
   const { data: request } = trashRequest.safeParse(sent);
   if (!request) return INVALID;
-  const { documentIds, sourceBoardId, targetBoardId, cutNodeIds, expectedUserId } = request;
+  const { documentIds, sourceBoardId, targetBoardId, cutNodeIds, onlyUnedited, expectedUserId } = request;
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
+  const failure = onlyUnedited && (await sendChanges(request));
+  if (failure) return failure;
   const boards = { p_source_board_id: sourceBoardId, p_target_board_id: targetBoardId };
-  const cut = { ...boards, p_document_ids: documentIds, p_cut_node_ids: cutNodeIds };
+  const cut = { ...boards, p_document_ids: documentIds, p_cut_node_ids: cutNodeIds, p_only_unedited: onlyUnedited };
   const answer = await callItemProcedure('rpc_board_documents_trash_cut', cut, 'item_copy_failed');
   return answer.success ? { success: true, slides: z.array(id).parse(recordOf(answer).slides) } : answer;
+}
+
+const areSlides = (documentId: string) => documentId.startsWith('drawing_');
+
+/** Sends the changes of slides and office files that the server doesn't have yet. */
+async function sendChanges({
+  documentIds,
+  sourceBoardId: boardId,
+  expectedUserId: userId,
+}: Pick<CardDocuments, 'documentIds' | 'sourceBoardId' | 'expectedUserId'>): Promise<Failure | null> {
+  const ids = documentIds.filter(areSlides);
+  try {
+    if (ids.length) await sendSlideChanges({ boardId, userId, ids });
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+  return (await uploadOfficeSaves(documentIds)) ? null : { success: false, error: 'item_copy_unsent' };
 }
 
 function isSignedIn(userId: string): boolean {

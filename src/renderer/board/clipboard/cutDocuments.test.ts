@@ -28,7 +28,7 @@ test('moves the copied documents of a paste to the trash when it is undone, and 
   await vi.waitFor(() => expect(calls()).toEqual(['item-copy:trash-cut-documents', 'item-trash:restore']));
   expect(bridge.invokeMain).toHaveBeenCalledWith(
     'item-copy:trash-cut-documents',
-    expect.objectContaining({ documentIds: ['copy'], sourceBoardId: 'b', targetBoardId: 'source' }),
+    expect.objectContaining({ documentIds: ['copy'], sourceBoardId: 'b', targetBoardId: 'source', onlyUnedited: true }),
   );
   stop();
 });

@@ -1,7 +1,7 @@
 /**
  * Moves documents along with their cards: when a card was cut and pasted in another project, its original goes to the
  * trash. If the cut is undone afterwards, the original is restored. In the same way, the copies of a paste are in the trash
- * while the paste is undone.
+ * while the paste is undone, unless somebody has worked on them.
  */
 
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
@@ -12,6 +12,7 @@ import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError
 import type { ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
+import { sendDrafts } from '../../platform/drafts/draftSenders.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import type { OpenBoard } from '../store/openBoard.ts';
 import type { BoardClip } from './boardClip.ts';
@@ -73,15 +74,28 @@ export function isCutDocument(id: string, boardId: ProjectId): boolean {
 }
 
 /** Call it after the clip was pasted with copies of its documents. If this fails, the originals stay. */
-export async function trashCutDocuments({ boardId, nodes }: PlacedNodes, targetBoardId: ProjectId): Promise<void> {
+export async function trashCutDocuments(
+  { boardId, nodes }: PlacedNodes,
+  targetBoardId: ProjectId,
+  { onlyUnedited = false } = {},
+): Promise<void> {
   const ids = new Set(nodes.flatMap((node) => documentIdOf(node) ?? []));
   const cut = [...cutDocuments].filter(([id, document]) => ids.has(id) && document.boardId === boardId);
   const expectedUserId = currentExpectedUserId();
   if (boardId === targetBoardId || !cut.length || !expectedUserId) return;
   for (const [, document] of cut) document.isInTrash = true;
-  const request = { expectedUserId, documentIds: cut.map(([id]) => id), sourceBoardId: boardId, targetBoardId };
+  const request = {
+    expectedUserId,
+    documentIds: cut.map(([id]) => id),
+    sourceBoardId: boardId,
+    targetBoardId,
+    onlyUnedited,
+  };
   const cards = [...cutNodeIds];
   const trash = async () => {
+    // Changes that only this computer has count too.
+    const unsent = onlyUnedited ? await sendDrafts(expectedUserId, request.documentIds) : [];
+    if (unsent.length) throw codedError('item_copy_unsent');
     const answer = await invokeMain('item-copy:trash-cut-documents', { ...request, cutNodeIds: cards });
     if (!answer.success) throw codedError(answer.error);
     const place = { documentSpace: documentSpaceOf(boardId), expectedAccountUserId: expectedUserId };
@@ -106,7 +120,7 @@ function trashUndoneCopies(board: OpenBoard): void {
   const left = new Set(board.store.getState().content.nodes.map(({ id }) => id));
   const copies = { boardId: board.boardId, nodes: pasted.nodes.filter(({ id }) => !left.has(id)) };
   noteCutDocuments(copies);
-  void trashCutDocuments(copies, pasted.boardId);
+  void trashCutDocuments(copies, pasted.boardId, { onlyUnedited: true });
 }
 
 /** Watches for cards that come back by undo, and for undone pastes. Returns the function that stops it. */
