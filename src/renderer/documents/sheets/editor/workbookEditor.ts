@@ -75,6 +75,7 @@ import { removeAllSelected } from './removeSelected.ts';
 import { replaceShownTexts } from './replaceCells.ts';
 import { searchBeforeReplacing } from './replaceSearch.ts';
 import { addRowsAtEnd } from './rowsAtEnd.ts';
+import { readSelectedCellAgain } from './selectedCell.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
 import { selectCellInShownTabs } from './shownTabs.ts';
 import { addSortMenu, keepUnsortedReferences, type SortProblem, type SortTexts } from './sortRows.ts';
@@ -261,6 +262,12 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     container.addEventListener(type, (event) => {
       if (isTab(event) && !isRenaming()) focus();
     });
+  // After Escape, the last menu of the toolbar moves the keyboard from the cells to its button.
+  container.addEventListener('focusin', ({ target, relatedTarget }) => {
+    const isMenu =
+      target instanceof Element && target.matches('[data-u-comp="ribbon-toolbar"] [aria-haspopup="dialog"]');
+    if (isMenu && relatedTarget instanceof Element && relatedTarget.id.startsWith('__editor_')) setTimeout(focus);
+  });
   // The editor only renames a tab if it was open before the double click.
   container.addEventListener('dblclick', (event) => {
     const subUnitId = api.getActiveWorkbook()?.getActiveSheet().getSheetId();
@@ -309,6 +316,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       addJumpKeys(api, univer.__getInjector());
       selectMergedCells(univer.__getInjector());
       selectCellInShownTabs(univer.__getInjector());
+      readSelectedCellAgain(univer.__getInjector());
       addRowsAtEnd(univer.__getInjector(), () => isEditable);
       forgetOldTabStarts(univer.__getInjector());
       startArrowsAtFormula(univer.__getInjector());

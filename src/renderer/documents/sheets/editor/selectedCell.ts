@@ -1,0 +1,21 @@
+/**
+ * Reads the selected cell again when rows, columns or cells have moved. The editor only does so when its value was written.
+ * After a row was deleted, the formula bar and F2 would show the deleted price, and correcting it would replace the price of
+ * the next row.
+ */
+import { IEditorBridgeService, SetRangeValuesMutation } from '@univerjs/preset-sheets-core';
+import { ICommandService, type Injector } from '@univerjs/presets';
+
+export function readSelectedCellAgain(injector: Injector): void {
+  const bridge = injector.get(IEditorBridgeService);
+  let isWaiting = false;
+  injector.get(ICommandService).onCommandExecuted(({ id }) => {
+    if (isWaiting || !id.startsWith('sheet.mutation.') || id === SetRangeValuesMutation.id) return;
+    isWaiting = true;
+    // Most commands consist of several mutations.
+    queueMicrotask(() => {
+      isWaiting = false;
+      if (!bridge.isVisible().visible) bridge.refreshEditCellState();
+    });
+  });
+}
