@@ -285,6 +285,34 @@ test('puts a new node above one that was brought to the front', () => {
   expect(order.slice(-3)).toEqual(['first', 'outside', 'second']);
 });
 
+test.each<[string, string, (canvas: BoardCanvasCore) => void]>([
+  ['a frame that is moved', 'inner', (canvas) => nudgeSelection(canvas, { x: -100, y: 0 })],
+  ['a frame that no longer fits', 'outer', pull({ x: 1, y: 0 }, { x: -100, y: 0 })],
+  ['a photo of a frame in front', 'photo', (canvas) => nudgeSelection(canvas, { x: -100, y: 0 })],
+])('%s stays above the frame that it partly leaves, as one undo step', (_case, selected, change) => {
+  const canvas = open();
+  const outer = {
+    ...node('outer', 'frameNode', [0, 1000, 400, 400]),
+    data: { layerOrder: selected === 'photo' ? 5 : -1 },
+  };
+  const members = [
+    node('inner', 'frameNode', [50, 50, 300, 300], 'outer'),
+    node('photo', 'referenceNode', [10, 10, 100, 100], 'outer'),
+  ];
+  canvas.edit([{ type: 'nodes.add', nodes: [...members, outer] }]);
+  const before = canvas.content();
+  canvas.select({ nodes: [selected] });
+  change(canvas);
+  const leaving = selected === 'photo' ? 'photo' : 'inner';
+  const order = canvas.state.getState().scene.items.map(({ id }) => id);
+  expect([placeOf(canvas, leaving)?.at(-1), order.indexOf(leaving) > order.indexOf('outer')]).toEqual([
+    undefined,
+    true,
+  ]);
+  canvas.board.undo();
+  expect(canvas.content()).toEqual(before);
+});
+
 test('moves a node although its locked frame is selected too', () => {
   const canvas = open('right');
   toggleLock(canvas);

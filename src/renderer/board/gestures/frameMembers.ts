@@ -9,6 +9,7 @@ import { reparentPatches } from '../../../shared/board/nodes/nodeTree.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import { createScene, layerOf, type Scene, type SceneItem, sizeOf } from '../canvas/scene.ts';
 import { isInsideAny, isLocked, movableItems, withContent } from '../canvas/selection.ts';
+import type { CommonData } from '../nodes/nodeData.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { movedStroke, strokeBounds } from '../strokes/flowStrokes.ts';
 import { captionPatches } from '../text/captionColor.ts';
@@ -76,7 +77,7 @@ export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPa
   const homes = Map.groupBy(moved, (item) => findFrame(item.node, item)?.id);
   const members = [
     ...outermost.filter(isResizedFrame).flatMap((frame) => memberPatches(after, arranged, frame.node, frame)),
-    ...[...homes].flatMap(([frameId, items]) => reparentPatches(arranged, idsOf(items), frameId ?? null)),
+    ...[...homes].flatMap(([frameId, items]) => changeFrame(after, arranged, items, frameId)),
   ];
   const strokes = [...strokesOn(before, moved.map(formerOf), flowStrokes)].map(([stroke, frame]) => {
     const { x, y } = after.byId.get(frame.id) ?? frame;
@@ -103,10 +104,29 @@ export function memberPatches(scene: Scene, nodes: readonly BoardNode[], frame: 
   const leaving = scene.items.filter(
     (item) => item.node.parentId === frame.id && !liesIn(area, item.node, item) && !isHeld(item),
   );
-  return [
-    ...reparentPatches(nodes, idsOf(arriving), frame.id),
-    ...reparentPatches(nodes, idsOf(leaving), frame.parentId ?? null),
-  ];
+  return [...reparentPatches(nodes, idsOf(arriving), frame.id), ...changeFrame(scene, nodes, leaving, frame.parentId)];
+}
+
+/**
+ * Moves items into another frame, or onto the board if `frameId` is undefined. Items that leave a frame stay above it:
+ * it would cover them where they still overlap.
+ */
+function changeFrame(
+  scene: Scene,
+  nodes: readonly BoardNode[],
+  items: readonly SceneItem[],
+  frameId: string | undefined,
+): RecordPatch[] {
+  const raised = items.flatMap(({ id, node }, index): RecordPatch[] => {
+    let left = scene.byId.get(node.parentId ?? '');
+    while (left && left.node.parentId !== frameId) left = scene.byId.get(left.node.parentId ?? '');
+    const layer = left && layerOf(left.node);
+    if (layer === undefined || layerOf(node) > layer) return [];
+    // Between the frame and the next whole layer, in the same order as before.
+    const layerOrder = layer + ((Math.floor(layer) + 1 - layer) * (index + 1)) / (items.length + 1);
+    return [{ id, set: { data: { layerOrder } satisfies Partial<CommonData> } }];
+  });
+  return [...reparentPatches(nodes, idsOf(items), frameId ?? null), ...raised];
 }
 
 /** Returns the selected strokes and the strokes on `items`: by default, on the selected frames that are not locked. */
