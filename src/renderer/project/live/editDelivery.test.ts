@@ -73,7 +73,8 @@ it('saves offline edits, sends them together, and deletes them after the server 
   await edits.push();
   expect(taken).toEqual([['a', 'b']]);
   edits.confirm(1, 7);
-  expect([state.isUnsaved, (await disk.pending()).length]).toEqual([false, 2]);
+  const kept = (await disk.pending()).map(({ isAcknowledged }) => isAcknowledged);
+  expect([state.isUnsaved, kept]).toEqual([false, [true, true]]);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(await disk.pending()).toEqual([]);
 });

@@ -151,6 +151,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
     const arrived = followed.filter(isThere).map(({ operationId }) => operationId);
     if (arrived.length) {
       followed = followed.filter((edit) => !isThere(edit));
+      void unsent.acknowledge(arrived).catch(() => {});
       // If deleting fails, the edit is only sent once more.
       setTimeout(() => void unsent.confirm(arrived).catch(() => {}), STORED_WITHIN_MS);
     }

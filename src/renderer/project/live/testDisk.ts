@@ -7,6 +7,9 @@ export function createTestDisk(): UnsentEdits {
   return {
     stage: async (edit) => void edits.set(edit.operationId, edit),
     pending: async () => [...edits.values()],
+    async acknowledge(ids) {
+      for (const edit of edits.values()) if (ids.includes(edit.operationId)) edit.isAcknowledged = true;
+    },
     async confirm(ids) {
       for (const id of ids) edits.delete(id);
     },

@@ -19,6 +19,7 @@ export interface UnsentEdit {
   /** The edit can only be applied to this document. */
   documentId: string;
   update: Uint8Array;
+  isAcknowledged?: true;
 }
 
 export interface LiveDocument {
@@ -38,6 +39,8 @@ export interface UnsentEdits {
   stage(edit: UnsentEdit): Promise<void>;
   /** In the order in which they were made. */
   pending(): Promise<UnsentEdit[]>;
+  /** Marks edits that the server has received. They stay until `confirm`, because it may not have stored them yet. */
+  acknowledge(operationIds: readonly string[]): Promise<void>;
   confirm(operationIds: readonly string[]): Promise<void>;
   keepDocument(document: LiveDocument): Promise<void>;
   readDocument(): Promise<LiveDocument | null>;
@@ -126,6 +129,16 @@ export function createUnsentEdits({ userId, boardId, canvasId }: LivePlace, proj
       );
       return held.sort((a, b) => a.stagedAt - b.stagedAt);
     },
+    acknowledge: (operationIds) =>
+      database.write(['edits'], (edits) => {
+        for (const operationId of operationIds) {
+          const key = [...place, operationId];
+          edits.get(key).onsuccess = ({ target }) => {
+            const edit = (target as IDBRequest<UnsentEdit | undefined>).result;
+            if (edit) edits.put({ ...edit, isAcknowledged: true }, key);
+          };
+        }
+      }),
     confirm: (operationIds) =>
       database.write(['edits'], (edits) => {
         for (const operationId of operationIds) edits.delete([...place, operationId]);

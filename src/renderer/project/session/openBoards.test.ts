@@ -564,6 +564,7 @@ it.each([
   ['has the edits of a closed board', 'private', { kind: 'saved', revision: 5, updatedAt: '' }, true],
   ['says so when the server does not take them', 'private', { kind: 'refused', code: 'too_large' }, false],
   ['says so when a closed shared board holds some', 'shared', null, false],
+  ['has the edits of a closed shared board that the server has received', 'shared', null, true],
 ] as const)('the copy of a project %s', async (_, mode, outcome, isWhole) => {
   const { parts, openBoards, answers, canvasId, setMode, localBodies, unsent } = await setUpUnsyncedRug();
   setMode(mode);
@@ -571,10 +572,11 @@ it.each([
   else {
     localBodies.held.clear();
     await unsent.stage({ operationId: 'rug', documentId: 'd', update: new Uint8Array() });
+    if (isWhole) await unsent.acknowledge(['rug']);
   }
   let isUnsavedAtCopy: boolean | undefined;
   answers['project:duplicate'] = async () => {
-    isUnsavedAtCopy = localBodies.held.get(canvasId)?.copy.unsaved ?? true;
+    isUnsavedAtCopy = localBodies.held.get(canvasId)?.copy.unsaved ?? !isWhole;
     return { success: true };
   };
   const direct = { sync: async () => {}, changing: (change: () => unknown) => change() };

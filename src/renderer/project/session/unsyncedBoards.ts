@@ -108,7 +108,7 @@ export function createUnsyncedBoards(options: UnsyncedBoardsOptions) {
     const pending = await Promise.all(
       places.filter((place) => !isOpen(place)).map((place) => options.unsentOf(place).pending()),
     );
-    return pending.flat().length > 0;
+    return pending.flat().some(({ isAcknowledged }) => !isAcknowledged);
   }
 
   return { list, save, saveProject };
