@@ -298,8 +298,11 @@ export async function typeInSheets(desk: TypingDesk, options: TypingOptions): Pr
         for (const index of [1 - last, last]) {
           await open(index);
           const [first, last] = ALL_CELLS;
+          await page.evaluate(() => navigator.clipboard.writeText(''));
           await typist.send([{ at: pointOf(first) }, { at: pointOf(last), keys: ['Shift'] }, 'Control+c']);
-          const copied = await page.evaluate(() => navigator.clipboard.readText());
+          // On a busy computer, the copied cells arrive late. Empty cells are copied as line breaks.
+          let copied = '';
+          while (!copied) copied = await page.evaluate(() => navigator.clipboard.readText());
           shown[index] = namedCells(copied.split('\n').map((row) => row.split('\t')));
         }
         return shown;
