@@ -40,9 +40,12 @@ vi.mock('./startRegionEdit.ts', () => ({
 }));
 
 import { changeToolState, openToolState } from '../kit/page/toolState.ts';
+import type { BoardPhoto } from '../kit/source/sourcePicture.ts';
 import { type AiTool, registerAiTools } from '../tools/registry.ts';
+import { describeArea, drawInArea, listAreas, NO_AREAS } from './areas.ts';
 import RegionEditPage from './RegionEditPage.tsx';
 import { carryRegionRequests, REGION_PICTURE_SETTINGS, REGION_TOOL, readRegionSettings } from './regionSettings.ts';
+import { areasKey, areasOf, changeAreas } from './useAreas.ts';
 
 const photo = (nodeId: string) => ({ assetId: nodeId, name: '', boardId: 'board', nodeId });
 
@@ -60,6 +63,26 @@ test.each([
   await act(async () => openToolState(REGION_TOOL, { source: photo(open) }));
   await act(async () => start.resolve({ jobId: `job of ${open}`, nodeId: 'first' }));
   expect(page.session.shown?.kind).toBe(expected);
+  await act(async () => root.unmount());
+});
+
+test.each([
+  ['keeps the marks on a photo that got a layer', { assetId: 'photo', turns: 0 }, 1],
+  ['keeps only the texts when the marked photo was rotated', { assetId: 'photo', turns: 1 }, 0],
+  ['keeps only the texts when the marked photo was cropped', { assetId: 'cropped', turns: 0 }, 0],
+] as const)('%s', async (name, after, shapeCount) => {
+  const open = (assetId: string, shown: BoardPhoto) =>
+    act(async () => openToolState(REGION_TOOL, { source: { ...photo(name), assetId, photo: shown } }));
+  await open('before', { assetId: 'photo', turns: 0 });
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<RegionEditPage params={{}} />));
+  const key = areasKey(page.session);
+  await act(async () => {
+    const wall = drawInArea(NO_AREAS, { kind: 'stroke', mode: 'add', points: [], width: 1 }, 'wall');
+    changeAreas(key, () => describeArea(wall, 'wall', { prompt: 'oak' }));
+  });
+  await open('after', after);
+  expect(listAreas(areasOf(key))).toMatchObject([{ prompt: 'oak', shapes: { length: shapeCount } }]);
   await act(async () => root.unmount());
 });
 

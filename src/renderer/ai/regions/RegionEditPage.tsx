@@ -13,7 +13,7 @@ import { useTool } from '../kit/page/useTool.ts';
 import { usableQuality } from '../tools/quality.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
 import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
-import { type Areas, listAreas, NO_AREAS, withOutlines } from './areas.ts';
+import { type Areas, fitToPhoto, listAreas, NO_AREAS, withOutlines } from './areas.ts';
 import { AtmosphereFields } from './atmospheres/AtmosphereFields.tsx';
 import { LayerResult, PictureLayers } from './LayerResult.tsx';
 import { RegionStage } from './RegionStage.tsx';
@@ -29,7 +29,16 @@ import {
 import { untilOutlined } from './selectItem.ts';
 import { findChangedLayer, isEditFinished, startFailureText, startRegionEdit } from './startRegionEdit.ts';
 import { useAnalysis } from './useAnalysis.ts';
-import { areasKey, areasOf, markSent, reopenAreas, startNextEdit, storedAreas, useAreas } from './useAreas.ts';
+import {
+  areasKey,
+  areasOf,
+  changeAreas,
+  markSent,
+  reopenAreas,
+  startNextEdit,
+  storedAreas,
+  useAreas,
+} from './useAreas.ts';
 import { hasSavedMarks, useAreasDraft } from './useAreasDraft.ts';
 import { useCurrentSource } from './useCurrentSource.ts';
 import { useNode } from './useNode.ts';
@@ -71,6 +80,10 @@ export default function RegionEditPage({ params }: PageProps) {
     // If somebody crops, replaces or rotates the photo, the areas only fit the previous picture.
     fitsMarks: ({ photo }) => !source?.photo || isSameValue(photo, source.photo),
   });
+  const photo = source?.photo;
+  useEffect(() => {
+    if (fitToPhoto(areas, photo) !== areas) changeAreas(key, (newest) => fitToPhoto(newest, photo));
+  }, [areas, key, photo]);
   const removeDraft = useAreasDraft(session, isFinished ? NO_AREAS : areas, image, settings);
 
   async function run(): Promise<void> {

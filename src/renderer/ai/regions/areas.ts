@@ -2,7 +2,9 @@
  * What the user has marked on a picture: the areas to change, the people and vehicles to add, and the sketch. All marks
  * share one undo history. The requested changes are not part of it, so a restored area still has its request.
  */
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import type { MaskShape } from '../kit/mask/maskShapes.ts';
+import type { BoardPhoto } from '../kit/source/sourcePicture.ts';
 import type { AnalysisItem } from './analysis/analysisItems.ts';
 import type { Figure } from './figures/figure.ts';
 import type { SketchMark } from './sketch/sketchMarks.ts';
@@ -41,6 +43,8 @@ export interface Areas extends Marks {
   activeId: string | null;
   /** The run that was started with these areas. Null if they were changed since. */
   jobId: string | null;
+  /** The photo that was marked. Undefined for pictures from other places. */
+  photo?: BoardPhoto;
   past: readonly Marks[];
   future: readonly Marks[];
 }
@@ -150,6 +154,22 @@ export function changeSketch(areas: Areas, sketch: readonly SketchMark[]): Areas
 export function replaceMarks(areas: Areas, marks: Marks, facts: Areas['facts']): Areas {
   const activeId = marks.selections[0]?.id ?? (marks.sketch.length > 0 ? SKETCH : null);
   return { ...withStep(areas, marks), facts: { ...areas.facts, ...facts }, activeId };
+}
+
+/**
+ * Keeps only the texts if the photo was cropped, rotated or replaced on its board since it was marked. The marks would then
+ * lie on other parts of it.
+ */
+export function fitToPhoto(areas: Areas, photo: BoardPhoto | undefined): Areas {
+  const isUnmarked = areas.selections.length === 0 && areas.sketch.length === 0;
+  if (!photo || isUnmarked || isSameValue(photo, areas.photo)) return areas;
+  if (!areas.photo) return { ...areas, photo };
+  const selections = areas.selections
+    .filter(({ figure }) => !figure)
+    .map(({ id }) => ({ id, shapes: [], figure: null }));
+  const facts = Object.entries(areas.facts).map(([id, fact]) => [id, { ...fact, item: null }]);
+  const texts = { selections, facts: Object.fromEntries(facts), sketch: [], past: [], future: [] };
+  return withActive({ ...areas, ...texts, photo });
 }
 
 export function undoStep(areas: Areas): Areas {

@@ -32,10 +32,10 @@ export function areasKey({ source, version }: Pick<ToolSession, 'source' | 'vers
 /** The areas in memory, for `usePictureDraft`. */
 export const storedAreas = {
   has: (key: string) => edits.getState().has(key),
-  add: (key: string, { selections, sketch, facts, jobId }: Areas) => {
+  add: (key: string, { selections, sketch, facts, jobId, photo }: Areas) => {
     const before = areasOf(key);
     const areas = replaceMarks(before, { selections, sketch }, facts);
-    storeAreas(key, { ...areas, jobId, ...(before === NO_AREAS && { past: [] }) });
+    storeAreas(key, { ...areas, jobId, ...(photo && { photo }), ...(before === NO_AREAS && { past: [] }) });
   },
 };
 
@@ -53,7 +53,9 @@ export function reopenAreas(key: string): void {
  * the new key: the user needs them to change the request.
  */
 export function markSent(areas: Areas, jobId: string, { from, to }: { from: string; to: string }): void {
-  const current = areasOf(from);
+  const { photo, ...marked } = areasOf(from);
+  // Another node shows the picture as it was sent, without the crop and rotation of the photo that it came from.
+  const current = from === to && photo ? { ...marked, photo } : marked;
   if (from !== to) storeAreas(from, NO_AREAS);
   // Changes that were made while the run was starting are not part of it.
   storeAreas(to, isSameEdit(current, areas) ? { ...current, jobId } : current);

@@ -9,6 +9,7 @@ import { restoreMask, shapeOfMaskFile } from '../kit/mask/restoreMask.ts';
 import { pictureKey } from '../kit/page/toolState.ts';
 import { usePictureDraft } from '../kit/page/usePictureDraft.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
+import { readPhoto } from '../kit/page/useToolDraft.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { type Areas, listAreas, NO_AREAS } from './areas.ts';
@@ -59,7 +60,7 @@ async function recordOfMarks(areas: Areas, picture: Size): Promise<LooseRecord> 
       return { id, label, prompt, reference, item, figure, mask };
     }),
   );
-  return cloneBoardRecord({ areas: selections, sketch: areas.sketch, jobId: areas.jobId });
+  return cloneBoardRecord({ areas: selections, sketch: areas.sketch, jobId: areas.jobId, photo: areas.photo });
 }
 
 async function readMarks(saved: LooseRecord): Promise<Areas> {
@@ -68,7 +69,8 @@ async function readMarks(saved: LooseRecord): Promise<Areas> {
     const mask = textOf(recordOf(area).mask);
     return mask ? [await shapeOfMaskFile(new Blob([Uint8Array.fromBase64(mask)]))] : [];
   });
-  return { ...marksOf(areas, await Promise.all(shapes), sketch), jobId: textOf(saved.jobId) || null };
+  const marks = marksOf(areas, await Promise.all(shapes), sketch);
+  return { ...marks, jobId: textOf(saved.jobId) || null, ...readPhoto(saved.photo) };
 }
 
 /** The areas get new ids. Otherwise, undo would show earlier areas with the texts of these. */

@@ -62,7 +62,7 @@ function readWork(saved: unknown): SavedToolState {
   };
 }
 
-function readPhoto(saved: unknown): Pick<SourcePicture, 'photo'> {
+export function readPhoto(saved: unknown): Pick<SourcePicture, 'photo'> {
   const { assetId, turns } = recordOf(saved);
   return textOf(assetId) ? { photo: { assetId: textOf(assetId), turns: turnsOf(Number(turns) * 90) } } : {};
 }
