@@ -161,6 +161,9 @@ test.each([
   ]);
   board.redo();
   expect(nodes()).toMatchObject(moved);
+  board.undo();
+  board.undo();
+  expect(nodes()).toEqual([wall]);
 });
 
 test('connects the result again when the deletion of its source is undone', async () => {

@@ -76,6 +76,10 @@ export function createBoardHistory({ limit = 200 } = {}) {
     const next = step.length ? reverted : content;
     write(next);
     from.splice(index, 1);
+    // An image was added at the place to which the user had moved its placeholder, and undo has now moved it back.
+    const knownIds = new Set(entry.step.map((change) => change.id));
+    const replaced = step.filter((change) => !knownIds.has(change.id));
+    if (replaced.length) for (const each of from) each.step = withLaterChange(each.step, replaced);
     const { id, paths, startedAt } = entry;
     if (step.length) to.push({ id, paths, startedAt, conflicted: skipped.length > 0, step });
     return { content: next, skipped };
