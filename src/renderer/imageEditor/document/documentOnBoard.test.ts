@@ -9,7 +9,7 @@ const node = (id: string, type: string, [x, y, width, height]: readonly number[]
   ({ id, type, position: { x, y }, style: { width, height }, data: {}, ...(parentId && { parentId }) }) as BoardNode;
 
 const preview = { assetId: 'a'.repeat(64), mimeType: 'image/png' };
-const save = { docId: 'doc', saveId: 'save', preview, width: 3000, height: 2000, turns: 0 } as const;
+const save = { docId: 'doc', saveId: 'save', preview, width: 3000, height: 2000, turns: 0, scale: 1 } as const;
 
 function openBoard(...stored: BoardNode[]) {
   let nodes = stored;
@@ -26,11 +26,16 @@ function openBoard(...stored: BoardNode[]) {
   return { board, nodeOf: (id: string | null) => nodes.find((each) => each.id === id) };
 }
 
-test('keeps the proportions of a document whose node was rotated', async () => {
-  const rotated = { ...node('doc', 'imageDocNode', [0, 0, 200, 300]), data: { rotation: 90 } };
-  const { board, nodeOf } = openBoard(rotated);
-  await showDocumentOnBoard(board, save, { nodeId: 'doc', label: 'Room' });
-  expect(nodeOf('doc')?.style).toEqual({ width: 200, height: 300 });
+test.each([
+  ['a document whose size was unknown', { rotation: 90 }, {}, [200, 300]],
+  ['a cropped document', { width: 6000, height: 2000 }, {}, [100, 67]],
+  ['a cropped document whose node is rotated', { width: 3000, height: 4000, rotation: 90 }, {}, [100, 150]],
+  ['a document with a higher resolution', { width: 1500, height: 1000, documentScale: 1 }, { scale: 2 }, [200, 133]],
+])('keeps the scale of %s', async (_, data, changes, [width, height]) => {
+  const { board, nodeOf } = openBoard({ ...node('doc', 'imageDocNode', [0, 0, 200, 300]), data });
+  await showDocumentOnBoard(board, { ...save, ...changes }, { nodeId: 'doc', label: 'Room' });
+  const { style } = nodeOf('doc') ?? {};
+  expect([style?.width, style?.height].map((side) => Math.round(Number(side)))).toEqual([width, height]);
 });
 
 test('adds a new document beside its source picture, in the same frame', async () => {

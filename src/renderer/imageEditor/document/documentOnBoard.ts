@@ -77,17 +77,24 @@ function isShown(board: OpenBoard, nodeId: string, { docId, saveId }: DocumentSa
   return ref?.docId === docId && ref.saveId === saveId;
 }
 
-/** The node keeps its width. Its height follows the aspect ratio of the document. */
-function fieldsOf({ style, data }: BoardNode, { docId, saveId, preview, width, height }: DocumentSave) {
-  const shownWidth = Number(style?.width) || 0;
-  const ratio = turnsOf(data.rotation) % 2 ? width / height : height / width;
+/**
+ * Cropping keeps the scale of the image, so the node gets smaller. Resizing the image only changes its resolution, so the
+ * node keeps its size.
+ */
+function fieldsOf({ style, data }: BoardNode, { docId, saveId, preview, width, height, scale }: DocumentSave) {
+  const earlier = { width: Number(data.width) || width, height: Number(data.height) || height };
+  const enlarged = scale / (Number(data.documentScale) || scale);
+  const isSideways = turnsOf(data.rotation) % 2 !== 0;
+  const unit = (Number(style?.width) || 0) / (isSideways ? earlier.height : earlier.width) / enlarged;
+  const size = isSideways ? { width: height, height: width } : { width, height };
   return {
-    ...(shownWidth > 0 && { style: { width: shownWidth, height: shownWidth * ratio } }),
+    ...(unit > 0 && { style: { width: size.width * unit, height: size.height * unit } }),
     data: {
       assetId: preview.assetId,
       mimeType: preview.mimeType,
       width,
       height,
+      documentScale: scale,
       imageDocRef: { docId, saveId },
       imageDocSource: null,
     },
@@ -104,9 +111,7 @@ function newNode(id: string, board: OpenBoard, save: DocumentSave, { label, besi
   const { rect, parentId } = placeUnseen(board, besideNodeId ?? null, free);
   const displaySide = Math.max(width, height) * Math.min(rect.width / width, rect.height / height);
   const node = createImageDocNode({ id, ...save, label, position: rect, displaySide });
-  const rotated = save.turns && {
-    style: fittedSize({ width, height }, displaySide),
-    data: { ...node.data, rotation: save.turns * 90 },
-  };
-  return { ...node, ...rotated, ...(parentId && { parentId }) };
+  const data = { ...node.data, documentScale: save.scale, ...(save.turns && { rotation: save.turns * 90 }) };
+  const style = fittedSize({ width, height }, displaySide);
+  return { ...node, data, ...(save.turns && { style }), ...(parentId && { parentId }) };
 }
