@@ -166,6 +166,20 @@ it('undoes the size of an image only if nobody has cropped it since', () => {
   expect(undo(cropped, before, after)).toEqual({ content: cropped, skipped: [['nodes', 'photo', 'style']] });
 });
 
+it('undoes the rotation of an image that was cropped since together with its frame', () => {
+  const withImage = (x: number, y: number, [width, height]: readonly [number, number], rotation: number) =>
+    board({
+      nodes: [
+        node('photo', { type: 'imageDocNode', position: { x, y }, style: { width, height }, data: { rotation } }),
+      ],
+    });
+  const [before, after] = [withImage(0, 0, [300, 100], 0), withImage(100, -100, [100, 300], 90)];
+  expect(undo(withImage(100, -100, [100, 60], 90), before, after)).toEqual({
+    content: withImage(120, -120, [60, 100], 0),
+    skipped: [],
+  });
+});
+
 it("keeps other people's edits and reports what was not undone", () => {
   const mine = edited(start, [
     {

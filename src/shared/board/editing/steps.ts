@@ -8,6 +8,7 @@ import { itemsOf, mergePlanningLists } from '../collaboration/mergePlanning.ts';
 import { cloneBoardValue, isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { PLANNING_LISTS } from '../content/planningFields.ts';
 import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke } from '../content/storedForm.ts';
+import { quarterTurnBounds } from '../geometry/arranging.ts';
 import type { BoardContent, BoardEdge, BoardNode, PlainRecord, PlainValue, Point, Size } from '../model.ts';
 import { nodeKindOf } from '../nodes/nodeKinds.ts';
 import { boardPositionOf, repairParents } from '../nodes/nodeTree.ts';
@@ -293,9 +294,34 @@ function revertNodes(nodes: readonly BoardNode[], step: ListStep): readonly Boar
 }
 
 const mergeNode: Merge = (record, before, after, skip) => {
-  const [is, was, left] = [withFrameInPlace(record), withFrameInPlace(before), withFrameInPlace(after)];
+  const is = withFrameInPlace(record);
+  const [was, left] = withCurrentSize(is, withFrameInPlace(before), withFrameInPlace(after));
   return withoutFrameInPlace(revertFields(is, withSizeOfOthers(is, was, left, skip), left, RECORD_MAPS, skip));
 };
+
+/**
+ * Lets the undo of a rotation rotate the image as it is now. It may have been cropped since, and with only its old rotation,
+ * the frame would hide a part of it.
+ */
+function withCurrentSize(
+  record: PlainRecord,
+  before: PlainRecord,
+  after: PlainRecord,
+): readonly [before: PlainRecord, after: PlainRecord] {
+  const [is, was, left] = [record.style, before.style, after.style];
+  if (!isPlainRecord(is) || !isPlainRecord(was) || !isPlainRecord(left)) return [before, after];
+  const { width, height } = is;
+  const isRotated = rotationOf(before) !== rotationOf(after) && rotationOf(record) === rotationOf(after);
+  const turned = isRotated && quarterTurnBounds({ ...(record as BoardNode), width, height });
+  if (!turned || (width === left.width && height === left.height)) return [before, after];
+  const position = record.position as PlainRecord;
+  return [
+    { ...before, position: { ...position, ...turned.position }, style: { ...was, ...turned.size } },
+    { ...after, position, style: { ...left, width: turned.size.height, height: turned.size.width } },
+  ];
+}
+
+const rotationOf = ({ data }: PlainRecord) => (isPlainRecord(data) ? data.rotation : undefined);
 
 /**
  * Keeps both sides of an image if somebody else has changed one of them, for example by cropping. Restoring only the
