@@ -21,5 +21,5 @@ test('takes files that are dropped on the window, but not behind a dialog', () =
     act(() => dispatchEvent(drop));
     expect(drop.defaultPrevented, 'the browser must not open the file').toBe(true);
   }
-  expect(onFiles).toHaveBeenCalledExactlyOnceWith(files);
+  expect(onFiles).toHaveBeenCalledExactlyOnceWith(files, expect.any(Event));
 });

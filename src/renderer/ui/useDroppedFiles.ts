@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from 'react';
  * Accepts files that are dropped anywhere in the window, unless it shows a dialog. Returns true while files are dragged
  * over it.
  */
-export function useDroppedFiles(onFiles: (files: readonly File[]) => void): boolean {
+export function useDroppedFiles(onFiles: (files: readonly File[], event: DragEvent) => void): boolean {
   const [isOver, setOver] = useState(false);
   const newest = useRef(onFiles);
   newest.current = onFiles;
@@ -28,7 +28,7 @@ export function useDroppedFiles(onFiles: (files: readonly File[]) => void): bool
         if (!bringsFiles(event)) return;
         // Otherwise, the browser would open the file.
         event.preventDefault();
-        if (!isBehindDialog()) newest.current([...(event.dataTransfer?.files ?? [])]);
+        if (!isBehindDialog()) newest.current([...(event.dataTransfer?.files ?? [])], event);
       },
       { signal },
     );

@@ -21,8 +21,8 @@ test('keeps the text open and active in which the user is writing when a picture
   };
   const ui = { getState: () => ({ textId: 'title' }) };
   const { addPicture } = createLayerCommands({ document, ui, doc: () => doc } as unknown as ImageEditor);
-  addPicture({ width: 50, height: 50 } as Canvas, 'Oak');
-  expect(doc).toMatchObject({ layers: [{ id: 'title' }, { name: 'Oak' }], activeLayerId: 'title' });
+  addPicture({ width: 50, height: 50 } as Canvas, 'Oak', { center: { x: 30, y: 40 } });
+  expect(doc).toMatchObject({ layers: [{ id: 'title' }, { name: 'Oak', x: 5, y: 15 }], activeLayerId: 'title' });
 });
 
 test.each([
@@ -178,6 +178,27 @@ test.each([
   createLayerCommands({ document, ui, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor).mergeDown();
   await vi.waitFor(() => expect(change).toHaveBeenCalled());
   expect(doc).toMatchObject({ layers: [{ blend: expected }] });
+});
+
+test('limits a new adjustment to the selection, in the same undo step', () => {
+  vi.stubGlobal('Path2D', class {});
+  vi.stubGlobal(
+    'OffscreenCanvas',
+    class {
+      getContext = () => ({ fillRect() {}, fill() {} });
+    },
+  );
+  const change = vi.fn();
+  const selection = { kind: 'rect', x: 0, y: 0, width: 20, height: 20 };
+  const document = { change, state: { getState: () => ({ selection }) } };
+  const doc = { width: 100, height: 50, layers: [], activeLayerId: null };
+  const editor = { document, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor;
+  createLayerCommands(editor).addAdjustment('levels');
+  vi.unstubAllGlobals();
+  const [[edit, options]] = change.mock.calls as [[(before: object) => ImageDocument, { surfaces: unknown }]];
+  const [layer] = edit(doc).layers;
+  expect(layer).toMatchObject({ type: 'adjustment', mask: { fill: 0, width: 100, height: 50 } });
+  expect(options).toMatchObject({ surfaces: [[layer?.id, 'maskCanvas', expect.anything()]], selection: null });
 });
 
 test('undoes the moves of two layers separately', () => {

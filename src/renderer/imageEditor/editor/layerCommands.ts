@@ -8,6 +8,7 @@ import {
   findLayer,
   type GroupLayer,
   type ImageLayer,
+  type LayerMask,
   MAX_LAYER_NAME_LENGTH,
   type Matrix,
   mapLayers,
@@ -94,6 +95,23 @@ export function createLayerCommands(editor: ImageEditor) {
     if (!seen) return null;
     const box = { ...seen, x: seen.x + pixels.box.x, y: seen.y + pixels.box.y };
     return { layerIds: chosen(), box, matrix: IDENTITY, pixels };
+  }
+
+  /** Returns a mask that shows only the selection, or null if nothing is selected. */
+  function maskOfSelection(layerId: string): { mask: LayerMask; change: ChangeOptions } | null {
+    const { selection } = document.state.getState();
+    if (!selection) return null;
+    const { width, height } = doc();
+    const canvas = createCanvas(width, height);
+    const pen = penOf(canvas);
+    pen.fillStyle = 'black';
+    pen.fillRect(0, 0, width, height);
+    pen.fillStyle = 'white';
+    pen.fill(new Path2D(selectionOutlinePath(selection)));
+    return {
+      mask: { fill: 0, enabled: true, x: 0, y: 0, width, height },
+      change: { surfaces: [[layerId, 'maskCanvas', canvas]], selection: null },
+    };
   }
 
   /** Adds a layer, optionally with pixels, and makes it active. */
@@ -195,8 +213,11 @@ export function createLayerCommands(editor: ImageEditor) {
     addAdjustment(kind: AdjustmentKind): void {
       const name = i18n.t(`imageEditor:adjust.kinds.${kind}`);
       const params = defaultAdjustmentParams(kind);
+      const id = newLayerId();
+      const { mask, change } = maskOfSelection(id) ?? {};
       // The kind and its parameters always match, which TypeScript can't see here.
-      add({ ...COMMON_FIELDS, id: newLayerId(), type: 'adjustment', name, kind, params } as AdjustmentLayer);
+      const layer = { ...COMMON_FIELDS, id, type: 'adjustment', name, kind, params, ...(mask && { mask }) };
+      add(layer as AdjustmentLayer, change);
     },
     /** Changes all selected layers. */
     setOpacity(opacity: number): void {
@@ -311,24 +332,8 @@ export function createLayerCommands(editor: ImageEditor) {
     addMask(): void {
       const layer = editor.activeLayer();
       if (!layer || layer.mask) return;
-      const { selection } = document.state.getState();
-      const { width, height } = doc();
-      const surfaces: SurfaceChange[] = [];
-      if (selection) {
-        const canvas = createCanvas(width, height);
-        const pen = penOf(canvas);
-        pen.fillStyle = 'black';
-        pen.fillRect(0, 0, width, height);
-        pen.fillStyle = 'white';
-        pen.fill(new Path2D(selectionOutlinePath(selection)));
-        surfaces.push([layer.id, 'maskCanvas', canvas]);
-      }
-      const box = selection ? { x: 0, y: 0, width, height } : {};
-      const mask = { fill: selection ? 0 : 255, enabled: true, ...box } as const;
-      document.change((each) => changeLayer(each, layer.id, (one) => ({ ...one, mask })), {
-        surfaces,
-        selection: null,
-      });
+      const { mask = { fill: 255, enabled: true }, change } = maskOfSelection(layer.id) ?? {};
+      document.change((each) => changeLayer(each, layer.id, (one) => ({ ...one, mask })), change);
       ui.setState({ editsMask: true });
     },
     toggleMask(): void {
@@ -368,13 +373,20 @@ export function createLayerCommands(editor: ImageEditor) {
       if (piece) add(layer, { surfaces: [[layer.id, 'canvas', piece.canvas]] });
       else this.duplicate();
     },
-    /** `startedAt` is the time at which the user added a picture that had to be loaded first. */
-    addPicture(canvas: Canvas, name: string, { at, startedAt }: { at?: Point; startedAt?: number } = {}): void {
-      const { width, height } = doc();
-      const { x, y } = at ?? {
-        x: Math.round((width - canvas.width) / 2),
-        y: Math.round((height - canvas.height) / 2),
-      };
+    /**
+     * Places the picture at `at`, or with its middle at `center`, by default that of the document. `startedAt` is the time at
+     * which the user added a picture that had to be loaded first.
+     */
+    addPicture(
+      canvas: Canvas,
+      name: string,
+      {
+        center = { x: doc().width / 2, y: doc().height / 2 },
+        at = { x: Math.round(center.x - canvas.width / 2), y: Math.round(center.y - canvas.height / 2) },
+        startedAt,
+      }: { at?: Point; center?: Point | undefined; startedAt?: number } = {},
+    ): void {
+      const { x, y } = at;
       const layer = { ...newRasterLayer(doc(), name), x, y, width: canvas.width, height: canvas.height };
       const surfaces: readonly SurfaceChange[] = [[layer.id, 'canvas', canvas]];
       const options = { surfaces, keepsRedo: startedAt !== undefined, startedAt };

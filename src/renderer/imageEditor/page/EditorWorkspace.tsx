@@ -1,6 +1,7 @@
 import { PanelRight } from 'lucide-react';
 import { type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { containsPoint } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
@@ -14,11 +15,12 @@ import { aiPanel, resetPanelFor } from '../ai/aiPanelState.ts';
 import { AiLockOverlay } from '../ai/panel/AiRunWaitingRow.tsx';
 import { restorePreparedAreas } from '../ai/reopenRecipe.ts';
 import { EditorCanvas } from '../canvas/EditorCanvas.tsx';
+import { toDocument } from '../canvas/view.ts';
 import { DocumentUndo, ZoomBar } from '../canvas/ZoomBar.tsx';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import { createDocumentCommands } from '../editor/documentCommands.ts';
-import { createImageEditor } from '../editor/imageEditor.ts';
+import { createImageEditor, type ImageEditor } from '../editor/imageEditor.ts';
 import { createLayerCommands } from '../editor/layerCommands.ts';
 import { type DialogName, layersUnderPointer, type MenuActions, transformMenu } from '../editor/menus.ts';
 import { notifyEditor } from '../editor/notices.ts';
@@ -95,7 +97,7 @@ export function EditorWorkspace({
     if (isCropping && !isReadOnly) editor.chooseTool('crop');
   }, [editor, isCropping, isReadOnly]);
   useEffect(loadEditorModulesInBackground, []);
-  useDroppedFiles((files) => !isReadOnly && clipboard.addFiles(files));
+  useDroppedFiles((files, event) => !isReadOnly && clipboard.addFiles(files, droppedAt(editor, event)));
   useEffect(() => {
     const files = takeEarlyFiles();
     if (!isReadOnly) clipboard.addFiles(files);
@@ -186,6 +188,14 @@ export function EditorWorkspace({
       {brush && <BrushOptionsPopover place={brush} onClose={() => setBrush(null)} />}
     </EditorContext>
   );
+}
+
+/** Returns undefined beside the document, where the picture could not be seen. */
+function droppedAt({ doc, ui }: ImageEditor, { target, clientX, clientY }: DragEvent): Point | undefined {
+  const room = target instanceof Element && target.closest('[data-image-canvas]')?.getBoundingClientRect();
+  if (!room) return undefined;
+  const point = toDocument(ui.getState().view, { x: clientX - room.left, y: clientY - room.top });
+  return containsPoint({ x: 0, y: 0, width: doc().width, height: doc().height }, point) ? point : undefined;
 }
 
 async function addPicture({ editor, layers }: EditorParts, { assetId, boardId, name }: SourcePicture): Promise<void> {

@@ -1,6 +1,7 @@
 /** Copies and pastes pixels, also between this editor and other programs. */
 import { useEffect, useMemo } from 'react';
 import type { PendingInsert } from '../../../shared/async/cancelableInserts.ts';
+import type { Point } from '../../../shared/board/model.ts';
 import { nameWithoutExtension } from '../../../shared/records/texts.ts';
 import { readSystemClipboard } from '../../board/clipboard/readTransfer.ts';
 import { i18n, type TextKey } from '../../locales/index.ts';
@@ -15,8 +16,8 @@ export interface ClipboardActions {
   copy: () => void;
   cut: () => void;
   paste: () => void;
-  /** Adds each picture as a layer. */
-  addFiles: (files: readonly File[]) => void;
+  /** Adds each picture as a layer. `center` is a position in the document, by default its middle. */
+  addFiles: (files: readonly File[], center?: Point) => void;
 }
 
 export function useClipboard({ layers, commands, editor }: EditorParts): ClipboardActions {
@@ -28,7 +29,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       await navigator.clipboard.write([item]).catch(() => {});
     };
     const { inserts } = editor.document;
-    const add = async (file: File, { apply, startedAt }: PendingInsert) => {
+    const add = async (file: File, { apply, startedAt }: PendingInsert, center?: Point) => {
       const bitmap = await readBitmap(isPsdFile(file) ? await flattenPsd(file) : file);
       const canvas = createCanvas(bitmap.width, bitmap.height);
       penOf(canvas).drawImage(bitmap, 0, 0);
@@ -39,14 +40,14 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       const layerName = isUnnamed ? i18n.t('imageEditor:layers.pastedName') : name;
       // Adding a layer would end a stroke that the user has begun meanwhile.
       await editor.document.idle();
-      apply(() => layers.addPicture(canvas, layerName, { startedAt }));
+      apply(() => layers.addPicture(canvas, layerName, { center, startedAt }));
     };
-    const addFiles = (files: readonly File[]) => {
+    const addFiles = (files: readonly File[], center?: Point) => {
       // One after another. Otherwise, small images would come before large ones.
       void inserts.run(async (insert) => {
         for (const file of files) {
           if (insert.signal.aborted) return;
-          await add(file, insert).catch(() => notifyEditor('imageEditor:notices.unreadable'));
+          await add(file, insert, center).catch(() => notifyEditor('imageEditor:notices.unreadable'));
         }
       });
     };
