@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { Size } from '../../../shared/board/model.ts';
 import { IMAGE_DOC_MAX_SIDE } from '../../../shared/imageEditor/imageDocument.ts';
 import { Button, Dialog, Form, SegmentedControl } from '../../ui/index.ts';
+import { PAPERS } from '../document/printResolution.ts';
 import dialogStyles from '../page/EditorDialogs.module.css';
 import { isValidSide, SizeField } from '../page/EditorDialogs.tsx';
 import styles from './StartScreen.module.css';
@@ -11,12 +12,12 @@ export interface NewDocument extends Size {
   background: 'white' | 'transparent';
 }
 
-/** The first preset is the default. Paper sizes use 300 dpi. */
+/** The first preset is the default. */
 const PRESETS = [
   { id: 'presentation', width: 1920, height: 1080 },
   { id: 'square', width: 2000, height: 2000 },
-  { id: 'a4', width: 3508, height: 2480 },
-  { id: 'a3', width: 4961, height: 3508 },
+  { id: 'a4', ...PAPERS.a4 },
+  { id: 'a3', ...PAPERS.a3 },
 ] as const;
 
 export function NewDocumentDialog({
