@@ -324,6 +324,17 @@ test.each([
   expect(pasted).toMatchObject({ isWhole, table: { rows: 200, columns: 2 } });
 });
 
+test('keeps the alignment and the bold text of cells from spreadsheets', () => {
+  const styles = '<style>td { text-align: general; font-weight: 400 } .xl65 { font-weight: 700 }</style>';
+  const row = '<tr><td class="xl65">Oak</td><td align="right">12</td><td style="text-align: center">m</td></tr>';
+  const html = `<html><head>${styles}</head><body><table>${row}</table></body></html>`;
+  expect(readWholeTable({ getData: (type) => (type === 'text/html' ? html : '') })?.table.cells).toMatchObject([
+    { text: 'Oak', textAlign: 'left', fontWeight: 700 },
+    { text: '12', textAlign: 'right', fontWeight: 400 },
+    { text: 'm', textAlign: 'center', fontWeight: 400 },
+  ]);
+});
+
 test('leaves out the empty rows and columns of a whole sheet', () => {
   const empty = '<tr><td></td><td></td><td></td></tr>';
   const html = `<table><tr><td>oak</td><td>2</td><td></td></tr>${empty.repeat(999)}</table>`;

@@ -1,6 +1,6 @@
 /**
- * Reads table cells from the clipboard. Cells from a board keep their formatting; from other programs only the text is
- * used.
+ * Reads table cells from the clipboard. Cells from a board keep their formatting; from other programs only the text, its
+ * alignment and bold text are used.
  */
 import { applyTableCommand, fitsTable, type TableBlock } from '../../../../shared/board/table/tableCommands.ts';
 import {
@@ -9,11 +9,13 @@ import {
   MAX_TABLE_COLUMNS,
   MAX_TABLE_ROWS,
   normalizeTable,
+  type TableCell,
   type TableMerge,
   type TableModel,
 } from '../../../../shared/board/table/tableModel.ts';
 import { TABLE_ATTRIBUTE, textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import { textWithLines } from '../../text/copiedLines.ts';
+import { createStyleReader } from './copiedStyles.ts';
 import { correctSpreadsheetTables, removeEmptyRest } from './spreadsheetTables.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
@@ -111,7 +113,16 @@ function cellsFromBoard(marked: string | null): TableBlock | null {
  */
 function cellsFromHtml(table: HTMLTableElement): TableBlock {
   const rows = [...table.rows].slice(0, MAX_READ_ROWS);
-  const cells = rows.map((): { text: string }[] => []);
+  const cells = rows.map((): Partial<TableCell>[] => []);
+  const styleOf = createStyleReader(table.ownerDocument);
+  const contentOf = (cell: HTMLTableCellElement): Partial<TableCell> => {
+    const [textAlign, weight] = [styleOf(cell, 'textAlign'), styleOf(cell, 'fontWeight')];
+    return {
+      text: textWithLines(cell),
+      ...(/^(center|right)$/.test(textAlign) && { textAlign }),
+      ...((weight === 'bold' || Number(weight) >= 600) && { fontWeight: 700 }),
+    };
+  };
   const merges: TableMerge[] = [];
   for (const [row, { cells: given }] of rows.entries()) {
     const line = cells[row] ?? [];
@@ -124,7 +135,7 @@ function cellsFromHtml(table: HTMLTableElement): TableBlock {
       for (let down = 0; down < rowSpan; down += 1) {
         for (let across = 0; across < columnSpan; across += 1) {
           const covered = cells[row + down];
-          if (covered) covered[column + across] = { text: down + across ? '' : textWithLines(cell) };
+          if (covered) covered[column + across] = down + across ? { text: '' } : contentOf(cell);
         }
       }
       if (rowSpan * columnSpan > 1) merges.push({ row, column, rowSpan, columnSpan });

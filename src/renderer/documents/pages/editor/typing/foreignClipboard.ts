@@ -4,6 +4,7 @@
  */
 import { isInTable } from 'prosemirror-tables';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
+import { createStyleReader } from '../../../../board/nodes/table/copiedStyles.ts';
 import {
   correctSpreadsheetTables,
   LONG_EMPTY_REST,
@@ -62,17 +63,11 @@ function withPlainDigits(html: string): string {
 function withCellAlignment(html: string): string {
   if (!/<td/i.test(html)) return html;
   const content = new DOMParser().parseFromString(html, 'text/html');
-  const styles = new CSSStyleSheet();
-  styles.replaceSync([...content.querySelectorAll('style')].map(({ textContent }) => textContent).join('\n'));
-  const rules = [...styles.cssRules].filter((rule) => rule instanceof CSSStyleRule && rule.style.textAlign);
-  const alignmentOf = (element: HTMLTableCellElement | HTMLParagraphElement) => {
-    const rule = (rules as CSSStyleRule[]).findLast(({ selectorText }) => element.matches(selectorText));
-    return element.style.textAlign || element.align || rule?.style.textAlign || '';
-  };
+  const styleOf = createStyleReader(content);
   let hasChanged = false;
   for (const cell of content.querySelectorAll<HTMLTableCellElement>('td, th')) {
     const paragraph = cell.querySelector('p');
-    const alignment = (paragraph && alignmentOf(paragraph)) || alignmentOf(cell);
+    const alignment = (paragraph && styleOf(paragraph, 'textAlign')) || styleOf(cell, 'textAlign');
     if (cell.dataset.textAlignment || !/^(center|right)$/.test(alignment)) continue;
     cell.dataset.textAlignment = alignment;
     hasChanged = true;
