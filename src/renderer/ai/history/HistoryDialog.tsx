@@ -70,7 +70,15 @@ export function HistoryDialog(props: HistoryDialogProps) {
             </span>
           </div>
           <div className={styles.actions}>
-            {canPublish(entry) && <Button onClick={onShare}>{t('share')}</Button>}
+            {entry.resultAssetId && (
+              <Button
+                disabled={!canPublish(entry)}
+                title={canPublish(entry) ? undefined : t('notPublishable')}
+                onClick={onShare}
+              >
+                {t('share')}
+              </Button>
+            )}
             <Button icon={Download} onClick={() => void saveEntry(entry)}>
               {t('download')}
             </Button>

@@ -47,6 +47,7 @@ const history: English<typeof korean> = {
   noSettings: 'The settings of this tool can’t be reopened.',
   showOnBoard: 'Show on board',
   share: 'Publish to gallery',
+  notPublishable: 'Results of this tool can’t be published to the gallery.',
   copyPrompt: 'Copy prompt',
   promptCopied: 'Prompt copied.',
   facts: {

@@ -39,6 +39,7 @@ const history = {
   noSettings: '이 도구의 설정은 다시 열 수 없어요.',
   showOnBoard: '보드에서 보기',
   share: '갤러리에 올리기',
+  notPublishable: '이 도구로 만든 결과는 갤러리에 올릴 수 없어요.',
   copyPrompt: '설명 복사',
   promptCopied: '설명을 복사했어요.',
   facts: {
