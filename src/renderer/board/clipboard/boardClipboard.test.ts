@@ -105,6 +105,21 @@ test.each([
   expect(moveNodes).toHaveBeenCalledTimes(isSameBoard ? 0 : 1);
 });
 
+test('pastes a table that is larger than the window so that its first cells are visible', async () => {
+  const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board', body: {} }) });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature] });
+  canvas.viewport.setFrame({ x: 0, y: 0, width: 1000, height: 600 });
+  canvas.viewport.set({ x: -5000, y: -3000, zoom: 1 });
+  document.body.innerHTML = '<main><div tabindex="0"></div></main>';
+  const element = document.querySelector('div') as HTMLElement;
+  const stop = followClipboard(canvas, element);
+  const table = `${'oak\t'.repeat(20)}oak\n`.repeat(50);
+  const clipboardData = { types: ['text/plain'], getData: (type: string) => (type === 'text/plain' ? table : '') };
+  element.dispatchEvent(Object.assign(new Event('paste', { bubbles: true }), { clipboardData }));
+  await vi.waitFor(() => expect(canvas.content().nodes).toMatchObject([{ position: { x: 5072, y: 3072 } }]));
+  stop();
+});
+
 test('shows after each way of copying a card that it opens the same document', async () => {
   setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
   const card: BoardNode = { id: 'sheet', type: 'sheetNode', position: { x: 0, y: 0 }, data: { sheetId: 'estimate' } };

@@ -14,6 +14,7 @@ import { besideSameNode } from '../canvas/freePlaces.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { isLocked } from '../canvas/selection.ts';
+import { REVEAL_MARGIN } from '../canvas/viewportControl.ts';
 import type { MovedNode } from '../features.ts';
 import { addNode } from '../gestures/placeGesture.ts';
 import { isEditingText, isInSidePanel, isOnBoardPage } from '../keyboard/isEditableTarget.ts';
@@ -319,10 +320,17 @@ function pasteText(canvas: BoardCanvasCore, textHtml: string, at: Point, merge: 
 }
 
 function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point): void {
-  const node = readableTable(table, canvas.viewport.get().zoom);
+  const { zoom } = canvas.viewport.get();
+  const node = readableTable(table, zoom);
   const { width, height } = sizeOf(node);
-  const centered = { x: Math.round(x - width / 2), y: Math.round(y - height / 2) };
-  const position = besideSameNode(canvas.state.getState().scene, node.type, centered);
+  // The first cells must be visible, also of a table that is larger than the window.
+  const visible = canvas.viewport.visible();
+  const margin = REVEAL_MARGIN / zoom;
+  const start = {
+    x: Math.round(Math.max(x - width / 2, visible.x + margin)),
+    y: Math.round(Math.max(y - height / 2, visible.y + margin)),
+  };
+  const position = besideSameNode(canvas.state.getState().scene, node.type, start);
   const merge = `pasted:${node.id}`;
   addNode(canvas, { ...node, position }, { merge });
   // Clear the cell selection. Otherwise the next paste would overwrite the new table instead of being added to the
