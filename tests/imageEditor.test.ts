@@ -1,10 +1,11 @@
 /** The image editor: layers, tools, undo, and AI edits of a single layer. */
+import { join } from 'node:path';
 import { type PixelData, writePsdUint8Array } from 'ag-psd';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
-import { boxWhenStill, button, openCloud, openProgram } from './support/screens.ts';
+import { boxWhenStill, button, dropFiles, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
 
 const SOON = { timeout: 60_000 };
 const BOARD = 'board_living';
@@ -135,7 +136,8 @@ test('crops the document itself if its card is cropped on the board', async () =
     'select nodes_json from board_canvases where board_id = $1',
     [BOARD],
   );
-  expect(canvas?.nodes_json).toMatchObject([{ type: 'imageDocNode', data: { width: 300, height: 200 } }]);
+  const cropped = { style: { width: 180, height: 120 }, data: { width: 300, height: 200 } };
+  expect(canvas?.nodes_json).toMatchObject([{ type: 'imageDocNode', ...cropped }]);
   await page.evaluate(() => location.assign('#/imageEditor'));
 });
 
@@ -260,6 +262,17 @@ test('restores what moved pixels have covered when their position is corrected',
   await becomes(() => colorAt(0.705, 0.4), WALL);
   expect(await colorAt(0.75, 0.15)).toBe(WALL);
   for (let step = 0; step < 4; step += 1) await page.keyboard.press('Control+z');
+  await becomes(undoableState, before);
+});
+
+test('adds a dropped image where it was dropped', async () => {
+  const before = await undoableState();
+  const file = join(await makeSharedFolder(), 'lamp.png');
+  await sharp({ create: { width: 40, height: 40, channels: 3, background: '#3050a0' } }).toFile(file);
+  const { x, y, width, height } = await boxWhenStill(page.locator('[data-image-canvas] > div').first());
+  await dropFiles(page, [file], { x: x + width * 0.8, y: y + height * 0.2 });
+  await becomes(() => colorAt(0.8, 0.2), '48,80,160');
+  await page.keyboard.press('Control+z');
   await becomes(undoableState, before);
 });
 
