@@ -72,6 +72,11 @@ it.each<[string, TableModel, TableModel, string[]]>([
   expect(linesOf(mergeTables(base, mine, theirs))).toEqual(merged);
 });
 
+it('keeps every text in its row if three people begin to write in an empty table', () => {
+  const merged = mergeTables(table('', '', 'rug'), table('', 'lamp', 'rug'), table('sofa', '', ''));
+  expect(linesOf(merged)).toEqual(['sofa', 'lamp', '']);
+});
+
 it('keeps a price beside its item after a row was inserted and all rows were numbered anew', () => {
   const before = table('1|sofa|', '2|lamp|', '3|rug|');
   const theirs = table('1|bed|', '2|sofa|', '3|lamp|', '4|rug|');

@@ -193,7 +193,8 @@ function likenessOf(before: readonly string[], after: readonly string[], axis: A
       // Somebody deleted one item and added another at the same place. In a column, all texts can change, such as the prices.
       if (axis === 'rows' && texts > 2 && !alike) return 0;
       // Rows without common texts can be the same, because a list has only one text in each row.
-      return alike * UNIQUE + (before[index] === after[next] ? 2 : 1);
+      const isInPlace = before.length === after.length && index === next;
+      return alike * UNIQUE + (before[index] === after[next] ? 2 : 1) + (isInPlace ? 1 : 0);
     }),
   );
 }
