@@ -208,3 +208,14 @@ it('requests pending items with one claim id per run, and rejects invalid lists 
   for (const wrong of [[...ids, 'page_99999999'], ['page_1'], []])
     await expect(notes.markPlaced('b', wrong, true)).rejects.toThrow('note_card_placement_input_invalid');
 });
+
+it('lists photos from a phone in the order in which they were taken', async () => {
+  const taken = ['20260102 IMG_8', '20260101 IMG_10', '20260101 IMG_9'].map((photo) => photo.split(' '));
+  const photos = taken.map(([photoDate, fileName], index) => {
+    const id = `3f2c8a52-8d5e-4b1a-9c3d-00000000000${index}`;
+    return { id, assetId: PICTURE, mimeType: 'image/png', photoDate, fileName };
+  });
+  const server = setUp({ answers: { rpc_mobile_photo_pending_placements: { success: true, photos } } });
+  const listed = await createMobilePhotoPlacements(server).pending('b', 'cv_12345678');
+  expect(listed.map(({ fileName }) => fileName)).toEqual(['IMG_9', 'IMG_10', 'IMG_8']);
+});

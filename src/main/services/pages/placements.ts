@@ -20,6 +20,7 @@ const ASSET_ID = /^[0-9a-f]{64}$/;
 const PHOTO_TYPES: readonly unknown[] = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
 const MAX_NAME = 200;
 const MAX_SIDE = 100_000;
+const names = new Intl.Collator(undefined, { numeric: true });
 
 const NOTES = {
   pending: {
@@ -101,7 +102,11 @@ export function createMobilePhotoPlacements(parts: PlacementParts = {}) {
     },
     async pending(boardId: unknown, canvasId: unknown) {
       if (!matches(CANVAS_ID, canvasId)) throw codedError(PHOTOS.invalid);
-      return pending(boardId, { p_canvas_id: canvasId });
+      const photos = await pending(boardId, { p_canvas_id: canvasId });
+      // The server lists them in any order. Phones number their photos, so the names tell in which order they were taken.
+      return photos.toSorted(
+        (one, other) => names.compare(one.photoDate, other.photoDate) || names.compare(one.fileName, other.fileName),
+      );
     },
   };
 }

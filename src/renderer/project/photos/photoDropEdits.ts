@@ -4,8 +4,6 @@ import { photoFrameId, planPhotoDropByDate, type WaitingPhoto } from '../../../s
 import { createScene, sizeOf } from '../../board/canvas/scene.ts';
 import type { BoardEdit } from '../../board/store/openBoard.ts';
 
-const names = new Intl.Collator(undefined, { numeric: true });
-
 /**
  * Adds photos to the frames of their days. The plan knows only places on the board itself, but nodes in a frame are stored
  * relative to it; without the translation, new photos would cover those that are in a frame already.
@@ -14,9 +12,7 @@ export function photoDropEdits(nodes: readonly BoardNode[], photos: readonly Wai
   const board = createScene(nodes).items.map(({ node: { parentId: _, ...node }, x, y, width, height }): BoardNode => {
     return { ...node, position: { x, y }, measured: { width, height } };
   });
-  // The server lists them in any order. Phones number their photos, so the names tell in which order they were taken.
-  const inOrder = photos.toSorted((one, other) => names.compare(one.fileName ?? '', other.fileName ?? ''));
-  const { creates, resizes } = planPhotoDropByDate(board, inOrder);
+  const { creates, resizes } = planPhotoDropByDate(board, photos);
   const sizes = new Map(resizes.map(({ nodeId, size }) => [nodeId, size]));
   const frames = [...board, ...creates]
     .filter(({ type }) => type === 'frameNode')

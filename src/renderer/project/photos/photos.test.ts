@@ -40,12 +40,6 @@ it('puts photos into a second frame of their day if something lies below the fir
   ]);
 });
 
-it('puts photos in the order in which they were taken', () => {
-  const photos = ['IMG_10.jpg', 'IMG_8.jpg', 'IMG_9.jpg'].map((fileName, index) => ({ ...photo(index), fileName }));
-  const [, ...cards] = nodesOf(photoDropEdits([], photos));
-  expect(cards.map(({ data }) => data.label)).toEqual(['IMG_8', 'IMG_9', 'IMG_10']);
-});
-
 it.each([
   ['the camera recorded, not an editor', '2026:11:20 08:00:00\0 2026:11:15 23:30:00\0', '20261115'],
   ['the file was changed if the camera recorded none', 'GPS 2026:11:01\0', '20261218'],
