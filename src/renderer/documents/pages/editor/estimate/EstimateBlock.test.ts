@@ -120,7 +120,7 @@ test('keeps the cursor in the estimate if undo removes its row', async () => {
 });
 
 test.each(['table td:last-child button', 'article > dl dd'])(
-  'leaves the field after a click on the amount "%s"',
+  'leaves the field after a click on the amount "%s", so that Ctrl+A selects the estimate',
   async (amount) => {
     const props = {
       data: serializeEstimateData({ ...createEstimateData(), items: [{ d: 'Lamp', q: '', u: '', p: '5000' }] }),
@@ -141,6 +141,9 @@ test.each(['table td:last-child button', 'article > dl dd'])(
     target?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }));
     target?.click();
     expect(document.activeElement).not.toBe(field);
+    const key = new KeyboardEvent('keydown', { code: 'KeyA', ctrlKey: true, bubbles: true, cancelable: true });
+    document.querySelector('.page-estimate')?.dispatchEvent(key);
+    expect(editor.prosemirrorState.selection.content().content.firstChild?.type.name).toBe(PAGE_ESTIMATE_TYPE);
     root.unmount();
   },
 );

@@ -16,6 +16,8 @@ export interface EstimateHistory {
   write(props: EstimateProps, typing: number | null): void;
   undo(): void;
   redo(): void;
+  /** Selects the estimate in the page, so that it can be copied. */
+  select(): void;
 }
 
 export function createEstimateHistory(editor: PageEditorCore, blockId: string): EstimateHistory {
@@ -42,6 +44,10 @@ export function createEstimateHistory(editor: PageEditorCore, blockId: string): 
     write: (props, typing) => write(props, typing === null ? {} : { composition: typing }),
     undo: () => moveThrough(() => undo(editor)),
     redo: () => moveThrough(() => editor.redo()),
+    select() {
+      editor.setTextCursorPosition(blockId);
+      editor.focus();
+    },
   };
 }
 

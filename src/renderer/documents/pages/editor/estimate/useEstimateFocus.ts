@@ -1,16 +1,14 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import type { EstimateHistory } from './estimateHistory.ts';
 
-interface History {
-  undo(): void;
-  redo(): void;
-}
+type HistoryStep = 'undo' | 'redo';
 
 /**
  * Moves the cursor between the fields of an estimate. Undo and redo work like the buttons of the page: otherwise, the
  * browser would revert the last typing in any of its text fields.
  */
-export function useEstimateFocus(history: History) {
+export function useEstimateFocus(history: EstimateHistory) {
   const frame = useRef<HTMLDivElement>(null);
   const [wanted, setWanted] = useState<string | null>(null);
   const latest = useRef(history);
@@ -28,7 +26,7 @@ export function useEstimateFocus(history: History) {
   useEffect(() => {
     const { current } = frame;
     if (!current) return;
-    const step = (way: keyof History, event: Event) => {
+    const step = (way: HistoryStep, event: Event) => {
       event.preventDefault();
       event.stopPropagation();
       const { dataset } = document.activeElement as HTMLElement;
@@ -39,8 +37,15 @@ export function useEstimateFocus(history: History) {
     let isTabbing = false;
     const onKeyDown = (event: KeyboardEvent) => {
       isTabbing = event.key === 'Tab';
-      const way = event.ctrlKey || event.metaKey ? historyKey(event) : null;
+      if (!event.ctrlKey && !event.metaKey) return;
+      const way = historyKey(event);
       if (way) step(way, event);
+      // After a click beside the fields, the browser would select nothing, or the whole window.
+      else if (event.code === 'KeyA' && !(event.target as Element).matches('[data-field]')) {
+        event.preventDefault();
+        event.stopPropagation();
+        latest.current.select();
+      }
     };
     const onPointerDown = () => {
       isTabbing = false;
@@ -91,7 +96,7 @@ function selectField(field: HTMLInputElement | undefined): void {
   else field?.setSelectionRange(field.value.length, field.value.length);
 }
 
-function historyKey({ code, shiftKey, altKey }: KeyboardEvent): keyof History | null {
+function historyKey({ code, shiftKey, altKey }: KeyboardEvent): HistoryStep | null {
   if (altKey) return null;
   if (code === 'KeyZ') return shiftKey ? 'redo' : 'undo';
   return code === 'KeyY' && !shiftKey ? 'redo' : null;
