@@ -44,6 +44,8 @@ const estimate: English<typeof korean> = {
     full: 'An estimate can have up to {{max}} rows.',
   },
   refused: '“{{text}}” isn’t valid for “{{label}}”, so the previous value was restored.',
+  refusedDate: '“{{label}}” needs a date such as 2027-01-31, so the previous value was restored.',
+  refusedVat: 'Enter the unit price without VAT. The previous value was restored.',
   refusedDiscount: 'A quantity can’t be negative. For a discount, enter a negative unit price.',
   refusedPercentage:
     'A quantity has up to three decimals, so it can’t be {{text}}. Enter the calculated amount as the unit price.',
@@ -52,6 +54,7 @@ const estimate: English<typeof korean> = {
     discount: 'The discount was added to the total. To subtract it, enter a negative unit price.',
     subtract: 'Subtract it',
     subtotal: 'The items above were added to the total again. The total is calculated automatically.',
+    vat: 'VAT was added to the total again. It is calculated automatically.',
   },
   paste: {
     title: 'Paste into estimate',
@@ -79,7 +82,7 @@ const estimate: English<typeof korean> = {
       'An estimate can have up to {{max}} rows, so {{count}} rows can’t be pasted. For a longer estimate, use a sheet.',
   },
   rounding: 'Rounding',
-  numberCut: 'The number was shortened: unit prices have no decimals and quantities have up to three.',
+  numberCut: 'The number was rounded: unit prices have no decimals and quantities have up to three.',
   textCut: 'The end of the pasted text is missing, because there is only room for {{max}} characters.',
   look: {
     of: 'Style of “{{column}}”',

@@ -186,7 +186,7 @@ function LiveEstimate({
       if (typed === null || place?.section !== 'items') return;
       const next = completeQuantity(data, place, typed);
       if (next !== data) write({ data: serializeEstimateData(next) }, typing.current);
-      warnIfWronglyAdded(next.items, place.row, replaceItem);
+      warnIfWronglyAdded(next, place.row, replaceItem);
     },
     writeField(key, value) {
       recipientEdit.current.hasTyped = true;

@@ -15,6 +15,7 @@ import styles from './EstimateSheet.module.css';
 import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
 import { editPriceText, FIELD_FORMATS, hasDecimalComma, kindOfField, losesDecimals } from './fieldText.ts';
 import { readCopiedCells, readCopiedItems } from './pastedTable/copiedCells.ts';
+import { includesVat } from './pastedTable/vatRemarks.ts';
 
 export interface FieldProps {
   model: EstimateSheetModel;
@@ -62,8 +63,11 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
     // In spreadsheets, a discount is often -1 × 50,000. Without its quantity, it would be added to the total.
     const isDiscount = kind === 'quantity' && /^\s*[-−]\s*\d/.test(text);
     const isPercentage = kind === 'quantity' && /^\d*\.\d+\s*[%％]$/.test(text.trim());
-    const reason = isPercentage ? t('refusedPercentage', { text }) : t('refused', { text, label });
-    const message = isDiscount ? t('refusedDiscount') : reason;
+    let message = t('refused', { text, label });
+    if (isDiscount) message = t('refusedDiscount');
+    else if (isPercentage) message = t('refusedPercentage', { text });
+    else if (kind === 'date') message = t('refusedDate', { label });
+    else if (kind === 'price' && includesVat(text)) message = t('refusedVat');
     addToast({ type: 'warning', message, replaceKey: 'estimate-field' });
   };
   const shared = {

@@ -10,6 +10,7 @@ import {
 } from '../../../../../shared/pages/estimateTexts.ts';
 import { cleanIsoDate } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { i18n } from '../../../../locales/index.ts';
+import { includesVat } from './pastedTable/vatRemarks.ts';
 
 export type FieldKind = 'text' | 'date' | 'regNo' | 'quantity' | 'price';
 
@@ -49,9 +50,12 @@ export function losesDecimals(kind: FieldKind, text: string): boolean {
 const UNCLEAR_POINT = /^\D*\d{1,3}\.\d{3}\D*$/;
 /** Several points, as in "1.200.000", can only be between thousands. */
 const SEVERAL_POINTS = /^[^\p{L}\d]*\d{1,3}(?:\.\d{3}){2,}[\s원)]*$/u;
-/** Amounts such as "2천5백만" and "1억 80만원". Texts without digits must end with 원, because "천" is also a fabric. */
+/**
+ * Amounts such as "2천5백만" and "1억 80만원". Texts without digits must end with 원, because "천" is also a fabric. "5만 160만원"
+ * and "5만 1,600,000원" are two amounts.
+ */
 const LARGE_UNITS =
-  /^([-−－△▲₩￦ ]*)(?=.*(?:\d|원$))((?:(?:(?:(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?|\.\d+) ?)?[천백만억] ?)+(?:\d{1,3}(?:,\d{3})+|\d*)) ?원?$/;
+  /^([-−－△▲₩￦ ]*)(?=.*(?:\d|원$))(?!.*(?:만.*[만억]|억.*억))((?:(?:(?:(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?|\.\d+) ?)?[천백만억] ?)+(?:\d,\d{3}|\d{0,4})) ?원?$/;
 const FACTORS: Readonly<Record<string, number>> = { 백: 100, 천: 1_000, 만: 10_000, 억: 100_000_000 };
 
 /**
@@ -103,17 +107,23 @@ export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
   price: {
     show: groupEstimateKrwDigits,
     edit: groupEstimateKrwDigits,
-    read(typed) {
-      const text = plainAmount(typed);
-      const isClear =
-        !hasDecimalComma(text) &&
-        !UNCLEAR_POINT.test(text) &&
-        !FOREIGN_CURRENCY.test(text) &&
-        PRICE.test(text.replace(/[\s,₩￦]/g, ''));
-      return isClear ? cleanEstimatePriceText(text) : null;
-    },
+    // The estimate adds the VAT itself.
+    read: (text) => (includesVat(text) ? null : readPrice(text)),
   },
 };
+
+/** Ignores remarks behind the price, also about its VAT. */
+export function readPrice(typed: string): string | null {
+  const text = plainAmount(typed);
+  const isClear =
+    !hasDecimalComma(text) &&
+    !UNCLEAR_POINT.test(text) &&
+    !FOREIGN_CURRENCY.test(text) &&
+    PRICE.test(text.replace(/[\s,₩￦]/g, ''));
+  if (!isClear) return null;
+  const rounded = text.replace(/[\d,]*\.\d+/, (number) => String(Math.round(Number(number.replaceAll(',', '')))));
+  return cleanEstimatePriceText(rounded);
+}
 
 /** Converts "5%" to 0.05, because overheads are often a percentage of the price. */
 function readQuantity(text: string): string | null {
@@ -136,11 +146,11 @@ function readQuantity(text: string): string | null {
  * typed behind the quantity, as in "12㎡". The unit "%" is part of the quantity: "6" and "%" are 0.06, like "6%".
  */
 export function readQuantityAndUnit(typed: string, unit: string): { q: string; u: string } | null {
-  const isPercentage = /^\s*[%％]\s*$/.test(unit) && /\d/.test(typed);
+  const [typedUnit = ''] = /[^\d.,\s%％]\D*$/.exec(typed.trim()) ?? [];
+  const isPercentage = /^\s*[%％]\s*$/.test(unit) && /\d/.test(typed) && !typedUnit;
   const q = readQuantity(isPercentage ? `${typed.replace(/[%％]/, '')}%` : typed);
   if (q === null) return null;
-  const [typedUnit = ''] = /[^\d.,\s%％]\D*$/.exec(typed.trim()) ?? [];
-  return { q, u: isPercentage ? '' : unit || typedUnit };
+  return { q, u: isPercentage ? '' : typedUnit || unit };
 }
 
 /**

@@ -6,7 +6,7 @@ import { addToast } from '../../../../ui/index.ts';
 import { changeEstimateItem, type EstimateItemField } from './estimateFields.ts';
 import { readQuantityAndUnit } from './fieldText.ts';
 import { sumOf } from './pastedTable/pasteRows.ts';
-import { canBeSectionSumName, isDiscountName, isSumName } from './pastedTable/sumNames.ts';
+import { canBeSectionSumName, isDiscountName, isSumName, isTaxName } from './pastedTable/sumNames.ts';
 
 /** Returns the same data if the quantity and its unit are complete. */
 export function completeQuantity(
@@ -31,12 +31,12 @@ export function completeQuantity(
 
 /** `replace` puts other items in the place of this one. */
 export function warnIfWronglyAdded(
-  items: readonly EstimateItem[],
+  data: EstimateDocument,
   row: number,
   replace: (item: EstimateItem, others: readonly EstimateItem[]) => void,
 ): void {
-  const item = items[row];
-  const mistake = wronglyAdded(items, row);
+  const item = data.items[row];
+  const mistake = wronglyAdded(data, row);
   if (!item || !mistake) return;
   const action =
     mistake === 'discount'
@@ -46,11 +46,15 @@ export function warnIfWronglyAdded(
   addToast({ type: 'warning', message, actions: [action], replaceKey: 'estimate-added' });
 }
 
-export function wronglyAdded(items: readonly EstimateItem[], row: number): 'discount' | 'subtotal' | null {
+export function wronglyAdded(
+  { items, vat }: Pick<EstimateDocument, 'items' | 'vat'>,
+  row: number,
+): 'discount' | 'subtotal' | 'vat' | null {
   const name = items[row]?.d ?? '';
   const amount = estimateLineAmount(items[row]) ?? 0;
   if (amount <= 0) return null;
   if (isDiscountName(name)) return 'discount';
+  if (vat && isTaxName(name)) return 'vat';
   if (!isSumName(name) && !canBeSectionSumName(name)) return null;
   const isSum = items.slice(0, row).some((_, first) => sumOf(items.slice(first, row)) === amount);
   return isSum ? 'subtotal' : null;

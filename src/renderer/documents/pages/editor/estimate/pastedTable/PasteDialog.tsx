@@ -40,9 +40,10 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
   const items = vat && isVatRemoved ? copied.map((item) => withoutVat(item, vat)) : copied;
   const isSelected = (_: EstimateItem, row: number) => selected[row];
   const difference = vatRounding(copied.filter(isSelected), items.filter(isSelected));
-  const rounding = difference === 0 ? [] : [{ d: t('rounding'), q: '', u: '', p: String(difference) }];
   // Without names, the cells belong to the rows of the estimate, so an excluded one must not move the others up.
   const hasNames = fields.includes('d');
+  const isRounding = hasNames && difference !== 0;
+  const rounding = isRounding ? [{ d: t('rounding'), q: '', u: '', p: String(difference) }] : [];
   const chosen = hasNames
     ? [...items.filter(isSelected), ...rounding]
     : items.map((item, row) => (selected[row] ? item : null));
@@ -65,6 +66,7 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
     shown.map(({ d }) => d),
   );
   const addedSigns = listAddedSigns(table, selected);
+  const namesWithVat = shown.flatMap(({ d }, row) => (vat?.items.includes(copied[row] as EstimateItem) ? d : []));
 
   const someOf = (values: readonly string[]) => {
     const names = values.slice(0, VALUES_MAX).map(shorten).join(', ');
@@ -102,7 +104,7 @@ export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialo
             checked={isVatRemoved}
             onChange={({ currentTarget }) => setIsVatRemoved(currentTarget.checked)}
             label={t('paste.withoutVat')}
-            description={t(`paste.vat.${vat.reason}`, { names: listOf(vat.items.map(({ d }) => d)) })}
+            description={t(`paste.vat.${vat.reason}`, { names: listOf(namesWithVat) })}
           />
         )}
         <div className={styles.notes}>

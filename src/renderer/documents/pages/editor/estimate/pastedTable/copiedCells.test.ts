@@ -69,6 +69,12 @@ test.each<[string, string, string, string]>([
     '',
     '타일공\t560,000원\n합계\t560,000원',
   ],
+  [
+    'unit prices beside their amounts',
+    '도배 32평 5만 160만원\n장판 32평 4만 1,280,000원\n철거 1억 5,000만원',
+    '',
+    '도배 32평 5만\t160만원\n장판 32평 4만\t1,280,000원\n철거\t1억 5,000만원',
+  ],
   ['amounts without names', '100,000원\n200,000원', '', '100,000원\n200,000원'],
   ['a single line', 'Door ₩20,000\r\n', '', 'Door ₩20,000\r\n'],
 ])('reads %s', (_name, plain, html, expected) => {

@@ -14,7 +14,7 @@ type Transfer = Pick<DataTransfer, 'getData'>;
  * because the time grows with the square of its length. Lines such as "100,000원" are no names.
  */
 const LINE_WITH_AMOUNT =
-  /^([^\p{L}\n]*(?!원)\p{L}.{0,200}?)(?:\s*[:：=]\s*|\s+[-–—]\s+|\s+)((?:[-−]|[△▲] ?)?(?:[₩￦]|KRW ?)?-?(?:\d{1,3}(?:,\d{3})+(?:\s?(?:원|won))?|\d[\d,.천백]*(?:(?:[만억] ?[\d,.천백]*)+\s?원?|\s?(?:원|won))))( ?\([^()\n]*\))?(?: ?(?:입니다|이에요|예요|이고요?|이구요))?[.!~]*[^\S\n]*$/gmu;
+  /^([^\p{L}\n]*(?!원)\p{L}.{0,200}?)(?:\s*[:：=]\s*|\s+[-–—]\s+|\s+)((?:[-−]|[△▲] ?)?(?:[₩￦]|KRW ?)?-?(?:\d{1,3}(?:,\d{3})+(?:\s?(?:원|won))?|\d[\d,.천백]*(?:(?=[만억])(?:억 ?[\d,.천백]{0,5})?(?:만 ?[\d,.천백]{0,5})?\s?원?|\s?(?:원|won))))( ?\([^()\n]*\))?(?: ?(?:입니다|이에요|예요|이고요?|이구요))?[.!~]*[^\S\n]*$/gmu;
 /** The quantity in front of a price, as in "Door 2 ea x 350,000원". Behind another "x", it can be part of a size. */
 const QUANTITY_AT_END =
   /(\d\s?[x×*]\s?)?(?<![\d.,])((?:\d{1,3}(?:,\d{3})+|\d+(?:\.\d+)?)\s?(?:m[23²³]|[㎡㎥]|\p{L}{0,6}))\s?[x×*@]$/iu;

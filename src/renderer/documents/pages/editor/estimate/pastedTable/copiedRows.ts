@@ -6,7 +6,7 @@ import {
   ESTIMATE_UNIT_MAX,
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { FIELD_FORMATS } from '../fieldText.ts';
+import { FIELD_FORMATS, readPrice } from '../fieldText.ts';
 import { type Columns, findColumns, isHeadingLine } from './copiedColumns.ts';
 import {
   exactNumber,
@@ -60,11 +60,16 @@ export interface Guess {
 const WON_UNIT = /(?:\(|단위\s*:)\s*(?:단위\s*:?)?\s*(천|만|백만)\s*원\s*(?:[,)]|$)/m;
 const WON_FACTORS: Readonly<Record<string, number>> = { 천: 1_000, 만: 10_000, 백만: 1_000_000 };
 
+/** Returns 1,000 or 10,000 if the prices are in such units, and otherwise 1. */
+export function priceUnitOf(lines: Lines): number {
+  return WON_FACTORS[WON_UNIT.exec(lines.slice(0, 10).flat().join('\n'))?.[1] ?? ''] ?? 1;
+}
+
 /** Doesn't know yet which rows are sums, see `markSums`. */
 export function readRows(lines: Lines, { areAmounts }: Pick<Guess, 'areAmounts'>): CopiedRow[] {
   const found = findColumns(lines);
   const columns = areAmounts && found.amount < 0 ? { ...found, price: -1, amount: found.price } : found;
-  const factor = WON_FACTORS[WON_UNIT.exec(lines.slice(0, 10).flat().join('\n'))?.[1] ?? ''] ?? 1;
+  const factor = priceUnitOf(lines);
   const hasLossRate = lines.some((line) => line.some((text) => /^(?:할증|로스)[율률]?(?:\s*\(|$)/.test(text.trim())));
   const hasKnownHeading = lines.some(isHeadingLine);
   const firstNumber = hasKnownHeading ? 0 : lines.findIndex((line) => line.some(isNumber));
@@ -95,7 +100,7 @@ function readItem(cells: readonly string[], { columns, factor, hasLossRate }: Ta
   const textOf = (column: number) => cells[column]?.trim() ?? '';
   const priceIn = (text: string) => {
     const number = factor > 1 ? exactNumber(text) : null;
-    return number === null ? (FIELD_FORMATS.price.read(text) ?? '') : String(Math.round(number * factor));
+    return number === null ? (readPrice(text) ?? '') : String(Math.round(number * factor));
   };
   const name = readName(cells, columns);
   // Totals can be right beside their name, where the items have their quantity.

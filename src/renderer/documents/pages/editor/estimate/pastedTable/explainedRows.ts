@@ -1,8 +1,9 @@
 /** Compares the rows that a copied table became with its cells and its total, so that the user sees what is different. */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { plainAmount } from '../fieldText.ts';
 import { type Heading, headingOf } from './copiedColumns.ts';
 import { exactNumber, hasRowNumbers, isRounded } from './copiedNumbers.ts';
-import type { CopiedRow } from './copiedRows.ts';
+import { type CopiedRow, priceUnitOf } from './copiedRows.ts';
 import { isSumName } from './sumNames.ts';
 import { isTotalWithVat } from './vatInPrices.ts';
 
@@ -38,13 +39,16 @@ export function explainRows(rows: readonly CopiedRow[]): Explanation {
   const headings = (rows[0]?.cells ?? []).map(
     (_, column) => titles.map((line) => headingOf(line[column])).findLast(Boolean) ?? null,
   );
-  const firstColumn = hasRowNumbers(rows.map(({ cells }) => cells)) ? 1 : 0;
+  const lines = rows.map(({ cells }) => cells);
+  const firstColumn = hasRowNumbers(lines) ? 1 : 0;
+  const priceUnit = priceUnitOf(lines);
   const unexplained = rows.map((row) => {
-    const isExplained = row.kind === 'heading' ? explainHeading(rows) : explainItem(row, headings.includes('tax'));
+    const isExplained =
+      row.kind === 'heading' ? explainHeading(rows) : explainItem(row, headings.includes('tax'), priceUnit);
     return row.cells.filter((copied, column) => {
       const text = copied.replace(/\s+/g, ' ').trim();
       const heading = headings[column] ?? null;
-      const number = heading === 'name' ? null : exactNumber(text);
+      const number = heading === 'name' ? null : exactNumber(plainAmount(text));
       const isRowNumber = heading === 'number' || (column < firstColumn && number !== null);
       const isEmpty = /^[-–—]?$/.test(text) || (row.kind !== 'heading' && isRowNumber);
       return !isEmpty && !isExplained({ text, number, heading }, column);
@@ -64,7 +68,7 @@ function explainHeading(rows: readonly CopiedRow[]) {
 }
 
 /** Each field explains one cell only: of two prices, one isn't in the estimate. */
-function explainItem({ item, titleSum }: CopiedRow, hasTaxes: boolean) {
+function explainItem({ item, titleSum }: CopiedRow, hasTaxes: boolean, priceUnit: number) {
   const { d, q, u, p } = item;
   const amount = titleSum ?? estimateLineAmount(item);
   const numbers = new Map<Heading, number>();
@@ -76,11 +80,15 @@ function explainItem({ item, titleSum }: CopiedRow, hasTaxes: boolean) {
 
   const explainNumber = (number: number, heading: Heading | null): boolean => {
     // Many discounts are written without a minus sign.
-    const isSame = (value: number, most: number) => Math.abs(Math.abs(value) - Math.abs(number)) <= most;
+    const isSame = (value: number, most: number, unit = priceUnit) =>
+      Math.abs(Math.abs(value) - Math.abs(number * unit)) <= most;
     const field = [...numbers.keys()].find((key) => {
       // The price can be that of the whole quantity.
       const isWanted = heading ? heading === key || (heading === 'price' && key === 'amount') : key !== 'tax';
-      return isWanted && isSame(numbers.get(key) ?? 0, key === 'amount' || key === 'tax' ? 1 : 0);
+      const value = numbers.get(key) ?? 0;
+      if (key === 'quantity') return isWanted && isSame(value, 0, 1);
+      // 6.62 × 10,000 is not exactly 66,200.
+      return isWanted && isSame(value, key === 'price' ? 0.001 : 1);
     });
     if (field) return numbers.delete(field);
     // Behind the tax, there can be the amount with it.

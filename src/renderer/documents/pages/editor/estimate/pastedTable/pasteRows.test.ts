@@ -68,7 +68,7 @@ test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
   ['prices in units of 10,000 won', 'p', ['단가(만원)', '9', '7'], [row('', '', '', '9'), row('', '', '', '7')]],
   ['prices with VAT', 'p', ['단가(VAT포함)', '900', '700'], [row('', '', '', '900'), row('', '', '', '700')]],
   ['amounts', 'p', ['금액', '900', '700'], [row('', '', '', '900'), row('', '', '', '700')]],
-  ['prices with decimals', 'p', ['9.5', '700'], [row('', '', '', '9'), row('', '', '', '700')]],
+  ['prices with decimals', 'p', ['9.5', '700'], [row('', '', '', '10'), row('', '', '', '700')]],
   [
     'numbers among units',
     'u',
@@ -84,6 +84,18 @@ test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
     ['Sofa', 'Lamp'],
   );
   expect(table.rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []))).toEqual(expected);
+});
+
+test.each([
+  ['d', '철거|80만\n도배|120만원'],
+  ['d', '(단위: 만원)||\n품목|수량|단가\n도배|60|6.62\n장판|42|10'],
+  ['p', '80만\n120만원'],
+] as const)('lists no converted amounts as left out, pasted into "%s": %s', (field, lines) => {
+  const table = readPastedTable(
+    lines.split('\n').map((line) => line.split('|')),
+    field,
+  );
+  expect(table.unexplained.flat()).toEqual([]);
 });
 
 test('leaves out a copied total beside the name of a total', () => {
@@ -189,6 +201,19 @@ test.each([
     'd',
   );
   expect(vatInPrices?.reason).toBe(reason);
+});
+
+test.each([
+  ['단가(VAT포함)\n900\n700', 'heading'],
+  ['900원 (VAT 포함)\n700원 (VAT 포함)', 'items'],
+  ['단가\n900\n700', undefined],
+])('tells whether a column of prices includes VAT: %s', (lines, reason) => {
+  const table = readPastedTable(
+    lines.split('\n').map((text) => [text]),
+    'p',
+  );
+  expect(table.vatInPrices?.reason).toBe(reason);
+  expect(table.rows.map(({ item }) => item.p)).toEqual(['900', '700']);
 });
 
 test('removes the VAT from prices that need rounding', () => {

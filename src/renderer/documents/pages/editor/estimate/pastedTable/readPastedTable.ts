@@ -19,7 +19,7 @@ import {
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
-import { FIELD_FORMATS, kindOfField } from '../fieldText.ts';
+import { FIELD_FORMATS, kindOfField, plainAmount, readPrice } from '../fieldText.ts';
 import { type Heading, headingOf } from './copiedColumns.ts';
 import { exactNumber, isNumber, isSumOfNext, type Lines } from './copiedNumbers.ts';
 import { type CopiedRow, type Guess, markSums, readRows } from './copiedRows.ts';
@@ -136,8 +136,11 @@ function readFields(lines: Lines, { start, names, skippedLines }: PastedFields):
   const above: number[] = [];
   const rows = items.map((cells, row): CopiedRow => {
     const item: EstimateItem = { d: '', q: '', u: '', p: '' };
-    for (const [column, field] of fields.entries())
-      item[field] = FIELD_FORMATS[kindOfField(`items.0.${field}`)].read(cells[column] ?? '') ?? '';
+    for (const [column, field] of fields.entries()) {
+      // The dialog can remove the VAT.
+      const read = field === 'p' ? readPrice : FIELD_FORMATS[kindOfField(`items.0.${field}`)].read;
+      item[field] = read(cells[column] ?? '') ?? '';
+    }
     const number = estimateLineAmount(item) ?? Number(item.q);
     const name = names[row]?.trim() ?? '';
     // The names of a copied table can already be in the estimate, with or without that of its total.
@@ -148,7 +151,7 @@ function readFields(lines: Lines, { start, names, skippedLines }: PastedFields):
   });
   const isExplained = (text: string, field: EstimateItemField | undefined, item: EstimateItem) => {
     if (field === 'd' || field === 'u') return text.trim().length <= TEXT_MAX[field] && !isNumber(text);
-    return exactNumber(text) === (field ? Number(item[field]) : estimateLineAmount(item));
+    return exactNumber(plainAmount(text)) === (field ? Number(item[field]) : estimateLineAmount(item));
   };
   // A heading such as "단가(만원)" changes the meaning of the numbers below it.
   const isExpected = (text: string, column: number) => {
@@ -161,5 +164,7 @@ function readFields(lines: Lines, { start, names, skippedLines }: PastedFields):
     ...cells.filter((text, column) => text.trim() && !isExplained(text, fields[column], item)),
   ]);
   const isCertain = hasOnlyNames({ rows, unexplained });
-  return { ...NOTHING, rows, fields, unexplained, isCertain, vatInPrices: null, skippedLines };
+  const heading: CopiedRow = { cells: first, kind: 'heading', item: { d: '', q: '', u: '', p: '' }, isLumpSum: false };
+  const vatInPrices = findVatInPrices(hasHeading ? [heading, ...rows] : rows);
+  return { ...NOTHING, rows, fields, unexplained, isCertain, vatInPrices, skippedLines };
 }
