@@ -25,7 +25,7 @@ export interface PageFile {
 const CONFIG = z.record(z.string(), z.unknown());
 const CONFIGS_IN_MEMORY = 20;
 /** In UTC, visits until nine in the morning would count for the day before. Formats dates as 2026-03-05. */
-const KOREAN_DAY = new Intl.DateTimeFormat('sv', { timeZone: 'Asia/Seoul' });
+export const KOREAN_DAY = new Intl.DateTimeFormat('sv', { timeZone: 'Asia/Seoul' });
 
 export function createPageStore({ database, objects, buckets, now }: Cloud) {
   /** Cached, because generations never change. */

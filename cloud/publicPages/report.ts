@@ -5,7 +5,7 @@
 import { VR_TEXTS } from '../../src/shared/vr/vrTexts.ts';
 import type { Cloud } from '../contract.ts';
 import { escapeHtml, htmlPage, type Language } from './html.ts';
-import type { PublicPage } from './pageStore.ts';
+import { KOREAN_DAY, type PublicPage } from './pageStore.ts';
 
 interface Lead {
   fields: Record<string, string>;
@@ -18,6 +18,7 @@ interface Lead {
 }
 
 const DAYS = 30;
+const DAY_MS = 24 * 60 * 60 * 1000;
 const MAX_LEADS = 500;
 const DATE_PARTS = { year: 'numeric', month: 'short', day: 'numeric' } as const;
 
@@ -32,7 +33,7 @@ const TEXTS = {
     total: '전체 방문',
     leads: '방문자 신청',
     days: '최근 30일',
-    noVisits: '아직 방문이 없어요.',
+    noVisits: '방문이 없어요.',
     noLeads: '아직 신청이 없어요.',
     reservation: '방문 예약',
   },
@@ -46,7 +47,7 @@ const TEXTS = {
     total: 'Visits in total',
     leads: 'Requests',
     days: 'Last 30 days',
-    noVisits: 'No visits yet.',
+    noVisits: 'No visits.',
     noLeads: 'No requests yet.',
     reservation: 'Visit booked for',
   },
@@ -62,7 +63,7 @@ export function codePage({ title }: PublicPage, language: Language, problem?: 'w
   return htmlPage(language, texts.title, content, { notice: true });
 }
 
-export async function reportPage({ database }: Cloud, page: PublicPage, language: Language): Promise<string> {
+export async function reportPage({ database, now }: Cloud, page: PublicPage, language: Language): Promise<string> {
   const texts = TEXTS[language];
   const visits = Object.entries(page.visits).sort(([one], [other]) => (one < other ? 1 : -1));
   const leads = await database.sql<Lead>(
@@ -71,7 +72,10 @@ export async function reportPage({ database }: Cloud, page: PublicPage, language
     [page.id],
   );
   const total = visits.reduce((sum, [, count]) => sum + count, 0);
-  const days = visits.slice(0, DAYS).map(([day, count]) => `<tr><th scope="row">${day}</th><td>${count}</td></tr>`);
+  const lastDayBefore = KOREAN_DAY.format(now() - DAYS * DAY_MS);
+  const days = visits
+    .filter(([day]) => day > lastDayBefore)
+    .map(([day, count]) => `<tr><th scope="row">${day}</th><td>${count}</td></tr>`);
   const content = `<h1>${escapeHtml(page.title || texts.title)}</h1>
 <dl class="totals"><div><dt>${texts.total}</dt><dd>${total}</dd></div><div><dt>${texts.leads}</dt><dd>${leads[0]?.total ?? 0}</dd></div></dl>
 <h2>${texts.days}</h2>${days.length > 0 ? `<table>${days.join('')}</table>` : `<p>${texts.noVisits}</p>`}
