@@ -150,6 +150,18 @@ test('shows after each way of copying a card that it opens the same document', a
   stop();
 });
 
+test('puts each copy of the same item at another place', () => {
+  const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: {} };
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [note] } });
+  const board = createOpenBoard({ boardId: 'board', backEnd });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature] });
+  for (let copies = 0; copies < 3; copies += 1) {
+    canvas.select({ nodes: ['note'] });
+    duplicateSelection(canvas);
+  }
+  expect(canvas.content().nodes.map(({ position }) => position.x)).toEqual([0, 24, 48, 72]);
+});
+
 function createClipboard() {
   // Node.js does not have these functions yet.
   Object.assign(Object.getPrototypeOf(new TextEncoder().encode()), {

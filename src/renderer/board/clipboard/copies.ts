@@ -3,7 +3,7 @@
 import { isDocumentForBoard } from '../../../shared/board/assets/boardDocuments.ts';
 import { bindToBoard } from '../../../shared/board/content/boardBinding.ts';
 import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
-import { overlaps, unionOf } from '../../../shared/board/geometry/rects.ts';
+import { overlaps, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type {
   BoardContent,
   BoardEdge,
@@ -51,7 +51,7 @@ export function duplicateSelection(canvas: BoardCanvasCore): void {
   const clip = clipSelection(canvas);
   if (!clip) return;
   // On a phone, a copy that covers the original is hard to tell apart and to grab.
-  const travel = isPhoneLayout() ? travelToFreePlace(canvas, clip) : { x: COPY_OFFSET, y: COPY_OFFSET };
+  const travel = isPhoneLayout() ? travelToFreePlace(canvas, clip) : travelPastCopies(canvas, clip);
   if (insertClip(canvas, movedClip(clip, travel))) notifySameDocument(canvas, clip);
 }
 
@@ -65,6 +65,19 @@ export function notifySameDocument(canvas: BoardCanvasCore, { nodes }: Pick<Boar
     (node) => node.type !== 'fileLinkNode' && documentIdOf(node) && canvas.features.viewOf(node).open,
   );
   if (hasDocument) showBoardNotice('canvas:notices.sameDocument', { type: 'info' });
+}
+
+/** An earlier copy of the same items must not be covered exactly, or nobody would notice that there are two. */
+function travelPastCopies(canvas: BoardCanvasCore, clip: BoardClip): Point {
+  const placeOf = ({ x, y, width, height }: Rect) => [x, y, width, height].map(Math.round).join(' ');
+  const strokes = canvas.content().flowStrokes.map(strokeBounds);
+  const taken = new Set([...canvas.storedScene().items, ...strokes].map(placeOf));
+  const areas = areasOf(clip);
+  let offset = COPY_OFFSET;
+  while (areas.some((area) => taken.has(placeOf({ ...area, x: area.x + offset, y: area.y + offset })))) {
+    offset += COPY_OFFSET;
+  }
+  return { x: offset, y: offset };
 }
 
 /** Tries the places to the right, below, to the left and above. */
@@ -129,9 +142,11 @@ export function contentForNewProject(content: BoardContent, { from, to }: { from
 }
 
 /** Returns the bounds of the clip. A paste centers them on the pointer. */
-export function clipBounds({ nodes, strokes }: BoardClip) {
+export const clipBounds = (clip: BoardClip) => unionOf(areasOf(clip));
+
+function areasOf({ nodes, strokes }: BoardClip): Rect[] {
   const roots = nodes.filter(({ parentId }) => !parentId);
-  return unionOf([...roots.map((node) => ({ ...node.position, ...sizeOf(node) })), ...strokes.map(strokeBounds)]);
+  return [...roots.map((node) => ({ ...node.position, ...sizeOf(node) })), ...strokes.map(strokeBounds)];
 }
 
 export interface NewRecords {
