@@ -8,7 +8,7 @@ import { DECK_FILES } from '../../../shared/files/slideSources.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
-import type { BoardDocuments } from '../files/boardDocuments.ts';
+import type { BringOptions } from '../files/boardDocuments.ts';
 import { takenAreas } from '../gestures/freePlace.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { addPictures, PICTURE_FILES, type PictureImport } from './pictures.ts';
@@ -20,34 +20,36 @@ export async function addFiles(
   canvas: BoardCanvasCore,
   given: readonly File[],
   at: Point,
-  { merge }: Pick<PictureImport, 'merge'> = {},
+  { merge = `files ${crypto.randomUUID()}` }: Pick<PictureImport, 'merge'> = {},
 ): Promise<void> {
   const { list: features } = canvas.features;
   const files = features.reduce((left, feature) => feature.takeFiles?.(canvas, left, at) ?? left, given);
   const isDocument = ({ name }: File) => canvas.assets.documents !== undefined && documentKindOf(name) !== null;
   const [sent, pictures] = [files.filter(isDocument), files.filter((file) => !isDocument(file))];
-  if (sent.length) addDocuments(canvas, sent, at);
+  if (sent.length) addDocuments(canvas, sent, at, merge);
   // The cards of documents appear later than the images, and would be covered by them.
   const hasDocuments = sent.length > 0 || files.length < given.length;
   const below = hasDocuments ? at.y + BOARD_NODE_KINDS.documentFileNode.size.height / 2 : undefined;
   if (pictures.length) await addPictures(canvas, pictures, at, { below, merge });
 }
 
-export function addDocuments(canvas: BoardCanvasCore, files: readonly File[], at: Point): void {
+export function addDocuments(canvas: BoardCanvasCore, files: readonly File[], at: Point, merge?: string): void {
   canvas.board.clearRedo();
   const accepted = files.filter(({ name }) => isDocumentForBoard(canvas.board.boardId, name));
   if (accepted.length < files.length) showBoardNotice('canvas:boardDocument.notForTeams', { type: 'warning' });
-  const notSent = bringDocuments(canvas, accepted, at);
+  const notSent = bringDocuments(canvas, accepted, at, { merge });
   if (notSent) showBoardNotice('canvas:boardDocument.dropInstead', { type: 'warning' });
 }
 
 /**
  * Starts the uploads. Undo cancels them as long as they are not finished. Offline, they can wait for hours: then undo must
- * not delete them on its way back to older edits, because redo can't return them.
+ * not delete them on its way back to older edits, because redo can return them only until the next edit.
  */
 export function bringDocuments(
   canvas: BoardCanvasCore,
-  ...[files, about, placeOf]: Parameters<BoardDocuments['bring']>
+  files: readonly File[],
+  about: Point,
+  { placeOf, merge = `documents ${crypto.randomUUID()}` }: BringOptions = {},
 ): number {
   const { documents } = canvas.assets;
   if (!documents) return 0;
@@ -56,7 +58,7 @@ export function bringDocuments(
   const undone = latestUndone();
   const before = new Set(arriving.getState().map(({ id }) => id));
   const row = findFreeRow(canvas, files.length, about);
-  const notSent = documents.bring(files, { x: row.x + row.width / 2, y: row.y + row.height / 2 }, placeOf);
+  const notSent = documents.bring(files, { x: row.x + row.width / 2, y: row.y + row.height / 2 }, { placeOf, merge });
   if (files.length > notSent) {
     canvas.showAdded(row);
     // The user now looks at the new files, so Delete must not remove what was selected before.
@@ -65,14 +67,17 @@ export function bringDocuments(
   const ids = new Set(arriving.getState().map(({ id }) => id)).difference(before);
   const unfinished = () =>
     arriving.getState().filter(({ id, state }) => ids.has(id) && (state === 'uploading' || latestUndone() === undone));
-  startAddition(canvas.board, {
-    separateParts: [...ids],
+  let canceled: readonly File[] = [];
+  const addition = startAddition(canvas.board, {
+    merge,
     // Files of the library are read first, and the user may have undone other edits since.
     keepsRedo: true,
     isPending: () => unfinished().length > 0,
     onCancel() {
-      for (const { id } of unfinished()) documents.giveUp(id);
+      canceled = unfinished().flatMap(({ id }) => documents.giveUp(id) ?? []);
+      addition.finish();
     },
+    onRedo: () => void (canceled.length > 0 && bringDocuments(canvas, canceled, about, { placeOf })),
   });
   return notSent;
 }

@@ -22,7 +22,6 @@ export interface PendingAddition {
 type StepId = UndoEntry['id'] | undefined;
 
 interface Entry extends PendingAddition {
-  separateParts: readonly string[];
   /** The merge keys of the additions that were already pending. Their steps may arrive later, but are older. */
   older: ReadonlySet<string>;
   /** The latest undo step when the addition was started, without those of `older`. */
@@ -52,8 +51,6 @@ const canceledAdditions = new WeakMap<OpenBoard, Canceled>();
 export interface AdditionOptions {
   /** The merge key of another addition, if this is a part of it. Undo cancels them together. */
   merge?: string | undefined;
-  /** The merge keys of parts that have undo steps of their own. */
-  separateParts?: readonly string[];
   /**
    * For additions that redo continues, and for those that the user has started earlier. All others clear redo: it would bring
    * back what was undone before.
@@ -70,7 +67,6 @@ export function startAddition(
   board: OpenBoard,
   {
     merge = `addition ${crypto.randomUUID()}`,
-    separateParts = [],
     keepsRedo = false,
     isPending = () => true,
     onCancel,
@@ -87,7 +83,6 @@ export function startAddition(
   const addition: Entry = {
     merge,
     undo: { merge, keepsRedo: true, startedAt: Date.now() },
-    separateParts,
     older,
     before: first ? first.before : latestStep(board, older)?.id,
     isPending: () => !isCanceled && !isFinished && isPending(),
@@ -189,5 +184,4 @@ function latestStep(board: OpenBoard, ignored: ReadonlySet<string>): UndoEntry |
 
 const pendingOn = (board: OpenBoard) => (additions.get(board) ?? []).filter(({ isPending }) => isPending());
 
-const mergeKeysOf = (entries: readonly Entry[]) =>
-  entries.flatMap(({ merge, separateParts }) => [merge, ...separateParts]);
+const mergeKeysOf = (entries: readonly Entry[]) => entries.map(({ merge }) => merge);

@@ -8,6 +8,7 @@ import { setCurrentAccount } from '../../bridge/account.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
 import { coreFeature } from '../coreFeature.ts';
+import type { BoardDocuments } from '../files/boardDocuments.ts';
 import { handleBoardKey } from '../keyboard/boardKeys.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
@@ -258,6 +259,31 @@ test('keeps a document that waits for a connection while newer edits and those b
   bring();
   undo();
   expect(arriving.getState()).toEqual([]);
+});
+
+test('undoes and redoes images and documents that were dropped together in one step', async () => {
+  const { canvas, types, undo, redo } = openBoard();
+  const arriving = createStore<readonly object[]>(() => []);
+  const [plan, drawing] = ['plan.pdf', 'drawing.dwg'].map((name) => new File([name], name));
+  const documents: Pick<BoardDocuments, 'bring' | 'giveUp'> = {
+    bring(files, _about, { merge = '' } = {}) {
+      // The plan is on the board while the drawing is still being uploaded.
+      const placed = files.includes(plan!) ? [{ ...note, id: 'plan' }] : [];
+      if (placed.length) canvas.edit([{ type: 'nodes.add', nodes: placed }], { merge, keepsRedo: true });
+      arriving.setState([{ id: 'drawing', state: 'uploading' }], true);
+      return 0;
+    },
+    giveUp() {
+      arriving.setState([], true);
+      return drawing;
+    },
+  };
+  Object.assign(canvas.assets, { documents: { ...documents, arriving } });
+  await addFiles(canvas, [plan!, drawing!, new File(['image'], 'oak.png', { type: 'image/png' })], { x: 0, y: 0 });
+  undo();
+  expect([types(), arriving.getState()]).toEqual([[], []]);
+  redo();
+  expect([types(), arriving.getState().length]).toEqual([['stickerNode', 'referenceNode'], 1]);
 });
 
 test('deselects other items when a document is added, because Delete would remove them', () => {

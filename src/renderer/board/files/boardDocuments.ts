@@ -18,18 +18,27 @@ export interface ArrivingDocument extends Rect {
   failure: unknown;
   /** The time at which the user added the file, or at which its upload continued after a restart. */
   startedAt: number;
+  /** The merge key of its undo step. */
+  merge: string;
+}
+
+export interface BringOptions {
+  /** Needed only for files that the program itself has created. */
+  placeOf?: ((file: File) => string) | undefined;
+  /** The merge key of the undo step. By default, each document gets its own step. */
+  merge?: string | undefined;
 }
 
 export interface BoardDocuments {
   readonly arriving: StoreApi<readonly ArrivingDocument[]>;
   /**
    * Uploads files and places them side by side around the given point. Returns how many files can't be uploaded because
-   * they have no path on this computer. `placeOf` is needed only for files that the program itself has created.
+   * they have no path on this computer.
    */
-  bring(files: readonly File[], about: Point, placeOf?: (file: File) => string): number;
+  bring(files: readonly File[], about: Point, options?: BringOptions): number;
   retry(id: string): void;
-  /** Cancels the upload and deletes the data that was already sent. */
-  giveUp(id: string): void;
+  /** Cancels the upload and deletes the data that was already sent. Returns the file if it was added in this window. */
+  giveUp(id: string): File | undefined;
 }
 
 /** Counts the documents that are still on their way. Failed ones wait for the user. */

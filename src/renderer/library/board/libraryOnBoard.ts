@@ -215,8 +215,9 @@ async function putParts(
       [...files.keys()].filter((file) => isDocument(file) && isAccepted(file)),
       [...files.keys()].filter((file) => !isDocument(file)),
     ];
-    bringDocuments(canvas, documents, at, (file) => files.get(file) ?? '');
-    const placing = pictures.length > 0 ? addPictures(canvas, pictures, at, { merge: addition.merge }) : null;
+    const { merge } = addition;
+    bringDocuments(canvas, documents, at, { placeOf: (file) => files.get(file) ?? '', merge });
+    const placing = pictures.length > 0 ? addPictures(canvas, pictures, at, { merge }) : null;
     return { read, files, placing };
   });
   const arePlaced = (await placing) === true;

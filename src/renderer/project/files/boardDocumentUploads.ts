@@ -77,7 +77,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
 
   const isWanted = (id: string) => arriving.getState().some((entry) => entry.id === id);
 
-  function begin(document: WaitingDocument): void {
+  function begin(document: WaitingDocument, merge = document.nodeId): void {
     const { nodeId: id, fileName, sizeBytes, x, y } = document;
     const kind = documentKindOf(fileName);
     if (!kind) return;
@@ -93,6 +93,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       state: 'uploading',
       failure: null,
       startedAt: Date.now(),
+      merge,
     };
     arriving.setState([...arriving.getState(), entry], true);
     void delayCopiesDuring(board.boardId, upload(document));
@@ -165,8 +166,8 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     if (nodes.some(({ id }) => id === stored.sourceFileNodeId)) return true;
     const node = inItsFrame(buildDocumentFileNode(stored, { x, y }), nodes);
     // The merge key tells undo that this step belongs to an addition that the user has started earlier.
-    const startedAt = arriving.getState().find(({ id }) => id === node.id)?.startedAt;
-    const undo = { merge: node.id, keepsRedo: true, startedAt };
+    const { merge = node.id, startedAt } = arriving.getState().find(({ id }) => id === node.id) ?? {};
+    const undo = { merge, keepsRedo: true, startedAt };
     return editEvenIfClosing(board, () => board.edit([{ type: 'nodes.add', nodes: [node] }], undo).ok);
   }
 
@@ -225,7 +226,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
 
   const documents: BoardDocuments = {
     arriving,
-    bring(dropped, about, placeOf = pathOf) {
+    bring(dropped, about, { placeOf = pathOf, merge } = {}) {
       const sendable = dropped.filter((file) => placeOf(file) !== '');
       const { width, height } = BOARD_NODE_KINDS.documentFileNode.size;
       const left = about.x - (sendable.length * (width + GAP) - GAP) / 2;
@@ -242,7 +243,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
         };
         files.set(nodeId, file);
         waiting.note(document);
-        begin(document);
+        begin(document, merge);
       }
       return dropped.length - sendable.length;
     },
@@ -250,11 +251,13 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     giveUp(id) {
       clearTimeout(timers.get(id)?.timer);
       waiting.forget(id);
+      const file = files.get(id);
       files.delete(id);
       const document = underway.get(id);
       if (document) forgetFile(document);
       underway.delete(id);
       show(id, null);
+      return file;
     },
   };
 
