@@ -21,11 +21,9 @@ export function SendPhotosDialog({ files, onClose }: { files: readonly File[]; o
   // Somebody may edit a project while the user is choosing. It must not move up under the finger.
   const [firstOrder] = useState(() => new Map(listed.map(({ board }, position) => [board.id, position])));
   const positionOf = ({ board }: ProjectItem) => firstOrder.get(board.id) ?? firstOrder.size;
-  const items = listed
-    .filter(
-      ({ board, folder }) =>
-        canEditProjectItems({ board, project: folder }) && (!files.every(isVideoFile) || takesVideos(board.id)),
-    )
+  const editable = listed.filter(({ board, folder }) => canEditProjectItems({ board, project: folder }));
+  const items = editable
+    .filter(({ board }) => !files.every(isVideoFile) || takesVideos(board.id))
     .sort((a, b) => positionOf(a) - positionOf(b));
   return (
     <Dialog
@@ -62,7 +60,7 @@ export function SendPhotosDialog({ files, onClose }: { files: readonly File[]; o
           </div>
         </>
       ) : (
-        <Message title={t('photos.noProject')} />
+        <Message title={t(editable.length > 0 ? 'photos.videosElsewhere' : 'photos.noProject')} />
       )}
     </Dialog>
   );
