@@ -1,6 +1,6 @@
 import { ChevronDown, ExternalLink } from 'lucide-react';
 import { type CSSProperties, useState } from 'react';
-import type { VrMenuDesign, VrProjectMenu, VrType } from '../../../../shared/vr/model.ts';
+import type { VrMenuDesign, VrOverlayPosition, VrProjectMenu, VrType } from '../../../../shared/vr/model.ts';
 import {
   darkenColor,
   VR_VIEWER_MENU_BAR_BG_ALPHA,
@@ -16,6 +16,7 @@ export interface TourMenuProps {
   title: string;
   menu: VrProjectMenu;
   design: VrMenuDesign;
+  position: VrOverlayPosition;
   types: readonly VrType[];
   typeId: string | null;
   scenes: readonly VrSceneMenuItem[];
@@ -26,7 +27,7 @@ export interface TourMenuProps {
 }
 
 export function TourMenu(props: TourMenuProps) {
-  const { title, menu, design, types, typeId, scenes, sceneId, texts, onType, onScene } = props;
+  const { title, menu, design, position, types, typeId, scenes, sceneId, texts, onType, onScene } = props;
   const [isOpen, setOpen] = useState(false);
   const links = menu.links.flatMap((link) => webLinkOf(link) ?? []);
   const hasTypes = menu.showTypeSelector && types.length > 1;
@@ -45,6 +46,13 @@ export function TourMenu(props: TourMenuProps) {
     '--menu-item-hover': darkenColor(design.panelColor, VR_VIEWER_MENU_ITEM_HOVER_DARKEN_RATIO),
     '--menu-text': design.textColor,
   } as CSSProperties;
+
+  // Inside the view at every position of the menu.
+  const listPlace: CSSProperties = {
+    [position.y > 0.5 ? 'bottom' : 'top']: '100%',
+    left: `${position.x * 100}%`,
+    transform: `translateX(${-position.x * 100}%)`,
+  };
 
   const content = (
     <>
@@ -113,7 +121,11 @@ export function TourMenu(props: TourMenuProps) {
       ) : (
         title && <p className={styles.menuTitle}>{title}</p>
       )}
-      {(!isDropdown || isOpen) && <div className={styles.menuPanel}>{content}</div>}
+      {(!isDropdown || isOpen) && (
+        <div className={styles.menuPanel} style={isDropdown ? listPlace : undefined}>
+          {content}
+        </div>
+      )}
     </nav>
   );
 }

@@ -181,6 +181,7 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
             title={viewer.viewerTitle}
             menu={menu}
             design={design.menu}
+            position={positions.menu}
             // Hide types that have no scenes yet.
             types={tour.types.filter(({ id }) => startSceneOfType(tour, id) !== null)}
             typeId={typeId}
