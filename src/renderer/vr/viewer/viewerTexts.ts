@@ -30,6 +30,8 @@ export interface ViewerTexts {
     date: string;
     time: string;
     reservation: string;
+    /** For forms that ask only for a time. */
+    reservationToday: string;
     past: string;
     retention: string;
     sent: string;
@@ -71,6 +73,7 @@ export const VIEWER_TEXTS: Readonly<Record<ViewerLanguage, ViewerTexts>> = {
       date: '희망 날짜',
       time: '희망 시간',
       reservation: '방문 예약',
+      reservationToday: '오늘 방문 예약',
       past: '지금보다 뒤의 시간을 선택해 주세요.',
       retention: '보관 기간: {{days}}일',
       sent: '신청해 주셔서 감사해요.',
@@ -108,6 +111,7 @@ export const VIEWER_TEXTS: Readonly<Record<ViewerLanguage, ViewerTexts>> = {
       date: 'Preferred date',
       time: 'Preferred time',
       reservation: 'Book a visit',
+      reservationToday: 'Book a visit today',
       past: 'Choose a time in the future.',
       retention: 'Kept for {{days}} days',
       sent: 'Thank you. We’ve received your request.',

@@ -110,7 +110,7 @@ export function LeadForm({ form, language, submitLead, onClose }: LeadFormProps)
           ))}
           {reservation.enabled && (reservation.dateEnabled || reservation.timeEnabled) && (
             <fieldset>
-              <legend>{texts.lead.reservation}</legend>
+              <legend>{reservation.dateEnabled ? texts.lead.reservation : texts.lead.reservationToday}</legend>
               {reservation.dateEnabled && <input name="date" type="date" aria-label={texts.lead.date} />}
               {reservation.timeEnabled && <input name="time" type="time" aria-label={texts.lead.time} />}
               {problem('reservation')}
