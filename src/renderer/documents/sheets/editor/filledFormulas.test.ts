@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../tests/support/seededRandom.ts';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
 import { storeFilledFormulas } from './filledFormulas.ts';
+import { keepMovedReferences } from './movedReferences.ts';
 import { keepUnsortedReferences } from './sortRows.ts';
 import { openEditedWorkbook } from './testWorkbook.ts';
 
@@ -39,6 +40,7 @@ test.each(Array.from({ length: 12 }, (_, seed) => seed))(
     };
     const workbook = openEditedWorkbook(Object.fromEntries(tabs.map((tab) => [tab, [['Item']]])), (injector) => {
       storeFilledFormulas(injector);
+      keepMovedReferences(injector);
       keepUnsortedReferences(injector);
     });
 
@@ -79,13 +81,14 @@ test.each(Array.from({ length: 12 }, (_, seed) => seed))(
     for (let step = 0; step < 25; step += 1) {
       const grid = grids[shown];
       const [row, column, other] = [1 + below(10), below(4), 1 + below(10)];
+      const count = 1 + below(4);
       const width = grid[0]?.length ?? 0;
       const before = actual();
       const action = pickFrom(
         ['fill', 'fill', 'insertRow', 'removeRow', 'insertColumn', 'removeColumn', 'drag', 'dragColumn', 'cut', 'sort'],
         random,
       );
-      log.push(`${action} row ${row} column ${column} other ${other}`);
+      log.push(`${action} row ${row} column ${column} other ${other} count ${count}`);
       if (action === 'fill') {
         const formula = Array.from({ length: 1 + below(2) }, () => {
           const tab = pickFrom(tabs as [Tab, Tab], random);
@@ -100,31 +103,31 @@ test.each(Array.from({ length: 12 }, (_, seed) => seed))(
           if (cell) cell.formula = copied(formula, target - row);
         }
       } else if (action === 'insertRow') {
-        await workbook.insertRow(row);
-        grid.splice(row, 0, newCells(width));
+        await workbook.insertRow(row, row + count - 1);
+        grid.splice(row, 0, ...Array.from({ length: count }, () => newCells(width)));
       } else if (action === 'removeRow') {
-        await workbook.removeRow(row);
-        grid.splice(row, 1);
-        grid.push(newCells(width));
+        await workbook.removeRow(row, row + count - 1);
+        grid.splice(row, count);
+        grid.push(...Array.from({ length: count }, () => newCells(width)));
       } else if (action === 'insertColumn') {
-        await workbook.insertColumn(column);
-        for (const cells of grid) cells.splice(column, 0, ...newCells(1));
+        await workbook.insertColumn(column, column + count - 1);
+        for (const cells of grid) cells.splice(column, 0, ...newCells(count));
       } else if (action === 'removeColumn') {
-        await workbook.removeColumn(column);
+        await workbook.removeColumn(column, column + count - 1);
         for (const cells of grid) {
-          cells.splice(column, 1);
-          cells.push({ formula: null });
+          cells.splice(column, count);
+          cells.push(...newCells(count));
         }
       } else if (action === 'dragColumn') {
-        const to = below(6);
-        if (to === column || to === column + 1) continue;
-        await workbook.dragColumn(column, to);
-        for (const cells of grid) cells.splice(to > column ? to - 1 : to, 0, ...cells.splice(column, 1));
+        const to = below(10);
+        if (to >= column && to <= column + count) continue;
+        await workbook.dragColumn(column, to, column + count - 1);
+        for (const cells of grid) cells.splice(to > column ? to - count : to, 0, ...cells.splice(column, count));
       } else if (action === 'drag') {
-        if (other === row || other === row + 1) continue;
-        await workbook.dragRows(row, other);
-        const moved = grid.splice(row, 1);
-        grid.splice(other > row ? other - 1 : other, 0, ...moved);
+        if (other >= row && other <= row + count) continue;
+        await workbook.dragRows(row, other, row + count - 1);
+        const moved = grid.splice(row, count);
+        grid.splice(other > row ? other - count : other, 0, ...moved);
       } else if (action === 'cut') {
         const [toColumn, height, span] = [below(5), below(3), below(2)];
         if (other === row && toColumn === column) continue;

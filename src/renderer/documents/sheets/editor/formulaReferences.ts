@@ -15,9 +15,15 @@ export interface Reference {
   areRowsFixed: readonly [first: boolean, last: boolean];
 }
 
-/** A text, which contains no references, or a cell or range. Whole columns such as E:E never change. */
+/** A text, which contains no references, or a cell or range. `mapWholeReferences` finds whole columns such as E:E. */
 const REFERENCE =
   /"(?:[^"]|"")*"|(?<![\p{L}\d_.$!:\]])((?:'(?:[^']|'')+'|[\p{L}\d_.]+)!)?(\$?)([A-Z]{1,3})(\$?)(\d+)(?::(\$?)([A-Z]{1,3})(\$?)(\d+))?(?![\p{L}\d_.(!:])/giu;
+
+const WHOLE = {
+  rows: /"(?:[^"]|"")*"|(?<![\p{L}\d_.$!:\]])((?:'(?:[^']|'')+'|[\p{L}\d_.]+)!)?(\$?)(\d+):(\$?)(\d+)(?![\p{L}\d_.(!:])/giu,
+  columns:
+    /"(?:[^"]|"")*"|(?<![\p{L}\d_.$!:\]])((?:'(?:[^']|'')+'|[\p{L}\d_.]+)!)?(\$?)([A-Z]{1,3}):(\$?)([A-Z]{1,3})(?![\p{L}\d_.(!:])/giu,
+};
 
 const RANGE_FUNCTION = /(?<![\p{L}\d_.])(?:SUM|AVERAGE|COUNT|MIN|MAX)\($/iu;
 
@@ -38,7 +44,7 @@ export function mapReferences(
     const isRange =
       isWritten || (formula[offset + text.length] === ')' && RANGE_FUNCTION.test(formula.slice(0, offset)));
     const reference: Reference = {
-      tab: prefix?.slice(0, -1).replace(/^'|'$/g, '').replaceAll("''", "'") ?? null,
+      tab: tabIn(prefix),
       isRange,
       rows: [Number(row) - 1, Number(lastRow) - 1],
       columns: [columnIndex(column), columnIndex(lastColumn)],
@@ -51,6 +57,28 @@ export function mapReferences(
     const last = `${fixLastColumn}${columnName(moved.columns[1])}${fixLastRow}${moved.rows[1] + 1}`;
     return `${prefix ?? ''}${first}${isWritten || first !== last ? `:${last}` : ''}`;
   });
+}
+
+/** Changes the references to whole rows such as 5:5, or whole columns such as E:E. */
+export function mapWholeReferences(
+  formula: string,
+  axis: 'rows' | 'columns',
+  map: (span: Span, tab: string | null) => Span,
+): string {
+  const [indexOf, nameOf] =
+    axis === 'rows'
+      ? [(name: string) => Number(name) - 1, (index: number) => String(index + 1)]
+      : [columnIndex, columnName];
+  return formula.replace(WHOLE[axis], (text, prefix, fixFirst, first, fixLast, last) => {
+    if (!first) return text;
+    const span = map([indexOf(first), indexOf(last)], tabIn(prefix));
+    return `${prefix ?? ''}${fixFirst}${nameOf(span[0])}:${fixLast}${nameOf(span[1])}`;
+  });
+}
+
+/** `prefix` is for example "'Bath 2'!". */
+function tabIn(prefix: string | undefined): string | null {
+  return prefix?.slice(0, -1).replace(/^'|'$/g, '').replaceAll("''", "'") ?? null;
 }
 
 export function referencesIn(formula: string): Reference[] {

@@ -8,6 +8,7 @@ import { type ICellData, ObjectMatrix } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
 import { referencesIn } from './formulaReferences.ts';
 import { addNewRowsToTotals } from './growingTotals.ts';
+import { keepMovedReferences } from './movedReferences.ts';
 import { openEditedWorkbook, type Value } from './testWorkbook.ts';
 
 /** Opens a workbook with these tabs and rows. The first tab is shown. */
@@ -15,6 +16,7 @@ function openWorkbook(tabs: Record<string, Value[][]>) {
   const addClipboardHook = vi.fn<(hook: ISheetClipboardHook) => void>();
   const workbook = openEditedWorkbook(tabs, (injector) => {
     injector.add([ISheetClipboardService, { useValue: { addClipboardHook } as never }]);
+    keepMovedReferences(injector);
     addNewRowsToTotals(injector);
   });
   return { ...workbook, hook: () => addClipboardHook.mock.lastCall?.[0] };

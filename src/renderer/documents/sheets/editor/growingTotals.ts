@@ -9,24 +9,17 @@
 import {
   FormulaDataModel,
   type IInsertColMutationParams,
-  type IMoveColsCommandParams,
-  type IMoveRowsCommandParams,
   InsertColCommand,
   InsertColMutation,
   ISheetClipboardService,
-  MoveColsCommand,
-  MoveRowsCommand,
-  SetRangeValuesMutation,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import {
-  type ICellData,
   ICommandService,
   type Injector,
   IUndoRedoService,
   IUniverInstanceService,
   isNullCell,
-  ObjectMatrix,
   UniverInstanceType,
   type Workbook,
   type Worksheet,
@@ -50,14 +43,9 @@ import {
   referencesIn,
   type Span,
 } from './formulaReferences.ts';
-import { formulaAfterMove, positionAfterMove } from './movedReferences.ts';
+import { type CellFormula, changeFormulas, formulasIn, isOfSheet } from './workbookFormulas.ts';
 
-interface Total {
-  sheet: Worksheet;
-  row: number;
-  column: number;
-  formula: string;
-}
+type Total = CellFormula;
 
 /** New items between a list and the total below it. */
 interface Items {
@@ -88,17 +76,8 @@ export function addNewRowsToTotals(injector: Injector): void {
   let columnsWithTotal: readonly number[] = [];
 
   injector.get(SheetInterceptorService).interceptCommand({
-    getMutations({ id, params }) {
+    getMutations({ id }) {
       command = id;
-      const sheet = units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET)?.getActiveSheet();
-      if (sheet && id === MoveRowsCommand.id) {
-        const { fromRange, toRange } = params as IMoveRowsCommandParams;
-        return changesForMove(sheet, 'rows', [fromRange.startRow, fromRange.endRow], toRange.startRow);
-      }
-      if (sheet && id === MoveColsCommand.id) {
-        const { fromRange, toRange } = params as IMoveColsCommandParams;
-        return changesForMove(sheet, 'columns', [fromRange.startColumn, fromRange.endColumn], toRange.startColumn);
-      }
       return { redos: [], undos: [] };
     },
   });
@@ -207,15 +186,7 @@ export function addNewRowsToTotals(injector: Injector): void {
   }
 
   function formulasWithRanges(workbook: Workbook): Total[] {
-    const totals: Total[] = [];
-    for (const [sheetId, cells] of Object.entries(formulas.getFormulaData()[workbook.getUnitId()] ?? {})) {
-      const sheet = workbook.getSheetBySheetId(sheetId);
-      if (!sheet || !cells) continue;
-      new ObjectMatrix(cells).forValue((row, column, item) => {
-        if (item && mayHaveRange(item.f)) totals.push({ sheet, row, column, formula: formulaIn(sheet, row, column) });
-      });
-    }
-    return totals;
+    return formulasIn(injector, workbook, mayHaveRange);
   }
 
   /** Returns null if the next total below isn't the one of this list, or leaves out an older amount. */
@@ -276,27 +247,6 @@ export function addNewRowsToTotals(injector: Injector): void {
       }),
     );
   }
-
-  /**
-   * The editor makes a range shorter if its first or last row is dragged, even if the row stays in the table. It also loses
-   * the last item if a row is dragged above it from another table. Call this before the rows or columns are moved.
-   */
-  function changesForMove(sheet: Worksheet, axis: 'rows' | 'columns', from: Span, target: number) {
-    const workbook = units.getUnit<Workbook>(sheet.getUnitId(), UniverInstanceType.UNIVER_SHEET);
-    if (!workbook) return { redos: [], undos: [] };
-    const totals = formulasWithRanges(workbook).flatMap((total) => {
-      const own = total.sheet === sheet ? total[axis === 'rows' ? 'row' : 'column'] : null;
-      const isAffected = (reference: Reference) => isOfSheet(reference, sheet, total);
-      const formula = formulaAfterMove(total.formula, { axis, from, target, isAffected, own });
-      return formula === null ? [] : { ...total, formula };
-    });
-    return changeFormulas(totals, ({ row, column, ...total }) => {
-      if (total.sheet !== sheet) return { row, column };
-      return axis === 'rows'
-        ? { row: positionAfterMove(row, from, target), column }
-        : { row, column: positionAfterMove(column, from, target) };
-    });
-  }
 }
 
 function changed(totals: readonly Total[], change: (total: Total) => string): Total[] {
@@ -339,34 +289,4 @@ function hasOldAmount({ sheet, rows, isNew }: Items, columns: Span): boolean {
     for (let row = rows[0]; row <= rows[1]; row += 1)
       if (!isNew(row, column) && hasAmount(sheet.getCellRaw(row, column))) return true;
   return false;
-}
-
-function isOfSheet({ tab }: Reference, sheet: Worksheet, total: Total): boolean {
-  return tab === null ? total.sheet === sheet : tab === sheet.getName();
-}
-
-/** `placeAfter` returns the cell of a total when the change is executed. */
-function changeFormulas(
-  totals: readonly Total[],
-  placeAfter: (total: Total) => Pick<Total, 'row' | 'column'> = (total) => total,
-) {
-  // One mutation for each tab, because the editor searches the whole tab for shared formulas after each of them.
-  const sheets = [...new Set(totals.map(({ sheet }) => sheet))];
-  const mutations = (cellFor: (total: Total) => Pick<Total, 'row' | 'column'> & { cell: ICellData }) =>
-    sheets.map((sheet) => {
-      const cells = new ObjectMatrix<ICellData>();
-      for (const total of totals) {
-        const { row, column, cell } = cellFor(total);
-        if (total.sheet === sheet) cells.setValue(row, column, cell);
-      }
-      const params = { unitId: sheet.getUnitId(), subUnitId: sheet.getSheetId(), cellValue: cells.getMatrix() };
-      return { id: SetRangeValuesMutation.id, params };
-    });
-  return {
-    redos: mutations((total) => ({ ...placeAfter(total), cell: { f: total.formula, si: null } })),
-    undos: mutations(({ sheet, row, column }) => {
-      const { f = null, si = null, v = null } = sheet.getCellRaw(row, column) ?? {};
-      return { row, column, cell: { f, si, v } };
-    }),
-  };
 }

@@ -1,41 +1,120 @@
-/** Calculates what ranges contain after rows or columns were dragged. */
-import { contains, mapReferences, overlaps, type Reference, type Span } from './formulaReferences.ts';
+/**
+ * Decides what all formulas refer to after rows or columns were dragged. The editor does this too, but it often finds the
+ * wrong cells if several rows are dragged, and makes a range shorter if its first or last row is dragged within the table.
+ */
+import {
+  IDefinedNamesService,
+  type IMoveColsCommandParams,
+  type IMoveRowsCommandParams,
+  type ISetDefinedNameMutationParam,
+  MoveColsCommand,
+  MoveRowsCommand,
+  SetDefinedNameMutation,
+  SheetInterceptorService,
+} from '@univerjs/preset-sheets-core';
+import { type Injector, IUniverInstanceService, UniverInstanceType, type Workbook } from '@univerjs/presets';
+import { contains, mapReferences, mapWholeReferences, type Reference, type Span } from './formulaReferences.ts';
+import { changeFormulas, formulasIn, isOfSheet } from './workbookFormulas.ts';
 
 interface Move {
   axis: 'rows' | 'columns';
   from: Span;
   /** The rows are inserted before this one. */
   target: number;
-  /** Whether the formula refers to a cell of the tab with the dragged rows. */
-  isAffected: (reference: Reference) => boolean;
-  /** The row or column of the formula, or null if it is in another tab. */
-  own: number | null;
 }
 
-/** References to whole rows and columns, such as 5:5 and E:E. `mapReferences` would leave them at their old place. */
-const WHOLE = { rows: /\d:\$?\d/, columns: /[A-Z]:\$?[A-Z]/i };
+interface Origin {
+  /** Whether the formula refers to the tab with the dragged rows. */
+  isAffected: (reference: Pick<Reference, 'tab'>) => boolean;
+  /** The row of the formula, or null if it is in another tab or a name. */
+  row: number | null;
+}
 
-/** Returns null if the editor has to adjust the formula itself, for example because no range contains moved cells. */
-export function formulaAfterMove(formula: string, { axis, from, target, isAffected, own }: Move): string | null {
-  if (WHOLE[axis].test(formula)) return null;
-  const moved: Span = [Math.min(from[0], target), Math.max(from[1], target)];
-  let hasMovedRange = false;
+export function keepMovedReferences(injector: Injector): void {
+  const units = injector.get(IUniverInstanceService);
+  injector.get(SheetInterceptorService).interceptCommand({
+    getMutations({ id, params }) {
+      const workbook = units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET);
+      const move = moveOf(id, params);
+      if (!workbook || !move) return { redos: [], undos: [] };
+      // The editor executes these after its own changes.
+      const formulas = changedFormulas(injector, workbook, move);
+      const names = changedNames(injector, workbook, move);
+      return { redos: [...formulas.redos, ...names.redos], undos: [...formulas.undos, ...names.undos] };
+    },
+  });
+}
+
+function moveOf(command: string, params: object | undefined): Move | null {
+  if (command === MoveRowsCommand.id) {
+    const { fromRange, toRange } = params as IMoveRowsCommandParams;
+    return { axis: 'rows', from: [fromRange.startRow, fromRange.endRow], target: toRange.startRow };
+  }
+  if (command === MoveColsCommand.id) {
+    const { fromRange, toRange } = params as IMoveColsCommandParams;
+    return { axis: 'columns', from: [fromRange.startColumn, fromRange.endColumn], target: toRange.startColumn };
+  }
+  return null;
+}
+
+function changedFormulas(injector: Injector, workbook: Workbook, move: Move) {
+  const { axis, from, target } = move;
+  const sheet = workbook.getActiveSheet();
+  const formulas = formulasIn(injector, workbook).flatMap((cell) => {
+    const formula = formulaAfterMove(cell.formula, move, {
+      isAffected: (reference) => isOfSheet(reference, sheet, cell),
+      row: cell.sheet === sheet ? cell.row : null,
+    });
+    return formula === null ? [] : { ...cell, formula };
+  });
+  return changeFormulas(formulas, ({ row, column, ...cell }) => {
+    if (cell.sheet !== sheet) return { row, column };
+    return axis === 'rows'
+      ? { row: positionAfterMove(row, from, target), column }
+      : { row, column: positionAfterMove(column, from, target) };
+  });
+}
+
+function changedNames(injector: Injector, workbook: Workbook, move: Move) {
+  const unitId = workbook.getUnitId();
+  const sheetName = workbook.getActiveSheet().getName();
+  const names = Object.values(injector.get(IDefinedNamesService).getDefinedNameMap(unitId) ?? {});
+  const changes = names.flatMap((name) => {
+    const origin = { isAffected: ({ tab }: Pick<Reference, 'tab'>) => tab === sheetName, row: null };
+    const formula = formulaAfterMove(name.formulaOrRefString, move, origin);
+    return formula === null ? [] : { name, formula };
+  });
+  const mutation = (params: ISetDefinedNameMutationParam) => ({ id: SetDefinedNameMutation.id, params });
+  return {
+    redos: changes.map(({ name, formula }) => mutation({ unitId, ...name, formulaOrRefString: formula })),
+    undos: changes.map(({ name }) => mutation({ unitId, ...name })),
+  };
+}
+
+/** Returns null if the formula doesn't refer to the tab with the dragged rows. */
+function formulaAfterMove(formula: string, { axis, from, target }: Move, { isAffected, row }: Origin): string | null {
+  let refersToTab = false;
   const result = mapReferences(formula, (reference) => {
     if (!isAffected(reference)) return reference;
+    refersToTab = true;
     const span = reference[axis];
-    hasMovedRange ||= reference.isRange && overlaps(span, moved);
     const [isFirstFixed, isLastFixed] = reference.areRowsFixed;
     // A running total such as =SUM(E$2:E5) ends in its own row.
-    const isRunning = axis === 'rows' && reference.isRange && isFirstFixed && !isLastFixed && span[1] === own;
+    const isRunning = axis === 'rows' && reference.isRange && isFirstFixed && !isLastFixed && span[1] === row;
     const after = isRunning
       ? ([startAfterMove(span[0], from, target), positionAfterMove(span[1], from, target)] as const)
       : spanAfterMove(span, from, target);
     return { ...reference, [axis]: after };
   });
-  return hasMovedRange ? result : null;
+  const complete = mapWholeReferences(result, axis, (span, tab) => {
+    if (!isAffected({ tab })) return span;
+    refersToTab = true;
+    return spanAfterMove(span, from, target);
+  });
+  return refersToTab ? complete : null;
 }
 
-export function positionAfterMove(position: number, from: Span, target: number): number {
+function positionAfterMove(position: number, from: Span, target: number): number {
   return spanAfterMove([position, position], from, target)[0];
 }
 

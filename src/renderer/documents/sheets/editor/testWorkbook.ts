@@ -83,7 +83,11 @@ export function openEditedWorkbook(tabs: Record<string, Value[][]>, prepare: (in
     endRow,
     endColumn,
   });
-  const wholeRow = (row: number) => ({ ...cell(row, 0, row, 39), rangeType: RANGE_TYPE.ROW });
+  const wholeRows = (row: number, last = row) => ({ ...cell(row, 0, last, 39), rangeType: RANGE_TYPE.ROW });
+  const wholeColumns = (column: number, last = column) => ({
+    ...cell(0, column, 199, last),
+    rangeType: RANGE_TYPE.COLUMN,
+  });
   return {
     formula: (row: number, column = 0, tab = shown) => formulas.getFormulaStringByCell(row, column, tab, 'w') ?? null,
     value: (row: number, column = 0, tab = shown) =>
@@ -105,30 +109,27 @@ export function openEditedWorkbook(tabs: Record<string, Value[][]>, prepare: (in
     fill: (sourceRange: IRange, targetRange: IRange) =>
       commands.executeCommand(AutoFillCommand.id, { ...ids, sourceRange, targetRange }),
     dragRows: (from: number, to: number, last = from) => {
-      const fromRange = { ...wholeRow(from), endRow: last };
-      return commands.executeCommand(MoveRowsCommand.id, { fromRange, toRange: wholeRow(to), range: fromRange });
+      const [fromRange, toRange] = [wholeRows(from, last), wholeRows(to, to + last - from)];
+      return commands.executeCommand(MoveRowsCommand.id, { fromRange, toRange, range: fromRange });
     },
-    dragColumn: (from: number, to: number) => {
-      const wholeColumn = (column: number) => ({ ...cell(0, column, 199), rangeType: RANGE_TYPE.COLUMN });
-      const fromRange = wholeColumn(from);
-      return commands.executeCommand(MoveColsCommand.id, { fromRange, toRange: wholeColumn(to), range: fromRange });
+    dragColumn: (from: number, to: number, last = from) => {
+      const [fromRange, toRange] = [wholeColumns(from, last), wholeColumns(to, to + last - from)];
+      return commands.executeCommand(MoveColsCommand.id, { fromRange, toRange, range: fromRange });
     },
     cut: (from: IRange, to: IRange, fromSubUnitId = shown) =>
       commands.executeCommand(MoveRangeCommand.id, { fromRange: from, toRange: to, fromSubUnitId, toSubUnitId: shown }),
-    insertRow: (row: number) =>
-      commands.executeCommand(InsertRowCommand.id, { ...ids, range: wholeRow(row), direction: Direction.UP }),
-    insertColumn: (column: number) =>
+    insertRow: (row: number, last = row) =>
+      commands.executeCommand(InsertRowCommand.id, { ...ids, range: wholeRows(row, last), direction: Direction.UP }),
+    insertColumn: (column: number, last = column) =>
       commands.executeCommand(InsertColCommand.id, {
         ...ids,
-        range: { ...cell(0, column, 199), rangeType: RANGE_TYPE.COLUMN },
+        range: wholeColumns(column, last),
         direction: Direction.LEFT,
       }),
-    removeColumn: (column: number) =>
-      commands.executeCommand(RemoveColCommand.id, {
-        ...ids,
-        range: { ...cell(0, column, 199), rangeType: RANGE_TYPE.COLUMN },
-      }),
-    removeRow: (row: number) => commands.executeCommand(RemoveRowCommand.id, { ...ids, range: wholeRow(row) }),
+    removeRow: (row: number, last = row) =>
+      commands.executeCommand(RemoveRowCommand.id, { ...ids, range: wholeRows(row, last) }),
+    removeColumn: (column: number, last = column) =>
+      commands.executeCommand(RemoveColCommand.id, { ...ids, range: wholeColumns(column, last) }),
     reorder: (range: IRange, order: Record<number, number>) =>
       commands.executeCommand(ReorderRangeCommand.id, { ...ids, range, order }),
     cell,

@@ -62,6 +62,7 @@ import { askBeforeLoadingImages } from './linkedImages.ts';
 import { shortenInsertTexts } from './menuTexts.ts';
 import { selectMergedCells } from './mergedSelections.ts';
 import { keepMergedTexts } from './mergedTexts.ts';
+import { keepMovedReferences } from './movedReferences.ts';
 import { createNewerVersion } from './newerVersion.ts';
 import { correctNumberFormats } from './numberFormats.ts';
 import { readPastedCells } from './pastedCells.ts';
@@ -331,6 +332,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       keepPastedLines(univer.__getInjector());
       pastePendingCopy(univer.__getInjector());
       emptyCoveredCells(univer.__getInjector());
+      keepMovedReferences(univer.__getInjector());
       addNewRowsToTotals(univer.__getInjector());
       keepMergedTexts(univer.__getInjector());
       removeAllSelected(univer.__getInjector());
