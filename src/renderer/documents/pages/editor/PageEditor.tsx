@@ -50,6 +50,7 @@ import { PageRibbon } from './ribbon/PageRibbon.tsx';
 import { TextTypeSelect } from './ribbon/TextTypeSelect.tsx';
 import { showBlocks } from './showBlocks.ts';
 import { isAtWordStart, slashMenuItems } from './slashMenu.tsx';
+import { clipboardEvents } from './typing/clipboardEvents.ts';
 import { continuedNumbers } from './typing/continuedNumbers.ts';
 import { emptyLines } from './typing/emptyLines.ts';
 import { pasteCorrected } from './typing/foreignClipboard.ts';
@@ -149,6 +150,7 @@ export default function PageEditor(props: PageEditorProps) {
         zoomedColumns(),
         dropWithPictures(),
         copyWithPictures(),
+        clipboardEvents(),
         imagesInCells(),
         reloadImages(),
         selectInlineImages(),
