@@ -12,6 +12,8 @@ import { emptyPastedLines } from './pastedText.ts';
 const CELLS = `<table data-pm-slice='3 3 -2 ["blockGroup",null,"blockContainer",{"id":"a"},"table",{}]'><tr><td><p>Oak</p></td></tr></table>`;
 /** A whole page. */
 const PAGE = `<div class="bn-block-group" data-node-type="blockGroup" data-pm-slice="0 0 []"><div data-node-type="blockOuter"><div data-node-type="blockContainer"><div data-content-type="paragraph"><p class="bn-inline-content">Ash</p></div></div></div><div data-node-type="blockOuter"><div data-node-type="blockContainer"><div data-content-type="table"><table><tr><td><p>1,200</p></td></tr></table></div></div></div></div>`;
+/** A page that begins with two photos side by side. */
+const PHOTOS = `<div class="bn-block-group" data-node-type="blockGroup" data-pm-slice="0 0 []"><div data-node-type="imageRow">${'<div data-node-type="blockOuter"><div data-node-type="blockContainer"><div data-content-type="image"></div></div></div>'.repeat(2)}</div><div data-node-type="blockOuter"><div data-node-type="blockContainer"><div data-content-type="paragraph"><p class="bn-inline-content">Ash</p></div></div></div></div>`;
 const TABLE = '<table><tr><td>Total</td><td>1,200</td></tr></table>';
 
 test.each<[string, string, string, string[]]>([
@@ -21,6 +23,7 @@ test.each<[string, string, string, string[]]>([
   ['cells of a page after text', 'Prices:', CELLS, ['paragraph Prices:', 'table', 'paragraph 3 days']],
   ['a divider after text', 'Oak', '<hr><p>Ash</p>', ['paragraph Oak', 'divider', 'paragraph Ash3 days']],
   ['a page after text', 'Oak', PAGE, ['paragraph Oak', 'paragraph Ash', 'table', 'paragraph 3 days']],
+  ['photos side by side in an empty line', '', PHOTOS, ['imageRow', 'paragraph Ash3 days']],
   ['text after text', 'Oak', '<p>, Ash</p>', ['paragraph Oak, Ash3 days']],
 ])('pastes %s without indenting it, and writes on below', (_, content, html, expected) => {
   vi.stubGlobal('ClipboardEvent', Event);

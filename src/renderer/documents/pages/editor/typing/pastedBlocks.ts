@@ -40,7 +40,7 @@ function insertBelowText(state: EditorState, slice: Slice): Transaction | null {
     !first ||
     !last ||
     (first.isTextblock && slice.openStart > 0) ||
-    blocks.some(({ type }) => type.name !== 'blockContainer')
+    !blocks.every(({ type }) => type.isInGroup('bnBlock'))
   )
     return null;
   if (isInTable(state) || !(state.selection instanceof TextSelection)) return null;
