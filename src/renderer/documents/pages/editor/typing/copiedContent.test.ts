@@ -5,6 +5,8 @@ import { correctCopied } from './copiedContent.ts';
 const CELLS = '<table><tr><td><p>Oak</p></td><td><p>12,500</p></td></tr></table>';
 const LIST =
   '<ul><li><p>Floor</p><ul><li data-nesting-level="1"><p>Oak</p></li></ul></li></ul><ol start="3"><li><p>Wall</p></li></ol>';
+const CHECKS =
+  '<ul><li><input type="checkbox" checked=""><p>Oak</p></li><li><input type="checkbox"><p>Pine</p></li></ul>';
 const SEAL = '<span data-inline-content-type="inlineImage"><span><img alt="seal.png"></span></span>';
 
 test.each([
@@ -21,6 +23,7 @@ test.each([
   ['formatted text', '<h1>Oak</h1><p><strong>600</strong>*1200<br>mm</p>', null, 'Oak\n600*1200\nmm'],
   ['a quote and text', '<blockquote>Oak</blockquote><p>Pine</p>', null, 'Oak\nPine'],
   ['lists', LIST, LIST, '• Floor\n  • Oak\n3. Wall'],
+  ['a checklist', CHECKS, CHECKS, '☑ Oak\n☐ Pine'],
   ['labels and values', '<dl><div><dt>Date</dt><dd>2026</dd></div></dl>', null, 'Date\t2026'],
   ['a part of a line', '600 <em>mm</em>', null, '600 mm'],
   ['a line with a seal', `<p>Mina Kim${SEAL}, Oak Ltd.</p>`, null, 'Mina Kim, Oak Ltd.'],

@@ -57,7 +57,9 @@ function textOf(html: string): string {
     const list = item.closest('ol, ul');
     const number = list instanceof HTMLOListElement ? list.start + [...list.children].indexOf(item) : null;
     const depth = item.dataset.nestingLevel ?? 0;
-    item.prepend(`${'  '.repeat(Number(depth))}${number === null ? '•' : `${number}.`} `);
+    const box = item.querySelector<HTMLInputElement>(':scope > input');
+    const mark = box ? (box.checked ? '☑' : '☐') : '•';
+    item.prepend(`${'  '.repeat(Number(depth))}${number === null ? mark : `${number}.`} `);
   }
   return (body.textContent ?? '').replace(/\n{3,}/g, '\n\n').trimEnd();
 }
