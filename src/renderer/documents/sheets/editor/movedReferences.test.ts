@@ -69,7 +69,7 @@ test('adjusts whole rows and columns, names, and formulas that are dragged thems
   let names: IDefinedNamesService | undefined;
   const workbook = openEditedWorkbook(
     {
-      'Bath 2': [['=SUM(6:6)+SUM($2:$3)&"2:2 A2"'], ['=A6*2', '=SUM(B:B)+SUM($F:$G)&"B:B"']],
+      'Bath 2': [['=SUM(6:6)+SUM($2:$3)&"2:2 A2"'], ['=A6*2+SUM(A5:A1)', '=SUM(B:B)+SUM($F:$G)&"B:B"']],
       Summary: [["=SUM('Bath 2'!2:2)", "=SUM('Bath 2'!B:B)", '=SUM(2:2)+SUM(B:B)']],
     },
     (injector) => {
@@ -87,14 +87,14 @@ test('adjusts whole rows and columns, names, and formulas that are dragged thems
   const before = shown();
   await workbook.dragRows(1, 5, 2);
   expect(shown()).toEqual([
-    ...['=SUM(6:6)+SUM($4:$5)&"2:2 A2"', '=A6*2', '=SUM(B:B)+SUM($F:$G)&"B:B"'],
+    ...['=SUM(6:6)+SUM($4:$5)&"2:2 A2"', '=A6*2+SUM(A5:A1)', '=SUM(B:B)+SUM($F:$G)&"B:B"'],
     ...["=SUM('Bath 2'!4:4)", "=SUM('Bath 2'!B:B)", '=SUM(2:2)+SUM(B:B)', "'Bath 2'!$F$6"],
   ]);
   workbook.undo();
   expect(shown()).toEqual(before);
   await workbook.dragColumn(1, 5, 2);
   expect(shown()).toEqual([
-    ...['=SUM(6:6)+SUM($2:$3)&"2:2 A2"', '=A6*2', '=SUM(D:D)+SUM($F:$G)&"B:B"'],
+    ...['=SUM(6:6)+SUM($2:$3)&"2:2 A2"', '=A6*2+SUM(A5:A1)', '=SUM(D:D)+SUM($F:$G)&"B:B"'],
     ...["=SUM('Bath 2'!2:2)", "=SUM('Bath 2'!D:D)", '=SUM(2:2)+SUM(B:B)', "'Bath 2'!$F$6"],
   ]);
   workbook.undo();

@@ -119,6 +119,11 @@ function positionAfterMove(position: number, from: Span, target: number): number
 }
 
 function spanAfterMove(span: Span, from: Span, target: number): Span {
+  // Ranges can be written upwards, such as E9:E2.
+  if (span[0] > span[1]) {
+    const [first, last] = spanAfterMove([span[1], span[0]], from, target);
+    return [last, first];
+  }
   const count = from[1] - from[0] + 1;
   const place = placeAfterMove(from, target);
   if (contains(from, span)) return [span[0] + place - from[0], span[1] + place - from[0]];
