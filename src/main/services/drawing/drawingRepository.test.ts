@@ -400,6 +400,13 @@ test('lists what the user has saved, newest first, with current previews', async
   await writePreview('#543');
   expect((await repository.list())[1]?.thumbnailUrl).not.toBe(plan?.thumbnailUrl);
 
+  // After a crash, the last preview can be older than the page. It is then drawn again when the page is opened.
+  const { pageRevision: expectedPageRevision } = await repository.load(document.id);
+  const pageChange = { expectedPageRevision, overlayJson: textOverlay('sofa') };
+  const { pages } = await repository.savePage({ ...latest(document), pageId: document.activePageId, ...pageChange });
+  expect(pages[0]?.thumbnailUrl).toBeNull();
+  expect((await repository.summaries())[0]?.thumbnailUrl).toMatch(/preview\.webp/);
+
   // Every page shows the master page, so its previews are old after a change of it.
   const { masterPage } = await repository.load(document.id);
   const change = { expectedMasterRevision: masterPage.revision, overlayJson: textOverlay('logo') };

@@ -149,10 +149,8 @@ export function createDrawingMultiPageRepository({
 
   function publicDocument({ manifest, masterPage, page, recovered }: OpenDrawingDocument): PublicDrawingDocument {
     const { masterPage: masterPageSummary, pages, ...head } = manifest;
-    const thumbnailUrls = previews.ofPages(
-      manifest,
-      pages.map(({ id }) => id),
-    );
+    // After a crash, the preview can be older than its page. Without an address, it is drawn again when the page is opened.
+    const thumbnailUrls = previews.ofPages(manifest, pages);
     const previewUrl = previews.ofPageOrDocument(manifest, page.id);
     return {
       ...head,

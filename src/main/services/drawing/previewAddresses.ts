@@ -29,25 +29,28 @@ export function createPreviewAddresses({
   const known = new Map<string, Map<string, Preview | null>>();
 
   /**
-   * Returns one address for each id, or null for a page without a preview. Previews from before the last change of the
-   * master page are ignored, because they don't show it.
+   * Returns one address for each page, or null for a page without a preview. Previews from before the last change of the
+   * master page are ignored, because they don't show it. Those from before `updatedAt` are ignored as well.
    */
-  function ofPages({ id: documentId, masterPage }: Head, pageIds: readonly string[]): (string | null)[] {
+  function ofPages(
+    { id: documentId, masterPage }: Head,
+    pages: readonly { id: string; updatedAt?: string }[],
+  ): (string | null)[] {
     const previews = known.get(documentId) ?? new Map<string, Preview | null>();
     known.set(documentId, previews);
-    const missing = pageIds.filter((pageId) => !previews.has(pageId));
+    const missing = pages.filter(({ id }) => !previews.has(id));
     if (missing.length > 0) {
       const folder = drawingDocumentPagesDir(documentId, rootDir);
       const names = new Set(localFiles.existsSync(folder) ? localFiles.readDirSync(folder) : []);
-      for (const pageId of missing) {
-        const file = drawingDocumentPagePreviewPath(documentId, pageId, rootDir);
-        previews.set(pageId, names.has(localFiles.basename(file)) ? previewOf(file) : null);
+      for (const { id } of missing) {
+        const file = drawingDocumentPagePreviewPath(documentId, id, rootDir);
+        previews.set(id, names.has(localFiles.basename(file)) ? previewOf(file) : null);
       }
     }
-    const masterTime = Date.parse(masterPage.updatedAt);
-    return pageIds.map((pageId) => {
-      const preview = previews.get(pageId);
-      return preview && preview.time >= masterTime ? preview.address : null;
+    return pages.map(({ id, updatedAt = masterPage.updatedAt }) => {
+      const preview = previews.get(id);
+      const changes = [masterPage.updatedAt, updatedAt].map(Date.parse);
+      return preview && preview.time >= Math.max(...changes) ? preview.address : null;
     });
   }
 
@@ -60,11 +63,12 @@ export function createPreviewAddresses({
   return {
     ofPages,
     /**
-     * Falls back to the preview of the whole document, which older releases wrote for single-page documents. It is
-     * never written again, so it is only used until the first edit.
+     * For lists, which show the last preview while the page is being edited. Falls back to the preview of the whole
+     * document, which older releases wrote for single-page documents. It is never written again, so it is only used until
+     * the first edit.
      */
     ofPageOrDocument(manifest: Head & Pick<DrawingManifest, 'pages'>, pageId: string): string | null {
-      const [address = null] = ofPages(manifest, [pageId]);
+      const [address = null] = ofPages(manifest, [{ id: pageId }]);
       const page = manifest.pages.find(({ id }) => id === pageId);
       if (address || page?.revision !== 1 || manifest.masterPage.revision !== 1) return address;
       const documentPreview = drawingDocumentPreviewPath(manifest.id, rootDir);
