@@ -28,6 +28,7 @@ const PAPER = `
   .paper-title { margin: 0 0 16px; font: 600 26px/1.35 var(--sorn-font); color: var(--sorn-ink); }
   .bn-editor { padding: 0 !important; }
   .bn-trailing-block { display: none; }
+  .bn-block-outer::before { content: none !important; }
   .bn-block-outer { content-visibility: visible !important; }
   [data-content-type="pageBreak"] { break-after: page; }
   [data-content-type="pageBreak"] > * { visibility: hidden; }
