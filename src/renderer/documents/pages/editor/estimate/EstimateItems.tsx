@@ -133,7 +133,7 @@ export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
                 <td />
                 <td />
                 <td />
-                <td>{amount}</td>
+                <td data-column="a">{amount}</td>
               </tr>
             ))}
           </tfoot>

@@ -26,7 +26,7 @@ export const copyWithPictures = createExtension(({ editor }) => ({
         if (type === 'copy' && !editor.isEditable && copyReadOnly(editor, event)) event.preventDefault();
         if (!data?.types.includes(OWN_CONTENT)) return;
         noteSourceProject(data);
-        const { html, text } = correctCopied(data.getData('text/html'));
+        const { html, text } = correctCopied(data.getData('text/html'), data.getData(OWN_CONTENT));
         data.setData('text/html', embedImages(html, shown));
         data.setData('text/plain', text);
       };

@@ -1,28 +1,62 @@
 /** Corrects what the editor copies for other programs, and for sheets, estimates, slides and boards. */
+import { COLORS_DEFAULT } from '@blocknote/core';
 import { tableToText, textFormatFor } from '../../../../../shared/board/table/tableTransfer.ts';
+import { CELL_BORDERS_PROP, cellBordersOf, parseBorderGrid } from '../../../../../shared/pages/pageCellBorders.ts';
+import { darkCellFill } from '../../../../../shared/pages/pageCellFills.ts';
 import { hasOnlyCells, readCells, readWholeTable } from '../../../../board/nodes/table/readCells.ts';
 
 /** The editor writes this character into empty paragraphs. Other programs show it as a box. */
 const EMPTY = '\ufffc';
 const EMPTY_AT_END = new RegExp(`(<p[^>]*>${EMPTY}</p>)+$`);
 
-export function correctCopied(html: string): { html: string; text: string } {
-  const corrected = withTextFormats(html.replace(EMPTY_AT_END, '').replaceAll(EMPTY, '<br>'));
+/** Other programs don't know the editor's attributes and styles. */
+const LINES = { default: '1px solid #bfbfbf', thick: '2px solid #262626', dotted: '1px dotted #bfbfbf', none: 'none' };
+const HEADER_FILL = '#ebeced';
+const AMOUNTS = '[data-column="q"], [data-column="p"], [data-column="a"]';
+
+/** `own` is the same content as the editor copies it for pages. Only there, tables have their lines. */
+export function correctCopied(html: string, own = ''): { html: string; text: string } {
+  const corrected = withCellStyles(html.replace(EMPTY_AT_END, '').replaceAll(EMPTY, '<br>'), own);
   return { html: corrected, text: textOfCells(corrected) ?? textOf(corrected) };
 }
 
-/** Without a text format, spreadsheets would turn the article number "00123" into 123. */
-function withTextFormats(html: string): string {
+function withCellStyles(html: string, own: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  let isChanged = false;
-  for (const cell of body.querySelectorAll('td, th')) {
-    const format = textFormatFor(cell.textContent ?? '');
-    if (!format) continue;
-    // `cell.style` would drop this property, because browsers don't know it.
-    cell.setAttribute('style', [cell.getAttribute('style'), format].filter(Boolean).join(';'));
-    isChanged = true;
+  const tables = [...body.querySelectorAll('table')];
+  if (tables.length === 0) return html;
+  const ownTables = new DOMParser().parseFromString(own, 'text/html').querySelectorAll('table').values();
+  for (const table of tables) {
+    // The editor copies estimates for pages without their tables.
+    const ownTable = table.closest('.page-estimate') ? null : ownTables.next().value;
+    const lines = parseBorderGrid(ownTable?.parentElement?.getAttribute(CELL_BORDERS_PROP));
+    table.style.borderCollapse = 'collapse';
+    for (const [row, { cells }] of [...table.rows].entries())
+      for (const [index, cell] of [...cells].entries()) {
+        // `cell.style` would drop the text format, because browsers don't know it.
+        const styles = [cell.getAttribute('style'), ...looksOf(cell, lines[row]?.[index])];
+        // Without a text format, spreadsheets would turn the article number "00123" into 123.
+        cell.setAttribute('style', [...styles, textFormatFor(cell.textContent)].filter(Boolean).join(';'));
+      }
   }
-  return isChanged ? body.innerHTML : html;
+  return body.innerHTML;
+}
+
+function looksOf(cell: HTMLTableCellElement, borders: string | null | undefined): string[] {
+  const { textAlignment, textColor = '', backgroundColor = '' } = cell.dataset;
+  const isHeader = cell.localName === 'th';
+  const darkFill = darkCellFill(backgroundColor);
+  const fill = darkFill ?? COLORS_DEFAULT[backgroundColor]?.background ?? (isHeader && HEADER_FILL);
+  const color = COLORS_DEFAULT[textColor]?.text ?? (darkFill && '#ffffff');
+  // Other programs center headers.
+  const align = textAlignment ?? (cell.matches(AMOUNTS) ? 'right' : isHeader && 'left');
+  const sides = Object.entries(cellBordersOf(borders) ?? {});
+  return [
+    `border:${LINES.default}`,
+    ...sides.map(([side, kind = 'default']) => `border-${side}:${LINES[kind]}`),
+    ...(align ? [`text-align:${align}`] : []),
+    ...(fill ? [`background-color:${fill}`] : []),
+    ...(color ? [`color:${color}`] : []),
+  ];
 }
 
 /** Returns cells as tab-separated text, as spreadsheets do, or null if other content was copied, too. */
