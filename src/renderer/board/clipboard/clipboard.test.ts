@@ -335,6 +335,17 @@ test('keeps the alignment and the bold text of cells from spreadsheets', () => {
   ]);
 });
 
+test('reads the items of a copied estimate without its title and notes', () => {
+  const items = '<table><tr><td data-column="d">Oak</td><td style="text-align:right">12</td></tr></table>';
+  const html = `<div class="page-estimate"><h2>Estimate</h2>${items}<p>Notes</p></div>`;
+  const copied = (content: string) => ({ getData: (type: string) => (type === 'text/html' ? content : '') });
+  expect(readWholeTable(copied(html))?.table.cells).toMatchObject([
+    { text: 'Oak', textAlign: 'left' },
+    { text: '12', textAlign: 'right' },
+  ]);
+  expect(readWholeTable(copied(`<p>Offer</p>${html}`))).toBeNull();
+});
+
 test('leaves out the empty rows and columns of a whole sheet', () => {
   const empty = '<tr><td></td><td></td><td></td></tr>';
   const html = `<table><tr><td>oak</td><td>2</td><td></td></tr>${empty.repeat(999)}</table>`;

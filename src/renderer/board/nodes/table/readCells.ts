@@ -54,10 +54,10 @@ export interface PastedTable {
   isWhole: boolean;
 }
 
-/** Reads a new table for a paste onto the board. Returns null unless the clipboard contains only a table. */
+/** Reads a new table for a paste onto the board. Returns null unless the clipboard contains only a table or an estimate. */
 export function readWholeTable(transfer: Transfer): PastedTable | null {
   const body = parse(transfer);
-  const isAlone = tableAlone(body) !== null;
+  const isAlone = tableAlone(body) !== null || body.querySelector(':scope > .page-estimate:only-child') !== null;
   const lines = body.childNodes.length ? [] : textToLines(transfer.getData('text/plain'));
   const isEven = lines.length > 1 && lines.every(({ length }) => length > 1 && length === lines[0]?.length);
   const block = isAlone || isEven ? readCells(transfer) : null;

@@ -30,7 +30,8 @@ const SENDER = /^\[[^\]\n]+\] \[[^\]\n]*\d:\d\d[^\]\n]*\] /gm;
  */
 export function readCopiedCells(copied: Transfer, key: string): string {
   const transfer = withoutOldPrices(copied);
-  const table = readWholeTable(transfer);
+  // The table of another estimate also contains the totals.
+  const table = readCopiedItems(transfer) ? null : readWholeTable(transfer);
   if (table?.isWhole) return tableToText(table.table);
   const html = transfer.getData('text/html');
   const text = visibleText(transfer.getData('text/plain'), html);
