@@ -4,7 +4,7 @@
  */
 import { type FabricObject, IText, PencilBrush, type TPointerEventInfo, type XY } from 'fabric';
 import { createStore } from 'zustand';
-import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
+import { cellIndex, EMPTY_CELL, type TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import type { MeasureTexts } from '../objects/measures.ts';
@@ -30,7 +30,7 @@ import type { ToolContext, ToolEvent, ToolRun } from '../tools/toolContext.ts';
 import type { ToolId } from '../tools/toolList.ts';
 import { ignoreTinyDrags } from './ignoreTinyDrags.ts';
 import { leaveTextField } from './leaveTextField.ts';
-import { type SelectionRecord, selectionRecordOf } from './selectionRecord.ts';
+import { type CharacterLook, type SelectionRecord, selectionRecordOf, toggledStyle } from './selectionRecord.ts';
 import { createTextEditing, type OpenText } from './textEditing.ts';
 
 export interface EditorState {
@@ -254,6 +254,20 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     editText: texts.edit,
     changeTable: texts.changeSelectedTable,
     continueCell: texts.continueCell,
+    /** For shortcuts. An open cell stays open. Returns false if no table is selected. */
+    toggleCellStyle(style: CharacterLook): boolean {
+      const { selection, openText } = get();
+      if (selection?.kind !== 'table') return false;
+      // The typed text is written first, which replaces the table.
+      leaveTextField();
+      if (openText?.cell) store.setState({ pausedCell: openText });
+      const table = surface.selected()[0]?.sornTable;
+      const { cells } = get();
+      const cell = table?.cells[cellIndex(table, cells?.row ?? 0, cells?.column ?? 0)] ?? EMPTY_CELL;
+      texts.changeSelectedTable({ action: 'change-cells', payload: toggledStyle(cell, style) });
+      texts.continueCell();
+      return true;
+    },
     showOpenText: texts.showOpenText,
     /** Returns the focus to the text or cell that is being edited. See `focusOpenText` of the canvas. */
     focusOpenText: (pressed?: KeyboardEvent) => surface.focusOpenText(pressed) || texts.continueCell(pressed),

@@ -1,5 +1,6 @@
 /** The properties that the panel shows for the selected objects, and the functions that change them. */
 import { Color, type FabricObject, FabricText, Group, IText } from 'fabric';
+import type { TableCell } from '../../../../shared/board/table/tableModel.ts';
 import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import { isReviewObject } from '../../../../shared/drawing/reviewSummary.ts';
 import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
@@ -24,6 +25,8 @@ export interface TextLook {
   /** Empty if the paragraphs have different alignments. */
   align: string;
 }
+
+export type CharacterLook = 'bold' | 'italic' | 'underline';
 
 export interface SelectionRecord {
   count: number;
@@ -162,10 +165,12 @@ function textLookOf(text: TextStyle, scale: number): TextLook {
 
 type CharacterStyle = Pick<FabricText, 'fontFamily' | 'fontSize' | 'fontWeight' | 'fontStyle' | 'underline' | 'fill'>;
 
+type Letters = Partial<CharacterStyle> | TableCell;
+
 const HAS_STYLE = {
-  bold: ({ fontWeight }: Partial<CharacterStyle>) => fontWeight === 'bold' || Number(fontWeight) >= 600,
-  italic: ({ fontStyle }: Partial<CharacterStyle>) => fontStyle === 'italic',
-  underline: ({ underline }: Partial<CharacterStyle>) => underline === true,
+  bold: ({ fontWeight }: Letters) => fontWeight === 'bold' || Number(fontWeight) >= 600,
+  italic: ({ fontStyle }: Letters) => fontStyle === 'italic',
+  underline: ({ underline }: Letters) => underline === true,
 };
 
 /** Returns the styles of the selected characters, or of all if none are selected. */
@@ -200,20 +205,19 @@ export function changeLook(
 }
 
 /** For shortcuts. With a caret in an open text, this changes the style of the text that is typed next. */
-export function toggleTextStyle(
-  surface: SlideCanvas,
-  style: 'bold' | 'italic' | 'underline',
-  words: MeasureTexts,
-): void {
+export function toggleTextStyle(surface: SlideCanvas, style: CharacterLook, words: MeasureTexts): void {
   const objects = surface.selected();
   const [text] = objects;
   if (text instanceof IText && isCaretInText(text)) {
-    setTypingStyle(text, characterStyleOf({ [style]: !HAS_STYLE[style](typingStyleOf(text)) }));
+    setTypingStyle(text, toggledStyle(typingStyleOf(text), style));
     return;
   }
   const look = selectionRecordOf(objects)?.text;
   if (look) changeLook(surface, objects, { text: { [style]: !look[style] } }, words);
 }
+
+export const toggledStyle = (current: Letters, style: CharacterLook) =>
+  characterStyleOf({ [style]: !HAS_STYLE[style](current) });
 
 function changeObject(surface: SlideCanvas, object: FabricObject, change: LookChange, words: MeasureTexts): void {
   const { color, strokeWidth, opacity, dash, filled, text } = change;

@@ -51,15 +51,18 @@ test.each([
   if (leave) act(() => root.unmount());
 });
 
-test('a new shape takes the letters, and leaves all other keys to the canvas', () => {
-  const { root, area } = showField(true);
+test.each([
+  ['a new shape leaves all keys except letters to the canvas', true, {}, false, ['Delete', ' ', 'ArrowUp']],
+  ['an open cell leaves only the shortcuts for its style to the canvas', false, { cell: {} as OpenCell }, true, ['b']],
+])('%s', (_case, isWaiting, more, ctrlKey, expected) => {
+  const { root, area } = showField(isWaiting, more);
   const shortcuts = vi.fn(({ key }: KeyboardEvent) => key);
   addEventListener('keydown', shortcuts);
-  for (const key of ['t', 'Delete', 'ㅅ', ' ', 'ArrowUp']) {
-    act(() => void area?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })));
+  for (const key of ['t', 'b', 'Delete', 'ㅅ', ' ', 'ArrowUp']) {
+    act(() => void area?.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey, bubbles: true })));
   }
   removeEventListener('keydown', shortcuts);
-  expect(shortcuts.mock.results.map(({ value }) => value)).toEqual(['Delete', ' ', 'ArrowUp']);
+  expect(shortcuts.mock.results.map(({ value }) => value)).toEqual(expected);
   act(() => root.unmount());
 });
 

@@ -10,6 +10,7 @@ import { isPlanReplaced, otherPlans } from '../canvas/planScale.ts';
 import { isPageKey } from '../canvas/textKeys.ts';
 import type { CellDirection, OpenText } from '../editor/textEditing.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
+import { isStyleKey } from './useShortcuts.ts';
 import styles from './Workspace.module.css';
 
 /** The elements over the canvas: a hint for the selected tool, and the text field for texts inside of objects. */
@@ -79,7 +80,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
     // Space moves the canvas. No text begins with it. In a new table, Tab already leads to the next cell.
     const isForCanvas = event.key === ' ' || !isLetter(event.nativeEvent);
     if (isWaiting && isForCanvas && !(field.cell && event.key === 'Tab')) return;
-    if (isPageKey(event)) return;
+    if (isPageKey(event) || (field.cell && isStyleKey(event.nativeEvent))) return;
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
     isNewText.current ||= isLetter(event.nativeEvent) && isWholeTextSelected(event.currentTarget);

@@ -17,7 +17,7 @@ import { addToast } from '../../../ui/index.ts';
 import { isPageKey } from '../canvas/textKeys.ts';
 import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
-import { toggleTextStyle } from '../editor/selectionRecord.ts';
+import { type CharacterLook, toggleTextStyle } from '../editor/selectionRecord.ts';
 import { isPageLoading } from '../editor/waitingInput.ts';
 import { toolForKey } from '../tools/toolList.ts';
 
@@ -86,16 +86,19 @@ function isTyping(event: KeyboardEvent): boolean {
   return key === 'Backspace' || key === 'Delete' || key in ARROWS || (key !== ' ' && isLetter(event));
 }
 
-const STYLE_KEYS: Readonly<Record<string, 'bold' | 'italic' | 'underline'>> = {
+const STYLE_KEYS: Readonly<Record<string, CharacterLook>> = {
   b: 'bold',
   i: 'italic',
   u: 'underline',
 };
 
-/** In an open text, these change the selected characters. The other shortcuts with Ctrl belong to the text field. */
+export function isStyleKey(event: KeyboardEvent): boolean {
+  return (event.ctrlKey || event.metaKey) && keyNameOf(event).toLowerCase() in STYLE_KEYS;
+}
+
+/** In an open text or cell, these change its style. The other shortcuts with Ctrl belong to the text field. */
 function isStyleKeyInText(event: KeyboardEvent): boolean {
-  const isInText = event.target instanceof Element && event.target.matches('[data-fabric="textarea"]');
-  return isInText && (event.ctrlKey || event.metaKey) && keyNameOf(event).toLowerCase() in STYLE_KEYS;
+  return isStyleKey(event) && event.target instanceof Element && event.target.matches(TEXTS_ON_CANVAS);
 }
 
 /** Returns false for users who may only view the slides, while another user edits them, and while a page is loading. */
@@ -208,8 +211,10 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
   const editWhenLoaded = (edit: () => unknown) => workspace.whenLoaded(() => canEdit(workspace) && void edit());
   if (ctrlKey || metaKey) {
     const style = STYLE_KEYS[key.toLowerCase()];
+    const toggleStyle = (look: CharacterLook) =>
+      editor.toggleCellStyle(look) || toggleTextStyle(surface, look, workspace.words());
     const edits: Partial<Record<string, () => unknown>> = {
-      ...(style && { [key.toLowerCase()]: () => toggleTextStyle(surface, style, workspace.words()) }),
+      ...(style && { [key.toLowerCase()]: () => toggleStyle(style) }),
       z: shiftKey ? surface.redo : surface.undo,
       y: surface.redo,
       x: commands.cut,
