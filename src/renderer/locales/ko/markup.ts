@@ -71,6 +71,7 @@ const markup = {
     keepTheirs: '다른 버전 사용',
     saveFailed: '변경을 저장하지 못했어요.',
     tableAsText: '표의 셀이 너무 많아서 텍스트로 붙여넣었어요.',
+    cutOff: '한 쪽에 다 들어가지 않아서 끝부분이 쪽 밖에 있어요. PDF에는 나오지 않으니 여러 쪽에 나눠 붙여넣어 주세요.',
     conflictCopy: '동시에 바뀐 내용이 있어서 내 변경을 ‘{{title}}’에 따로 남겼어요.',
     openCopy: '사본 열기',
     mediaIssue: '일부 이미지를 아직 업로드하지 못했어요. 다른 컴퓨터에서는 안 보일 수 있어요.',

@@ -170,10 +170,19 @@ test('places a text below the images that were pasted with it', async () => {
   expect(surface.ownObjects().at(-1)?.top).toBeCloseTo(top + height);
 });
 
-test('starts a long text at the top of the page, and makes it wider', async () => {
-  const { surface, insertText } = await openPage([]);
-  insertText('Oak floor\n'.repeat(100));
-  expect(surface.ownObjects()[0]).toMatchObject({ left: 80, top: 60, width: 640 });
+test.each([
+  ['starts a long text near the top of the page, and makes it wider', 'text', 100, 1, 60, { width: 640 }],
+  ['makes a long table smaller, so that it fits on the page', 'table', 20, 0, 30, {}],
+  ['keeps the letters of a very long table readable, and starts it near the top', 'table', 100, 1, 60, { scaleY: 0.5 }],
+] as const)('%s', async (_case, kind, lines, warnings, top, look) => {
+  const onCutOff = vi.fn();
+  const { surface, insertText, insertTable } = await openPage([], {}, { onCutOff });
+  if (kind === 'text') insertText('Oak floor\n'.repeat(lines));
+  else insertTable(createTable(lines, 2));
+  const [object] = surface.ownObjects();
+  expect(object).toMatchObject(look);
+  expect(object?.getBoundingRect().top).toBeCloseTo(top);
+  expect(onCutOff).toHaveBeenCalledTimes(warnings);
 });
 
 test('removes texts that were pasted together with one undo', async () => {
@@ -327,6 +336,19 @@ test('enlarges a table for pasted cells with rows and texts of the same size', a
     { text: 'Tiles', fontSize: 40 },
   ]);
   expect(new Set(table?.sornTable?.rowHeights).size).toBe(1);
+});
+
+test('makes a cell bold with a shortcut while the user types in it, and leaves it open', async () => {
+  const { surface, editor } = await openPage([]);
+  const table = createTableObject(withTextSize(createTable(1, 2), 20));
+  surface.add(table);
+  surface.select([table]);
+  const weights = () => surface.ownObjects()[0]?.sornTable?.cells.map((cell) => cell?.fontWeight);
+  editor.editText(table);
+  editor.toggleCellStyle('bold');
+  expect([weights(), editor.store.getState().openText?.label]).toEqual([[700, 400], 'table.cell']);
+  editor.toggleCellStyle('bold');
+  expect(weights()).toEqual([400, 400]);
 });
 
 test('cuts the texts of selected cells, and not their table', async () => {
@@ -605,15 +627,25 @@ async function openPage(own: LooseRecord[], more: object = {}, ports: Partial<Wo
     },
     ...more,
   };
-  const { surface, editor, commands, pageMoves, pageTrash, insertPictures, insertText, setMeasure, showPage } =
-    createWorkspace(document.createElement('canvas'), session as unknown as SlideSession, {
-      words: () => ({ pieces: String }) as never,
-      stampLabel: () => '',
-      author: () => '',
-      choosePictures: async () => [],
-      onFailure() {},
-      ...ports,
-    });
+  const {
+    surface,
+    editor,
+    commands,
+    pageMoves,
+    pageTrash,
+    insertPictures,
+    insertText,
+    insertTable,
+    setMeasure,
+    showPage,
+  } = createWorkspace(document.createElement('canvas'), session as unknown as SlideSession, {
+    words: () => ({ pieces: String }) as never,
+    stampLabel: () => '',
+    author: () => '',
+    choosePictures: async () => [],
+    onFailure() {},
+    ...ports,
+  });
   await surface.show({ ...BLANK, own });
   return {
     surface,
@@ -623,6 +655,7 @@ async function openPage(own: LooseRecord[], more: object = {}, ports: Partial<Wo
     pageTrash,
     insertPictures,
     insertText,
+    insertTable,
     setMeasure,
     showPage,
     source: source as unknown as PageSource,

@@ -40,8 +40,8 @@ import { createWaitingInput } from './waitingInput.ts';
 const PREVIEW_WIDTH = 512;
 /** While large photos are loading, nobody else may start to edit. */
 const INSERT_NOTE_MS = 10_000;
-/** Around a text that would otherwise be higher than the page, as a part of the page's size. */
-const LONG_TEXT_MARGIN = 0.1;
+/** Around a text or table that is higher than the page, as a part of the page's size. */
+const LONG_MARGIN = 0.1;
 const PICTURES = 'image/png,image/jpeg,image/webp';
 
 export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author'> {
@@ -51,6 +51,13 @@ export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author
   onPlanResized?: CanvasPorts['onPlanResized'];
   onStep?: CanvasPorts['onStep'];
   onOtherScale?: CommandPorts['onOtherScale'];
+  /** Called if the end of a new text or table is outside of the page. */
+  onCutOff?: () => void;
+}
+
+interface InsertOptions {
+  isBelowSelection?: boolean;
+  undoKey?: string;
 }
 
 export type Workspace = ReturnType<typeof createWorkspace>;
@@ -243,49 +250,46 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   }
 
   function newText(text: string, { x, y }: XY = { x: 0, y: 0 }) {
-    const width = TEXT_WIDTH * surface.markScale();
-    const object = createText(text, { left: x - width / 2, top: 0, width }, editor.store.getState().style);
-    object.set({ top: y - object.height / 2 });
     const page = surface.page();
-    if (page && object.height > page.height) {
-      const margin = page.width * LONG_TEXT_MARGIN;
-      object.set({ left: margin, top: page.height * LONG_TEXT_MARGIN, width: page.width - 2 * margin });
-    }
+    const width = TEXT_WIDTH * surface.markScale();
+    const object = createText(text, { left: 0, top: 0, width }, editor.store.getState().style);
+    if (page && object.height > page.height) object.set({ width: page.width * (1 - 2 * LONG_MARGIN) });
+    object.set({ left: x - object.width / 2, top: y - object.height / 2 });
     return object;
   }
 
-  /** Texts and tables must not cover the images that were inserted together with them. */
-  function moveBelowSelection(object: FabricObject): void {
-    const above = unionOf(surface.selected().map(boxOf));
-    if (!above) return;
+  /**
+   * Adds a text or table, and moves it onto the page if necessary. Those that are pasted together have the same `undoKey`,
+   * so that one undo removes them all.
+   */
+  function insert(object: FabricObject, { isBelowSelection = false, undoKey = '' }: InsertOptions): void {
+    const page = surface.page();
+    if (!page) return;
     object.setCoords();
     const { x, y, width, height } = boxOf(object);
-    const page = surface.page() ?? { width: 0, height: 0 };
-    const [rightmost, lowest] = [Math.max(0, page.width - width), Math.max(0, page.height - height)];
-    object.left += clampNumber(above.x + (above.width - width) / 2, 0, rightmost) - x;
-    object.top += Math.min(above.y + above.height, lowest) - y;
+    // It must not cover the images that were inserted together with it.
+    const above = isBelowSelection ? unionOf(surface.selected().map(boxOf)) : null;
+    const left = above ? above.x + (above.width - width) / 2 : x;
+    const top = above ? above.y + above.height : y;
+    const isLong = height > page.height;
+    object.left += clampNumber(left, 0, Math.max(0, page.width - width)) - x;
+    object.top += (isLong ? page.height * LONG_MARGIN : clampNumber(top, 0, page.height - height)) - y;
     object.setCoords();
-  }
-
-  /** Texts and tables that are pasted together have the same `undoKey`, so that one undo removes them all. */
-  function insertText(text: string, { isBelowSelection = false, undoKey = '' } = {}): void {
-    const object = newText(text, middleOfView());
-    if (isBelowSelection) moveBelowSelection(object);
     surface.add(object);
     selectAdded(surface, [object]);
     surface.commit(undoKey);
+    if (isLong) ports.onCutOff?.();
   }
 
-  function insertTable(table: TableModel, { isBelowSelection = false, undoKey = '' } = {}): void {
+  const insertText = (text: string, options: InsertOptions = {}) => insert(newText(text, middleOfView()), options);
+
+  function insertTable(table: TableModel, options: InsertOptions = {}): void {
     const page = surface.page();
     if (!page) return;
     const object = createPastedTable(table, { page, scale: surface.markScale() });
     const { x: left, y: top } = middleOfView();
     object.set({ left, top });
-    if (isBelowSelection) moveBelowSelection(object);
-    surface.add(object);
-    surface.select([object]);
-    surface.commit(undoKey);
+    insert(object, options);
   }
 
   /**

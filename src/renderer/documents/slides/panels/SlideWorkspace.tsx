@@ -85,6 +85,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
         pastedIds = new Set(pasted.map(({ id }) => id));
         addToast({ type: 'warning', message: t('scale.pasted'), duration: 0, replaceKey: 'other-scale' });
       },
+      onCutOff: () => addToast({ type: 'warning', message: t('notice.cutOff'), replaceKey: 'cut-off' }),
       onPlanResized({ mmPerPx }) {
         const { surface, editor } = made;
         const setScale = { label: t('scale.title'), onClick: () => editor.chooseTool('calibrate') };

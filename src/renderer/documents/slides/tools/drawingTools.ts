@@ -1,11 +1,13 @@
 /** Tools that draw an object between two points, or at a single one. */
 import { type FabricObject, Point, Textbox, type XY } from 'fabric';
+import type { Size } from '../../../../shared/board/model.ts';
 import {
   createTable,
   EMPTY_CELL,
   naturalTableSize,
   type TableModel,
 } from '../../../../shared/board/table/tableModel.ts';
+import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { createBubble } from '../objects/bubble.ts';
 import { createStampImage } from '../objects/figureStamps.ts';
 import { constrainedBox, constrainedLine, distance } from '../objects/geometry.ts';
@@ -32,8 +34,10 @@ import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
 /** In screen pixels. A shorter drag counts as a click. */
 const SMALLEST_DRAG = 5;
 const TABLE_TEXT = 22;
-/** As a part of the page width. */
-const MAX_PASTED_WIDTH = 0.9;
+/** As a part of the page. */
+const MAX_PASTED_SIZE = 0.9;
+/** Smaller letters would be hard to read on paper. */
+const MIN_PASTED_SCALE = 0.5;
 export const TEXT_WIDTH = 420;
 const DEFAULT_BOX = { width: 240, height: 160 };
 
@@ -157,13 +161,15 @@ export function textTool(context: ToolContext): ToolRun {
   );
 }
 
-/** Creates a table from pasted cells, with texts of the usual size. */
-export function createPastedTable(table: TableModel, { page, scale }: { page: { width: number }; scale: number }) {
+/** Creates a table from pasted cells, with texts of the usual size. A long table is made smaller to fit on the page. */
+export function createPastedTable(table: TableModel, { page, scale }: { page: Size; scale: number }) {
   const fontSize = Math.round(TABLE_TEXT * scale);
   const cells = table.cells.map((cell) => ({ ...(cell ?? EMPTY_CELL), fontSize }));
   const { width } = naturalTableSize(table);
-  const fitting = Math.min((width * fontSize) / EMPTY_CELL.fontSize, page.width * MAX_PASTED_WIDTH);
-  return createTableObject({ ...table, cells }, { width: fitting });
+  const fitting = Math.min((width * fontSize) / EMPTY_CELL.fontSize, page.width * MAX_PASTED_SIZE);
+  const object = createTableObject({ ...table, cells }, { width: fitting });
+  object.scale(clampNumber((page.height * MAX_PASTED_SIZE) / object.height, MIN_PASTED_SCALE, 1));
+  return object;
 }
 
 export function tableTool(context: ToolContext): ToolRun {
