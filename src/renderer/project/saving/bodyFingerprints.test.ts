@@ -4,8 +4,9 @@ import { valueFingerprint } from '../../../shared/board/content/fingerprint.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import { applyBoardCommands } from '../../../shared/board/editing/commands.ts';
 import type { BoardCommand, BoardContent } from '../../../shared/board/model.ts';
-import { BOARD_ID, commands, fullBoard } from '../../../shared/board/testBoards.ts';
-import { fingerprintOf, reconcileBody } from './bodyFingerprints.ts';
+import { createTable, EMPTY_CELL, normalizeTable } from '../../../shared/board/table/tableModel.ts';
+import { BOARD_ID, board, commands, fullBoard, node } from '../../../shared/board/testBoards.ts';
+import { fingerprintOf, preferEdits, reconcileBody } from './bodyFingerprints.ts';
 
 function edited(content: BoardContent, edits: readonly BoardCommand[]): BoardContent {
   return edits.reduce((board, edit) => {
@@ -51,6 +52,32 @@ it('asks about an image that was cropped on one computer and enlarged on the oth
     [enlarged, cropped],
   ] as const)
     expect(reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors, base }).kind).toBe('conflict');
+});
+
+it.each([
+  ['merges different rows of a table', [1, 2], 'joined', ['item', 'sofa', 'desk'], 200],
+  [
+    'asks about the same cell of a table, and then keeps the other cells',
+    [1, 1],
+    'conflict',
+    ['item', 'sofa', ''],
+    160,
+  ],
+])('%s that two computers have filled in', (_, [own = 0, other = 0], kind, texts, height) => {
+  // Long texts make their row higher.
+  const written = (rows: Record<number, string>) => {
+    const cells = ['item', '', ''].map((text, row) => ({ ...EMPTY_CELL, text: rows[row] ?? text }));
+    const rowHeights = cells.map((_cell, row) => (rows[row] ? 2 : 1));
+    const table = { ...createTable(3, 1), cells, rowHeights };
+    const size = { width: 120, height: 40 * rowHeights.reduce((sum, rowHeight) => sum + rowHeight) };
+    return board({ nodes: [node('list', { type: 'tableNode', style: size, data: { table } })] });
+  };
+  const [base, mine, theirs] = [written({}), written({ [own]: 'sofa' }), written({ [other]: 'desk' })];
+  const result = reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors: [fingerprintOf(BOARD_ID, base)], base });
+  expect(result.kind).toBe(kind);
+  const [list] = (result.kind === 'joined' ? result.content : preferEdits({ base, mine, theirs })).nodes;
+  expect(normalizeTable(list?.data.table).cells.map((cell) => cell?.text ?? '')).toEqual(texts);
+  expect(list?.style).toEqual({ width: 120, height });
 });
 
 it('merges two versions of a board only if every item keeps the edits of the side that changed it', async () => {

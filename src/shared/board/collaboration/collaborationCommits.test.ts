@@ -17,6 +17,13 @@ it.each<[string, base: Side, mine: Side, theirs: Side, met: Side]>([
   ['another field has changed there', { text: 'w' }, { text: 'wall' }, { text: 'wa', a: 1 }, { text: 'wall', a: 1 }],
   ['only the other side has changed the note', { text: 'w' }, { text: 'w' }, { text: 'wa' }, { text: 'wa' }],
   ['the note was deleted there', { text: 'w' }, { text: 'wall' }, null, null],
+  [
+    'the size of the text has changed there',
+    { textStyle: { color: 'red', fontSize: 1 } },
+    { textStyle: { color: 'blue', fontSize: 1 } },
+    { textStyle: { color: 'red', fontSize: 2 } },
+    { textStyle: { color: 'blue', fontSize: 2 } },
+  ],
 ])('applies unsaved edits to newer content when %s', (_name, base, mine, theirs, met) => {
   expect(withRowEdits(boardOf(theirs), { base: boardOf(base), mine: boardOf(mine) })).toEqual(boardOf(met));
 });

@@ -15,13 +15,14 @@ import type { EntryFilter, HistoryMove } from '../editing/history.ts';
 import { describeStep, RECORD_MAPS, revertStep, SHARED_MAPS } from '../editing/steps.ts';
 import type { BoardContent, BoardEnvelope, BoardNode, CommitRefusal, PlainRecord, PlainValue } from '../model.ts';
 import { followTableCells } from '../table/mergeTables.ts';
-import { normalizeTable } from '../table/tableModel.ts';
+import { EMPTY_CELL, normalizeTable } from '../table/tableModel.ts';
 import { assertCollaborationDocumentIdentity, type CollaborationBinding } from './collaborationBinding.ts';
 import type { ConcurrentTexts } from './concurrentTexts.ts';
 import { normalizeBoundedId } from './contractError.ts';
 import { COLLECTIONS } from './documentLayout.ts';
 import { assertStoredValue } from './documentValidation.ts';
 import { writeChangeSet } from './documentWriting.ts';
+import { withMergedTableSizes } from './mergedTableSizes.ts';
 import { MERGED_DATA_KEYS, TEXT_FIELDS } from './mergeFields.ts';
 import { mergePlanningLists } from './mergePlanning.ts';
 import { withoutOpposingMoves } from './opposingMoves.ts';
@@ -148,10 +149,11 @@ function containsLetters(text: string, letters: string): boolean {
  */
 export function withRowEdits(newer: BoardContent, edits: RowEdits): BoardContent {
   const { mine, texts } = edits;
-  const base = edits.base && texts ? withArrivedTexts(newer, { base: edits.base, mine, texts }) : null;
-  if (!base) return withEdits(newer, edits, ONLY_LAYERS);
-  const content = withEdits(newer, { base, mine }, ALL_MERGED);
-  const deletedIds = findDeletedTexts(newer, { base, mine });
+  if (!edits.base) return withRecordsOf(newer, mine);
+  const base = texts ? withArrivedTexts(newer, { base: edits.base, mine, texts }) : edits.base;
+  const merged = withEdits(newer, { base, mine }, texts ? ALL_MERGED : ONLY_LAYERS);
+  const content = withMergedTableSizes(merged, { base: edits.base, mine, theirs: newer });
+  const deletedIds = texts ? findDeletedTexts(newer, { base, mine }) : [];
   return deletedIds.length ? revertStep(content, describeStep(newer, removeNodes(newer, deletedIds))).content : content;
 }
 
@@ -230,6 +232,8 @@ type Fields = Readonly<Record<string, unknown>>;
 
 const ONLY_LAYERS: ReadonlySet<string> = new Set(['layerStack']);
 const ALL_MERGED: ReadonlySet<string> = new Set(MERGED_DATA_KEYS);
+/** The fields of the node data that are maps themselves. */
+const DATA_MAPS: ReadonlySet<string> = new Set(['textStyle']);
 
 function updatedFields(
   base: Fields,
@@ -247,10 +251,31 @@ function updatedFields(
     }
     // These are merged when the step is reverted.
     if (merged.has(field)) return [field, before];
+    if (field === 'table') return [field, updatedTable(before, own, other)];
     const isMap = maps?.has(field) && isPlainRecord(before) && isPlainRecord(own) && isPlainRecord(other);
-    return [field, isMap ? updatedFields(before, own, other, merged) : other];
+    return [field, isMap ? updatedFields(before, own, other, merged, DATA_MAPS) : other];
   });
   return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
+}
+
+/** Like `updatedBase`, but for the cells of a table. */
+function updatedTable(base: unknown, mine: unknown, theirs: unknown): unknown {
+  if (!base || !mine || !theirs) return theirs;
+  try {
+    const before = normalizeTable(base);
+    const [own, other] = [normalizeTable(mine), normalizeTable(theirs)].map((table) => followTableCells(before, table));
+    const cells = before.cells.map((cell, index) => {
+      // Undefined if the row or column was removed.
+      const [edited, there] = [own?.[index], other?.[index]];
+      if (there === undefined || isSameValue(edited, cell)) return cell;
+      if (edited === undefined) return there;
+      return updatedFields(cell ?? EMPTY_CELL, edited ?? EMPTY_CELL, there ?? EMPTY_CELL, ONLY_LAYERS);
+    });
+    return { ...before, cells };
+  } catch {
+    // A newer version has created the table.
+    return theirs;
+  }
 }
 
 const entriesOf = (list: unknown) => (Array.isArray(list) ? (list as StoredRecord[]) : []);

@@ -35,7 +35,11 @@ export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string, 
     if (height <= item.height + 1) return;
     // Keep the scale of the row heights: a new row always has the height 1.
     const scale = table.rowHeights.reduce((sum, one) => sum + one, 0) / item.height;
-    const rowHeights = grown.map((one) => one * scale);
+    // Only the rows that grow, because rounding would change the others. A merge would take that for an edit.
+    const rowHeights = table.rowHeights.map((one, row) => {
+      const [before, after] = [heights[row] ?? 0, grown[row] ?? 0];
+      return after > before ? after * scale : one;
+    });
     const set = { style: { width: item.width, height }, data: { table: { ...table, rowHeights } } };
     canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set }] }], { merge });
   });
