@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
-import { IDefinedNamesService, ISheetClipboardService } from '@univerjs/preset-sheets-core';
+import { IDefinedNamesService, type ISheetClipboardHook, ISheetClipboardService } from '@univerjs/preset-sheets-core';
 import { type ICellData, Injector, IUniverInstanceService, ObjectMatrix } from '@univerjs/presets';
 import { expect, test } from 'vitest';
-import { keepCopiedValues } from './copiedValues.ts';
+import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 
 /** The formulas that the editor adds to the pasted cells. */
 let pasted: string[] = [];
@@ -91,4 +91,18 @@ test('pastes totals as values into other documents if the cells that they add up
     paste();
     expect(pasted).toEqual(formulas);
   }
+});
+
+test('marks numbers and texts with digits for other programs', () => {
+  const hooks: ISheetClipboardHook[] = [];
+  const clipboard = { addClipboardHook: (hook: ISheetClipboardHook) => hooks.push(hook) };
+  const sheet = { getCell: (row: number) => ({ v: [12_500, '00123', 'Oak'][row] }) };
+  const injector = new Injector([
+    [ISheetClipboardService, { useValue: clipboard as never }],
+    [IUniverInstanceService, { useValue: { getUnit: () => ({ getSheetBySheetId: () => sheet }) } as never }],
+  ]);
+  keepCopiedTexts(injector);
+  hooks[0]?.onBeforeCopy?.('workbook', 'sheet', {} as never, 'copy' as never);
+  const styles = [0, 1, 2].map((row) => hooks[0]?.onCopyCellStyle?.(row, 0));
+  expect(styles).toEqual([{ align: 'right' }, { style: "mso-number-format:'\\@'" }, null]);
 });

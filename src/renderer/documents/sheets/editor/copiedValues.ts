@@ -139,7 +139,10 @@ export function keepCopiedValues(injector: Injector): void {
   };
 }
 
-/** Keeps texts such as "00123" and long account numbers in other spreadsheet programs, which would read them as numbers. */
+/**
+ * Keeps texts such as "00123" and long account numbers in other spreadsheet programs, which would read them as numbers, and
+ * numbers on the right in boards, slides and documents.
+ */
 export function keepCopiedTexts(injector: Injector): void {
   const units = injector.get(IUniverInstanceService);
   let sheet: Worksheet | null = null;
@@ -148,8 +151,10 @@ export function keepCopiedTexts(injector: Injector): void {
     onBeforeCopy(unitId, sheetId) {
       sheet = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(sheetId) || null;
     },
-    onCopyCellStyle(row, column) {
+    onCopyCellStyle(row, column): Record<string, string> | null {
       const value = sheet?.getCell(row, column)?.v;
+      // Sheets ignore this attribute, so that a text that replaces a pasted number isn't on the right.
+      if (typeof value === 'number') return { align: 'right' };
       const style = typeof value === 'string' ? textFormatFor(value) : null;
       return style ? { style } : null;
     },
