@@ -14,6 +14,9 @@ const IDLE_MS = 2 * 60_000;
 
 const NOBODY = { displayName: null, email: null, avatarDataUrl: null };
 
+const statusWithoutLease = ({ hasFinishedEditing }: OpenDocument<unknown>) =>
+  hasFinishedEditing ? 'view-only' : 'idle';
+
 export type DocumentLease<Content> = ReturnType<typeof createDocumentLease<Content>>;
 
 export function createDocumentLease<Content>({
@@ -37,7 +40,8 @@ export function createDocumentLease<Content>({
   async function acquire(doc: OpenDocument<Content>): Promise<string | null> {
     // While somebody else is editing, each retry would make the document editable for a moment, and it would receive
     // single letters of what the user types.
-    if (!doc.isLocked) show(doc, { editLeaseStatus: 'acquiring', editLeaseError: null, idleCloseNotice: null });
+    const editLeaseStatus = doc.hasFinishedEditing ? 'view-only' : 'acquiring';
+    if (!doc.isLocked) show(doc, { editLeaseStatus, editLeaseError: null, idleCloseNotice: null });
     try {
       await leases.hold(doc.id);
     } catch (error) {
@@ -45,16 +49,16 @@ export function createDocumentLease<Content>({
       if (code === kind.errors.locked) await showHolder(doc);
       else {
         doc.isLocked = false;
-        show(doc, { editLeaseStatus: kind.errors.final.includes(code) ? 'view-only' : 'idle', editLeaseError: code });
+        const isFinal = kind.errors.final.includes(code);
+        show(doc, { editLeaseStatus: isFinal ? 'view-only' : statusWithoutLease(doc), editLeaseError: code });
       }
       return code;
     }
     doc.holdsLease = true;
     doc.isLocked = false;
     doc.mayBeOutdated = true;
-    doc.hasFinishedEditing = false;
     doc.changedAt = Date.now();
-    show(doc, { editLeaseStatus: 'editing', editLeaseHolder: null });
+    show(doc, { editLeaseStatus: doc.hasFinishedEditing ? 'view-only' : 'editing', editLeaseHolder: null });
     return null;
   }
 
@@ -69,7 +73,7 @@ export function createDocumentLease<Content>({
     if (locked) {
       const editLeaseHolder = { ...(holderProfile ?? NOBODY), heldByCurrentUser };
       show(doc, { editLeaseStatus: 'locked', editLeaseHolder, idleCloseNotice: null });
-    } else show(doc, { editLeaseStatus: doc.hasFinishedEditing ? 'view-only' : 'idle', editLeaseHolder: null });
+    } else show(doc, { editLeaseStatus: statusWithoutLease(doc), editLeaseHolder: null });
   }
 
   async function release(doc: OpenDocument<Content>): Promise<unknown> {
@@ -77,7 +81,7 @@ export function createDocumentLease<Content>({
     await doc.takingLease;
     if (!doc.holdsLease) return undefined;
     doc.holdsLease = false;
-    show(doc, { editLeaseStatus: doc.hasFinishedEditing ? 'view-only' : 'idle' });
+    show(doc, { editLeaseStatus: statusWithoutLease(doc) });
     return leases.letGo(doc.id);
   }
 

@@ -67,6 +67,7 @@ export function createDocumentSaving<Content>({
     }
     doc.conflict = null;
     show(doc, { contentSaveStatus: 'saved', contentSaveError: null, saving: false, isUnkept: false });
+    if (doc.hasFinishedEditing) await lease.release(doc);
     return { success: true };
   }
 

@@ -520,10 +520,15 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
      */
     async edit(): Promise<boolean> {
       const doc = open;
+      if (!doc) return false;
       // Typing into a cell only becomes a change when it ends. Until then, the lease must not expire.
-      if (doc) doc.changedAt = Date.now();
+      doc.changedAt = Date.now();
+      doc.hasFinishedEditing = false;
       // With the lease, this window has the newest version. Sheets call this for every cell that the user edits.
-      if (!doc || doc.holdsLease) return doc !== null;
+      if (doc.holdsLease) {
+        show(doc, { editLeaseStatus: 'editing' });
+        return true;
+      }
       const error = await lease.take(doc);
       if (error === null && !hasUnsentChanges(doc)) await load(doc);
       return error !== kind.errors.locked;
@@ -566,12 +571,17 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
     endEditing,
 
-    /** Sends the edits and releases the lease, so that others can edit the document. */
-    async finishEditing(): Promise<void> {
+    /** Sends the edits and releases the lease, so that others can edit the document. If sending fails, this happens later. */
+    async finishEditing(end = endEditing): Promise<void> {
       const doc = open;
       const sent = await flush();
       // The user may have opened another document in the meantime.
-      if (sent.success && open === doc) await endEditing();
+      if (!doc || open !== doc) return;
+      if (sent.success) await end();
+      else {
+        doc.hasFinishedEditing = true;
+        if (!doc.isLocked) show(doc, { editLeaseStatus: 'view-only' });
+      }
     },
 
     /** For a closing window. It releases the lease, so that colleagues don't have to wait until it expires. */

@@ -49,6 +49,7 @@ export interface OpenDocument<Content> {
   takingLease: Promise<string | null> | null;
   isLocked: boolean;
   isLockedByOwnAccount: boolean;
+  /** Changes that arrive later, such as new results of formulas, are still saved, and then the lease is released again. */
   hasFinishedEditing: boolean;
   /** Sends the last changes after the user has left the document. Null while it is open. */
   closing: Promise<unknown> | null;

@@ -99,7 +99,7 @@ export function createPageDetail({
       const isOpen = () => store.getState().selectedPageId === selectedPageId;
       // Images that arrive later could not be saved if a colleague is editing the page by then.
       await waitForInserts();
-      if (isOpen() && (await session.flush()).success && isOpen()) await endExplicitEdit(selectedPageId);
+      if (isOpen()) await session.finishEditing(() => endExplicitEdit(selectedPageId));
     },
   };
 }

@@ -205,6 +205,28 @@ test('keeps the lease after "Done" until all images are in the page', async () =
   expect([server.holder, server.page.content]).toEqual([null, text('photos and an image')]);
 });
 
+test.each(['the last save has failed', 'another change arrives'])(
+  'releases the lease after "Done" if %s',
+  async (reason) => {
+    const server = createServer();
+    const { detail, store } = server.openWindow('a1');
+    await detail.openPage('p');
+    detail.change(() => text('first'));
+    server.isOffline = reason === 'the last save has failed';
+    const done = detail.finishEditing();
+    await vi.advanceTimersByTimeAsync(5_000);
+    await done;
+    expect(store.getState().editLeaseStatus).toBe('view-only');
+    server.isOffline = false;
+    detail.change(() => text('last'));
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect([server.holder, server.page.content]).toEqual([null, text('last')]);
+    expect(store.getState().editLeaseStatus).toBe('view-only');
+    await detail.edit();
+    expect([server.holder, store.getState().editLeaseStatus]).toEqual(['a1', 'editing']);
+  },
+);
+
 test.each(['lose-request', 'lose-answer'] as const)('continues without a question after a crash (%s)', async (next) => {
   const server = createServer();
   const killed = server.openWindow('a1');
