@@ -77,6 +77,11 @@ test.each([
   ['an empty second line', '<div>Oak<div><br></div><div>Linen</div></div>', 'Oak<br><br>Linen'],
   ['a link with lines', '<a style="display: block"><span style="display: block">3</span></a><p>Oak</p>', '3<br>Oak'],
   ['cells of Google Sheets', 'Oak<div><style>td {}</style><table><tr><td>3</td></tr></table></div>', 'Oak<br>3'],
+  [
+    'a checklist',
+    '<ul><li><input type="checkbox" checked><p>Oak</p></li><li><input type="checkbox"><p>Ash</p></li><li>Elm</li></ul>',
+    '☑ Oak<br>☐ Ash<br>• Elm',
+  ],
 ])('keeps the layout of pasted text: %s', (_, html, kept) => {
   expect(pastedRichText(html)).toBe(kept);
 });

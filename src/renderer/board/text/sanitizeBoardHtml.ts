@@ -70,6 +70,12 @@ function convertLayoutToTags(body: HTMLElement): void {
   // The lists of board texts always start with 1.
   const continued = body.querySelectorAll<HTMLLIElement>('ol[start]:not([start="1"]) > li');
   replaceListItems([...continued], (_item, number) => `${number}. `);
+  // Nor do they have check boxes.
+  const checks = body.querySelectorAll<HTMLLIElement>('ul:has(> li > input[type="checkbox"]) > li');
+  replaceListItems([...checks], (item) => {
+    const box = item.querySelector<HTMLInputElement>(':scope > input');
+    return box ? (box.checked ? '☑ ' : '☐ ') : '• ';
+  });
   // Table cells that are copied from Word and pages contain a paragraph. It would put each cell on a line of its own, for
   // example an amount below its name.
   for (const paragraph of body.querySelectorAll(':is(td, th) > p:only-child')) {
