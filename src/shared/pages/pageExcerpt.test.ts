@@ -25,3 +25,12 @@ test('leaves out the lines below a foldable item, which the author may have hidd
   const blocks = ['toggleListItem', 'bulletListItem'].map((type) => ({ type, content: text(type), children: [child] }));
   expect(excerptOf(blocks).map(({ words }) => words)).toEqual(['toggleListItem', 'bulletListItem', 'Cost 7,400,000']);
 });
+
+test('shows which items of a checklist are done', () => {
+  const items = [true, false].map((checked) => ({
+    type: 'checkListItem',
+    props: { checked },
+    content: [{ type: 'text', text: 'Order tiles' }],
+  }));
+  expect(excerptOf(items).map(({ kind }) => kind)).toEqual(['checked', 'check']);
+});

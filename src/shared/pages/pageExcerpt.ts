@@ -6,7 +6,7 @@ import type { PageBlock } from './pageBlocks.ts';
 import { isUninitializedEstimateData, normalizeEstimateData } from './pageEstimateContract.ts';
 
 export interface ExcerptLine {
-  kind: 'heading' | 'text' | 'item' | 'check' | 'picture' | 'table' | 'estimate';
+  kind: 'heading' | 'text' | 'item' | 'check' | 'checked' | 'picture' | 'table' | 'estimate';
   words: string;
   /** Set for the total of an estimate without VAT. Clients see it on shared boards, and would expect to pay no more. */
   isWithoutVat?: true;
@@ -30,7 +30,7 @@ export function excerptOf(blocks: readonly PageBlock[]): ExcerptLine[] {
   const lines: ExcerptLine[] = [];
   const read = (block: PageBlock): void => {
     if (lines.length >= MOST_LINES) return;
-    const kind = KINDS[block.type] ?? 'text';
+    const kind = block.props?.checked === true ? 'checked' : (KINDS[block.type] ?? 'text');
     if (kind === 'estimate') lines.push(...linesOfEstimate(block.props?.data));
     else {
       const words = kind === 'table' ? firstRowOf(block.content) : wordsOf(block.content);
