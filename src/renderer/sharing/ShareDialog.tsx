@@ -2,7 +2,7 @@
  * The dialog for sharing a project or folder. It lists members and pending invitations, and starts or stops sharing.
  */
 
-import { useCallback, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { resolveBoardAuthority } from '../../shared/board/access/boardAuthority.ts';
@@ -57,7 +57,12 @@ function ShownDialog({ shown, user }: { shown: Shareable; user: SessionUser }) {
   const place = shown.kind === 'project' ? findBoard(folders, shown.boardId) : null;
   const folder = shown.kind === 'folder' ? folders.find(({ id }) => id === shown.projectId) : undefined;
   const name = place?.board.name ?? (folder && folderNameOf(folder));
-  if (name === undefined) return null;
+  const isGone = name === undefined;
+  // Otherwise, the dialog would open by itself when the project is listed again.
+  useEffect(() => {
+    if (isGone) closeShareDialog();
+  }, [isGone]);
+  if (isGone) return null;
   const ownership = place && resolveBoardAuthority(place).ownership;
   return (
     <Dialog open onClose={closeShareDialog} title={t('title', { name })} width={480}>
