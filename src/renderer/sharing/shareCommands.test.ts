@@ -1,14 +1,15 @@
 import { expect, it, vi } from 'vitest';
-import type { TeamOrganization } from '../../shared/channels/teamOrganization.ts';
+import type { TeamMember, TeamOrganization } from '../../shared/channels/teamOrganization.ts';
 import { setCurrentAccount } from '../bridge/account.ts';
 import { invokeMain } from '../bridge/index.ts';
+import { i18n } from '../locales/index.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { boardSharing, openBoards, projects, teams } from '../project/index.ts';
 import { isOwnRemoval } from '../project/ownRemovals.ts';
 import { addToast, askWhich, confirm } from '../ui/index.ts';
 import { leaveProject, startSharing, stopSharing } from './shareCommands.ts';
 import { closeShareDialog, openShareDialog } from './shareDialogState.ts';
-import { leaveTeam } from './teams/teamChanges.ts';
+import { leaveTeam, removeMember } from './teams/teamChanges.ts';
 
 vi.mock(import('../bridge/index.ts'), async (original) => ({ ...(await original()), invokeMain: vi.fn() }));
 vi.mock(import('../ui/index.ts'), async (original) => ({
@@ -127,4 +128,29 @@ it('expects to lose the access before the server answers', async () => {
     throw new Error('offline');
   });
   expect([...expected, isOwnRemoval('b')]).toEqual([true, false]);
+});
+
+it.each([
+  ['an editor of a team with edit links', { boardId: 'b', editLinks: 1 }, true],
+  ['an editor of a team with view links', { boardId: 'b', editLinks: 0 }, false],
+  ['an editor, when only other projects have edit links', { boardId: 'own', editLinks: 1 }, false],
+])('mentions the guest links before removing %s', async (_name, board, isMentioned) => {
+  projects.store.setState({
+    projects: [
+      { id: 'p', name: 'P', organizationId: 'org', boards: [{ id: 'b', name: 'B' }] },
+      { id: 'q', name: 'Q', boards: [{ id: 'own', name: 'Own' }] },
+    ],
+  });
+  vi.mocked(invokeMain)
+    .mockReset()
+    .mockResolvedValue({ success: true, boards: [board] });
+  vi.mocked(confirm).mockReset().mockResolvedValue(false);
+  const readText = vi.spyOn(i18n, 't');
+  await removeMember(
+    { organizationId: 'org' } as TeamOrganization,
+    { displayName: 'Jun', role: 'editor' } as TeamMember,
+  );
+  expect(confirm).toHaveBeenCalled();
+  expect(readText.mock.calls.flat().includes('team:remove.linksStay')).toBe(isMentioned);
+  readText.mockRestore();
 });

@@ -1,9 +1,7 @@
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { codedError } from '../../../shared/errors/codedError.ts';
-import { invokeMain } from '../../bridge/index.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
-import { accountOfCommand } from '../../project/teams/teamCommands.ts';
+import { listBoardsWithGuestLinks } from '../../sharing/links/guestLinks.ts';
 import { openShareDialog, useShareDialog } from '../../sharing/shareDialogState.ts';
 import { Button } from '../../ui/index.ts';
 import { SettingsRow } from './SettingsRow.tsx';
@@ -11,11 +9,7 @@ import { SettingsRow } from './SettingsRow.tsx';
 /** Lists the boards that have active guest links, so that users don't forget them. */
 export function GuestLinksRow() {
   const { t } = useTranslation('share');
-  const [boards, reload] = useLoaded(async () => {
-    const answer = await invokeMain('public-board-link:list', accountOfCommand());
-    if (!answer.success) throw codedError(answer.error);
-    return answer.boards;
-  });
+  const [boards, reload] = useLoaded(listBoardsWithGuestLinks);
   // Links can be created and revoked in the dialog.
   useEffect(
     () =>

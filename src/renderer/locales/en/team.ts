@@ -54,8 +54,8 @@ const team: English<typeof korean> = {
   leave: {
     action: 'Leave team',
     question: 'Leave “{{name}}”?',
-    detail: 'You’ll lose access to the team’s projects. Your work stays in the team.',
-    linksEnd: 'Any edit links you created for guests will stop working.',
+    detail:
+      'You’ll lose access to the team’s projects. Your work stays in the team. Any edit links you created for guests will stop working.',
     confirm: 'Leave',
     done: 'You left “{{name}}”.',
     owner: 'To leave the team, make another member the owner first.',

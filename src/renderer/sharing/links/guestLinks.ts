@@ -4,6 +4,7 @@ import { useCallback, useEffect, useState } from 'react';
 import type {
   GuestLinkPresence,
   PublicBoardLink,
+  PublicBoardLinkBoardEntry,
   PublicBoardLinkCalls,
   PublicBoardLinkState,
 } from '../../../shared/channels/publicBoardLink.ts';
@@ -54,6 +55,13 @@ export function useGuestLinks(boardId: ProjectId, { isPaused }: { isPaused: bool
     if (isPaused) setGuests(new Map());
   }, [isPaused]);
   return { state, guests, reload };
+}
+
+/** Lists the boards with valid links that the account can manage. */
+export async function listBoardsWithGuestLinks(): Promise<readonly PublicBoardLinkBoardEntry[]> {
+  const answer = await invokeMain('public-board-link:list', accountOfCommand());
+  if (!answer.success) throw codedError(answer.error);
+  return answer.boards;
 }
 
 export interface PausedLink {

@@ -7,7 +7,9 @@ import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { boardSharing, projects, syncSupabaseProjects, teams } from '../../project/index.ts';
 import { removeWithoutNotice } from '../../project/ownRemovals.ts';
+import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast, confirm } from '../../ui/index.ts';
+import { listBoardsWithGuestLinks } from '../links/guestLinks.ts';
 import { closeTeamDialog, openTeamDialog, useTeamDialog } from './teamDialogState.ts';
 
 type Refusal = keyof ResourceNamespaceMap['team']['refused'];
@@ -82,8 +84,8 @@ export async function createTeam(name: string): Promise<string | null> {
 
 export async function removeMember({ organizationId }: TeamOrganization, member: TeamMember): Promise<void> {
   // Admins see all guest links of the team. Clients use these links, too, so the server only revokes the edit links that
-  // the removed person has created.
-  const mayKnowLinks = member.role === 'admin';
+  // the removed person has created. An editor may have been an admin before.
+  const mayKnowLinks = member.role === 'admin' || (await hasEditLinks(organizationId));
   const isAgreed = await confirm({
     title: i18n.t('team:remove.question', { name: nameOfMember(member) }),
     message: [i18n.t('team:remove.detail'), mayKnowLinks && i18n.t('team:remove.linksStay')].filter(Boolean).join(' '),
@@ -91,6 +93,18 @@ export async function removeMember({ organizationId }: TeamOrganization, member:
     danger: true,
   });
   if (isAgreed) await changeTeam(() => teams.remove(organizationId, member.userId));
+}
+
+/** Returns true if the links can't be read. */
+async function hasEditLinks(organizationId: string): Promise<boolean> {
+  const boards = await listBoardsWithGuestLinks().catch(() => null);
+  const folders = projects.store.getState().projects;
+  return (
+    boards?.some(
+      ({ boardId, editLinks }) =>
+        editLinks > 0 && findBoard(folders, boardId)?.project.organizationId === organizationId,
+    ) ?? true
+  );
 }
 
 export async function offerOwnership({ organizationId }: TeamOrganization, member: TeamMember): Promise<void> {
@@ -103,10 +117,10 @@ export async function offerOwnership({ organizationId }: TeamOrganization, membe
   if (isAgreed) await changeTeam(() => teams.requestOwnerTransfer(organizationId, member.userId));
 }
 
-export async function leaveTeam({ organizationId, name, role }: TeamOrganization, userId: string): Promise<void> {
+export async function leaveTeam({ organizationId, name }: TeamOrganization, userId: string): Promise<void> {
   const isAgreed = await confirm({
     title: i18n.t('team:leave.question', { name }),
-    message: [i18n.t('team:leave.detail'), role === 'admin' && i18n.t('team:leave.linksEnd')].filter(Boolean).join(' '),
+    message: i18n.t('team:leave.detail'),
     confirmLabel: i18n.t('team:leave.confirm'),
     danger: true,
   });
