@@ -6,8 +6,9 @@ import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
 import { registerAiTools, toolPages } from '../ai/tools/registry.ts';
 import { useUnsyncedEdits } from '../documents/office/newVersions.ts';
 import { UnopenedFile } from '../documents/office/UnopenedFile.tsx';
-import { useUnsentDrafts } from '../documents/useUnsentDrafts.ts';
+import { sendUnsentSlides, useUnsentDrafts } from '../documents/useUnsentDrafts.ts';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
+import { useReloadWithProjects } from '../home/useReloadWithProjects.ts';
 import { IMAGE_EDITOR_TOOLS } from '../imageEditor/ai/editorTools.ts';
 import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
 import { FileViewer } from '../library/files/FileViewer.tsx';
@@ -55,6 +56,7 @@ export function AccountWindow({ user, locked }: { user: SessionUser; locked: boo
   const isPhone = useIsPhone();
   useAccountProjects();
   useUnsentDrafts(user.id);
+  useReloadWithProjects(sendUnsentSlides);
   useAccountJobs();
   useLibraryRequests();
   useDropsOnDocuments();

@@ -541,6 +541,21 @@ test('sends edits again after a user has lost the right to edit during a save, a
   await until(() => textsOnServer()[0]?.[1] === 'allowed again');
 });
 
+test.each([
+  ['the account had lost the project', 'markup_edit_forbidden'],
+  ['the slides were in the trash', 'markup_document_not_found'],
+])('sends the edits of closed slides when they are back after %s', async (_name, error) => {
+  const id = await first.create();
+  await first.push(id);
+  server.fault('edit_acquire', { success: false, error });
+  await first.write(id, 'last words');
+  await first.sync.flush();
+  const unsent = await first.sync.unsentDocuments(first.rootDir);
+  await first.sync.sendUnsent(first.scoped, new Set(unsent.map((one) => one.id)));
+  await vi.advanceTimersByTimeAsync(0);
+  await until(() => textsOnServer()[0]?.[1] === 'last words');
+});
+
 test('renews the lease of a document that is opened while its server copy is being created', async () => {
   let opening: Promise<unknown> | undefined;
   const rename: LocalFileStorage['rename'] = async (source, destination) => {

@@ -74,12 +74,22 @@ export function createDrawingServerSync({
     return reply.finally(() => pushes.delete(reply));
   }
 
-  /** Sends edits and images that an earlier run of the program could not send. */
-  async function pushUnsynced(scoped: ScopedDrawingRepository, localIds: ReadonlySet<string>): Promise<void> {
+  /** Sends edits and images of closed documents that could not be sent before. With `force`, doesn't wait for retries. */
+  async function pushUnsynced(
+    scoped: ScopedDrawingRepository,
+    localIds: ReadonlySet<string>,
+    { force = false } = {},
+  ): Promise<void> {
     await forEachIndependently(localIds, '[drawing] unsynced edits deferred:', async (id) => {
-      if (lease.isKnown(id) || schedule.isWaiting(id) || schedule.isHeldBack(id)) return;
-      const state = await states.read(scoped.repository.rootDir, id);
-      if (state?.linked && (state.dirty || canRetryMediaUpload(state))) schedule.schedule(scoped, id, { delayMs: 0 });
+      if (lease.isKnown(id) || (!force && (schedule.isWaiting(id) || schedule.isHeldBack(id)))) return;
+      const { rootDir } = scoped.repository;
+      const known = await states.read(rootDir, id);
+      // Somebody may have restored the document.
+      const isRelinked = known && hasUnsentWork(known) && (await lease.missing.relink(scoped, id));
+      const state = isRelinked ? await states.read(rootDir, id) : known;
+      if (state?.linked && (state.dirty || canRetryMediaUpload(state))) {
+        schedule.schedule(scoped, id, { delayMs: 0, force });
+      }
     });
   }
 
@@ -219,7 +229,7 @@ export function createDrawingServerSync({
 
     async sendUnsent(scoped, documentIds) {
       if (!isEligible(scoped)) return true;
-      await pushUnsynced(scoped, documentIds);
+      await pushUnsynced(scoped, documentIds, { force: true });
       if ((await outbox.ids(scoped)).length === 0) return true;
       // Cached lists may still contain the deleted documents.
       lists.forget(scoped);
