@@ -13,6 +13,7 @@ export interface Reference {
   columns: Span;
   /** Whether a $ fixes the first and the last row. */
   areRowsFixed: readonly [first: boolean, last: boolean];
+  areColumnsFixed: readonly [first: boolean, last: boolean];
 }
 
 /** A text, which contains no references, or a cell or range. `mapWholeReferences` finds whole columns such as E:E. */
@@ -49,6 +50,7 @@ export function mapReferences(
       rows: [Number(row) - 1, Number(lastRow) - 1],
       columns: [columnIndex(column), columnIndex(lastColumn)],
       areRowsFixed: [fixRow !== '', Boolean(fixLastRow)],
+      areColumnsFixed: [fixColumn !== '', Boolean(fixLastColumn)],
     };
     const moved = map(reference);
     if (moved === reference) return text;
@@ -63,7 +65,7 @@ export function mapReferences(
 export function mapWholeReferences(
   formula: string,
   axis: 'rows' | 'columns',
-  map: (span: Span, tab: string | null) => Span,
+  map: (span: Span, tab: string | null, isFixed: boolean) => Span,
 ): string {
   const [indexOf, nameOf] =
     axis === 'rows'
@@ -71,7 +73,7 @@ export function mapWholeReferences(
       : [columnIndex, columnName];
   return formula.replace(WHOLE[axis], (text, prefix, fixFirst, first, fixLast, last) => {
     if (!first) return text;
-    const span = map([indexOf(first), indexOf(last)], tabIn(prefix));
+    const span = map([indexOf(first), indexOf(last)], tabIn(prefix), fixFirst !== '');
     return `${prefix ?? ''}${fixFirst}${nameOf(span[0])}:${fixLast}${nameOf(span[1])}`;
   });
 }

@@ -45,7 +45,7 @@ export function keepMovedReferences(injector: Injector): void {
   });
 }
 
-function moveOf(command: string, params: object | undefined): Move | null {
+export function moveOf(command: string, params: object | undefined): Move | null {
   if (command === MoveRowsCommand.id) {
     const { fromRange, toRange } = params as IMoveRowsCommandParams;
     return { axis: 'rows', from: [fromRange.startRow, fromRange.endRow], target: toRange.startRow };
@@ -118,7 +118,7 @@ function positionAfterMove(position: number, from: Span, target: number): number
   return spanAfterMove([position, position], from, target)[0];
 }
 
-function spanAfterMove(span: Span, from: Span, target: number): Span {
+export function spanAfterMove(span: Span, from: Span, target: number): Span {
   // Ranges can be written upwards, such as E9:E2.
   if (span[0] > span[1]) {
     const [first, last] = spanAfterMove([span[1], span[0]], from, target);
@@ -146,6 +146,6 @@ export function placeAfterMove(from: Span, target: number): number {
 }
 
 /** Returns how many of the moved rows were above this one. */
-function movedBefore(position: number, from: Span): number {
+export function movedBefore(position: number, from: Span): number {
   return Math.min(Math.max(position - from[0], 0), from[1] - from[0] + 1);
 }

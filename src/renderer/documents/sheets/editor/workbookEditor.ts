@@ -76,6 +76,7 @@ import { removeAllSelected } from './removeSelected.ts';
 import { replaceShownTexts } from './replaceCells.ts';
 import { searchBeforeReplacing } from './replaceSearch.ts';
 import { addRowsAtEnd } from './rowsAtEnd.ts';
+import { moveFixedReferencesOfRules } from './ruleReferences.ts';
 import { readSelectedCellAgain } from './selectedCell.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
 import { selectCellInShownTabs } from './shownTabs.ts';
@@ -142,6 +143,7 @@ const LOCALES = {
 };
 
 showGeneralNumbers();
+moveFixedReferencesOfRules();
 
 export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const { container, isDark, onChange, onStartTyping } = options;

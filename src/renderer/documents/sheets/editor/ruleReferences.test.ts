@@ -1,0 +1,43 @@
+import { FormulaRefRangeService } from '@univerjs/preset-sheets-core';
+import type { Injector } from '@univerjs/presets';
+import { expect, test } from 'vitest';
+import { moveFixedReferencesOfRules } from './ruleReferences.ts';
+import { openEditedWorkbook } from './testWorkbook.ts';
+
+moveFixedReferencesOfRules();
+
+type Workbook = ReturnType<typeof openEditedWorkbook>;
+
+test.each<[string, (workbook: Workbook) => Promise<boolean>, string]>([
+  ['a row is inserted above', ({ insertRow }) => insertRow(0), 'D3:D6 =$D3>$D$8 =COUNTIF($D$3:$D$6,$D3)'],
+  ['a row is inserted in the table', ({ insertRow }) => insertRow(3), 'D2:D6 =$D2>$D$8 =COUNTIF($D$2:$D$6,$D2)'],
+  ['a row is inserted below the table', ({ insertRow }) => insertRow(5), 'D2:D5 =$D2>$D$8 =COUNTIF($D$2:$D$5,$D2)'],
+  ['a row is removed', ({ removeRow }) => removeRow(1), 'D2:D4 =$D2>$D$6 =COUNTIF($D$2:$D$4,$D2)'],
+  ['a column is inserted', ({ insertColumn }) => insertColumn(1), 'E2:E5 =$E2>$E$7 =COUNTIF($E$2:$E$5,$E2)'],
+  ['a row of the table is dragged', ({ dragRows }) => dragRows(2, 5), 'D2:D5 =$D2>$D$7 =COUNTIF($D$2:$D$5,$D2)'],
+  ['the fixed row is dragged', ({ dragRows }) => dragRows(6, 9), 'D2:D5 =$D2>$D$9 =COUNTIF($D$2:$D$5,$D2)'],
+])('the fixed cells of a rule follow when %s', async (_name, edit, expected) => {
+  let service: FormulaRefRangeService | undefined;
+  const workbook = openEditedWorkbook({ Kitchen: [['Price']] }, (injector: Injector) => {
+    service = injector.get(FormulaRefRangeService);
+  });
+  const rules: string[] = [];
+  service?.registerRangeFormula(
+    'w',
+    'Kitchen',
+    [workbook.cell(1, 3, 4, 3)],
+    ['=$D2>$D$7', '=COUNTIF($D$2:$D$5,$D2)'],
+    (changed) => {
+      for (const { ranges, formulas } of changed) {
+        const names = ranges.map(
+          (r) => `${'ABCDEFG'[r.startColumn]}${r.startRow + 1}:${'ABCDEFG'[r.endColumn]}${r.endRow + 1}`,
+        );
+        rules.push(`${names} ${formulas.join(' ')}`);
+      }
+      return { redos: [], undos: [] };
+    },
+  );
+  await edit(workbook);
+  expect(rules).toEqual([expected]);
+  workbook.close();
+});
