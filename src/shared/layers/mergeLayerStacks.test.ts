@@ -84,11 +84,11 @@ it.each([
   expect(mergeLayerStacks(base, mine, merged)).toEqual(merged);
 });
 
-it('keeps the new layers of others when unsynced edits are applied to a newer board', () => {
+it('keeps the new layers of others when unsynced edits replace theirs on a newer board', () => {
   const boardWith = (layerStack: LayerStackSnapshot) =>
     toBoardContent({ nodes: [{ id: 'photo', type: 'referenceNode', data: { assetId: PHOTO, layerStack } }] });
   const edits = { base: boardWith(stack([a])), mine: boardWith(stack([layer('a', { name: 'oak' })])) };
-  const [photo] = withRowEdits(boardWith(stack([a, b])), edits).nodes;
+  const [photo] = withRowEdits(boardWith(stack([layer('a', { name: 'ash' }), b])), edits).nodes;
   expect(photo && layersOf(photo)?.layers.map(({ name }) => name)).toEqual(['oak', 'b']);
 });
 

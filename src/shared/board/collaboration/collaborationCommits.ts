@@ -151,7 +151,7 @@ export function withRowEdits(newer: BoardContent, edits: RowEdits): BoardContent
   const { mine, texts } = edits;
   if (!edits.base) return withRecordsOf(newer, mine);
   const base = texts ? withArrivedTexts(newer, { base: edits.base, mine, texts }) : edits.base;
-  const merged = withEdits(newer, { base, mine }, texts ? ALL_MERGED : ONLY_LAYERS);
+  const merged = withEdits(newer, { base, mine }, texts ? ALL_MERGED : NONE_MERGED);
   const content = withMergedTableSizes(merged, { base: edits.base, mine, theirs: newer });
   const deletedIds = texts ? findDeletedTexts(newer, { base, mine }) : [];
   return deletedIds.length ? revertStep(content, describeStep(newer, removeNodes(newer, deletedIds))).content : content;
@@ -230,7 +230,7 @@ function updatedBase(
 
 type Fields = Readonly<Record<string, unknown>>;
 
-const ONLY_LAYERS: ReadonlySet<string> = new Set(['layerStack']);
+const NONE_MERGED: ReadonlySet<string> = new Set();
 const ALL_MERGED: ReadonlySet<string> = new Set(MERGED_DATA_KEYS);
 /** The fields of the node data that are maps themselves. */
 const DATA_MAPS: ReadonlySet<string> = new Set(['textStyle']);
@@ -252,6 +252,7 @@ function updatedFields(
     // These are merged when the step is reverted.
     if (merged.has(field)) return [field, before];
     if (field === 'table') return [field, updatedTable(before, own, other)];
+    if (field === 'layerStack') return [field, updatedLayers(before, own, other)];
     const isMap = maps?.has(field) && isPlainRecord(before) && isPlainRecord(own) && isPlainRecord(other);
     return [field, isMap ? updatedFields(before, own, other, merged, DATA_MAPS) : other];
   });
@@ -269,13 +270,26 @@ function updatedTable(base: unknown, mine: unknown, theirs: unknown): unknown {
       const [edited, there] = [own?.[index], other?.[index]];
       if (there === undefined || isSameValue(edited, cell)) return cell;
       if (edited === undefined) return there;
-      return updatedFields(cell ?? EMPTY_CELL, edited ?? EMPTY_CELL, there ?? EMPTY_CELL, ONLY_LAYERS);
+      return updatedFields(cell ?? EMPTY_CELL, edited ?? EMPTY_CELL, there ?? EMPTY_CELL, NONE_MERGED);
     });
     return { ...before, cells };
   } catch {
     // A newer version has created the table.
     return theirs;
   }
+}
+
+/** Like `updatedBase`, but for the settings of the layers of an image. */
+function updatedLayers(base: unknown, mine: unknown, theirs: unknown): unknown {
+  if (!isPlainRecord(base) || !isPlainRecord(mine) || !isPlainRecord(theirs)) return base;
+  const [own, other] = [mine, theirs].map(({ layers }) => {
+    return new Map(entriesOf(layers).map((layer): [unknown, Fields] => [layer.layerId, layer]));
+  });
+  const layers = entriesOf(base.layers).map((layer) => {
+    const [edited, there] = [own?.get(layer.layerId), other?.get(layer.layerId)];
+    return edited && there ? updatedFields(layer, edited, there, NONE_MERGED) : layer;
+  });
+  return { ...base, layers };
 }
 
 const entriesOf = (list: unknown) => (Array.isArray(list) ? (list as StoredRecord[]) : []);
