@@ -229,13 +229,22 @@ test('shows the same length after a measure was scaled with its page, saved and 
   expect(JSON.stringify(surface.storedObjects())).toContain('"12,000 mm"');
 });
 
-test('widens the columns of a table at its side handle, and does not stretch its letters', () => {
+test('widens the columns of a table at its side handle without stretching its letters, as one undo step', async () => {
   const surface = createSurface();
+  await surface.show({ ...pageOf({ id: 'page' }), own: [] });
+  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
   const table = createTableObject(createTable(1, 2), { width: 200, height: 60 });
   surface.add(table);
-  table.set({ scaleX: 2 });
-  surface.canvas.fire('object:modified', { target: table, action: 'scaleX' } as never);
+  surface.select([table]);
+  surface.commit();
+  const { canvas } = surface;
+  const event = (name: string, clientX: number) => new MouseEvent(name, { clientX, clientY: 30 });
+  canvas.__onMouseDown(event('mousedown', 201));
+  for (const x of [300, 402]) canvas.__onMouseMove(event('mousemove', x));
+  canvas.__onMouseUp(event('mouseup', 402));
   expect(surface.ownObjects()).toMatchObject([{ scaleX: 1, scaleY: 1, width: 401, id: table.id }]);
+  await surface.undo();
+  expect(surface.ownObjects()).toMatchObject([{ width: 201, id: table.id }]);
 });
 
 test('accepts no typing in texts of the master page that are different on each page', async () => {

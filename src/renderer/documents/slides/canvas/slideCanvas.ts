@@ -496,10 +496,18 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (hasRange || hadRange) ports.onSelection();
     hadRange = hasRange;
   });
+  // If the dragged object is replaced or loses the selection in here, the library ends the drag and sends this event again.
+  let isEndingDrag = false;
   canvas.on('object:modified', ({ target, action }) => {
-    const table = resizedTable(target, action);
-    if (table) replace(target, table);
-    commit();
+    if (isEndingDrag) return;
+    isEndingDrag = true;
+    try {
+      const table = resizedTable(target, action);
+      if (table) replace(target, table);
+      commit();
+    } finally {
+      isEndingDrag = false;
+    }
   });
   // Unfinished text is saved while the user is typing, so that a crash does not lose it. It becomes a single undo step
   // at the end.
