@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { nodeDisplayTitle } from '../nodes/nodeDisplayTitle.ts';
+import { shownNodeTitle } from '../nodes/nodeDisplayTitle.ts';
 import { useCanvasState } from './CanvasContext.ts';
 import styles from './SelectionAnnouncement.module.css';
 
@@ -11,7 +11,7 @@ export function SelectionAnnouncement() {
   const [only] = selection.nodes;
   const item = only ? scene.byId.get(only) : undefined;
   const words =
-    count === 1 && item ? t('selected.one', { name: nodeDisplayTitle(item.node) }) : t('selected.many', { count });
+    count === 1 && item ? t('selected.one', { name: shownNodeTitle(item.node) }) : t('selected.many', { count });
   return (
     <output className={styles.announcement} aria-live="polite">
       {count ? words : ''}

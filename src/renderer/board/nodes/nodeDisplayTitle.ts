@@ -3,6 +3,7 @@
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { isMotionOrModelNode } from '../../../shared/board/nodes/mediaKinds.ts';
 import { isBoardNodeType } from '../../../shared/board/nodes/nodeKinds.ts';
+import { ownTitle } from '../../../shared/records/untitled.ts';
 import { textOf } from '../../locales/index.ts';
 
 /** Default labels that tools give to every node. They are ignored because they identify nothing. */
@@ -21,6 +22,11 @@ export function nodeDisplayTitle(node: BoardNode): string {
   if (fileName) return fileName;
   if (label && !GENERIC_LABELS.has(label.toLowerCase())) return label;
   return modelLabel || textOf('common:nodeKinds.untitled', { kind: kindNameOf(node) });
+}
+
+/** The same in the user's language, also for a document that has no title yet. */
+export function shownNodeTitle(node: BoardNode): string {
+  return ownTitle(nodeDisplayTitle(node)) || textOf('canvas:planning.untitled');
 }
 
 function kindNameOf(node: BoardNode): string {

@@ -1,11 +1,8 @@
 import { File, FileSpreadsheet, FileText, Link2, type LucideIcon, Presentation } from 'lucide-react';
-import type { BoardNode } from '../../../../shared/board/model.ts';
 import { isBoardNodeType } from '../../../../shared/board/nodes/nodeKinds.ts';
-import { ownTitle } from '../../../../shared/records/untitled.ts';
-import { textOf } from '../../../locales/index.ts';
 import { type Brush, drawText } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
-import { nodeDisplayTitle } from '../nodeDisplayTitle.ts';
+import { shownNodeTitle } from '../nodeDisplayTitle.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import styles from './CardNode.module.css';
 
@@ -22,13 +19,9 @@ function CardNode({ node }: NodeViewProps) {
   return (
     <div className={styles.card}>
       <Icon size={20} strokeWidth={1.6} aria-hidden />
-      <span>{titleOf(node)}</span>
+      <span>{shownNodeTitle(node)}</span>
     </div>
   );
-}
-
-function titleOf(node: BoardNode): string {
-  return ownTitle(nodeDisplayTitle(node)) || textOf('canvas:planning.untitled');
 }
 
 function paint(brush: Brush, item: SceneItem): void {
@@ -36,7 +29,7 @@ function paint(brush: Brush, item: SceneItem): void {
   surface.fillStyle = colors.raised;
   surface.fillRect(item.x, item.y, item.width, item.height);
   const words = { x: item.x + 44, y: item.y + 12, width: Math.max(1, item.width - 56), height: 40 };
-  drawText(brush, { text: titleOf(item.node), fontSize: 13, color: colors.ink }, words);
+  drawText(brush, { text: shownNodeTitle(item.node), fontSize: 13, color: colors.ink }, words);
 }
 
 export const cardView: NodeView = { View: CardNode, paint };
