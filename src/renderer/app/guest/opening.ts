@@ -28,7 +28,7 @@ export function useOpening(token: string): Opening {
   const [isBusy, setBusy] = useState(false);
   /** The number of the latest request, so that older answers are ignored. */
   const latest = useRef(0);
-  /** The answers of a request that failed. Retrying sends them again, so that the guest doesn't have to. */
+  /** What the guest has answered while the board could not be opened, for example because it was full. Retrying sends it. */
   const unsentAnswers = useRef<GuestAnswers>({});
 
   const open = useCallback(
@@ -42,7 +42,7 @@ export function useOpening(token: string): Opening {
         return 'failed' as const;
       });
       if (own !== latest.current) return;
-      unsentAnswers.current = answer === 'failed' ? answers : {};
+      unsentAnswers.current = answer === 'failed' || answer.status === 'closed' ? answers : {};
       if (answer !== 'failed' && answer.status === 'open') {
         store(`guest.${token}`, answer.ticket);
         if (answer.guest) store(`guest-name.${token}`, answer.guest.name);
