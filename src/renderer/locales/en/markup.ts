@@ -272,6 +272,7 @@ const markup: English<typeof korean> = {
     merge: 'Merge cells',
     split: 'Split cells',
     cellColor: 'Cell color',
+    noCellColor: 'No color',
     textColor: 'Text color',
     cell: 'Cell text',
     chooseCell: 'Click a cell to edit its row and column.',

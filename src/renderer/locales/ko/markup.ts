@@ -260,6 +260,7 @@ const markup = {
     merge: '셀 병합',
     split: '셀 분할',
     cellColor: '셀 색',
+    noCellColor: '색 없음',
     textColor: '글자 색',
     cell: '셀 내용',
     chooseCell: '셀을 누르면 그 행과 열을 편집할 수 있어요.',

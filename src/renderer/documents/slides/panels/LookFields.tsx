@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { SLIDE_DRAFT_FONTS } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
 import { ColorSwatch, IconButton, NumberField, SegmentedControl, Select, Slider } from '../../../ui/index.ts';
 import type { LookChange, TextLook } from '../editor/selectionRecord.ts';
-import { DASH_STYLES, type DashStyle, dashArrayOf } from '../objects/style.ts';
+import { DASH_STYLES, type DashStyle, dashArrayOf, PAPER_COLOR } from '../objects/style.ts';
 import styles from './PropertyPanel.module.css';
 
 const COLORS = ['#E5484D', '#E8862E', '#E3B341', '#2F8F57', '#2F6FDB', '#8E4EC6', '#2C2A27', '#8A8781', '#FFFFFF'];
@@ -74,10 +74,14 @@ export function Field({ label, value, children }: { label: string; value?: strin
 export function ColorField({
   label,
   color,
+  none,
   onChange,
 }: {
   label: string;
+  /** Empty for "no color". */
   color: string;
+  /** The label of the "no color" choice. Without it, a color must be chosen. */
+  none?: string;
   onChange: (color: string) => void;
 }) {
   const { t } = useTranslation('markup');
@@ -93,12 +97,22 @@ export function ColorField({
             onClick={() => onChange(known)}
           />
         ))}
+        {none && (
+          <button
+            type="button"
+            className={styles.noColor}
+            aria-label={none}
+            title={none}
+            aria-pressed={!color}
+            onClick={() => onChange('')}
+          />
+        )}
         <input
           type="color"
           className={styles.anyColor}
           aria-label={t('vectorStyle.moreColors')}
           title={t('vectorStyle.moreColors')}
-          value={color}
+          value={color || PAPER_COLOR}
           onChange={(event) => onChange(event.currentTarget.value)}
         />
       </div>

@@ -10,7 +10,7 @@ import { useTranslation } from 'react-i18next';
 import { cellIndex, EMPTY_CELL, type TableCell } from '../../../../shared/board/table/tableModel.ts';
 import { IconButton } from '../../../ui/index.ts';
 import { type TextLook, textScaleOf } from '../editor/selectionRecord.ts';
-import { BOLD, MARKUP_FONT, PAPER_COLOR } from '../objects/style.ts';
+import { BOLD, MARKUP_FONT } from '../objects/style.ts';
 import { TABLE_TEXT_COLOR } from '../objects/table.ts';
 import { useEditor, useWorkspace } from '../workspaceContext.ts';
 import { ColorField, TextFields } from './LookFields.tsx';
@@ -88,7 +88,8 @@ export function TableFields() {
         <>
           <ColorField
             label={t('table.cellColor')}
-            color={cell.backgroundColor || PAPER_COLOR}
+            color={cell.backgroundColor}
+            none={t('table.noCellColor')}
             onChange={(backgroundColor) => changeCells({ backgroundColor })}
           />
           <ColorField
