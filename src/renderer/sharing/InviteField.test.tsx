@@ -90,7 +90,7 @@ test('invites a person who was found by name while another invitation is being s
   vi.useRealTimers();
 });
 
-test('sends a failed invitation only once if Enter was pressed twice', async () => {
+test('sends a failed invitation only once if Enter was pressed twice, and hides the results until then', async () => {
   vi.useFakeTimers();
   const invite = vi.fn(() => new Promise<boolean>((resolve) => setTimeout(() => resolve(false), 2_000)));
   const search = async () => [{ email: 'Jun@example.com', availability: 'available' }];
@@ -99,10 +99,13 @@ test('sends a failed invitation only once if Enter was pressed twice', async () 
   act(() => root.render(<InviteField target={{ kind: 'team', search } as never} invite={invite} />));
   type(place, 'jun@example.com');
   await act(() => vi.advanceTimersByTimeAsync(500));
+  const countResults = () => place.querySelectorAll('[role="option"]').length;
   pressEnter(place);
   pressEnter(place);
+  expect(countResults()).toBe(0);
   await act(() => vi.advanceTimersByTimeAsync(3_000));
   expect(invite).toHaveBeenCalledOnce();
+  expect(countResults()).toBe(1);
   act(() => root.unmount());
   vi.useRealTimers();
 });

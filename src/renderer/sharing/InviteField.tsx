@@ -38,12 +38,15 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
   const [chosen, setChosen] = useState(0);
   /** The addresses that are being invited, or waiting for it, in lower case. */
   const [inviting, setInviting] = useState<readonly string[]>([]);
+  /** The text whose results are hidden, because one of them is being invited. */
+  const [sentText, setSentText] = useState<string | null>(null);
   const previous = useRef<Promise<unknown>>(Promise.resolve());
   const listId = useId();
   const query = searchedPerson(text);
   const canSearch = ENOUGH[target.kind].test(query) || hasSeveralAddresses(query);
   const search = useSearch(target, canSearch ? query : '');
-  const candidates = search?.status === 'found' ? search.candidates : [];
+  const isListOpen = search !== null && text !== sentText;
+  const candidates = isListOpen && search.status === 'found' ? search.candidates : [];
   /** False while the list is empty or still shows the results for the previous text. */
   const isCurrent = search?.query === query && search.status !== 'searching';
 
@@ -100,6 +103,7 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
     // If Enter is pressed twice, a failed invitation must not be sent again.
     if (inviting.includes(address)) return;
     setInviting((held) => [...held, address]);
+    setSentText(text);
     // The first invitation starts sharing, which can take seconds. The next ones wait, also if the dialog is closed.
     const sending = previous.current.then(async () => {
       const candidate = await find();
@@ -108,6 +112,7 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
     previous.current = sending.catch(() => {});
     const isAsked = await sending;
     setInviting((held) => held.filter((one) => one !== address));
+    setSentText((held) => (held === text ? null : held));
     // The user may already be typing the next name.
     if (isAsked) setText((held) => (held === text ? '' : held));
   }
@@ -136,7 +141,7 @@ export function InviteField({ target, label, hint, invite }: InviteFieldProps) {
   return (
     <div>
       <Popover
-        opened={search !== null}
+        opened={isListOpen}
         position="bottom"
         offset={4}
         width="target"

@@ -20,16 +20,34 @@ export interface DialogProps {
    * cancels.
    */
   insistent?: boolean;
+  /** The layer, if it isn't the usual one of dialogs. */
+  zIndex?: number;
   children?: ReactNode;
 }
 
-export function Dialog({ open, onClose, title, actions, width = 420, insistent = false, children }: DialogProps) {
+export function Dialog({
+  open,
+  onClose,
+  title,
+  actions,
+  width = 420,
+  insistent = false,
+  zIndex,
+  children,
+}: DialogProps) {
   const { t } = useTranslation();
   useEscape(open, onClose);
   useFocusReturn(open);
   const typing = useTypedText();
   return (
-    <Modal.Root opened={open} onClose={onClose} size={width} closeOnClickOutside={false} returnFocus={false}>
+    <Modal.Root
+      opened={open}
+      onClose={onClose}
+      size={width}
+      closeOnClickOutside={false}
+      returnFocus={false}
+      zIndex={zIndex}
+    >
       <Modal.Overlay onClick={() => insistent || typing.hasText() || onClose()} />
       <Modal.Content
         ref={holdFocus}

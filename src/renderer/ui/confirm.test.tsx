@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
+import { MantineProvider, Popover } from '@mantine/core';
 import { act } from 'react';
 import { expect, test, vi } from 'vitest';
 import { askWhich, ConfirmDialog, confirm } from './confirm.tsx';
+import { mantineTheme } from './mantineTheme.ts';
 import { openTestScreen } from './testScreen.ts';
 
 test('ignores Enter until the user can have read the question', async () => {
@@ -36,5 +38,25 @@ test('carries out neither of two actions after Escape or the close button', asyn
     await act(async () => void answer());
   }
   expect(answers).toEqual([null, null, false, true]);
+  close();
+});
+
+test('asks above a list that is still open', async () => {
+  const { close } = await openTestScreen(
+    <MantineProvider theme={mantineTheme} env="test">
+      <Popover opened>
+        <Popover.Target>
+          <button type="button">Find</button>
+        </Popover.Target>
+        <Popover.Dropdown data-list>Results</Popover.Dropdown>
+      </Popover>
+      <ConfirmDialog />
+    </MantineProvider>,
+  );
+  await act(async () => void confirm({ title: 'Share?', confirmLabel: 'Share' }));
+  const list = document.querySelector<HTMLElement>('[data-list]');
+  const question = document.querySelector('footer')?.closest<HTMLElement>('[style*="--mb-z-index"]');
+  expect(Number(question?.style.getPropertyValue('--mb-z-index'))).toBeGreaterThan(Number(list?.style.zIndex));
+  await act(async () => document.querySelector<HTMLElement>('footer button')?.click());
   close();
 });

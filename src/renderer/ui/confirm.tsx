@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { create } from 'zustand';
 import { Button } from './Button.tsx';
 import { Dialog } from './Dialog.tsx';
+import { LAYER } from './mantineTheme.ts';
 
 /** Nobody can read a question faster. Keys pressed before were meant for what had the focus until then. */
 const READING_MS = 500;
@@ -74,6 +75,8 @@ export function ConfirmDialog() {
       open
       // With two actions, the dialog needs its close button, because none of the others cancels.
       insistent={!otherLabel}
+      // Lists and menus may still be open. They must not hide what the user is asked.
+      zIndex={LAYER.question}
       title={title}
       width={400}
       onClose={() => answer(null)}

@@ -2,7 +2,7 @@ import { createTheme, type OptionsFilter } from '@mantine/core';
 import { matchesQuery } from '../../shared/records/matchesQuery.ts';
 
 /** The same layers as in tokens.css. Mantine needs them as numbers. */
-const LAYER = { dialog: 10_000, popover: 10_100 };
+export const LAYER = { dialog: 10_000, popover: 10_100, question: 10_200, tooltip: 10_300 };
 const floating = { zIndex: LAYER.popover, transitionProps: { transition: 'fade', duration: 120 } } as const;
 
 /** `useEscape` handles Escape, because it closes only the topmost of several layers. */
@@ -34,7 +34,7 @@ export const mantineTheme = createTheme({
     Popover: { defaultProps: floating },
     Combobox: { defaultProps: floating },
     Menu: { defaultProps: { ...floating, offset: 4 } },
-    Tooltip: { defaultProps: { ...floating, openDelay: 500, offset: 6 } },
+    Tooltip: { defaultProps: { ...floating, zIndex: LAYER.tooltip, openDelay: 500, offset: 6 } },
     Select: { defaultProps: { filter: findOptions } },
     Slider: { defaultProps: { size: 4, thumbSize: 14 } },
     Switch: { defaultProps: { size: 'sm', withThumbIndicator: false } },
