@@ -309,10 +309,11 @@ test.each([
       ['Symbol', 'F0B4'],
       ['Wingdings 3', 'F052'],
       ['Arial', '00D7'],
+      ['Arial', 'FFFF00D7'],
     ]
       .map(([font, code]) => `<w:r><w:t>a</w:t><w:sym w:font="${font}" w:char="${code}"/></w:r>`)
       .join(''),
-    'a☑a☐a×a□a×',
+    'a☑a☐a×a□a×a×',
   ],
   [
     'lines for signatures',

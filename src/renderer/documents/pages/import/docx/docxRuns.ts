@@ -141,7 +141,8 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
       case 'sym':
         return text(
           symbolCharacter(
-            Number.parseInt(attributeNamed(element, 'char') ?? '', 16),
+            // Damaged files can have more digits than a character.
+            Number.parseInt((attributeNamed(element, 'char') ?? '').slice(-4), 16),
             attributeNamed(element, 'font') ?? font,
           ),
         );
