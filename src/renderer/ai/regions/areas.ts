@@ -161,9 +161,9 @@ export function replaceMarks(areas: Areas, marks: Marks, facts: Areas['facts']):
  * lie on other parts of it.
  */
 export function fitToPhoto(areas: Areas, photo: BoardPhoto | undefined): Areas {
+  if (!photo || isSameValue(photo, areas.photo)) return areas;
   const isUnmarked = areas.selections.length === 0 && areas.sketch.length === 0;
-  if (!photo || isUnmarked || isSameValue(photo, areas.photo)) return areas;
-  if (!areas.photo) return { ...areas, photo };
+  if (!areas.photo) return isUnmarked ? areas : { ...areas, photo };
   const selections = areas.selections
     .filter(({ figure }) => !figure)
     .map(({ id }) => ({ id, shapes: [], figure: null }));

@@ -10,6 +10,7 @@ import {
   changeFigure,
   describeArea,
   drawInArea,
+  fitToPhoto,
   isSameEdit,
   listAreas,
   NO_AREAS,
@@ -35,6 +36,14 @@ test('restores an area together with its request', () => {
     { id: 'one', number: 1, prompt: 'oak floor', shapes: [stroke] },
     { id: 'two', number: 2 },
   ]);
+});
+
+test('keeps marks on a cropped photo if those on the earlier one were undone before', () => {
+  const earlier = fitToPhoto(drawInArea(NO_AREAS, stroke, 'one'), { assetId: 'photo', turns: 0 });
+  const cropped = { assetId: 'cropped', turns: 0 } as const;
+  const opened = fitToPhoto(undoStep(earlier), cropped);
+  expect(redoStep(opened).selections).toEqual([]);
+  expect(fitToPhoto(drawInArea(opened, stroke, 'two'), cropped).selections).toMatchObject([{ shapes: [stroke] }]);
 });
 
 test('adds an object that was found late to the area in which it was clicked', () => {
