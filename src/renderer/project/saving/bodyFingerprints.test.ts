@@ -69,7 +69,7 @@ it.each([
     const cells = ['item', '', ''].map((text, row) => ({ ...EMPTY_CELL, text: rows[row] ?? text }));
     const rowHeights = cells.map((_cell, row) => (rows[row] ? 2 : 1));
     const table = { ...createTable(3, 1), cells, rowHeights };
-    const size = { width: 120, height: 40 * rowHeights.reduce((sum, rowHeight) => sum + rowHeight) };
+    const size = { width: 120, height: 40 * rowHeights.reduce((sum, rowHeight) => sum + rowHeight, 0) };
     return board({ nodes: [node('list', { type: 'tableNode', style: size, data: { table } })] });
   };
   const [base, mine, theirs] = [written({}), written({ [own]: 'sofa' }), written({ [other]: 'desk' })];
