@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { type FabricObject, IText, Rect } from 'fabric';
+import { type FabricObject, IText, Point, Rect } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { pause } from '../../../../shared/async/pause.ts';
@@ -492,6 +492,29 @@ test('copies the image of a shape together with its text', async () => {
     [255, 255, 255, 255],
   ]);
 });
+
+test.each(['text', 'table', 'bubble', 'callout'] as const)(
+  'keeps a new %s on the page after a click near its edge',
+  async (tool) => {
+    const { surface, editor } = await openPage([]);
+    const page = { width: 1684, height: 1190 };
+    const corner = new Point(page.width + 1, page.height + 1);
+    await surface.show({ ...BLANK, ...page, own: [] });
+    surface.view.set({ zoom: 1, panX: 0, panY: 0 });
+    for (const [clientX, clientY] of [
+      [1600, 1180],
+      [1600, 20],
+    ]) {
+      editor.chooseTool(tool);
+      surface.canvas.__onMouseDown(new MouseEvent('mousedown', { clientX, clientY }));
+      surface.canvas.__onMouseUp(new MouseEvent('mouseup', { clientX, clientY }));
+      const [object] = surface.selected();
+      editor.store.getState().openText?.done('KCC 22mm, ₩4,850,000');
+      expect(object?.isContainedWithinRect(new Point(-1, -1), corner)).toBe(true);
+      surface.select([]);
+    }
+  },
+);
 
 test('deselects cells of a row that undo removes, so that the next change does not reach the row below', async () => {
   const { surface, editor } = await openPage([]);

@@ -232,7 +232,7 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
     const { fontSize, fontFamily, align } = text ?? {};
     const next = changedBubble(object, {
       ...(color && { color }),
-      ...(fontSize && { fontSize }),
+      ...(fontSize && { fontSize, page }),
       letters: {
         ...(fontFamily && { fontFamily }),
         ...(align && { textAlign: align as 'left' }),
@@ -310,7 +310,7 @@ export function updateReview(
 export function redrawReview(surface: SlideCanvas, object: FabricObject, review: ReviewMark, text?: string): void {
   if (isBubble(object)) {
     object.set({ sornReview: review });
-    const next = changedBubble(object, { review, ...(text !== undefined && { text }) });
+    const next = changedBubble(object, { review, ...(text !== undefined && { text, page: surface.page() }) });
     if (next) replaceParts(object, next);
   } else redrawPin(surface, object, review, object.sornMarkColor);
 }

@@ -132,7 +132,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
         align: 'left',
         done(written) {
           if (bubble.sornReview) return updateReview(surface, bubble, { memo: written });
-          const next = changedBubble(bubble, { text: written });
+          const next = changedBubble(bubble, { text: written, page: surface.page() });
           if (next) replaceParts(bubble, next);
           surface.commit();
         },

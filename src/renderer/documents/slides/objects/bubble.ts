@@ -1,5 +1,6 @@
 /** Speech bubbles and review callouts: a text in a box with a tail that points to a place on the page. */
 import { type FabricObject, Group, Path, Point, Textbox, type TSimplePathData, util, type XY } from 'fabric';
+import type { Size } from '../../../../shared/board/model.ts';
 import type { ReviewMark } from '../canvas/markupObject.ts';
 import { createNumberBadge, statusColorOf } from './reviewMarks.ts';
 import { breaksBetweenCharacters, MARKUP_FONT, PAPER_COLOR } from './style.ts';
@@ -16,6 +17,8 @@ export interface BubbleLook {
   letters?: LetterStyle;
   /** Set for review callouts. */
   review?: ReviewMark | undefined;
+  /** The box is moved onto this page, so that its text is not cut off in print. */
+  page?: Size | null;
 }
 
 export type LetterStyle = Partial<Pick<Textbox, 'fontFamily' | 'fontWeight' | 'fontStyle' | 'underline' | 'textAlign'>>;
@@ -24,12 +27,16 @@ const TEXT = { fontSize: 25, minWidth: 120, maxWidth: 360, color: '#2C2A27' };
 const PADDING = 14;
 const BORDER = 2.5;
 const TAIL = 12;
+/** The number of a review callout extends beyond the corner of its box. */
+const PAGE_MARGIN = 24;
 
-export function createBubble({ text, center, anchor, color, scale, fontSize, letters, review }: BubbleLook): Group {
+export function createBubble(look: BubbleLook): Group {
+  const { text, anchor, color, scale, fontSize, letters, review, page } = look;
   const tone = review ? statusColorOf(review, color) : color;
   const words = createCalloutText(text || ' ', scale, { ...letters, fontSize: fontSize ?? TEXT.fontSize * scale });
-  words.set({ left: center.x, top: center.y, sornRole: review ? 'callout-text' : 'speech-text' });
   const half = { x: words.width / 2 + PADDING * scale, y: words.height / 2 + PADDING * scale };
+  const center = page ? centerOnPage(look.center, half, page, PAGE_MARGIN * scale) : look.center;
+  words.set({ left: center.x, top: center.y, sornRole: review ? 'callout-text' : 'speech-text' });
   const border = new Path(bubblePath(center, half, anchor, TAIL * scale), {
     fill: PAPER_COLOR,
     stroke: tone,
@@ -48,6 +55,14 @@ export function createBubble({ text, center, anchor, color, scale, fontSize, let
   const middle = bubble.getCenterPoint();
   bubble.sornCalloutAnchor = { x: anchor.x - middle.x, y: anchor.y - middle.y };
   return bubble;
+}
+
+/** If the box is higher than the page, its beginning is on the page. */
+function centerOnPage({ x, y }: XY, half: XY, page: Size, margin: number): XY {
+  return {
+    x: Math.max(half.x + margin, Math.min(x, page.width - half.x - margin)),
+    y: Math.max(half.y + margin, Math.min(y, page.height - half.y - margin)),
+  };
 }
 
 /** The text box is as wide as the longest line, within limits. */

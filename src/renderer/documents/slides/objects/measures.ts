@@ -153,10 +153,10 @@ export function createLegend(
   });
 }
 
-/** Moves the legend up or left if its rows would otherwise be cut off at the edge of the page. */
-export function keepOnPage(legend: Group, page: { width: number; height: number }): void {
-  const { left, top, width, height } = legend;
-  legend.set({
+/** Moves a legend, text or table if it would otherwise be cut off at the edge of the page. */
+export function keepOnPage(object: FabricObject, page: { width: number; height: number }): void {
+  const { left, top, width, height } = object;
+  object.set({
     left: Math.max(0, Math.min(left, page.width - width)),
     top: Math.max(0, Math.min(top, page.height - height)),
   });

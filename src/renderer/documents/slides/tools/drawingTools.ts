@@ -12,6 +12,7 @@ import { createBubble } from '../objects/bubble.ts';
 import { createStampImage } from '../objects/figureStamps.ts';
 import { constrainedBox, constrainedLine, distance } from '../objects/geometry.ts';
 import { createLineObject, type LineKind } from '../objects/lines.ts';
+import { keepOnPage } from '../objects/measures.ts';
 import {
   createPin,
   createReviewCloud,
@@ -39,6 +40,8 @@ const MAX_PASTED_SIZE = 0.9;
 /** Smaller letters would be hard to read on paper. */
 const MIN_PASTED_SCALE = 0.5;
 export const TEXT_WIDTH = 420;
+/** For a text that starts near the right edge of the page. An amount in millions fits into one line. */
+const MIN_TEXT_WIDTH = 240;
 const DEFAULT_BOX = { width: 240, height: 160 };
 
 interface Drag {
@@ -152,9 +155,14 @@ export function textTool(context: ToolContext): ToolRun {
   return dragTool(
     context,
     ({ start, end, isClick }) => {
-      const width = isClick ? TEXT_WIDTH * context.surface.markScale() : Math.abs(end.x - start.x);
-      const place = { left: Math.min(start.x, end.x), top: Math.min(start.y, end.y), width };
-      return createText('', place, context.style());
+      const page = context.surface.page();
+      const place = { left: Math.min(start.x, end.x), top: Math.min(start.y, end.y) };
+      if (!isClick || !page) return createText('', { ...place, width: Math.abs(end.x - start.x) }, context.style());
+      const scale = context.surface.markScale();
+      const width = clampNumber(page.width - start.x, MIN_TEXT_WIDTH * scale, TEXT_WIDTH * scale);
+      const text = createText('', { ...place, width }, context.style());
+      keepOnPage(text, page);
+      return text;
     },
     // The text box and its text are one undo step. Otherwise, an undo could leave an empty, invisible text on the page.
     { placed: context.edit, commitsWhenPlaced: false },
@@ -182,6 +190,8 @@ export function tableTool(context: ToolContext): ToolRun {
         isClick ? {} : { width: box.width, height: box.height },
       );
       table.set({ originX: 'left', originY: 'top', left: box.left, top: box.top });
+      const page = context.surface.page();
+      if (isClick && page) keepOnPage(table, page);
       return table;
     },
     { placed: context.awaitText },
@@ -195,13 +205,16 @@ export function bubbleTool(context: ToolContext, isReview: boolean): ToolRun {
     context,
     ({ start, end, isClick }) => {
       const scale = surface.markScale();
-      const center = isClick ? { x: start.x + 130 * scale, y: start.y - 90 * scale } : end;
+      // Near the top edge of the page, the box would cover the place that it points to.
+      const isBelow = start.y < 180 * scale;
+      const center = isClick ? { x: start.x + 130 * scale, y: start.y + (isBelow ? 90 : -90) * scale } : end;
       return createBubble({
         text: '',
         center,
         anchor: start,
         scale,
         color: context.style().color,
+        page: surface.page(),
         review: isReview ? newReviewMark(nextNumber(context), context.author()) : undefined,
       });
     },
