@@ -321,6 +321,12 @@ test.each([
      <w:r><w:t>갑</w:t><w:tab/><w:t>서명</w:t><w:tab/></w:r>`,
     `갑\t서명${'_'.repeat(20)}`,
   ],
+  [
+    'a line for a signature behind an underlined tab',
+    `<w:pPr><w:tabs><w:tab w:pos="900"/><w:tab w:leader="underscore" w:pos="5000"/></w:tabs></w:pPr>
+     <w:r><w:t>갑</w:t></w:r><w:r><w:rPr><w:u w:val="single"/></w:rPr><w:tab/></w:r><w:r><w:t>서명</w:t><w:tab/></w:r>`,
+    `갑${'\u00a0'.repeat(20)}서명${'_'.repeat(20)}`,
+  ],
   ['text after a field without an end', '<w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:t>x</w:t></w:r>', 'x'],
 ])('reads %s in a Word file', async (_, content, text) => {
   const styles = '<w:styles><w:style w:styleId="cost"><w:rPr><w:vanish/></w:rPr></w:style></w:styles>';

@@ -2,14 +2,7 @@
 import type { Size } from '../../../../../shared/board/model.ts';
 import { withSmallDigits } from '../../../../../shared/office/smallDigits.ts';
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
-import {
-  type ImportedEntry,
-  linkAddress,
-  type OmissionKind,
-  type Piece,
-  plainText,
-  tabText,
-} from '../documentPieces.ts';
+import { type ImportedEntry, linkAddress, type OmissionKind, type Piece, plainText } from '../documentPieces.ts';
 import { type ImageView, imageViewOf } from '../imageView.ts';
 import { attributeNamed, childNamed, elementNamed, localName, numberNamed, textIn } from '../xmlNames.ts';
 import { type DocxStyles, docxTextStyles, firstWith, isOn } from './docxStyles.ts';
@@ -177,7 +170,7 @@ function runPieces(run: XmlElement, context: DocxRuns, place: RunSurroundings): 
       }
       case 'tab':
       case 'ptab':
-        return text(tabText({ isUnderlined: styles.underline }));
+        return text('\t');
       case 'noBreakHyphen':
         return text('\u2011');
       case 'cr':

@@ -191,7 +191,7 @@ function withTabLines(pieces: readonly Piece[], stops: readonly XmlElement[]): P
     if (piece.text !== '\t') return piece;
     const hasLine = attributeNamed(stops[index], 'leader') === 'underscore';
     index += 1;
-    return { ...piece, text: tabText({ hasLine }) };
+    return { ...piece, text: tabText({ hasLine, isUnderlined: piece.styles.underline }) };
   });
 }
 
