@@ -4,6 +4,7 @@
  */
 import * as Y from 'yjs';
 import { finiteNumberOf } from '../../records/looseValues.ts';
+import { isSideways } from '../geometry/arranging.ts';
 import type { BoardContent, Size } from '../model.ts';
 import { isBasedOn } from './concurrentTexts.ts';
 import type { DocumentTypes } from './documentLayout.ts';
@@ -41,10 +42,6 @@ export function fitRotatedImages(
 /** The merged records are not validated yet. `Number` would throw an error for some objects, and block all updates. */
 function numberOf(value: unknown): number {
   return finiteNumberOf(value) ?? Number.NaN;
-}
-
-function isSideways(rotation: unknown): boolean {
-  return Math.round((finiteNumberOf(rotation) ?? 0) / 90) % 2 !== 0;
 }
 
 /** Returns true if the person who rotated the image hadn't received the size that this window shows. */

@@ -178,6 +178,9 @@ it('undoes the rotation of an image that was cropped since together with its fra
     content: withImage(120, -120, [60, 100], 0),
     skipped: [],
   });
+  // Two turns are one step if they were made offline.
+  const [upright, upsideDown] = [withImage(0, 0, [300, 100], 0), withImage(0, 0, [300, 100], 180)];
+  expect(undo(withImage(0, 0, [300, 60], 180), upright, upsideDown).content).toEqual(withImage(0, 0, [300, 60], 0));
 });
 
 it("keeps other people's edits and reports what was not undone", () => {

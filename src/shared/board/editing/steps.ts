@@ -8,7 +8,7 @@ import { itemsOf, mergePlanningLists } from '../collaboration/mergePlanning.ts';
 import { cloneBoardValue, isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { PLANNING_LISTS } from '../content/planningFields.ts';
 import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke } from '../content/storedForm.ts';
-import { quarterTurnBounds } from '../geometry/arranging.ts';
+import { isSideways, quarterTurnBounds } from '../geometry/arranging.ts';
 import type { BoardContent, BoardEdge, BoardNode, PlainRecord, PlainValue, Point, Size } from '../model.ts';
 import { nodeKindOf } from '../nodes/nodeKinds.ts';
 import { boardPositionOf, repairParents } from '../nodes/nodeTree.ts';
@@ -311,7 +311,8 @@ function withCurrentSize(
   const [is, was, left] = [record.style, before.style, after.style];
   if (!isPlainRecord(is) || !isPlainRecord(was) || !isPlainRecord(left)) return [before, after];
   const { width, height } = is;
-  const isRotated = rotationOf(before) !== rotationOf(after) && rotationOf(record) === rotationOf(after);
+  const isRotated =
+    isSideways(rotationOf(before)) !== isSideways(rotationOf(after)) && rotationOf(record) === rotationOf(after);
   const turned = isRotated && quarterTurnBounds({ ...(record as BoardNode), width, height });
   if (!turned || (width === left.width && height === left.height)) return [before, after];
   const position = record.position as PlainRecord;

@@ -2,7 +2,7 @@
  * Calculates new positions for nodes that the user aligns, distributes or rotates. These functions don't change the
  * board.
  */
-import { isRecord } from '../../records/looseValues.ts';
+import { finiteNumberOf, isRecord } from '../../records/looseValues.ts';
 import { isSameValue } from '../content/plainValues.ts';
 import type { PlainRecord, Point, Size } from '../model.ts';
 import { type CanvasNode, measureNode, nodeSize, originOf, type SelectionBounds } from './measures.ts';
@@ -82,6 +82,11 @@ export function applyNodeLayoutPatches<Node extends CanvasNode & { data?: unknow
     };
     return Object.keys(changes).length ? { ...node, ...changes } : node;
   });
+}
+
+/** Returns whether an image with this rotation, in degrees, has its width and height swapped on the board. */
+export function isSideways(rotation: unknown): boolean {
+  return Math.round((finiteNumberOf(rotation) ?? 0) / 90) % 2 !== 0;
 }
 
 /** Rotates the node by 90 degrees around its center. */
