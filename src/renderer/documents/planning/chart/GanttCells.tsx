@@ -38,8 +38,8 @@ export function GanttStartDateCell({ task }: { task: PlanningTask }) {
   );
 }
 
-/** A number with or without its unit. */
-const DAYS = /^(\d+(?:\.\d+)?)\s*(?:일|days?|d)?$/i;
+/** A number of days or weeks. Days need no unit. */
+const DURATION = /^(\d+(?:\.\d+)?)\s*(?:일|days?|d|(주일?|weeks?|w))?$/i;
 
 export function GanttDurationCell({ task }: { task: PlanningTask }) {
   const { t } = useTranslation('canvas');
@@ -51,8 +51,8 @@ export function GanttDurationCell({ task }: { task: PlanningTask }) {
       value={String(taskDays(task).days)}
       disabled={!page || page.groupIds.has(task.id) || task.type === 'milestone'}
       onCommit={(value) => {
-        const [, number] = DAYS.exec(value.normalize('NFKC').trim()) ?? [];
-        const days = Math.round(Number(number));
+        const [, number, weeks] = DURATION.exec(value.normalize('NFKC').trim()) ?? [];
+        const days = Math.round(Number(number) * (weeks ? 7 : 1));
         if (days >= 1 && days <= 3_650) page?.moveTask(task.id, { days });
       }}
     />
