@@ -119,6 +119,27 @@ test('keeps the cursor in the estimate if undo removes its row', async () => {
   root.unmount();
 });
 
+test('says below a discount that it is added to the total, and subtracts it, but not in copies', async () => {
+  const items = [
+    { d: 'Sofa', q: '', u: '', p: '2000000' },
+    { d: '특별 할인', q: '', u: '', p: '400000' },
+  ];
+  const props = { data: serializeEstimateData({ ...createEstimateData(), items }) };
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: [{ type: PAGE_ESTIMATE_TYPE, props }],
+  });
+  expect(editor.blocksToHTMLLossy()).not.toContain('data-hint');
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
+  const hint = () => document.querySelector('tr:nth-child(2) + tr > [data-hint]');
+  await vi.waitFor(() => expect(hint()).not.toBeNull());
+  hint()?.querySelector('button')?.click();
+  await vi.waitFor(() => expect(hint()).toBeNull());
+  expect(normalizeEstimateData(recordOf(editor.document[0]?.props).data).items[1]?.p).toBe('-400000');
+  root.unmount();
+});
+
 test.each(['table td:last-child button', 'article > dl dd'])(
   'leaves the field after a click on the amount "%s", so that Ctrl+A selects the estimate',
   async (amount) => {

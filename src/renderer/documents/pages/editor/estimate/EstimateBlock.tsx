@@ -1,6 +1,5 @@
 import { createReactBlockSpec } from '@blocknote/react';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { isSameValue } from '../../../../../shared/board/content/plainValues.ts';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
 import {
   computeEstimateTotals,
@@ -14,7 +13,6 @@ import {
   ESTIMATE_ITEM_MAX,
   type EstimateBusinessProfile,
   type EstimateDocument,
-  type EstimateItem,
   type EstimateRecipient,
   isUninitializedEstimateData,
   normalizeEstimateData,
@@ -35,7 +33,7 @@ import { PasteDialog } from './pastedTable/PasteDialog.tsx';
 import { type PastePlace, pasteAtOnce } from './pastedTable/pasteRows.ts';
 import { type PastedTable, readPastedItems, readPastedTable } from './pastedTable/readPastedTable.ts';
 import { rememberRecipient } from './recentRecipients.ts';
-import { completeQuantity, warnIfWronglyAdded } from './typedItem.ts';
+import { completeQuantity } from './typedItem.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
 
 export interface EstimateCell {
@@ -157,14 +155,6 @@ function LiveEstimate({
     if (step === null) beginStep();
   };
   const change = (next: EstimateDocument) => write({ data: serializeEstimateData(next) }, null);
-  /** The item may be in another row by now. */
-  const replaceItem = (item: EstimateItem, others: readonly EstimateItem[]) => {
-    const row = latest.current.items.findIndex((other) => isSameValue(other, item));
-    if (row < 0) return;
-    const items = latest.current.items.toSpliced(row, 1, ...others);
-    change({ ...latest.current, items });
-    focusField(`items.${Math.min(row + others.length, items.length - 1)}.d`);
-  };
   const model: EstimateSheetModel = {
     live: !isNew,
     data,
@@ -186,7 +176,6 @@ function LiveEstimate({
       if (typed === null || place?.section !== 'items') return;
       const next = completeQuantity(data, place, typed);
       if (next !== data) write({ data: serializeEstimateData(next) }, typing.current);
-      warnIfWronglyAdded(next, place.row, replaceItem);
     },
     writeField(key, value) {
       recipientEdit.current.hasTyped = true;

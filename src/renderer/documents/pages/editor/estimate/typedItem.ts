@@ -1,11 +1,10 @@
-/** Completes an item when the user leaves a field, and warns about amounts that are added to the total by mistake. */
+/** Completes an item when the user leaves a field, and finds amounts that are added to the total by mistake. */
 import { estimateLineAmount } from '../../../../../shared/pages/estimateAmounts.ts';
-import type { EstimateDocument, EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
+import type { EstimateDocument } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import { changeEstimateItem, type EstimateItemField } from './estimateFields.ts';
 import { readQuantityAndUnit } from './fieldText.ts';
-import { sumOf } from './pastedTable/pasteRows.ts';
 import { canBeSectionSumName, isDiscountName, isSumName, isTaxName } from './pastedTable/sumNames.ts';
 
 /** Returns the same data if the quantity and its unit are complete. */
@@ -29,23 +28,6 @@ export function completeQuantity(
   return changeEstimateItem(data, row, read ?? { q: '', u: '' });
 }
 
-/** `replace` puts other items in the place of this one. */
-export function warnIfWronglyAdded(
-  data: EstimateDocument,
-  row: number,
-  replace: (item: EstimateItem, others: readonly EstimateItem[]) => void,
-): void {
-  const item = data.items[row];
-  const mistake = wronglyAdded(data, row);
-  if (!item || !mistake) return;
-  const action =
-    mistake === 'discount'
-      ? { label: i18n.t('estimate:added.subtract'), onClick: () => replace(item, [{ ...item, p: `-${item.p}` }]) }
-      : { label: i18n.t('estimate:row.remove'), onClick: () => replace(item, []) };
-  const message = i18n.t(`estimate:added.${mistake}`);
-  addToast({ type: 'warning', message, actions: [action], replaceKey: 'estimate-added' });
-}
-
 export function wronglyAdded(
   { items, vat }: Pick<EstimateDocument, 'items' | 'vat'>,
   row: number,
@@ -56,6 +38,10 @@ export function wronglyAdded(
   if (isDiscountName(name)) return 'discount';
   if (vat && isTaxName(name)) return 'vat';
   if (!isSumName(name) && !canBeSectionSumName(name)) return null;
-  const isSum = items.slice(0, row).some((_, first) => sumOf(items.slice(first, row)) === amount);
-  return isSum ? 'subtotal' : null;
+  let sum = 0;
+  for (const item of items.slice(0, row).reverse()) {
+    sum += estimateLineAmount(item) ?? 0;
+    if (sum === amount) return 'subtotal';
+  }
+  return null;
 }
