@@ -86,14 +86,10 @@ export function SearchBox() {
               {hits.slice(0, heading === expanded ? undefined : FIRST_HITS).map(({ id, title, detail, icon: Icon }) => (
                 <Combobox.Option key={id} value={id} className={styles.hit}>
                   <Icon size={16} strokeWidth={1.6} aria-hidden />
-                  <span className={styles.title} title={title}>
-                    {title}
+                  <span className={styles.words}>
+                    <span>{title}</span>
+                    {detail && <span className={styles.detail}>{detail}</span>}
                   </span>
-                  {detail && (
-                    <span className={styles.detail} title={detail}>
-                      {detail}
-                    </span>
-                  )}
                 </Combobox.Option>
               ))}
               {hits.length > FIRST_HITS && heading !== expanded && (
