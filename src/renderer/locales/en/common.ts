@@ -79,6 +79,7 @@ const common: English<typeof korean> = {
     label: 'Search by name',
     pages: 'Pages',
     documents: 'Documents',
+    folders: 'Folders',
     nothing: 'No results',
     showAll_one: 'Show {{count}} result',
     showAll_other: 'Show all {{count}} results',

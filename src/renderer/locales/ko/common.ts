@@ -74,6 +74,7 @@ const common = {
     label: '이름으로 검색',
     pages: '페이지',
     documents: '문서',
+    folders: '폴더',
     nothing: '검색 결과가 없어요',
     showAll_other: '{{count}}개 모두 보기',
   },
