@@ -70,6 +70,17 @@ test('keeps another document from whose image this one was made', async () => {
   expect(nodeOf(id)?.data).toMatchObject({ imageDocRef: { docId: 'doc' } });
 });
 
+test('undoes the resizing of a document that was saved since', async () => {
+  const card = node('doc', 'imageDocNode', [0, 0, 300, 200]);
+  const stored = { ...card, data: { width: 3000, height: 2000, documentScale: 1 } };
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [stored] } });
+  const board = createOpenBoard({ boardId: 'board', backEnd, account: () => ({ userId: 'mina' }) });
+  board.edit([{ type: 'nodes.patch', patches: [{ id: 'doc', set: { style: { width: 320, height: 213 } } }] }]);
+  await showDocumentOnBoard(board, save, { nodeId: 'doc', label: 'Room' });
+  board.undo();
+  expect(board.store.getState().content.nodes).toMatchObject([{ style: { width: 300, height: 200 } }]);
+});
+
 test('undoes the duplication of a document in one step after the duplicate was saved', async () => {
   const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [] } });
   const board = createOpenBoard({ boardId: 'board', backEnd, account: () => ({ userId: 'mina' }) });

@@ -1,11 +1,11 @@
 /** Shows a saved document on its board, either in the node from which it was opened or in a new node. */
 import { pause } from '../../../shared/async/pause.ts';
+import { isSideways } from '../../../shared/board/geometry/arranging.ts';
 import type { BoardNode, CommitResult } from '../../../shared/board/model.ts';
 import { createImageDocNode, IMAGE_DOC_DISPLAY_SIDE } from '../../../shared/board/nodes/nodeFactories.ts';
 import { fittedSize } from '../../../shared/board/nodes/placement.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { placeUnseen } from '../../ai/board/places.ts';
-import { turnsOf } from '../../board/nodes/picture/pictureOf.ts';
 import { editEvenIfClosing } from '../../board/store/editEvenIfClosing.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import type { DocumentSave } from './saving/saveDocument.ts';
@@ -84,11 +84,13 @@ function isShown(board: OpenBoard, nodeId: string, { docId, saveId }: DocumentSa
 function fieldsOf({ style, data }: BoardNode, { docId, saveId, preview, width, height, scale }: DocumentSave) {
   const earlier = { width: Number(data.width) || width, height: Number(data.height) || height };
   const enlarged = scale / (Number(data.documentScale) || scale);
-  const isSideways = turnsOf(data.rotation) % 2 !== 0;
-  const unit = (Number(style?.width) || 0) / (isSideways ? earlier.height : earlier.width) / enlarged;
-  const size = isSideways ? { width: height, height: width } : { width, height };
+  // Even a rounding difference would look like somebody else's edit, and the user could not undo resizing the node.
+  const isSameSize = data.width === width && data.height === height && enlarged === 1;
+  const sideways = isSideways(data.rotation);
+  const unit = (Number(style?.width) || 0) / (sideways ? earlier.height : earlier.width) / enlarged;
+  const size = sideways ? { width: height, height: width } : { width, height };
   return {
-    ...(unit > 0 && { style: { width: size.width * unit, height: size.height * unit } }),
+    ...(unit > 0 && !isSameSize && { style: { width: size.width * unit, height: size.height * unit } }),
     data: {
       assetId: preview.assetId,
       mimeType: preview.mimeType,
