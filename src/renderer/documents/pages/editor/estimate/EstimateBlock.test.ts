@@ -7,6 +7,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import {
   createEstimateData,
+  type EstimateItem,
   normalizeEstimateData,
   PAGE_ESTIMATE_TYPE,
   serializeEstimateData,
@@ -31,6 +32,20 @@ vi.stubGlobal(
   },
 );
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
+
+const LAMP: EstimateItem = { d: 'Lamp', q: '', u: '', p: '5000' };
+
+/** Call `root.unmount` at the end of the test. */
+function showEstimate(items: EstimateItem[]) {
+  const props = { data: serializeEstimateData({ ...createEstimateData(), items }) };
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: [{ type: PAGE_ESTIMATE_TYPE, props }],
+  });
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
+  return { editor, root };
+}
 
 test('copies an estimate with its quantities and prices, but without buttons', () => {
   const seal = `data:image/webp;base64,${'AAAA'.repeat(600)}`;
@@ -94,15 +109,7 @@ test('undoes inserting an estimate, although its first data is filled in later',
 });
 
 test('keeps the cursor in the estimate if undo removes its row', async () => {
-  const props = {
-    data: serializeEstimateData({ ...createEstimateData(), items: [{ d: 'Lamp', q: '', u: '', p: '5000' }] }),
-  };
-  const editor = BlockNoteEditor.create({
-    schema: pageSchema,
-    initialContent: [{ type: PAGE_ESTIMATE_TYPE, props }],
-  });
-  const root = createRoot(document.body.appendChild(document.createElement('div')));
-  root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
+  const { root } = showEstimate([LAMP]);
   const press = (init: KeyboardEventInit) =>
     document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { ...init, bubbles: true, cancelable: true }));
   const cursor = () => (document.activeElement as HTMLElement).dataset.field;
@@ -120,18 +127,11 @@ test('keeps the cursor in the estimate if undo removes its row', async () => {
 });
 
 test('says below a discount that it is added to the total, and subtracts it, but not in copies', async () => {
-  const items = [
+  const { editor, root } = showEstimate([
     { d: 'Sofa', q: '', u: '', p: '2000000' },
     { d: '특별 할인', q: '', u: '', p: '400000' },
-  ];
-  const props = { data: serializeEstimateData({ ...createEstimateData(), items }) };
-  const editor = BlockNoteEditor.create({
-    schema: pageSchema,
-    initialContent: [{ type: PAGE_ESTIMATE_TYPE, props }],
-  });
+  ]);
   expect(editor.blocksToHTMLLossy()).not.toContain('data-hint');
-  const root = createRoot(document.body.appendChild(document.createElement('div')));
-  root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
   const hint = () => document.querySelector('tr:nth-child(2) + tr > [data-hint]');
   await vi.waitFor(() => expect(hint()).not.toBeNull());
   hint()?.querySelector('button')?.click();
@@ -143,15 +143,7 @@ test('says below a discount that it is added to the total, and subtracts it, but
 test.each(['table td:last-child button', 'article > dl dd'])(
   'leaves the field after a click on the amount "%s", so that Ctrl+A selects the estimate',
   async (amount) => {
-    const props = {
-      data: serializeEstimateData({ ...createEstimateData(), items: [{ d: 'Lamp', q: '', u: '', p: '5000' }] }),
-    };
-    const editor = BlockNoteEditor.create({
-      schema: pageSchema,
-      initialContent: [{ type: PAGE_ESTIMATE_TYPE, props }],
-    });
-    const root = createRoot(document.body.appendChild(document.createElement('div')));
-    root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
+    const { editor, root } = showEstimate([LAMP]);
     const field = await vi.waitFor(() => {
       const found = document.querySelector<HTMLElement>('[data-field="items.0.p"]');
       found?.focus();
