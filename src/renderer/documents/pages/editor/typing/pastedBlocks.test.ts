@@ -1,11 +1,14 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
+import type { Node } from 'prosemirror-model';
+import { TextSelection } from 'prosemirror-state';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { COPIED_LINES } from '../../../../board/text/testCopiedLines.ts';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { beginUndoStep } from '../undo.ts';
 import { correctedHtml } from './foreignClipboard.ts';
 import { leavePastedTable, pasteBelowText } from './pastedBlocks.ts';
+import { pasteIntoCells } from './pastedCells.ts';
 import { emptyPastedLines } from './pastedText.ts';
 
 /** Copied cells of a page. */
@@ -42,6 +45,62 @@ test.each<[string, string, string, string[]]>([
   core.undo();
   expect(core.document).toHaveLength(1);
 });
+
+const line = (type: string, content: string, children: PagePartialBlock[] = []) =>
+  ({ type, content, children }) as PagePartialBlock;
+const ROOMS = [
+  line('heading', 'Rooms'),
+  line('bulletListItem', 'Kitchen', [
+    line('bulletListItem', 'Oak floor'),
+    line('numberedListItem', 'Lime wall', [line('paragraph', 'Two layers')]),
+  ]),
+  line('toggleListItem', 'Details', [line('paragraph', 'Brass knobs')]),
+  line('callout', 'Fragile'),
+  line('quote', 'Warm light'),
+  { type: 'imageRow', children: [{ type: 'image' }, { type: 'image' }] } as PagePartialBlock,
+  line('paragraph', 'Below'),
+  line('paragraph', 'Target', [line('paragraph', 'Inner target')]),
+  { type: 'table', content: { type: 'tableContent', rows: [{ cells: ['Cell', 'Price'] }] } } as PagePartialBlock,
+  line('paragraph', ''),
+];
+
+test.each([
+  ['a heading and an item', 'Rooms', 'Kitchen'],
+  ['an item and the one indented below it', 'chen', 'Oak'],
+  ['a word of an indented item', 'Oak', 'Oak'],
+  ['two indented items', 'Oak floor', 'Lime wall'],
+  ['a line that is indented twice', 'Two layers', 'Two layers'],
+  ['an indented line and one that is not', 'layers', 'Details'],
+  ['a line of a toggle list', 'Brass knobs', 'Brass knobs'],
+  ['a line of a toggle list and a callout', 'knobs', 'Fragile'],
+  ['lines above and below photos', 'light', 'Below'],
+])('pastes %s into every kind of line', (_, first, last) => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  for (const target of ['Target', 'Inner target', 'Cell', '']) {
+    const extensions = [pasteBelowText(), pasteIntoCells()];
+    const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: ROOMS, extensions });
+    editor.mount(document.body.appendChild(document.createElement('div')));
+    const view = editor.prosemirrorView;
+    const { doc } = view.state;
+    const select = (from: number, to = from) =>
+      view.dispatch(view.state.tr.setSelection(TextSelection.create(doc, from, to)));
+    const [start, end] = [positionOf(doc, first), positionOf(doc, last) + last.length];
+    select(start, end);
+    const { dom } = view.serializeForClipboard(view.state.selection.content());
+    select(target ? positionOf(doc, target) + 2 : TextSelection.atEnd(doc).from);
+    editor.pasteHTML(dom.innerHTML, true);
+    view.state.doc.check();
+    expect(view.state.doc.textContent.split(doc.textBetween(start, end))).toHaveLength(3);
+  }
+});
+
+function positionOf(doc: Node, text: string): number {
+  let found = -1;
+  doc.descendants((node, position) => {
+    if (found < 0 && node.text?.includes(text)) found = position + node.text.indexOf(text);
+  });
+  return found;
+}
 
 test.each(['callout', 'quote'])('pastes plain text into the line of a %s', (type) => {
   vi.stubGlobal('ClipboardEvent', Event);

@@ -1,6 +1,6 @@
 /** Places pasted tables, images and other blocks without text, and the cursor after them. */
 import { createExtension } from '@blocknote/core';
-import { Fragment, type Node, type Slice } from 'prosemirror-model';
+import { Fragment, type Node, Slice } from 'prosemirror-model';
 import { type EditorState, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
 import { CellSelection, isInTable } from 'prosemirror-tables';
 import { isBeforeText, moveCursorBelow } from '../currentBlock.ts';
@@ -13,6 +13,7 @@ export const pasteBelowText = createExtension(() => ({
   prosemirrorPlugins: [
     new Plugin({
       props: {
+        transformPasted: withoutEmptyParents,
         handlePaste(view, _event, slice) {
           const change = insertBelowText(view.state, slice);
           if (change) view.dispatch(change.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
@@ -22,6 +23,21 @@ export const pasteBelowText = createExtension(() => ({
     }),
   ],
 }));
+
+/**
+ * If the selection begins in an indented line, the editor also copies the line above it, but without its text. A line like
+ * this can't be inserted.
+ */
+function withoutEmptyParents(slice: Slice): Slice {
+  const group = slice.content.firstChild;
+  const parent = group?.firstChild;
+  const indented = parent?.firstChild;
+  if (!group || !parent || indented?.type.name !== 'blockGroup') return slice;
+  const blocks = indented.content.append(group.content.cut(parent.nodeSize));
+  const content = slice.content.replaceChild(0, group.copy(blocks));
+  const openEnd = group.childCount === 1 ? slice.openEnd - 2 : slice.openEnd;
+  return withoutEmptyParents(new Slice(content, slice.openStart - 2, openEnd));
+}
 
 /** Depending on where the blocks were copied, the clipboard contains them, their group or only their content. */
 function blocksOf(nodes: readonly Node[]): Node[] {
