@@ -50,7 +50,11 @@ export function createDocumentLease<Content>({
       else {
         doc.isLocked = false;
         const isFinal = kind.errors.final.includes(code);
-        show(doc, { editLeaseStatus: isFinal ? 'view-only' : statusWithoutLease(doc), editLeaseError: code });
+        // Without a connection, the user may still edit.
+        show(doc, {
+          editLeaseStatus: isFinal ? 'view-only' : statusWithoutLease(doc),
+          editLeaseError: isFinal ? code : null,
+        });
       }
       return code;
     }

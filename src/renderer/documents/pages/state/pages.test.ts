@@ -217,8 +217,11 @@ test.each(['the last save has failed', 'another change arrives'])(
     await vi.advanceTimersByTimeAsync(5_000);
     await done;
     expect(store.getState().editLeaseStatus).toBe('view-only');
-    server.isOffline = false;
+    server.isOffline = true;
     detail.change(() => text('last'));
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(store.getState().editLeaseError, 'without a connection, the user may still edit').toBeNull();
+    server.isOffline = false;
     await vi.advanceTimersByTimeAsync(20_000);
     expect([server.holder, server.page.content]).toEqual([null, text('last')]);
     expect(store.getState().editLeaseStatus).toBe('view-only');
