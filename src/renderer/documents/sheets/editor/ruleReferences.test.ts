@@ -1,5 +1,5 @@
 import { FormulaRefRangeService } from '@univerjs/preset-sheets-core';
-import type { Injector } from '@univerjs/presets';
+import { type Injector, type IRange, RANGE_TYPE } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { moveFixedReferencesOfRules } from './ruleReferences.ts';
 import { openEditedWorkbook } from './testWorkbook.ts';
@@ -7,6 +7,27 @@ import { openEditedWorkbook } from './testWorkbook.ts';
 moveFixedReferencesOfRules();
 
 type Workbook = ReturnType<typeof openEditedWorkbook>;
+
+/** Returns the rules, and the cells that they apply to, after a rule has been changed by an edit. */
+async function rulesAfter(edit: (workbook: Workbook) => Promise<boolean>, range: IRange, formulas: string[]) {
+  let service: FormulaRefRangeService | undefined;
+  const workbook = openEditedWorkbook({ Kitchen: [['Price']] }, (injector: Injector) => {
+    service = injector.get(FormulaRefRangeService);
+  });
+  const rules: string[] = [];
+  service?.registerRangeFormula('w', 'Kitchen', [range], formulas, (changed) => {
+    for (const { ranges, formulas } of changed) {
+      const names = ranges.map(
+        (r) => `${'ABCDEFG'[r.startColumn]}${r.startRow + 1}:${'ABCDEFG'[r.endColumn]}${r.endRow + 1}`,
+      );
+      rules.push(`${names} ${formulas.join(' ')}`);
+    }
+    return { redos: [], undos: [] };
+  });
+  await edit(workbook);
+  workbook.close();
+  return rules;
+}
 
 test.each<[string, (workbook: Workbook) => Promise<boolean>, string]>([
   ['a row is inserted above', ({ insertRow }) => insertRow(0), 'D3:D6 =$D3>$D$8 =COUNTIF($D$3:$D$6,$D3)'],
@@ -17,27 +38,16 @@ test.each<[string, (workbook: Workbook) => Promise<boolean>, string]>([
   ['a row of the table is dragged', ({ dragRows }) => dragRows(2, 5), 'D2:D5 =$D2>$D$7 =COUNTIF($D$2:$D$5,$D2)'],
   ['the fixed row is dragged', ({ dragRows }) => dragRows(6, 9), 'D2:D5 =$D2>$D$9 =COUNTIF($D$2:$D$5,$D2)'],
 ])('the fixed cells of a rule follow when %s', async (_name, edit, expected) => {
-  let service: FormulaRefRangeService | undefined;
-  const workbook = openEditedWorkbook({ Kitchen: [['Price']] }, (injector: Injector) => {
-    service = injector.get(FormulaRefRangeService);
-  });
-  const rules: string[] = [];
-  service?.registerRangeFormula(
-    'w',
-    'Kitchen',
-    [workbook.cell(1, 3, 4, 3)],
-    ['=$D2>$D$7', '=COUNTIF($D$2:$D$5,$D2)'],
-    (changed) => {
-      for (const { ranges, formulas } of changed) {
-        const names = ranges.map(
-          (r) => `${'ABCDEFG'[r.startColumn]}${r.startRow + 1}:${'ABCDEFG'[r.endColumn]}${r.endRow + 1}`,
-        );
-        rules.push(`${names} ${formulas.join(' ')}`);
-      }
-      return { redos: [], undos: [] };
-    },
-  );
-  await edit(workbook);
-  expect(rules).toEqual([expected]);
-  workbook.close();
+  const range = { startRow: 1, endRow: 4, startColumn: 3, endColumn: 3 };
+  expect(await rulesAfter(edit, range, ['=$D2>$D$7', '=COUNTIF($D$2:$D$5,$D2)'])).toEqual([expected]);
+});
+
+test.each<[string, (workbook: Workbook) => Promise<boolean>, string]>([
+  ['the first row is removed', ({ removeRow }) => removeRow(0), 'D1:D199 =$D1>$D$6 5'],
+  ['a row is inserted above all others', ({ insertRow }) => insertRow(0), 'D1:D201 =$D1>$D$8 5'],
+  ['the first rows are dragged', ({ dragRows }) => dragRows(0, 9, 1), 'D1:D200 =$D1>$D$5 5'],
+  ['a column is inserted', ({ insertColumn }) => insertColumn(1), 'E1:E200 =$E1>$E$7 5'],
+])('a rule for a whole column still reads the row of each cell when %s', async (_name, edit, expected) => {
+  const range = { startRow: 0, endRow: 199, startColumn: 3, endColumn: 3, rangeType: RANGE_TYPE.COLUMN };
+  expect(await rulesAfter(edit, range, ['=$D1>$D$7', 5 as never])).toEqual([expected]);
 });

@@ -13,6 +13,8 @@ import {
   type ICommandInfo,
   type IRange,
   type IUniverInstanceService,
+  isFormulaString,
+  RANGE_TYPE,
   UniverInstanceType,
   type Workbook,
 } from '@univerjs/presets';
@@ -30,10 +32,10 @@ interface RuleFormulas {
   registerRangeFormula: FormulaRefRangeService['registerRangeFormula'];
   /** Finds the cells whose changes affect the formula. */
   _getFormulaDependcy?: (unitId: string, tabId: string, formula: string, ranges: IRange[]) => unknown;
-  /** Called before each change of the registered formulas. */
+  /** Called before each change of the registered formulas. Returns undefined if the rule isn't for whole rows or columns. */
   _transformWholeRangeFormulas?: (
     ...change: [unitId: string, tabId: string, ranges: IRange[], formulas: string[], command: ICommandInfo]
-  ) => unknown;
+  ) => { ranges: IRange[]; formulas: string[] }[] | undefined;
 }
 
 /** Changes the editor's own class, so call it only once. */
@@ -48,19 +50,35 @@ export function moveFixedReferencesOfRules(): void {
     return find.call(this, unitId, tabId, String(formula).replaceAll('$', ''), ranges);
   };
   service._transformWholeRangeFormulas = function (...parts) {
-    edit = editOf(parts[4]);
-    return change.apply(this, parts);
+    const [, tabId, [range], formulas, command] = parts;
+    edit = editOf(command);
+    const rules = change.apply(this, parts);
+    // A rule for whole columns still begins in the first row. Otherwise, =$D1>100 would become =$D2>100 when a row is inserted
+    // above, and =#REF!>100 when the first row is removed.
+    const keepsStart = edit && isWhole(range, edit.axis) && tabId === shownTab(this)?.getSheetId();
+    return keepsStart ? rules?.map((rule) => ({ ...rule, formulas })) : rules;
   };
   service.registerRangeFormula = function (unitId, tabId, ranges, rules, callback) {
     return register.call(this, unitId, tabId, ranges, rules, (changed) => {
-      const workbook = this._univerInstanceService.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET);
-      const sheet = workbook?.getActiveSheet();
+      const sheet = shownTab(this);
       const isAffected = (tab: string | null) =>
         tab === null ? tabId === sheet?.getSheetId() : tab === sheet?.getName();
-      const moved = (formula: string) => (edit ? withMovedFixedParts(formula, edit, isAffected) : formula);
+      // The limits of data bars and color scales can be numbers.
+      const moved = (formula: string) =>
+        edit && isFormulaString(formula) ? withMovedFixedParts(formula, edit, isAffected) : formula;
       return callback(changed.map((rule) => ({ ...rule, formulas: rule.formulas.map(moved) })));
     });
   };
+}
+
+function shownTab({ _univerInstanceService: units }: RuleFormulas) {
+  return units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET)?.getActiveSheet();
+}
+
+/** Returns whether the range contains all rows or all columns. */
+function isWhole(range: IRange | undefined, axis: Edit['axis']): boolean {
+  const { rangeType } = range ?? {};
+  return rangeType === RANGE_TYPE.ALL || rangeType === (axis === 'rows' ? RANGE_TYPE.COLUMN : RANGE_TYPE.ROW);
 }
 
 function editOf({ id, params }: ICommandInfo): Edit | null {
