@@ -37,14 +37,15 @@ test.each<[string, string, string, string[]]>([
   core.setTextCursorPosition(core.document[0]?.id ?? '', 'end');
   leavePastedTable(core, () => core.pasteHTML(html, true));
   core.insertInlineContent('3 days');
-  const shown = core.document.map(({ type, content: text }) =>
-    [type, ...(Array.isArray(text) ? text.map((part) => ('text' in part ? part.text : '')) : [])].join(' '),
-  );
-  expect(shown).toEqual(expected);
+  expect(core.document.map(typeAndText)).toEqual(expected);
   core.undo();
   core.undo();
   expect(core.document).toHaveLength(1);
 });
+
+function typeAndText({ type, content }: PageEditorCore['document'][number]): string {
+  return [type, ...(Array.isArray(content) ? content.map((part) => ('text' in part ? part.text : '')) : [])].join(' ');
+}
 
 const line = (type: string, content: string, children: PagePartialBlock[] = []) =>
   ({ type, content, children }) as PagePartialBlock;
@@ -92,6 +93,28 @@ test.each([
     view.state.doc.check();
     expect(view.state.doc.textContent.split(doc.textBetween(start, end))).toHaveLength(3);
   }
+});
+
+test.each([
+  ['above a heading', 'Rooms', 'Fragile', 'Warm light', ['callout Fragile', 'heading Rooms']],
+  ['above a callout', 'Fragile', 'Rooms', 'Kitchen', ['heading Rooms', 'callout Fragile']],
+  ['with an indented line below them', 'Rooms', 'Kitchen', 'Oak floor', ['bulletListItem Kitchen', 'heading Rooms']],
+  ['above an empty line', '', 'Fragile', 'Warm light', ['callout Fragile', 'paragraph']],
+])('pastes whole lines %s without changing types', (_, target, first, next, expected) => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: ROOMS, extensions: [pasteBelowText()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const view = editor.prosemirrorView;
+  const { doc } = view.state;
+  const copied = TextSelection.create(doc, positionOf(doc, first), positionOf(doc, next));
+  const { dom } = view.serializeForClipboard(copied.content());
+  const cursor = target ? positionOf(doc, target) : TextSelection.atEnd(doc).from;
+  view.dispatch(view.state.tr.setSelection(TextSelection.create(doc, cursor)));
+  editor.pasteHTML(dom.innerHTML, true);
+  const core = editor as unknown as PageEditorCore;
+  const { block, prevBlock } = core.getTextCursorPosition();
+  expect([prevBlock ?? block, block].map(typeAndText)).toEqual(expected);
+  expect(prevBlock?.children).toEqual([]);
 });
 
 function positionOf(doc: Node, text: string): number {

@@ -15,7 +15,7 @@ export const pasteBelowText = createExtension(() => ({
       props: {
         transformPasted: withoutEmptyParents,
         handlePaste(view, _event, slice) {
-          const change = insertBelowText(view.state, slice);
+          const change = insertAboveLine(view.state, slice) ?? insertBelowText(view.state, slice);
           if (change) view.dispatch(change.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
           return change !== null;
         },
@@ -46,6 +46,27 @@ function blocksOf(nodes: readonly Node[]): Node[] {
     const isContent = node.type.isInGroup('blockContent');
     return isContent ? (node.type.schema.nodes.blockContainer?.create(null, node) ?? []) : node;
   });
+}
+
+/**
+ * Inserts whole lines above the line with the cursor. Their selection ended at the start of the next line, so they end with an
+ * empty one. The editor would move the text at the cursor into it, and change the types of both lines. Returns null if the
+ * cursor is not at the start of a line, or if other content was copied.
+ */
+function insertAboveLine(state: EditorState, slice: Slice): Transaction | null {
+  const blocks = blocksOf(slice.content.content);
+  let last = blocks.at(-1);
+  while (last?.lastChild?.isBlock) last = last.lastChild;
+  const endsWithEmptyLine = last?.isTextblock && last.type.isInGroup('blockContent') && last.content.size === 0;
+  if (!endsWithEmptyLine || slice.openEnd === 0 || isInTable(state)) return null;
+  const change = state.tr.deleteSelection();
+  const { $from } = change.selection;
+  if (!$from.parent.isTextblock || $from.parentOffset > 0 || $from.node(-1).type.name !== 'blockContainer') return null;
+  const start = $from.before(-1);
+  change.insert(start, blocks);
+  const { $from: $last } = Selection.near(change.doc.resolve(start + Fragment.from(blocks).size), -1);
+  const depth = $last.node(-2).childCount === 1 ? -2 : -1;
+  return change.delete($last.before(depth), $last.after(depth));
 }
 
 /** Returns null if the editor can insert the blocks itself, because they begin with text or belong into a cell. */
