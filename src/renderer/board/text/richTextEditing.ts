@@ -56,7 +56,24 @@ export function applyTypedShortcut(element: HTMLElement): boolean {
     return false;
   }
   document.execCommand('delete');
-  return run(element, command);
+  run(element, command);
+  typedItem = marker === '1.' ? caretBlock(element, 'li') : null;
+  return true;
+}
+
+/** The latest list item that was created by typing "1." and a space. */
+let typedItem: Element | null = null;
+
+/** The item "5." of a new list is the date "1. 5.", whose month has created the list. Converts it back to text. */
+function restoreTypedDate(element: HTMLElement, key: string): void {
+  const item = caretBlock(element, 'li');
+  const selection = getSelection();
+  const endsDate = key === 'Enter' || /^[^\d.]$/.test(key);
+  if (!endsDate || !item || item !== typedItem || !selection?.isCollapsed) return;
+  if (!/^\d+\.$/.test(item.textContent)) return;
+  toggleList(element, 'insertOrderedList');
+  selection.modify('extend', 'backward', 'paragraphboundary');
+  document.execCommand('insertText', false, `1. ${selection.toString()}`);
 }
 
 /** Returns true if the key was handled and the browser must not process it. */
@@ -147,6 +164,7 @@ function keyHandler(text: OpenText, event: KeyboardEvent): boolean {
   const { element } = text;
   const { key, shiftKey } = event;
   if (undoInText(text, event)) return true;
+  if (!event.ctrlKey && !event.metaKey) restoreTypedDate(element, key);
   if (key === ' ') return applyTypedShortcut(element);
   if (key === 'Tab') return caretBlock(element, 'li') !== null && run(element, shiftKey ? 'outdent' : 'indent');
   if (key !== 'Enter') return false;
