@@ -10,6 +10,9 @@ const line = (level: number, mark: string, text: string) =>
   `<p class=MsoListParagraph style='text-indent:-20pt;mso-list:l0 level${level} lfo1'><![if !supportLists]><span lang=EN-US><span style='mso-list:Ignore'>${mark}<span style='font:7pt "Times New Roman"'>&nbsp;&nbsp; </span></span></span><![endif]>${text}<o:p></o:p></p>\n`;
 const item = (text: string) => `<li class=MsoNormal style='mso-list:l0 level1 lfo1'>${text}<o:p></o:p></li>`;
 
+const googleItem = (style: string, text: string) =>
+  `<li dir="ltr" style="list-style-type:${style};font-size:11pt;" aria-level="1"><p dir="ltr" role="presentation"><span>${text}</span></p></li>`;
+
 type Block = ReturnType<typeof editor.tryParseHTMLToBlocks>[number];
 const editor = BlockNoteEditor.create({ schema: pageSchema });
 
@@ -46,6 +49,16 @@ test.each([
     'simple lists of Word',
     `<ol start=3 type=1>${item('a')}${item('b')}</ol>${line(2, '가.', 'c')}<ol start=5 type=1>${item('d')}</ol>`,
     ['3.a', '+b(가. c)', '+d'],
+  ],
+  [
+    'lists of Google Docs',
+    `<ol>${googleItem('decimal', 'a')}<ol>${googleItem('lower-alpha', 'b')}${googleItem('lower-alpha', 'c')}</ol>${googleItem('decimal', 'd')}</ol><ol>${googleItem('upper-roman', 'e')}</ol>`,
+    ['+a(a. b | b. c)', '+d', 'I. e'],
+  ],
+  [
+    'letters below a number',
+    '<ol><li>a<ol type="a"><li>b</li><li><p>c</p></li></ol></li><li>d</li></ol>',
+    ['+a(a. b | b. c)', '+d'],
   ],
   ['a list with letters', '<ol type="a" start="2"><li>a</li><li><p>b</p></li></ol>', ['b. a', 'c. b']],
   [

@@ -16,6 +16,15 @@ const NUMBER_FORMATS: Readonly<Record<string, string>> = {
   i: 'lowerRoman',
   I: 'upperRoman',
 };
+/** The types of lists whose numbers are only described by the style of their items, as in Google Docs. */
+const STYLED_TYPES: Readonly<Record<string, string>> = {
+  'lower-alpha': 'a',
+  'upper-alpha': 'A',
+  'lower-latin': 'a',
+  'upper-latin': 'A',
+  'lower-roman': 'i',
+  'upper-roman': 'I',
+};
 
 interface ListLine {
   line: HTMLElement;
@@ -29,6 +38,15 @@ export function withListNumbers(html: string, isInCell: boolean): string {
   if (!/mso-list|<ol/i.test(html)) return html;
   const { body, documentElement } = new DOMParser().parseFromString(html, 'text/html');
   const before = documentElement.outerHTML;
+  for (const list of body.querySelectorAll<HTMLOListElement>('ol:not([type])')) {
+    const type = STYLED_TYPES[list.querySelector<HTMLLIElement>(':scope > li')?.style.listStyleType ?? ''];
+    if (type) list.type = type;
+  }
+  for (const list of body.querySelectorAll(`:is(ol, ul) ${OTHER_NUMBERS}`)) {
+    // Google Docs writes the inner list after the item.
+    const outer = list.parentElement?.closest('li') ?? list.previousElementSibling;
+    if (!isInCell && outer instanceof HTMLLIElement && !list.closest('td, th')) groupOf(outer).append(list);
+  }
   const inCell = isInCell ? 'ol > li' : ':is(td, th) ol > li';
   const items = body.querySelectorAll<HTMLLIElement>(`li[style*="mso-list" i], ${OTHER_NUMBERS} > li, ${inCell}`);
   replaceListItems([...items], markOfItem);
