@@ -6,7 +6,7 @@
  * Without it, each page size that a user tries would shrink the content further.
  */
 import { codedError } from '../errors/codedError.ts';
-import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';
+import { finiteNumberOf, isRecord, type LooseRecord, listOf, recordOf } from '../records/looseValues.ts';
 import { clampNumber } from '../records/numbers.ts';
 import type { DrawingPageChrome } from './pageChrome.ts';
 import { createPageCoordinateFrame, type DrawingPageSetup, inferPagePreset } from './pageSetup.ts';
@@ -46,21 +46,30 @@ export function samePageSetup(first: DrawingPageSetup, second: DrawingPageSetup)
 
 /**
  * Returns the page size for which the objects of an overlay were made. Returns null if the page was never resized, or if
- * it has objects in the margins that the last change has added: on a page of the old size, they would be cut off.
+ * the user has added objects in the margins since the last change: on a page of the old size, they would be cut off.
  */
 export function contentSizeOf(overlay: unknown, pageSetup: PageSize): PageSize | null {
-  const { contentSize, objects } = recordOf(overlay);
-  const { width, height } = recordOf(contentSize);
+  const { contentSize } = recordOf(overlay);
+  const { width, height, besidePage } = recordOf(contentSize);
   const size = { width: finiteNumberOf(width) ?? 0, height: finiteNumberOf(height) ?? 0 };
   if (!(size.width > 0 && size.height > 0)) return null;
-  const scale = fitScale(size, pageSetup);
-  const isInMargin = (object: unknown) => {
-    const { x, y } = centerOf(recordOf(object));
-    const [fromMiddleX, fromMiddleY] = [Math.abs(x - pageSetup.width / 2), Math.abs(y - pageSetup.height / 2)];
-    const isOnPage = fromMiddleX <= pageSetup.width / 2 && fromMiddleY <= pageSetup.height / 2;
-    return isOnPage && (fromMiddleX > (size.width * scale) / 2 + 1 || fromMiddleY > (size.height * scale) / 2 + 1);
+  const known = new Set(listOf(besidePage));
+  return objectsInMargins(overlay, size, pageSetup).some(({ id }) => !known.has(id)) ? null : size;
+}
+
+/** Returns the objects on the page that would be beside a page of the size `content`. */
+function objectsInMargins(overlay: unknown, content: PageSize, page: PageSize): LooseRecord[] {
+  const { objects } = recordOf(overlay);
+  const scale = fitScale(content, page);
+  const isInMargin = (object: LooseRecord) => {
+    const { x, y } = centerOf(object);
+    const [fromMiddleX, fromMiddleY] = [Math.abs(x - page.width / 2), Math.abs(y - page.height / 2)];
+    const isOnPage = fromMiddleX <= page.width / 2 && fromMiddleY <= page.height / 2;
+    return (
+      isOnPage && (fromMiddleX > (content.width * scale) / 2 + 1 || fromMiddleY > (content.height * scale) / 2 + 1)
+    );
   };
-  return Array.isArray(objects) && objects.some(isInMargin) ? null : size;
+  return listOf(objects).map(recordOf).filter(isInMargin);
 }
 
 /** Returns the size of the pages before they were resized, if it is not one of the sizes that users can choose. */
@@ -69,7 +78,10 @@ export function customSizeOf(masterOverlay: unknown, pageSetup: PageSize): PageS
   return size && inferPagePreset(size.width, size.height) === 'legacy' ? size : null;
 }
 
-/** Remembers the page size for which the objects were made. `overlay` is the overlay before the change. */
+/**
+ * Remembers the page size for which the objects were made, and which of them were beside the page and are now in its
+ * margins. `overlay` is the overlay before the change.
+ */
 export function withContentSize(
   { contentSize: _old, ...changed }: LooseRecord,
   overlay: unknown,
@@ -77,8 +89,9 @@ export function withContentSize(
   toSetup: PageSize,
 ): LooseRecord {
   const { width, height } = contentSizeOf(overlay, fromSetup) ?? fromSetup;
-  const isOriginal = width === toSetup.width && height === toSetup.height;
-  return isOriginal ? changed : { ...changed, contentSize: { width, height } };
+  if (width === toSetup.width && height === toSetup.height) return changed;
+  const besidePage = objectsInMargins(changed, { width, height }, toSetup).flatMap(({ id }) => id ?? []);
+  return { ...changed, contentSize: { width, height, besidePage } };
 }
 
 /** Returns the factor by which content of one page size is scaled to fit another one. */

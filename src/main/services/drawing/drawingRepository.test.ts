@@ -188,6 +188,13 @@ describe('pages', () => {
       document = await repository.changePageSetup({ ...latest(document), pageSetup: { preset } });
       return placeOf(document);
     };
+    // An object above the page is then in the margin of the portrait page.
+    const objects = [
+      ...(document.overlayJson.objects as unknown[]),
+      { type: 'i-text', id: 'above', text: 'above', left: 842, top: -50 },
+    ];
+    const withNote = { ...document.overlayJson, objects };
+    document = await repository.save({ ...latest(document), pageId: document.activePageId, overlayJson: withNote });
     const original = placeOf(document);
     const portrait = await change('a4-portrait');
     await change('widescreen');
