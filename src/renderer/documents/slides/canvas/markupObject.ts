@@ -51,7 +51,7 @@ export interface MarkupFields {
   /** The id of the shape into which the text was typed. */
   sornLabelOf?: string | undefined;
   sornReviewCloud?: { width: number; height: number; scale: number };
-  sornMeasure?: MeasureMark;
+  sornMeasure?: MeasureMark | undefined;
   sornTable?: TableModel;
   sornTableUnsupported?: boolean;
   sornDrawingMediaId?: string;

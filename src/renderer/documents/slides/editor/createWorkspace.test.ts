@@ -6,7 +6,7 @@ import { pause } from '../../../../shared/async/pause.ts';
 import { createTable, EMPTY_CELL } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
-import { createMeasure } from '../objects/measures.ts';
+import { createLegend, createMeasure } from '../objects/measures.ts';
 import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
 import { createTableObject, withTextSize } from '../objects/table.ts';
 import type { SlideSession } from '../session/slideSession.ts';
@@ -286,6 +286,21 @@ test.each([
   expect([labels(), surface.page()?.measure.mmPerPx]).toEqual([[], mmPerPx]);
   await surface.redo();
   expect([labels(), surface.page()?.measure.mmPerPx]).toEqual([[true], expected]);
+});
+
+test('keeps the rows of a measurement list on a page without measures', async () => {
+  const { surface, commands, source } = await openPage([]);
+  const measure = { mmPerPx: 10, unit: 'm', calibratedAt: null } as const;
+  const words = { legend: 'Measurements', pieces: String };
+  const points = [100, 700].map((x) => ({ x, y: 300 }));
+  const wall = createMeasure({ kind: 'length', points, measure, scale: 1, name: 'Wall', color: '#E3B341' }, words);
+  surface.add(createLegend([wall], { x: 10, y: 10 }, { measure, scale: 1, words }));
+  const objects = surface.storedObjects();
+  await surface.show({ ...BLANK, own: [] });
+  void commands.paste({ documentSpace: { kind: 'personal' }, documentId: 'drawing_1', objects });
+  await source.waitForInserts();
+  surface.commit();
+  expect(JSON.stringify(surface.storedObjects())).toContain('Wall 6.00 m');
 });
 
 test.each([

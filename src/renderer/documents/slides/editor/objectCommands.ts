@@ -13,7 +13,7 @@ import { renewLabelLinks, withLabels } from '../canvas/shapeLabels.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
 import { boxOf } from '../objects/geometry.ts';
-import { isDimension } from '../objects/measures.ts';
+import { isDimension, keepLegendRows } from '../objects/measures.ts';
 import { newReviewMark, nextReviewNumber } from '../objects/reviewMarks.ts';
 import { type CopiedObjects, moveCopied, setCopiedObjects } from './clipboard.ts';
 import { selectAdded } from './selectAdded.ts';
@@ -150,6 +150,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       const hasDimensions = created.some(isDimension);
       const isScaled = hasDimensions && measure !== undefined && surface.adoptScale(measure, created);
       surface.add(...created);
+      keepLegendRows(created, surface.ownObjects());
       // The number is drawn on the mark, so the copy still shows that of the original.
       for (const object of created) if (object.sornReview) redrawReview(surface, object, object.sornReview);
       // The page that the measures were copied from can have another scale.

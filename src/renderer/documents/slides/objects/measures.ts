@@ -27,6 +27,7 @@ export interface MeasureTexts {
 const STROKE = 3;
 const DASH = [12, 8];
 const FILL = 0.14;
+const ITEM_RADIUS = 12;
 const SQUARE_MM = 1_000_000;
 const MAX_NAME_LENGTH = 40;
 
@@ -65,6 +66,16 @@ export function isDimension({ sornMeasure }: FabricObject): boolean {
   return sornMeasure?.kind === 'length' || sornMeasure?.kind === 'area';
 }
 
+/**
+ * Call it for pasted objects. On a page without measures, a legend would become empty, so it turns into a group of texts
+ * that keeps its rows.
+ */
+export function keepLegendRows(pasted: readonly FabricObject[], onPage: readonly FabricObject[]): void {
+  if (onPage.some(({ sornMeasure }) => sornMeasure && sornMeasure.kind !== 'legend')) return;
+  const legends = pasted.filter(({ sornMeasure }) => sornMeasure?.kind === 'legend');
+  for (const legend of legends) legend.set({ sornMeasure: undefined, sornTool: 'object-group' });
+}
+
 /** Returns the same measure, drawn with the current scale of the page. Returns null if the object is not a measure. */
 export function redrawnMeasure(
   object: FabricObject,
@@ -77,6 +88,14 @@ export function redrawnMeasure(
   // A change of the page size scales its objects. Otherwise, the label would shrink when it is drawn again.
   const scale = change.scale * (Math.abs(object.scaleX) || 1);
   return createMeasure({ ...mark, kind: mark.kind, ...change, scale, points }, words);
+}
+
+/** Returns the points of a count without the items that a circle touches. */
+export function itemsOutside(count: FabricObject, center: XY, radius: number): XY[] {
+  const reach = radius + ITEM_RADIUS * (count.sornMarkScale ?? 1) * Math.abs(count.scaleX);
+  const points = count.sornMeasure?.points ?? [];
+  const places = measurePointsOnCanvas(count, 1);
+  return places ? points.filter((_point, index) => distance(places[index] ?? center, center) >= reach) : points;
 }
 
 /** Returns the label of a measure, for example "거실 3.20 m". */
@@ -190,7 +209,7 @@ function measureParts(look: MeasureLook, words: MeasureTexts): FabricObject[] {
     const last = points.at(-1) ?? { x: 0, y: 0 };
     return [
       ...points.flatMap((point, index) => [
-        new Circle({ left: point.x, top: point.y, radius: 12 * scale, fill: color, strokeWidth: 0 }),
+        new Circle({ left: point.x, top: point.y, radius: ITEM_RADIUS * scale, fill: color, strokeWidth: 0 }),
         createText(String(index + 1), point, { fontSize: 14 * scale, fontWeight: 700, fill: PAPER_COLOR }),
       ]),
       ...createLabel(text, { x: last.x, y: last.y - 34 * scale }, { tone: color, filled: false, scale }),

@@ -2,17 +2,19 @@
 import { type FabricObject, Group, Path, Rect } from 'fabric';
 import { expect, test } from 'vitest';
 import { createSlideCanvas } from '../canvas/slideCanvas.ts';
+import { createMeasure, measurePointsOnCanvas } from '../objects/measures.ts';
 import { DEFAULT_STYLE } from '../objects/style.ts';
 import { eraserTool } from './eraser.ts';
 import type { ToolContext, ToolEvent } from './toolContext.ts';
 
+const WORDS = { legend: '', pieces: String };
 const stroke = () => new Path('M 100 100 L 500 100', { sornTool: 'pen', stroke: 'red', strokeWidth: 4, fill: null });
 const at = (x: number) => ({ point: { x, y: 100 } }) as ToolEvent;
 
 function openCanvas(...objects: FabricObject[]) {
   const surface = createSlideCanvas(document.createElement('canvas'), {
     mediaAddress: async () => null,
-    words: () => ({}) as never,
+    words: () => WORDS,
     onChange() {},
     onSelection() {},
     onView() {},
@@ -44,4 +46,31 @@ test('leaves no pieces of a stroke between the positions of a fast pointer', () 
   eraser.up?.(at(400));
   const places = surface.ownObjects().map((piece) => Math.round(piece.getCenterPoint().x / 100));
   expect(places).toEqual([1, 5]);
+});
+
+test('removes only the counted item that it touches, and the count with its last item', async () => {
+  const { surface, eraser } = openCanvas();
+  const size = { width: 1684, height: 1190 };
+  const measure = { mmPerPx: null, unit: 'mm', calibratedAt: null } as const;
+  const background = { preset: 'solid', color: '#FFFFFF', patternScale: 1 } as const;
+  await surface.show({
+    ...size,
+    viewKey: 'page',
+    isReadOnly: false,
+    measure,
+    background,
+    own: [],
+    master: [],
+  });
+  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
+  const points = [100, 300, 500].map((x) => ({ x, y: 100 }));
+  surface.add(createMeasure({ kind: 'count', points, name: '', color: 'red', measure, scale: 1 }, WORDS));
+  const left = () =>
+    surface.ownObjects().map((count) => measurePointsOnCanvas(count, 1)?.map(({ x }) => Math.round(x)));
+  const erased = [300, 200, 100, 500].map((x) => {
+    eraser.down?.(at(x));
+    eraser.up?.(at(x));
+    return left();
+  });
+  expect(erased).toEqual([[[100, 500]], [[100, 500]], [[500]], []]);
 });

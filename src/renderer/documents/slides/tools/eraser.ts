@@ -1,6 +1,6 @@
 /**
- * Cuts strokes where the eraser touches them, and removes other objects as a whole, with the texts in them. If it has cut a
- * stroke, it leaves the objects beside and below it alone.
+ * Cuts strokes where the eraser touches them, removes single items of a count, and removes other objects as a whole, with
+ * the texts in them. If it has cut a stroke or a count, it leaves the objects beside and below it alone.
  */
 import { type FabricObject, Group, Path, Point, type XY } from 'fabric';
 import { isLocked } from '../canvas/controls.ts';
@@ -8,6 +8,7 @@ import { isDrawnAt } from '../canvas/hitTest.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { densePolyline, eraseFromPolyline } from '../objects/geometry.ts';
+import { itemsOutside } from '../objects/measures.ts';
 import type { ToolContext, ToolRun } from './toolContext.ts';
 
 const CURSOR_RADII = [3, 60] as const;
@@ -60,11 +61,12 @@ export function eraserRadius(strokeWidth: number): number {
   return Math.min(CURSOR_RADII[1], Math.max(8, strokeWidth * 2));
 }
 
-/** Returns whether the eraser has touched any stroke. */
+/** Returns whether the eraser has touched any stroke or counted item. */
 function cutStrokes(surface: SlideCanvas, point: XY, radius: number): boolean {
   const { canvas } = surface;
   let hasCut = false;
   for (const object of objectsNear(surface, point, radius)) {
+    if (object.sornMeasure?.kind === 'count') hasCut = removeItems(surface, object, point, radius) || hasCut;
     if (!(object instanceof Path) || object.sornTool !== 'pen') continue;
     const pieces = eraseFromPolyline(strokePoints(object, radius / 3), point, radius, strokeWidthOf(object) / 2);
     if (!pieces) continue;
@@ -74,6 +76,17 @@ function cutStrokes(surface: SlideCanvas, point: XY, radius: number): boolean {
     hasCut = true;
   }
   return hasCut;
+}
+
+/** The other items are numbered again. Returns whether the eraser has touched any item. */
+function removeItems(surface: SlideCanvas, count: FabricObject, point: XY, radius: number): boolean {
+  const mark = count.sornMeasure;
+  const points = itemsOutside(count, point, radius);
+  if (!mark || points.length === mark.points.length) return false;
+  count.sornMeasure = { ...mark, points };
+  if (points.length > 0) surface.redrawMeasure(count);
+  else surface.canvas.remove(count);
+  return true;
 }
 
 /** Removes the topmost object. Returns whether there was one. */
