@@ -92,6 +92,14 @@ test.each<[string, Value[], from: number, to: number, string, string | null]>([
   ['the first item into the table', ['Price', 5, 7, null, 9, '=SUM(A2:A5)'], 1, 3, '=SUM(A2:A5)', '=SUM(A2:A5)'],
   ['the last item below an empty row', [5, 7, 9, null, null, '=SUM(A1:A3)'], 2, 4, '=SUM(A1:A4)', '=SUM(A1:A5)'],
   ['an item into another table', [5, 7, '=SUM(A1:A2)', 4, 3, '=SUM(A4:A5)'], 1, 4, '=SUM(A1:A1) =SUM(A3:A5)', null],
+  [
+    'an item to the first place of another table',
+    [5, 7, '=SUM(A1:A2)', 'Walls', null, 4, '=SUM(A6:A6)'],
+    1,
+    4,
+    '=SUM(A1:A1) =SUM(A4:A6)',
+    '=SUM(A1:A2) =SUM(A5:A6)',
+  ],
   ['an item back up', [5, 7, '=SUM(A1:A2)', 4, 3, '=SUM(A4:A5)'], 3, 1, '=SUM(A1:A3) =SUM(A5:A5)', null],
   [
     'the only item into another table',
@@ -324,6 +332,40 @@ test.each<[string, Value[][], row: number, entry: Value[]]>([
   close();
 });
 
+const ROOMS: Value[][] = [
+  ['Item', 'Count', 'Price'],
+  [1, 'Bath'],
+  ['Sink', 1, 5],
+  ['Bath total', null, '=SUM(C3:C3)'],
+  ['Bedroom'],
+  ['Bed', 1, 7],
+  ['Bedroom total', null, '=SUM(C6:C6)'],
+];
+
+test.each<[string, row: number, entries: Value[][], string]>([
+  ['a first item below the title', 5, [['Lamp', 1, 9]], '=SUM(C3) =SUM(C6:C7)'],
+  ['a first item below a title with a number', 2, [['Tub', 1, 9]], '=SUM(C3:C4) =SUM(C7)'],
+  [
+    'two first items',
+    5,
+    [
+      ['Lamp', 1],
+      ['Desk', 1, 9],
+    ],
+    '=SUM(C3) =SUM(C7:C8)',
+  ],
+  ['no item above the title', 4, [['Delivery', 1, 9]], '=SUM(C3) =SUM(C7)'],
+  ['no item of a new section above', 4, [['Kitchen'], ['Oven', 1, 9]], '=SUM(C3) =SUM(C8)'],
+  ['no item between the heading and the first title', 1, [['Plan', 1, 9]], '=SUM(C4) =SUM(C7)'],
+])('adds to the totals of sections: %s', async (_name, row, entries, expected) => {
+  const { insertRow, write, formula, close } = openWorkbook({ Kitchen: ROOMS });
+  await insertRow(row, row + entries.length - 1);
+  for (const [index, values] of entries.entries()) write(row + index, 0, [values]);
+  const formulas = Array.from({ length: 12 }, (_, index) => formula(index, 2));
+  expect(formulas.filter(Boolean).join(' ')).toBe(expected);
+  close();
+});
+
 const SECTIONS: Value[][] = [
   ['Item', 'Price'],
   ['Floor'],
@@ -356,11 +398,7 @@ test.each(Array.from({ length: 24 }, (_, seed) => seed))(
       Array.from({ length: 150 }, (_, row) => row).find((row) => value(row) === text) ?? 0;
     const totalOf = (title: string) => formula(rowOf(`${title} total`), 1);
     /** The first and the last row of each section, without its title. */
-    const sections = () =>
-      ['Floor', 'Walls'].map((title) => {
-        const [list] = referencesIn(totalOf(title) ?? '');
-        return { rows: [rowOf(title) + 1, rowOf(`${title} total`) - 1] as const, start: list?.rows[0] ?? 0 };
-      });
+    const sections = () => ['Floor', 'Walls'].map((title) => [rowOf(title) + 1, rowOf(`${title} total`) - 1] as const);
     const rowsOf = ([first, last]: readonly [number, number]) =>
       Array.from({ length: last - first + 1 }, (_, index) => first + index);
     const amountAt = (row: number) => Number(value(row, 1) ?? 0);
@@ -373,15 +411,13 @@ test.each(Array.from({ length: 24 }, (_, seed) => seed))(
       JSON.stringify(Array.from({ length: 60 }, (_, row) => [value(row), formula(row, 1) ?? value(row, 1)]));
     const log: string[] = [];
     for (let step = 0; step < 40; step += 1) {
-      const from = sections()[random(2)] ?? { rows: [0, 0], start: 0 };
+      const from = sections()[random(2)] ?? [0, 0];
       const to = sections()[random(2)] ?? from;
-      const items = rowsOf(from.rows).filter((row) => amountAt(row) > 0);
-      // Above the first item, only rows of the same section stay in its total.
-      const gaps = rowsOf(to.rows).filter((row) => amountAt(row) === 0 && row > to.start);
+      const items = rowsOf(from).filter((row) => amountAt(row) > 0);
+      const gaps = rowsOf(to).filter((row) => amountAt(row) === 0);
       const item = items[random(items.length)] ?? 0;
       const gap = gaps[random(gaps.length || 1)];
-      const place = to.rows[0] + random(to.rows[1] - to.rows[0] + 2);
-      const canDrag = items.length > 0 && (from.start === to.start || place > to.start);
+      const place = to[0] + random(to[1] - to[0] + 2);
       const isPair = items.length > 2 && items.includes(item + 1);
       const before = shown();
       const action = random(10);
@@ -392,19 +428,19 @@ test.each(Array.from({ length: 24 }, (_, seed) => seed))(
       else if (action === 2 && gaps.includes(item + 1)) await workbook.fillDown(item, 1, item + 1);
       else if (action === 3 && gap && items.length > 0)
         await workbook.cut(cell(item, 0, item, 1), cell(gap, 0, gap, 1));
-      else if (action === 4 && canDrag) await workbook.dragRows(item, place);
+      else if (action === 4 && items.length > 0) await workbook.dragRows(item, place);
       else if (action === 5 && items.length > 1) await workbook.removeRow(item);
       else if (action === 6) {
         const rows = rowsOf([items[0] ?? 0, items.at(-1) ?? 0]);
         const order = Object.fromEntries(rows.map((row, index) => [row, rows.at(-1 - index) ?? row]));
         await workbook.reorder(cell(rows[0] ?? 0, 0, rows.at(-1), 1), order);
       } else if (action === 7 && gap) await workbook.cut(cell(step, 0, step, 1), cell(gap, 0, gap, 1), 'Ideas');
-      else if (action === 8 && canDrag && isPair && place !== item + 1) await workbook.dragRows(item, place, item + 1);
+      else if (action === 8 && isPair && place !== item + 1) await workbook.dragRows(item, place, item + 1);
       else if (action === 9 && isPair && gaps.includes(item + 2))
         await workbook.cut(cell(item, 0, item + 1, 1), cell(item + 1, 0, item + 2, 1));
       else continue;
       const after = shown();
-      const sums = sections().map(({ rows }) => rowsOf(rows).reduce((sum, row) => sum + amountAt(row), 0));
+      const sums = sections().map((rows) => rowsOf(rows).reduce((sum, row) => sum + amountAt(row), 0));
       const subtotals = ['Floor', 'Walls'].map((title) => sumOf(totalOf(title)));
       const all = sumOf(formula(rowOf('With VAT'), 1));
       expect({ subtotals, all }, log.slice(-3).join('\n')).toEqual({

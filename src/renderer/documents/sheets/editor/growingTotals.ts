@@ -201,13 +201,16 @@ export function addNewRowsToTotals(injector: Injector): void {
     const row = rowsBetween(last, end + 1).find(isTotal);
     if (row === undefined) return null;
     const total = { sheet, row, column, formula: formulaIn(sheet, row, column) };
-    const above = sheet.getCellRaw(first - 1, column);
-    const isBelowHeading = !isNullCell(above) && !hasAmount(above);
+    const isBelowHeading = () => {
+      const above = rowsBetween(-1, first).findLast((row) => !isEmpty(row) || isHeading(sheet, row));
+      return above !== undefined && !hasAmount(sheet.getCellRaw(above, column));
+    };
     const isList = ({ rows: [start, end] }: Reference) =>
       start <= first
         ? end < last && ![...rowsBetween(end, first), ...rowsBetween(last, row)].some(isOldAmount)
         : // The new first item stands between the heading and the list, or was moved there from the list.
-          (movedFrom ? overlaps(movedFrom, [start, end]) : isBelowHeading) && rowsBetween(last, start).every(isEmpty);
+          ((movedFrom && overlaps(movedFrom, [start, end])) || isBelowHeading()) &&
+          rowsBetween(last, start).every((row) => isEmpty(row) && !isHeading(sheet, row));
     const list = referencesIn(total.formula).find(
       (reference) =>
         reference.isRange &&
@@ -254,6 +257,15 @@ function changed(totals: readonly Total[], change: (total: Total) => string): To
     const formula = change(total);
     return formula === total.formula ? [] : { ...total, formula };
   });
+}
+
+/** The title of a section is a text without a number after it. It is often in the first column only. */
+function isHeading(sheet: Worksheet, row: number): boolean {
+  const cells = Array.from({ length: sheet.getLastColumnWithContent() + 1 }, (_, column) =>
+    sheet.getCellRaw(row, column),
+  );
+  const first = cells.findIndex((cell) => !isNullCell(cell) && !hasAmount(cell));
+  return first >= 0 && !cells.slice(first).some(hasAmount);
 }
 
 /** Returns the rows after the first one and before the last one. */
