@@ -18,4 +18,11 @@ export function readSelectedCellAgain(injector: Injector): void {
       if (!bridge.isVisible().visible) bridge.refreshEditCellState();
     });
   });
+
+  // When a row is dragged, the editor moves the place of the current cell along, but not the cell itself. It would then take
+  // the cell that is selected in the new row for the current one, and the next text would replace a cell of another row.
+  const update = bridge.updateEditLocation.bind(bridge);
+  bridge.updateEditLocation = (row, column) => {
+    if (bridge.isVisible().visible) update(row, column);
+  };
 }
