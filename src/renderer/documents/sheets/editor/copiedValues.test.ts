@@ -1,5 +1,10 @@
 // @vitest-environment jsdom
-import { IDefinedNamesService, type ISheetClipboardHook, ISheetClipboardService } from '@univerjs/preset-sheets-core';
+import {
+  COPY_TYPE,
+  IDefinedNamesService,
+  type ISheetClipboardHook,
+  ISheetClipboardService,
+} from '@univerjs/preset-sheets-core';
 import { type ICellData, Injector, IUniverInstanceService, ObjectMatrix } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
@@ -8,15 +13,15 @@ import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 let pasted: string[] = [];
 
 /** Copies a column of cells, and returns what other sheet documents receive. */
-function copy(cells: ICellData[], hiddenRow?: number) {
+function copy(cells: ICellData[], { hiddenRow, copyType }: { hiddenRow?: number; copyType?: COPY_TYPE } = {}) {
   const formulas = cells.flatMap(({ f }, row) => (f ? [{ row, column: 0, f }] : []));
   const size = { rowCount: cells.length, columnCount: 1, origin: { row: 0, column: 0 } };
   const clipboard = {
-    generateCopyContent: () => ({
+    generateCopyContent: (...[, , , options]: Parameters<ISheetClipboardService['generateCopyContent']>) => ({
       html: `<table>${cells.map(({ v }) => `<tr><td>${v}</td></tr>`).join('')}</table>`,
       matrixFragment: new ObjectMatrix(Object.fromEntries(cells.map((cell, row) => [row, { 0: cell }]))),
       discreteRange: { rows: cells.map((_, row) => row), cols: [0] },
-      formulaClipboardPayload: JSON.stringify({ ...size, formulas }),
+      ...(options?.copyType !== COPY_TYPE.CUT && { formulaClipboardPayload: JSON.stringify({ ...size, formulas }) }),
     }),
     _applyFormulaClipboardPayload(_cells: unknown, payload: string) {
       pasted = JSON.parse(payload).formulas.map(({ f }: ICellData) => f);
@@ -37,7 +42,7 @@ function copy(cells: ICellData[], hiddenRow?: number) {
   ]);
   keepCopiedValues(injector);
   const range = { startRow: 0, endRow: cells.length - 1, startColumn: 0, endColumn: 0 };
-  const content = injector.get(ISheetClipboardService).generateCopyContent('workbook', 'sheet', range);
+  const content = injector.get(ISheetClipboardService).generateCopyContent('workbook', 'sheet', range, { copyType });
   const payload = content?.formulaClipboardPayload ?? '{}';
   const paste = () => clipboard._applyFormulaClipboardPayload(new ObjectMatrix(), payload);
   return { ...JSON.parse(payload), paste };
@@ -56,6 +61,10 @@ test.each([
   expect(cells).toEqual([{ row: 0, column: 0, v: 12.345 }]);
 });
 
+test('copies the formulas of cells that are cut', () => {
+  expect(copy([{ f: '=1+2', v: 3 }], { copyType: COPY_TYPE.CUT }).formulas).toMatchObject([{ f: '=1+2' }]);
+});
+
 test('copies the exact values beside a hidden row, and formulas that read only visible cells', () => {
   const copied = copy(
     [
@@ -68,7 +77,7 @@ test('copies the exact values beside a hidden row, and formulas that read only v
       { f: '=SUM(A1:A4)', v: 2_137.035 },
       { f: '=SUM(2:3)', v: 0 },
     ],
-    1,
+    { hiddenRow: 1 },
   );
   expect(copied).toMatchObject({ rowCount: 7, columnCount: 1 });
   expect(copied.formulas).toMatchObject([

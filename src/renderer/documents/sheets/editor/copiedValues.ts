@@ -3,6 +3,7 @@
  * displayed text there: 12.345 becomes 12.35, and beside a formula, sums leave out "₩12,500" and "10%".
  */
 import {
+  COPY_TYPE,
   deserializeRangeWithSheet,
   IDefinedNamesService,
   ISheetClipboardService,
@@ -65,7 +66,8 @@ export function keepCopiedValues(injector: Injector): void {
 
   const copy = clipboard.generateCopyContent.bind(clipboard);
   clipboard.generateCopyContent = (unitId, sheetId, range, options) => {
-    const content = copy(unitId, sheetId, range, options);
+    // The editor would leave out the formulas of cells that are cut.
+    const content = copy(unitId, sheetId, range, { ...options, copyType: COPY_TYPE.COPY });
     const sheet = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(sheetId);
     if (!content || !sheet || options?.copyHookType === PREDEFINED_HOOK_NAME.SPECIAL_COPY_FORMULA_ONLY) return content;
     const { rows, cols } = content.discreteRange;
