@@ -263,6 +263,14 @@ test('imports a Word file with its article numbers, lists what is missing, and t
     );
   });
   await expect.poll(() => words(page).locator('td').allInnerTexts(), PATIENCE).toEqual(['1,250,000', '68,000']);
+  // The handle that moves a row must not cover the start of its text.
+  await words(page).locator('td').first().hover();
+  await page.locator('.bn-table-handle').first().waitFor();
+  const isFree = (cell: Element) => {
+    const { x, y, height } = cell.getBoundingClientRect();
+    return cell.contains(document.elementFromPoint(x + 5, y + height / 2));
+  };
+  expect(await words(page).locator('td').first().evaluate(isFree)).toBe(true);
 
   // Exported files already have a title that the server doesn't know yet.
   await cloud.fault({ path: '/rest/v1', effect: 'refuse' });
