@@ -4,13 +4,17 @@
  */
 export function createStyleReader(
   content: Document,
-): (element: HTMLElement, name: 'textAlign' | 'fontWeight') => string {
+): (element: HTMLElement, name: 'textAlign' | 'fontWeight' | 'color' | 'backgroundColor') => string {
   const styles = new CSSStyleSheet();
   styles.replaceSync([...content.querySelectorAll('style')].map(({ textContent }) => textContent).join('\n'));
-  const rules = [...styles.cssRules].filter((rule) => rule instanceof CSSStyleRule);
+  // Reading a style from a rule is slow, and spreadsheets have thousands of cells.
+  const rules = [...styles.cssRules]
+    .filter((rule) => rule instanceof CSSStyleRule)
+    .map(({ selectorText, style: { textAlign, fontWeight, color, backgroundColor } }) => {
+      return { selectorText, textAlign, fontWeight, color, backgroundColor };
+    });
   return (element, name) => {
     const own = element.style[name] || (name === 'textAlign' && element.getAttribute('align'));
-    const rule = own ? null : rules.findLast(({ selectorText, style }) => style[name] && element.matches(selectorText));
-    return own || rule?.style[name] || '';
+    return own || rules.findLast((rule) => rule[name] && element.matches(rule.selectorText))?.[name] || '';
   };
 }

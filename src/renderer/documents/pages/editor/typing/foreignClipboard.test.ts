@@ -35,6 +35,25 @@ test('pastes colors as the named colors of pages', () => {
   expect(editor.document[0]).toMatchObject({ content: { rows: [{ cells }] } });
 });
 
+test('keeps the fills, colors and bold texts of spreadsheets', () => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const styles = `td { color: black; font-weight: 400 } .font6 { color: red; font-weight: 700 }
+    .xl65 { color: white; font-weight: 700; background: #1F3864 } .xl66 { color: #C00000; background: yellow }`;
+  const row = '<td class="xl65">a</td><td class="xl66">b</td><td>c <font class="font6">d</font></td>';
+  const html = `<html><head><style><!--${styles}--></style></head><body><table><tr>${row}</tr></table></body></html>`;
+  const corrected = correctedHtml({ html, text: '' }, false);
+  expect(correctedHtml({ html: corrected, text: '' }, false)).toBe(corrected);
+  const editor = BlockNoteEditor.create({ schema: pageSchema });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.pasteHTML(corrected);
+  const cells = [
+    { props: { backgroundColor: '#1f3864', textColor: 'default' }, content: [{ styles: { bold: true } }] },
+    { props: { backgroundColor: 'yellow', textColor: 'red' }, content: [{ text: 'b' }] },
+    { props: { textColor: 'default' }, content: [{ styles: {} }, { styles: { bold: true, textColor: 'red' } }] },
+  ];
+  expect(editor.document[0]).toMatchObject({ content: { rows: [{ cells }] } });
+});
+
 test.each([
   ['an empty line', '<p><br></p>', ''],
   ['a text', '<p>Oak</p>', '<p>Oak</p>'],

@@ -41,7 +41,7 @@ export function correctedHtml({ html, text }: { html: string; text: string }, is
   if (html) {
     const withLists = withListNumbers(withBullets(withoutLayoutTables(withoutHiddenText(html))), isInCell);
     const withRows = withCompleteRows(
-      withoutCoveredRows(withoutHiddenCells(withCellAlignment(withoutEmptyRest(withLimitedSpans(withLists))))),
+      withoutCoveredRows(withoutHiddenCells(withCellStyles(withoutEmptyRest(withLimitedSpans(withLists))))),
     );
     const corrected = withNamedColors(withSeparateLines(withRows));
     return withPlainDigits(isInCell ? withoutLinesBesideTable(corrected) : withEmptyLines(textOfOneCell(corrected)));
@@ -57,22 +57,32 @@ function withPlainDigits(html: string): string {
 }
 
 /**
- * Spreadsheets align cells with attributes and classes, while Word and Hangul align the paragraphs in them. The editor
- * ignores both, so the amounts of a price list would no longer stand below each other.
+ * Spreadsheets format cells with attributes and classes, while Word and Hangul align the paragraphs in them. The editor
+ * ignores both, so the amounts of a price list would no longer stand below each other, and its header would lose its fill.
  */
-function withCellAlignment(html: string): string {
+function withCellStyles(html: string): string {
   if (!/<td/i.test(html)) return html;
   const content = new DOMParser().parseFromString(html, 'text/html');
+  const before = content.body.innerHTML;
   const styleOf = createStyleReader(content);
-  let hasChanged = false;
   for (const cell of content.querySelectorAll<HTMLTableCellElement>('td, th')) {
     const paragraph = cell.querySelector('p');
     const alignment = (paragraph && styleOf(paragraph, 'textAlign')) || styleOf(cell, 'textAlign');
-    if (cell.dataset.textAlignment || !/^(center|right)$/.test(alignment)) continue;
-    cell.dataset.textAlignment = alignment;
-    hasChanged = true;
+    if (!cell.dataset.textAlignment && /^(center|right)$/.test(alignment)) cell.dataset.textAlignment = alignment;
+    for (const element of [cell, ...cell.querySelectorAll('font')])
+      for (const name of ['fontWeight', 'color', 'backgroundColor'] as const) {
+        const value = styleOf(element, name);
+        if (value !== element.style[name]) element.style[name] = value;
+      }
   }
-  return hasChanged ? content.body.innerHTML : html;
+  // Spreadsheets write parts of a text with other formats as `font`, but the editor only reads the colors of `span`.
+  for (const font of content.querySelectorAll<HTMLElement>('td font, th font')) {
+    const span = content.createElement('span');
+    span.style.cssText = font.style.cssText;
+    span.append(...font.childNodes);
+    font.replaceWith(span);
+  }
+  return content.body.innerHTML === before ? html : content.body.innerHTML;
 }
 
 function withoutHiddenCells(html: string): string {
