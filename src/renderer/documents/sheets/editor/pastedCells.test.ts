@@ -1,8 +1,13 @@
 // @vitest-environment jsdom
-import { type ISheetClipboardHook, ISheetClipboardService } from '@univerjs/preset-sheets-core';
+import {
+  COPY_TYPE,
+  deserializeRangeWithSheet,
+  type ISheetClipboardHook,
+  ISheetClipboardService,
+} from '@univerjs/preset-sheets-core';
 import { CellValueType, type ICellData, Injector, IUniverInstanceService, ObjectMatrix } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
-import { readPastedCells } from './pastedCells.ts';
+import { pasteIntoMergedCells, readPastedCells } from './pastedCells.ts';
 
 const NUMBER = CellValueType.NUMBER;
 const TEXT_FORMAT = { n: { pattern: '@@@' } };
@@ -63,4 +68,28 @@ test.each([
 ])('%s', (_name, text, body, cells) => {
   const p = { id: 'd', documentStyle: {}, body: { dataStream: `${text}\r\n`, ...body } };
   expect(startEditor().paste({ v: text, p: p as ICellData['p'] })).toEqual(cells);
+});
+
+test.each([
+  ['gives a copied cell the size of the merged one', COPY_TYPE.COPY, 'A1:C2', { v: 7, rowSpan: 2, colSpan: 3 }],
+  ['keeps a copied cell small beside other selected cells', COPY_TYPE.COPY, 'A1:C3', { v: 7 }],
+  ['keeps a cell that is cut small', COPY_TYPE.CUT, 'A1:C2', { v: 7 }],
+])('%s', (_name, copyType, selected, pasted) => {
+  const merged = deserializeRangeWithSheet('A1:C2').range;
+  const target = { unitId: 'workbook', subUnitId: 'sheet', range: deserializeRangeWithSheet(selected).range };
+  const cells = new ObjectMatrix<ICellData>({ 0: { 0: { v: 7 } } });
+  const clipboard = {
+    copyContentCache: () => ({ get: () => ({ copyType }) }),
+    _getPastedRange: () => null,
+    _pasteInternal: (_copyId: string) => (clipboard._getPastedRange as (...all: unknown[]) => null)(cells, target),
+  };
+  const sheet = { getMergedCell: () => merged };
+  pasteIntoMergedCells(
+    new Injector([
+      [ISheetClipboardService, { useValue: clipboard as never }],
+      [IUniverInstanceService, { useValue: { getUnit: () => ({ getSheetBySheetId: () => sheet }) } as never }],
+    ]),
+  );
+  clipboard._pasteInternal('copied');
+  expect(cells.getValue(0, 0)).toEqual(pasted);
 });

@@ -1,18 +1,23 @@
 import {
+  COPY_TYPE,
   ISheetClipboardService,
   type ISheetDiscreteRangeLocation,
+  type ISheetRangeLocation,
   PREDEFINED_HOOK_NAME,
   SetRangeValuesMutation,
 } from '@univerjs/preset-sheets-core';
 import {
   CellValueType,
   type ICellData,
+  type ICellDataWithSpanAndDisplay,
   type IDocumentData,
   type Injector,
   IUniverInstanceService,
   isFormulaString,
   isTextFormat,
   ObjectMatrix,
+  Range,
+  Rectangle,
   Tools,
   UniverInstanceType,
   type Workbook,
@@ -76,6 +81,45 @@ export function readPastedCells(
       return { undos: [], redos: [] };
     },
   });
+}
+
+/** These are not public. */
+interface PasteSteps {
+  _pasteInternal(copyId: string, ...others: unknown[]): Promise<boolean>;
+  /** Chooses the cells that are replaced. */
+  _getPastedRange(cells: ObjectMatrix<ICellDataWithSpanAndDisplay>, target: ISheetRangeLocation): object | null;
+}
+
+/** Lets a single copied cell replace the content of a merged one. The editor would refuse to paste it. */
+export function pasteIntoMergedCells(injector: Injector): void {
+  const units = injector.get(IUniverInstanceService);
+  const clipboard = injector.get(ISheetClipboardService);
+  const steps = clipboard as unknown as PasteSteps;
+  const pasteCopied = steps._pasteInternal.bind(clipboard);
+  const chooseRange = steps._getPastedRange.bind(clipboard);
+  let isCut = false;
+  steps._pasteInternal = (copyId, ...others) => {
+    // A cell that is cut is moved, which is impossible between ranges of different sizes.
+    isCut = clipboard.copyContentCache().get(copyId)?.copyType === COPY_TYPE.CUT;
+    // This chooses the range before it first waits.
+    const result = pasteCopied(copyId, ...others);
+    isCut = false;
+    return result;
+  };
+  steps._getPastedRange = (cells, target) => {
+    const { unitId, subUnitId, range } = target;
+    const sheet = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(subUnitId);
+    const merged = sheet?.getMergedCell(range.startRow, range.startColumn);
+    const cell = cells.getValue(0, 0);
+    const { endRow, endColumn } = cells.getDataRange();
+    if (!isCut && cell && endRow + endColumn === 0 && merged && Rectangle.equals(merged, range)) {
+      const { startRow, startColumn } = merged;
+      Range.foreach(merged, (row, column) => cells.setValue(row - startRow, column - startColumn, { s: cell.s }));
+      const spans = { rowSpan: merged.endRow - startRow + 1, colSpan: merged.endColumn - startColumn + 1 };
+      cells.setValue(0, 0, { ...cell, ...spans });
+    }
+    return chooseRange(cells, target);
+  };
 }
 
 /** Keeps links, and lines such as "1" and "2", which are not a date. */
