@@ -4,12 +4,7 @@
  */
 import { type FabricObject, IText, PencilBrush, type TPointerEventInfo, type XY } from 'fabric';
 import { createStore } from 'zustand';
-import {
-  cellIndex,
-  EMPTY_CELL,
-  type TableModel,
-  type TableSelection,
-} from '../../../../shared/board/table/tableModel.ts';
+import { cellIndex, EMPTY_CELL, type TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import type { MeasureTexts } from '../objects/measures.ts';
@@ -36,7 +31,7 @@ import type { ToolId } from '../tools/toolList.ts';
 import { ignoreTinyDrags } from './ignoreTinyDrags.ts';
 import { leaveTextField } from './leaveTextField.ts';
 import { type CharacterLook, type SelectionRecord, selectionRecordOf, toggledStyle } from './selectionRecord.ts';
-import { createTextEditing, hasSameSize, type OpenText } from './textEditing.ts';
+import { createTextEditing, type OpenText } from './textEditing.ts';
 
 export interface EditorState {
   tool: ToolId;
@@ -88,8 +83,6 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
   let run: ToolRun = {};
   let panFrom: { x: number; y: number } | null = null;
   let isSpaceHeld = false;
-  /** The selected table at the last `refresh`. */
-  let shownTable: TableModel | undefined;
   const texts = createTextEditing(surface, store);
 
   const context: ToolContext = {
@@ -327,18 +320,18 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     /** Updates the state from the canvas. */
     refresh(): void {
       const objects = surface.selected();
-      const { selection: before, openText } = get();
+      const { selection: before, cells, openText } = get();
       const selection = selectionRecordOf(objects);
       // If another object is added to the selection, its id is still that of the table. Delete would then only clear the
       // cells that were selected before.
       const isOther = selection?.id !== before?.id || selection?.count !== before?.count;
       const table = objects[0]?.sornTable;
-      // Undo can add or remove rows and columns. The next change would then reach other cells than the selected ones.
-      const isOtherTable = isOther || (table && shownTable && !hasSameSize(table, shownTable));
-      shownTable = table;
+      // Undo can remove the selected rows or columns. The next change would then reach the last cells of the table.
+      const isRemoved = table && cells && (cells.endRow >= table.rows || cells.endColumn >= table.columns);
       store.setState({
         selection,
-        ...(isOtherTable && { cells: null, pausedCell: null }),
+        ...((isOther || isRemoved) && { cells: null }),
+        ...(isOther && { pausedCell: null }),
         ...(isOther && openText?.isWaiting && { openText: null }),
         canUndo: canUndo(),
         canRedo: surface.canRedo(),

@@ -531,17 +531,17 @@ test.each(['text', 'table', 'bubble', 'callout'] as const)(
   },
 );
 
-test('deselects cells of a row that undo removes, so that the next change does not reach the row below', async () => {
+test('deselects cells that undo removes, so that the next change does not reach the last row instead', async () => {
   const { surface, editor } = await openPage([]);
   surface.add(createTableObject(withTextSize(createTable(2, 2), 20)));
   surface.commit();
   surface.select(surface.ownObjects());
-  editor.store.setState({ cells: { row: 0, column: 0, endRow: 0, endColumn: 0, mode: 'cell' } });
+  editor.store.setState({ cells: { row: 1, column: 0, endRow: 1, endColumn: 0, mode: 'cell' } });
   editor.changeTable({ action: 'change-cells', payload: { textColor: '#ff0000' } });
   await surface.undo();
-  expect(editor.store.getState().cells).toMatchObject({ row: 0 });
-  editor.changeTable({ action: 'insert-row' });
   expect(editor.store.getState().cells).toMatchObject({ row: 1 });
+  editor.changeTable({ action: 'insert-row' });
+  expect(editor.store.getState().cells).toMatchObject({ row: 2 });
   await surface.undo();
   expect(editor.store.getState()).toMatchObject({ selection: { kind: 'table' }, cells: null });
 });

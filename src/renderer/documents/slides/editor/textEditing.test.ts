@@ -101,20 +101,17 @@ test.each([
   expect(new Set(opened).size).toBe(typed.length);
 });
 
-test('opens the cell again after a paste and after an undo that keeps the rows and columns', async () => {
+test('opens the cell again after a paste and after an undo, so that the next letters stay in the table', async () => {
   const { surface, store, edit } = openEditing();
-  surface.add(createTableObject(createTable(1, 1)));
-  const undoTo = (columns: number) => async () => {
-    for (const table of surface.ownObjects()) surface.replace(table, createTableObject(createTable(1, columns)));
-  };
+  const emptyTable = () => createTableObject(createTable(1, 1));
+  surface.add(emptyTable());
+  const replaceTable = async () => surface.ownObjects().forEach((table) => void surface.replace(table, emptyTable()));
   for (const table of surface.ownObjects()) edit(table);
   store.getState().openText?.cell?.paste({ cells: [[{ text: 'Oak' }, { text: '12' }]] });
   expect(store.getState().openText?.text).toBe('Oak');
-  await store.getState().openText?.cell?.reopenAfter(undoTo(2));
+  await store.getState().openText?.cell?.reopenAfter(replaceTable);
   store.getState().openText?.done('Pine');
-  expect(surface.ownObjects()[0]?.sornTable).toMatchObject({ columns: 2, cells: [{ text: 'Pine' }, {}] });
-  await store.getState().openText?.cell?.reopenAfter(undoTo(1));
-  expect(store.getState().openText).toBeNull();
+  expect(surface.ownObjects()[0]?.sornTable).toMatchObject({ columns: 1, cells: [{ text: 'Pine' }] });
 });
 
 test.each([

@@ -58,10 +58,7 @@ export interface OpenCell {
   move(direction: CellDirection, isNewText: boolean): void;
   /** Fills the cells from this one on. */
   paste(cells: TableBlock): void;
-  /**
-   * Opens the cell again after an undo step, which replaces the table. Otherwise, the next letters would choose tools. If
-   * the step has added or removed rows or columns, another cell may be in this place, so none is opened.
-   */
+  /** Opens the cell again after an undo step, which replaces the table. Otherwise, the next letters would choose tools. */
   reopenAfter(step: () => Promise<void>): Promise<void>;
 }
 
@@ -218,12 +215,9 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
           openCell(current, row, column);
         },
         async reopenAfter(step) {
-          const before = current.sornTable ?? table;
           await step();
           const next = surface.ownObjects().find(({ id }) => id === current.id);
-          if (!next || !isTable(next) || !next.sornTable || !hasSameSize(next.sornTable, before)) {
-            return store.setState({ openText: null });
-          }
+          if (!next || !isTable(next) || !next.sornTable) return store.setState({ openText: null });
           canvas.setActiveObject(next);
           const place = normalizeTableSelection(opened, next.sornTable);
           openCell(next, place.row, place.column);
@@ -386,9 +380,6 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
 function isTable(object: FabricObject): object is Group {
   return object instanceof Group && object.sornTable !== undefined;
 }
-
-export const hasSameSize = (first: TableModel, second: TableModel) =>
-  first.rows === second.rows && first.columns === second.columns;
 
 /** Adds rows and columns like the last ones, or the pasted cells beyond the table would be tiny. */
 function withRoomFor(table: TableModel, { cells }: TableBlock, from: TableSelection | null): TableModel {
