@@ -22,17 +22,24 @@ test('leaves out hidden rows and columns, because clients see the cards of a boa
   ]);
 });
 
-test('shows the amounts of a wide table, because its total would look empty without them', () => {
-  const row = (...values: (string | number)[]) => Object.fromEntries(values.map((v) => ({ v })).entries());
-  const cellData = {
-    0: row('Trade', 'Item', 'Type', 'Quantity', 'Unit', 'Price', 'Amount (KRW)', 'Margin'),
-    1: row('Floor', 'Oak', 'Matt', 2, 'm²', 50, 100, 40),
-  };
-  const excerpt = excerptOf({ sheetOrder: ['a'], sheets: { a: { name: 'Estimate', cellData } } });
-  expect(excerpt.map((cells) => cells.map(({ text }) => text))).toEqual([
+test.each([
+  [
+    'the amounts of a wide table, because its total would look empty without them',
+    ['Trade', 'Item', 'Type', 'Quantity', 'Unit', 'Price', 'Amount (KRW)', 'Margin'],
     ['Trade', 'Item', 'Type', 'Quantity', 'Unit', 'Amount (KRW)'],
-    ['Floor', 'Oak', 'Matt', '2', 'm²', '100'],
-  ]);
+  ],
+  [
+    'no costs further right that are called amounts, too',
+    ['Trade', 'Item', 'Type', 'Quantity', 'Price', 'Amount', 'Supplier', 'Amount'],
+    ['Trade', 'Item', 'Type', 'Quantity', 'Price', 'Amount'],
+  ],
+])('shows %s', (_name, headers, expected) => {
+  const row = (...values: string[]) => Object.fromEntries(values.map((v) => ({ v })).entries());
+  const total = ['Total', '', '', '', '', '5', '7', '3'];
+  const cellData = { 0: row(...headers), 1: row(...total) };
+  const excerpt = excerptOf({ sheetOrder: ['a'], sheets: { a: { name: 'Estimate', cellData } } });
+  const shown = expected.map((header) => total[headers.indexOf(header)]);
+  expect(excerpt.map((cells) => cells.map(({ text }) => text))).toEqual([expected, shown]);
 });
 
 test.for<[string, object, string]>([

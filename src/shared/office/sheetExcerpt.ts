@@ -40,9 +40,11 @@ export function excerptOf({ sheetOrder, sheets, styles = {} }: WorkbookSnapshot)
   const cells = rows.map((row) => columns.map((column) => readCell(sheet?.cellData?.[row]?.[column], styles)));
   const lastRow = cells.findLastIndex((row) => row.some(({ text }) => text));
   const last = Math.max(...cells.map((row) => row.findLastIndex(({ text }) => text)));
-  // Without the amounts, the total of an estimate would look empty. Other columns further right can contain costs, and
-  // clients see the card.
-  const amounts = columns.findIndex((_, x) => x >= COLUMNS && cells.some((row) => AMOUNTS.test(row[x]?.text ?? '')));
+  // Without the amounts, the total of an estimate would look empty. Other columns further right can contain costs, also
+  // with the same header, and clients see the card. At the start of a row, the word belongs to the total below the table.
+  const hasHeader = (row: ExcerptCell[], x: number) =>
+    AMOUNTS.test(row[x]?.text ?? '') && row.slice(0, x).some(({ text }) => text);
+  const amounts = columns.findIndex((_, x) => cells.some((row) => hasHeader(row, x)));
   const shownRows = rows.slice(0, lastRow + 1);
   const shownColumns = columns.filter((_, x) => x <= last && (x < COLUMNS - 1 || x === Math.max(amounts, COLUMNS - 1)));
   return shownRows.map((row, y) =>
