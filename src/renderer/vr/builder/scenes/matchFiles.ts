@@ -22,56 +22,61 @@ export function scenesForOption(project: VrProject, setId: string, typeId: strin
 
 /**
  * Returns one scene id or null for each file. A photo such as "Living room evening.jpg" belongs to the scene "Living
- * room". If no name matches, the photos are assigned in order to the scenes that still need one.
+ * room". If no name matches, the photos are only assigned in order if there is one for each scene without a photo.
  */
 export function matchFilesToScenes(fileNames: readonly string[], scenes: readonly NamedScene[]): (string | null)[] {
   const used = new Set<string>();
   const matched: (string | null)[] = fileNames.map(() => null);
   // Compare the complete names first. Otherwise, "05 Bedroom.jpg" could be assigned to the scene "02 Bedroom".
-  for (const nameOf of [({ name }: NamedScene) => name, nameWithoutNumber, withoutSharedWords(scenes)]) {
+  for (const nameOf of [({ name }: NamedScene) => name, shortNames(scenes)]) {
     for (const [index, fileName] of fileNames.entries()) {
       if (matched[index]) continue;
-      const scene = scenes
-        .filter((candidate) => !used.has(candidate.id) && containsName(fileName, nameOf(candidate)))
-        .reduce<NamedScene | null>((best, next) => (best && best.name.length >= next.name.length ? best : next), null);
+      const fitting = scenes.filter((scene) => containsName(fileName, nameOf(scene)));
+      const longest = Math.max(...fitting.map((scene) => nameOf(scene).length));
+      const best = fitting.filter((scene) => nameOf(scene).length === longest);
+      // "Bedroom.jpg" could belong to "02 Bedroom" or "05 Bedroom". Scenes of different types can have the same name.
+      const isClear = new Set(best.map(({ name }) => name)).size === 1;
+      const scene = isClear && best.find(({ id }) => !used.has(id));
       if (!scene) continue;
       used.add(scene.id);
       matched[index] = scene.id;
     }
   }
-  if (used.size > 0) return matched;
   const free = scenes.filter(({ hasImage }) => !hasImage);
-  return fileNames.map((_, index) => free[index]?.id ?? null);
+  return used.size === 0 && free.length === fileNames.length ? free.map(({ id }) => id) : matched;
 }
 
-/** Scenes often begin with a number that only sorts them, as in "02 Hall", which other files lack. */
-const nameWithoutNumber = ({ name }: NamedScene): string => name.replace(/^\d+[\s._-]+(?=.*\p{L})/u, '');
-
-/** Scenes are often named by their first photos, as in "Hall_white" and "Bedroom_white". The others are called "Hall_oak". */
-function withoutSharedWords(scenes: readonly NamedScene[]): (scene: NamedScene) => string {
+/**
+ * Returns the names without what other photos of the same rooms lack: a number that only sorts the scenes, as in "02 Hall",
+ * and the end of all names, as in "Hall_white" and "Bedroom_white", which are named by their first photos.
+ */
+function shortNames(scenes: readonly NamedScene[]): (scene: NamedScene) => string {
   const wordsOf = ({ name }: NamedScene) => name.split(/[\s._-]+/);
-  const [shared = new Set<string>(), ...others] = scenes.map((scene) => new Set(wordsOf(scene)));
-  const words = others.reduce((common, next) => common.intersection(next), shared);
+  const lists = scenes.map(wordsOf);
+  const [first = []] = lists;
+  let shared = 0;
+  const isShared = (words: string[]) => words.at(-1 - shared) === first.at(-1 - shared);
+  while (shared < first.length && lists.every(isShared)) shared += 1;
   return (scene) => {
     const name = wordsOf(scene)
-      .filter((word) => !words.has(word))
+      .slice(0, -shared || undefined)
       .join(' ');
-    // The numbers of "Bedroom 1" and "Bedroom 2" would match those that a camera gives its files.
-    return /\p{L}/u.test(name) ? name : '';
+    return (/\p{L}/u.test(name) ? name : scene.name).replace(/^\d+[\s._-]+(?=.*\p{L})/u, '');
   };
 }
 
-/** "Room 12" does not contain "Room 1". */
 function containsName(fileName: string, sceneName: string): boolean {
-  const [text, name] = [comparable(fileName), comparable(sceneName)];
-  const place = name === '' ? -1 : text.indexOf(name);
-  return place >= 0 && !(/\d$/.test(name) && /^\d/.test(text.slice(place + name.length)));
+  const name = comparable(sceneName);
+  return name !== '' && comparable(fileName).includes(name);
 }
 
+/** Numbers are enclosed in "#", so that "Room 12" does not contain "Room 1". */
 function comparable(text: string): string {
   // Files from a Mac have decomposed Korean letters.
   return text
     .normalize('NFC')
     .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, '');
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .replace(/\d+/g, '#$&#')
+    .replaceAll(' ', '');
 }
