@@ -5,8 +5,8 @@ import { addToast } from '../ui/index.ts';
 import { requestTeam } from './requestedTeam.ts';
 
 /**
- * Opens the window of the builder, or brings it to the front. It then lists the tours of the given team, or those of the
- * user with `OWN_TOURS`.
+ * Opens the window of the builder, or brings it to the front. It then lists the tours of the given team, or with
+ * `OWN_TOURS` those of the user. Without either, an open window stays as it is.
  */
 export async function openVrBuilder(organizationId?: string | null): Promise<void> {
   if (organizationId) requestTeam(organizationId);

@@ -1,6 +1,4 @@
 /** Tests tours with a cloud copy, with a server that stores the copies in memory. */
-import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ChannelEvent } from '../../../desktop/contract.ts';
@@ -66,7 +64,7 @@ vi.mock('../ai/server/paidAiServerClient.ts', async (original) => ({
   requestJson: async (_path: string, { body }: { body: Sent }) => ({ success: true, receipt: await answer(body) }),
 }));
 
-const account = setUpVrAccount();
+setUpVrAccount();
 let tours: ReturnType<typeof createVrWorkflowHandlers>;
 beforeEach(() => {
   Object.assign(server, { sources: new Map(), listed: [], isOnline: true, clockAheadMs: 0, delays: new Map() });
@@ -91,11 +89,6 @@ async function publishedTour(title: string): Promise<string> {
     return project.id;
   });
 }
-/** Returns the files of the team tours on this computer. */
-const copies = () =>
-  readdirSync(join(account.userData, 'vr-accounts'), { recursive: true }).filter((path) =>
-    /vr_project_team_[^/]*\/config\.json$/.test(String(path)),
-  );
 /** The server does not answer these requests until `finish` is called. `hasBegun` resolves when it receives the first. */
 function holdRequests(action: 'read' | 'save') {
   const { promise: hasBegun, resolve: begin } = Promise.withResolvers<void>();
@@ -123,9 +116,9 @@ it('opens a tour that was deleted on another computer read-only, and can only co
   expect((await run(() => tours.list({}))).projects).toMatchObject([{ title: 'Copy' }]);
 });
 
-it('removes tours that were deleted on another computer, and keeps unsent edits as a new tour', async () => {
+it('hides tours that were deleted on another computer, and keeps unsent edits as a new tour', async () => {
   await run(() => tours.create({ title: 'Sketch', persist: true }));
-  await publishedTour('Loft');
+  const lostId = await publishedTour('Loft');
   const projectId = await publishedTour('Attic');
   const { project } = await run(() => tours.load({ projectId }));
   server.isOnline = false;
@@ -138,13 +131,13 @@ it('removes tours that were deleted on another computer, and keeps unsent edits 
   const titles = ['Attic with stairs', 'Loft', 'Sketch'];
   expect(await list()).toEqual({ titles, deletedElsewhere: [] });
   server.isOnline = true;
-  // A list can lack tours that the server still has.
-  expect(await list()).toEqual({ titles, deletedElsewhere: [] });
   server.sources.clear();
   const kept = ['Attic with stairs', 'Sketch'];
   expect(await list()).toEqual({ titles: kept, deletedElsewhere: ['Attic with stairs'] });
   expect(await list()).toEqual({ titles: kept, deletedElsewhere: [] });
   await expect(run(() => tours.load({ projectId }))).rejects.toThrow('vr_project_not_found');
+  // If the server has lost the tour, this copy may be the last one.
+  expect(await titleOf(lostId)).toBe('Loft');
 });
 
 it('keeps a tour whose new cloud copy is still empty', async () => {
@@ -248,11 +241,20 @@ it('releases open tours before the user signs out, even while files are still be
   finish();
 });
 
+const organizationId = 'org_studio';
 it.each([
-  ['keeps unsent edits of a team tour that a colleague has deleted', false, ['Attic']],
-  ['does not keep a team tour that the user has deleted', true, []],
-])('%s', async (_, isOwnDeletion, titles) => {
-  const organizationId = 'org_studio';
+  ['keeps unsent edits of a team tour that a colleague has deleted', async () => server.sources.clear(), ['Attic']],
+  [
+    'keeps unsent edits of a team that the user has left',
+    async () => Object.assign(server, { formerTeam: organizationId }),
+    ['Attic'],
+  ],
+  [
+    'does not keep a team tour that the user has deleted',
+    (projectId: string) => tours.remove({ projectId, organizationId }),
+    [],
+  ],
+])('%s', async (_, change, titles) => {
   const { project } = await run(() => tours.create({ title: 'Loft', organizationId }));
   await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
   server.isOnline = false;
@@ -261,8 +263,7 @@ it.each([
   const list = async () => (await run(() => tours.list({}))).projects.map(({ title }) => title);
   expect(await list()).toEqual([]);
   const projectId = [...server.sources.keys()][0] ?? '';
-  if (isOwnDeletion) await run(() => tours.remove({ projectId, organizationId }));
-  else server.sources.clear();
+  await run<unknown>(() => change(projectId));
   await Promise.all([list(), list()]);
   expect(await list()).toEqual(titles);
 });
@@ -296,53 +297,6 @@ it.each([undefined, 'org_studio'])('marks a tour in the list that was also chang
   expect(await list()).toEqual([false]);
   Object.assign(source ?? {}, { revision: 9 });
   expect(await list()).toEqual([true]);
-});
-
-it('removes the copies of team tours that a colleague has deleted, unless they have unsent edits', async () => {
-  for (const title of ['Loft', 'Attic']) {
-    const { project } = await run(() => tours.create({ title, organizationId: 'org_studio' }));
-    await run(() => tours.teamSource({ action: 'release', projectId: project.id }));
-    if (title === 'Loft') continue;
-    await run(() => tours.load({ projectId: project.id }));
-    await run(() => tours.save({ project: { ...project, title: 'Cellar' } }));
-    server.isOnline = false;
-    await run(() => tours.onWindowClosed());
-  }
-  server.isOnline = true;
-  // A list can lack a tour that the server still has.
-  const { hasBegun, finish } = holdRequests('read');
-  await run(() => tours.list({ organizationId: 'org_studio' }));
-  await hasBegun;
-  finish();
-  expect(copies()).toHaveLength(2);
-  server.sources = new Map();
-  await run(() => tours.list({ organizationId: 'org_other' }));
-  await wait(50);
-  expect(copies()).toHaveLength(2);
-  await run(() => tours.list({ organizationId: 'org_studio' }));
-  await vi.waitFor(() => expect(copies()).toHaveLength(1));
-  expect((await run(() => tours.list({}))).projects).toMatchObject([{ title: 'Cellar' }]);
-});
-
-it('lists the tours of the user while the copies of deleted team tours are being checked', async () => {
-  const organizationId = 'org_studio';
-  const { project } = await run(() => tours.create({ title: 'Loft', organizationId }));
-  await run(() => tours.teamSource({ action: 'release', projectId: project.id }));
-  const { hasBegun, finish } = holdRequests('read');
-  await run(() => tours.list({ organizationId }));
-  await hasBegun;
-  expect((await run(() => tours.list({}))).projects).toEqual([]);
-  finish();
-});
-
-it('removes the copies of a team that the user has left', async () => {
-  for (const organizationId of ['org_studio', 'org_other']) {
-    const { project } = await run(() => tours.create({ title: 'Loft', organizationId }));
-    await run(() => tours.teamSource({ action: 'release', projectId: project.id }));
-  }
-  server.formerTeam = 'org_studio';
-  await run(() => tours.sendUnsentEdits());
-  expect(copies()).toHaveLength(1);
 });
 
 it('lists tours after one failed request, however many team tours have unsent edits', async () => {

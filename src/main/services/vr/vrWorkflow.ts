@@ -103,17 +103,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
   }
 
   async function listTeam(organizationId: string): Promise<VrTeamProjectListEntry[]> {
-    // Read the copies on this computer first. Otherwise, a tour that is created and opened between the two requests
-    // would look deleted, and its copy would be removed.
-    const stored = await local.listProjects();
-    const rows = await team.list({ organizationId });
-    const listedIds = new Set(rows.map(({ projectId }) => teamSources.localProjectId({ organizationId, projectId })));
-    const missing = stored.projects.filter(
-      ({ id, ownerOrganizationId }) => ownerOrganizationId === organizationId && !listedIds.has(id),
-    );
-    stranded
-      .removeUnreachable(missing)
-      .catch((error) => console.warn('[vr] copies of deleted tours stay on this computer:', error));
+    const [stored, rows] = await Promise.all([local.listProjects(), team.list({ organizationId })]);
     const entries = rows.map(async (row) => {
       const { projectId } = row;
       const localId = teamSources.localProjectId({ organizationId, projectId });
@@ -168,15 +158,14 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       return null;
     });
     const listedIds = new Set(rows?.map(({ projectId }) => projectId));
-    const missing = own().filter(({ id, cloudRevision }) => cloudRevision !== undefined && !listedIds.has(id));
-    if (rows && missing.length > 0) {
-      await recover(missing);
-      await stranded
-        .removeUnreachable(missing)
-        .catch((error) => console.warn('[vr] copies of deleted tours stay on this computer:', error));
-      ({ projects } = await local.listProjects());
+    const isMissing = ({ id, cloudRevision }: VrProjectListEntry) =>
+      rows !== null && cloudRevision !== undefined && !listedIds.has(id) && !personal.has(id);
+    await recover(own().filter(isMissing));
+    const entries = new Map<string, VrProjectListEntry>();
+    for (const entry of own()) {
+      // Hide tours that were deleted elsewhere, but keep their copies: if the server has lost a tour, it may be the last one.
+      if (!isMissing(entry) || (await hasUnsentEdits(entry.id))) entries.set(entry.id, entry);
     }
-    const entries = new Map(own().map((entry) => [entry.id, entry]));
     for (const row of rows ?? []) {
       const { projectId } = row;
       entries.set(projectId, await cloudEntry(personalSources, { projectId }, row, entries.get(projectId)));
@@ -284,14 +273,7 @@ export function createVrWorkflowHandlers(host: DialogHost, env: NodeJS.ProcessEn
       return !(await Promise.all(sending)).includes(false);
     },
 
-    async sendUnsentEdits(): Promise<boolean> {
-      const isComplete = await sendEditsOfClosedTours();
-      const { projects } = await local.listProjects();
-      await stranded
-        .removeOfLeftTeams(projects)
-        .catch((error) => console.warn('[vr] copies of former teams stay on this computer:', error));
-      return isComplete;
-    },
+    sendUnsentEdits: sendEditsOfClosedTours,
 
     create: ({ organizationId, title, language, persist }: Sent<'vr-builder:create-project'>): Promise<Opened> =>
       active.switchTo(() =>

@@ -27,12 +27,6 @@ import { mergeImportedProjectAsType } from './vrProjectTypeImport.ts';
 
 export type VrBuilderCoordinator = ReturnType<typeof createVrBuilderCoordinator>;
 
-/** A tour on this computer. */
-export interface LocalTourEntry extends VrProjectListEntry {
-  /** The team of which this is a local copy. */
-  ownerOrganizationId?: string;
-}
-
 const COPY_SUFFIX = ' (복사본)';
 
 export function createVrBuilderCoordinator({
@@ -87,7 +81,7 @@ export function createVrBuilderCoordinator({
     },
 
     /** Newest first. An entry that can't be read must not hide the other tours. */
-    async listProjects(): Promise<{ projects: LocalTourEntry[] }> {
+    async listProjects(): Promise<{ projects: VrProjectListEntry[] }> {
       await files.ensureDir(vrProjectRoot());
       const entries = await files.readDir(vrProjectRoot(), { withFileTypes: true });
       const folders = entries.filter((entry) => entry.isDirectory() && isProjectId(entry.name));
@@ -144,11 +138,11 @@ function withStoredBinding(
   return { ...project, ...(teamSource && { teamSource }), ...(personalSource && { personalSource }) };
 }
 
-function listEntryOf(project: Readonly<Record<string, unknown>>): LocalTourEntry {
+function listEntryOf(project: Readonly<Record<string, unknown>>): VrProjectListEntry {
   const scenes = recordOf(project.scenes);
   const startScene = recordOf(memberOf(scenes, resolveVrProjectStartSceneId(project) ?? ''));
   const createdAt = cleanNullableString(project.createdAt);
-  const { revision, organizationId } = recordOf(project.teamSource ?? project.personalSource);
+  const { revision } = recordOf(project.teamSource ?? project.personalSource);
   return {
     id: String(project.id),
     title: cleanString(project.title, DEFAULT_PROJECT_TITLE),
@@ -157,7 +151,6 @@ function listEntryOf(project: Readonly<Record<string, unknown>>): LocalTourEntry
     createdAt,
     sceneCount: Object.keys(scenes).length,
     status: cleanString(project.status, 'draft'),
-    ...(typeof organizationId === 'string' && { ownerOrganizationId: organizationId }),
     ...(typeof revision === 'number' && { cloudRevision: revision }),
   };
 }
