@@ -68,7 +68,7 @@ export function possibleLinks(tasks: TaskList, links: readonly PlanningLink[]): 
 }
 
 /** Returns the ids of all tasks that could move with the given one. A group starts and ends with its tasks. */
-function idsMovedBy(tasks: TaskList, links: readonly PlanningLink[], taskId: string): ReadonlySet<string> {
+export function idsMovedBy(tasks: TaskList, links: readonly PlanningLink[], taskId: string): ReadonlySet<string> {
   const { subtreeIds, ancestorIds } = createTreeIndex(tasks);
   const successors = Map.groupBy(links, ({ source }) => source);
   const moved = new Set([taskId]);

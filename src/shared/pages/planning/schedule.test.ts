@@ -338,6 +338,25 @@ test('links the tasks around a deleted one, so that a delay still moves them', (
   });
 });
 
+test('links the tasks around a deleted group only if a delay moved them through its tasks', () => {
+  const tasks = [
+    task('wood', '2026-03-02', 1),
+    task('kitchen', '2026-03-03', 2),
+    task('tiles', '2026-03-03', 1, { parent: 'kitchen' }),
+    task('sink', '2026-03-04', 1, { parent: 'kitchen' }),
+    task('plants', '2026-03-02', 1, { parent: 'kitchen' }),
+    ...['paint', 'lamps', 'garden'].map((id) => task(id, '2026-03-05', 1)),
+  ];
+  const before = plan(tasks, [
+    ['wood', 'tiles'],
+    ['tiles', 'sink'],
+    ['sink', 'paint'],
+    ['kitchen', 'lamps'],
+    ['plants', 'garden'],
+  ]);
+  expect(deleteTask('kitchen')(before).ganttLinks).toEqual([createLink('wood', 'paint'), createLink('wood', 'lamps')]);
+});
+
 test('writes only changed records and keeps fields of newer versions', () => {
   const instant = { id: 'old', start: '2026-03-01T15:00:00.000Z', duration: 2, later: { x: 1 } };
   const stored = { ganttTasks: [instant], calendarEvents: [{ id: 'evt_1' }], theme: 'dark' };

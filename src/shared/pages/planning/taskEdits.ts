@@ -1,6 +1,6 @@
 /** The edits that users can make to tasks. Each one also updates groups and successors. */
 import type { PlanningUpdate } from './boardPlanning.ts';
-import { createLink, linkRefusal, type PlanningLink, possibleLinks } from './planningLinks.ts';
+import { createLink, idsMovedBy, linkRefusal, type PlanningLink, possibleLinks } from './planningLinks.ts';
 import type { PlanningTask, PlanningTaskForm, PlanningTaskType } from './planningTask.ts';
 import { pullFollowers, rescheduleDependents, rescheduleTask, taskDays, withDays } from './taskSchedule.ts';
 import { applyTaskEdit, insertPlanningTask, mergeEditedTask, moveTaskSubtree, subtreeOf } from './taskTree.ts';
@@ -34,14 +34,16 @@ export function deleteTask(taskId: string): PlanningUpdate {
   return withUpdatedSchedule((planning) => {
     const deletedIds = new Set(subtreeOf(planning.ganttTasks, taskId).map(({ id }) => id));
     const ganttTasks = planning.ganttTasks.filter(({ id }) => !deletedIds.has(id));
-    let links = planning.ganttLinks;
-    for (const id of deletedIds) {
-      const targets = links.filter(({ source }) => source === id);
-      const bridges = links
-        .filter(({ target }) => target === id)
-        .flatMap(({ source }) => targets.map(({ target }) => createLink(source, target)));
-      links = [...links.filter(({ source, target }) => source !== id && target !== id), ...bridges];
-    }
+    const followers = planning.ganttLinks.filter(({ source }) => deletedIds.has(source));
+    const bridges = planning.ganttLinks
+      .filter(({ source, target }) => deletedIds.has(target) && !deletedIds.has(source))
+      .flatMap(({ source, target }) => {
+        const moved = idsMovedBy(planning.ganttTasks, followers, target);
+        return followers.filter((link) => moved.has(link.target)).map((link) => createLink(source, link.target));
+      });
+    const links = [...planning.ganttLinks, ...bridges].filter(
+      ({ source, target }) => !deletedIds.has(source) && !deletedIds.has(target),
+    );
     const isLinked = planning.ganttLinks.some(({ source, target }) => deletedIds.has(source) || deletedIds.has(target));
     return { ...planning, ganttTasks, ...(isLinked && { ganttLinks: possibleLinks(ganttTasks, links) }) };
   });
