@@ -33,7 +33,7 @@ import { PasteDialog } from './pastedTable/PasteDialog.tsx';
 import { type PastePlace, pasteAtOnce } from './pastedTable/pasteRows.ts';
 import { type PastedTable, readPastedItems, readPastedTable } from './pastedTable/readPastedTable.ts';
 import { rememberRecipient } from './recentRecipients.ts';
-import { completeQuantity } from './typedItem.ts';
+import { completeQuantity, type TypedValue } from './typedItem.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
 
 export interface EstimateCell {
@@ -52,7 +52,7 @@ export interface EstimateSheetModel {
   styleTarget: EstimateCell | null;
   startEdit(key: string): void;
   /** `typed` is null if the user hasn't typed anything that can be understood. */
-  endEdit(typed: string | null): void;
+  endEdit(typed: TypedValue | null): void;
   writeField(key: string, value: string): void;
   change(data: EstimateDocument): void;
   /** Changes the current data, which can be newer than `data` if the new values had to be loaded. */

@@ -90,7 +90,7 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       if (isRefused) refuse(shown);
       else if (isEdited && losesDecimals(kind, shown))
         addToast({ type: 'warning', message: t('numberCut'), replaceKey: 'estimate-field' });
-      model.endEdit(hasTyped && !isRefused ? shown : null);
+      model.endEdit(hasTyped && !isRefused ? { text: shown, before: first.current } : null);
     },
     onChange({ target, nativeEvent }: ChangeEvent<TextInput>) {
       const { inputType, isComposing } = nativeEvent as InputEvent;

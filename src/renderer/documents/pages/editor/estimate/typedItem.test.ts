@@ -1,5 +1,19 @@
 import { expect, test } from 'vitest';
-import { wronglyAdded } from './typedItem.ts';
+import { createEstimateData } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { completeQuantity, wronglyAdded } from './typedItem.ts';
+
+test.each([
+  ['q', { q: '3.25', u: '%' }, '0.05', { q: '0.05', u: '%' }],
+  ['u', { q: '3.25', u: '%' }, '식', { q: '3.25', u: '식' }],
+  ['u', { q: '5', u: '%' }, '식', { q: '0.05', u: '' }],
+] as const)(
+  'after typing into the field %s, completes %j, which had "%s" before, to %j',
+  (field, typed, before, item) => {
+    const data = { ...createEstimateData(), items: [{ d: '관리비', p: '1000000', ...typed }] };
+    const { items } = completeQuantity(data, { row: 0, field }, { text: typed[field], before });
+    expect(items).toEqual([{ d: '관리비', p: '1000000', ...item }]);
+  },
+);
 
 test.each<[string, string, string | null, boolean?]>([
   ['할인', '100000', 'discount'],

@@ -7,11 +7,20 @@ import { changeEstimateItem, type EstimateItemField } from './estimateFields.ts'
 import { readQuantityAndUnit } from './fieldText.ts';
 import { canBeSectionSumName, isDiscountName, isSumName, isTaxName } from './pastedTable/sumNames.ts';
 
-/** Returns the same data if the quantity and its unit are complete. */
+export interface TypedValue {
+  text: string;
+  /** The value of the field when the user began to edit it. */
+  before: string;
+}
+
+/**
+ * Returns the same data if the quantity and its unit are complete. If they can't be understood, the field gets the value
+ * back that it had `before`.
+ */
 export function completeQuantity(
   data: EstimateDocument,
   { row, field }: { row: number; field: EstimateItemField },
-  text: string,
+  { text, before }: TypedValue,
 ): EstimateDocument {
   const item = data.items[row];
   if (!item || (field !== 'q' && field !== 'u')) return data;
@@ -25,7 +34,7 @@ export function completeQuantity(
     const message = i18n.t('estimate:percentage', { quantity: read.q });
     addToast({ type: 'info', message, replaceKey: 'estimate-field' });
   }
-  return changeEstimateItem(data, row, read ?? { q: '', u: '' });
+  return changeEstimateItem(data, row, read ?? { [field]: before });
 }
 
 export function wronglyAdded(
