@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createEstimateData, type EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { moveEstimateRow } from './estimateRows.ts';
+import { followRow, moveEstimateRow } from './estimateRows.ts';
 
 const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, q, u, p });
 
@@ -11,4 +11,14 @@ test('moves a row with its price', () => {
     ['bb', 'aa', 'cc'],
     ['aa', 'cc', 'bb'],
   ]);
+});
+
+test.each([
+  ['a row above', 'xabc', 2],
+  ['a row below', 'abxc', 1],
+  ['the text of a row above', 'xbc', 1],
+  ['a removed row above', 'bc', 0],
+])('finds the row "b" again after a colleague has changed %s', (_change, after, place) => {
+  const rows = (names: string) => [...names].map((name) => row(name, '', '', ''));
+  expect(followRow(1, rows('abc'), rows(after))).toBe(place);
 });

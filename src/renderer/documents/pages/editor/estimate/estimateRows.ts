@@ -1,8 +1,31 @@
 /** Changes the rows of an estimate. */
-import { createEmptyEstimateItem, type EstimateDocument } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { isSameValue } from '../../../../../shared/board/content/plainValues.ts';
+import {
+  createEmptyEstimateItem,
+  type EstimateDocument,
+  type EstimateItem,
+} from '../../../../../shared/pages/pageEstimateContract.ts';
+
+type Items = readonly EstimateItem[];
 
 export function insertEstimateRow(data: EstimateDocument, row: number): EstimateDocument {
   return { ...data, items: data.items.toSpliced(row, 0, createEmptyEstimateItem()) };
+}
+
+/** Returns the number of equal rows at the start and at the end of two versions of the rows. */
+export function countSameRows(before: Items, after: Items): { start: number; end: number } {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && isSameValue(before[start], after[start])) start += 1;
+  let end = 0;
+  while (end < shorter - start && isSameValue(before.at(-1 - end), after.at(-1 - end))) end += 1;
+  return { start, end };
+}
+
+/** Returns the new place of a row after somebody else has added or removed rows. */
+export function followRow(row: number, before: Items, after: Items): number {
+  const { start } = countSameRows(before, after);
+  return row < start ? row : Math.max(start, row + after.length - before.length);
 }
 
 export function moveEstimateRow(data: EstimateDocument, row: number, step: -1 | 1): EstimateDocument {

@@ -12,6 +12,7 @@ import {
   serializeEstimateData,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { isRecord } from '../../../../../shared/records/looseValues.ts';
+import { countSameRows } from './estimateRows.ts';
 
 export class EstimateStep extends AttrStep {
   readonly #base: string;
@@ -61,11 +62,7 @@ function mergeValues(before: unknown, after: unknown, now: unknown): unknown {
 type Items = readonly EstimateItem[];
 
 function mergeItems(before: Items, after: Items, now: Items): Items {
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && isSameValue(before[start], after[start])) start += 1;
-  let end = 0;
-  while (end < shorter - start && isSameValue(before.at(-1 - end), after.at(-1 - end))) end += 1;
+  const { start, end } = countSameRows(before, after);
   const replaced = before.slice(start, before.length - end);
   const place = placeOf(replaced, { before, start, now });
   if (place !== null) {

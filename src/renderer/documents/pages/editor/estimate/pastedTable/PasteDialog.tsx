@@ -13,6 +13,7 @@ import {
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { Button, Checkbox, Dialog, Form } from '../../../../../ui/index.ts';
+import { followRow } from '../estimateRows.ts';
 import { isRounded } from './copiedNumbers.ts';
 import { listAddedSigns, listLeftOutValues } from './leftOutValues.ts';
 import styles from './PasteDialog.module.css';
@@ -23,18 +24,23 @@ export interface PasteDialogProps {
   /** The current estimate. A colleague can edit it while the dialog is open. */
   data: EstimateDocument;
   table: PastedTable;
+  /** Where the user has pasted. */
   place: PastePlace;
   onPaste: (data: EstimateDocument) => void;
   onClose: () => void;
 }
 
 /** Shows the rows of a copied table before they are in the estimate. */
-export function PasteDialog({ data, table, place, onPaste, onClose }: PasteDialogProps) {
+export function PasteDialog({ data, table, place: firstPlace, onPaste, onClose }: PasteDialogProps) {
   const { t } = useTranslation(['estimate', 'common']);
   const form = useId();
   const { rows, fields, unexplained, vatInPrices: vat } = table;
   const [selected, setSelected] = useState(() => rows.map(({ kind }) => kind === 'item'));
   const [isVatRemoved, setIsVatRemoved] = useState(vat !== null && vat.reason !== 'items');
+  const [{ place, items: earlier }, setPlace] = useState({ place: firstPlace, items: data.items });
+  if (earlier !== data.items) {
+    setPlace({ place: { ...place, row: followRow(place.row, earlier, data.items) }, items: data.items });
+  }
 
   const copied = rows.map(({ item }) => item);
   const items = vat && isVatRemoved ? copied.map((item) => withoutVat(item, vat)) : copied;
