@@ -65,7 +65,7 @@ export function priceUnitOf(lines: Lines): number {
   return WON_FACTORS[WON_UNIT.exec(lines.slice(0, 10).flat().join('\n'))?.[1] ?? ''] ?? 1;
 }
 
-/** Doesn't know yet which rows are sums, see `markSums`. */
+/** Doesn't know yet which rows are sums, see `createSumMarker`. */
 export function readRows(lines: Lines, { areAmounts }: Pick<Guess, 'areAmounts'>): CopiedRow[] {
   const found = findColumns(lines);
   const columns = areAmounts && found.amount < 0 ? { ...found, price: -1, amount: found.price } : found;
@@ -153,58 +153,68 @@ function chargedNumbers(q: string, p: string, amount: string, hasLossRate: boole
   return Number.isInteger(reduced) ? { q, p: String(reduced) } : { q: '', p: amount };
 }
 
-/** A row is an item unless its name and the other amounts show that it is something else. */
-export function markSums(rows: readonly CopiedRow[], guess: Guess): CopiedRow[] {
+/**
+ * Returns a function that finds the sums with each guess. A row is an item unless its name and the other amounts show that it
+ * is something else.
+ */
+export function createSumMarker(rows: readonly CopiedRow[]): (guess: Guess) => CopiedRow[] {
   const amounts = rows.map(({ kind, item }) => (kind === 'item' && estimateLineAmount(item)) || 0);
-  const isNamed = ({ item: { d } }: CopiedRow) => isSumName(d) || isTaxName(d);
-  const isNoItem = (row: CopiedRow) => isNamed(row) || isPaymentName(row.item.d);
+  const named = rows.map(({ item: { d } }) => isSumName(d) || isTaxName(d));
+  const noItems = rows.map(({ item: { d } }, index) => named[index] || isPaymentName(d));
   const hasQuantities = rows.some(({ item }) => !['', '1'].includes(item.q));
-  const above: number[] = [];
-  let sectionStart = 0;
-  // The items of a section can't be titles, although some are the sum of the next ones by chance.
-  let restOfSection = 0;
-  let hasTotal = false;
-  return rows.map((row, index) => {
-    const { item, isLumpSum } = row;
-    const amount = amounts[index] ?? 0;
-    if (!amount) return row.kind === 'item' && isNoItem(row) ? { ...row, kind: 'sum' } : row;
-    if (row.hasEmptyAmount && !guess.hasOptions && !isNamed(row)) return { ...row, kind: 'sum' };
-    const sum = above.reduce((before, other) => before + other, 0);
-    const nextSum = rows.findIndex((other, place) => place > index && isNamed(other));
-    const below = amounts.slice(index + 1, nextSum < 0 ? undefined : nextSum).filter(Boolean);
-    const isDiscount = {
-      named: isLumpSum && isDiscountName(item.d),
-      none: false,
-      all: ['', '1'].includes(item.q) && canBeDiscountName(item.d),
-    }[guess.plainDiscounts];
-    if (isDiscount && !isNoItem(row) && amount > 0 && amount < sum * 0.8) {
-      above.push(-amount);
-      return { ...row, item: { ...item, p: `-${item.p}` }, isSignAdded: true };
-    }
-    const canBeTitle = guess.titles === 'all' || (guess.titles === 'clear' && hasQuantities);
-    // Two lump sums can be equal by chance.
-    const least = guess.titles === 'all' || rows[index + 1]?.item.q ? 1 : 2;
-    const isTitle = canBeTitle && isLumpSum && isSumOfNext(amount, below, least);
-    if (isTitle && restOfSection <= 1 && !isNoItem(row)) {
-      restOfSection = amount;
-      return { ...row, item: { ...item, q: '', u: '', p: '' }, titleSum: amount };
-    }
-    const isLast = !rows.some((other, place) => place > index && amounts[place] && !isNoItem(other));
-    const isPossibleTotal = canBeTotalName(item.d) && isLast && above.length > 1 && isRounded(amount, [sum, sum * 1.1]);
-    const section = above.slice(sectionStart).reduce((before, other) => before + other, 0);
-    // In a list of such sums without their items, two can be equal by chance.
-    const isInList = canBeSectionSumName(rows[index - 1]?.item.d ?? '');
-    const isSectionSum =
-      isLumpSum && canBeSectionSumName(item.d) && !isInList && isRounded(amount, [section, section * 1.1]);
-    const isBelowTotal = hasTotal && amount > 0 && !rows.slice(index).some(isNamed);
-    if (isNoItem(row) || isPossibleTotal || isSectionSum || isBelowTotal) {
-      if (isSumName(item.d)) hasTotal = !isSubtotalName(item.d) && isRounded(amount, [sum, sum * 1.1]);
-      restOfSection = 0;
-      sectionStart = above.length;
-      return { ...row, kind: 'sum' };
-    }
-    above.push(amount);
-    restOfSection -= amount;
-    return row;
+  /** The amounts between each row and the next sum. */
+  const amountsBelow = rows.map((_, index) => {
+    const nextSum = named.indexOf(true, index + 1);
+    return amounts.slice(index + 1, nextSum < 0 ? undefined : nextSum).filter(Boolean);
   });
+  return (guess) => {
+    const above: number[] = [];
+    let sectionStart = 0;
+    // The items of a section can't be titles, although some are the sum of the next ones by chance.
+    let restOfSection = 0;
+    let hasTotal = false;
+    return rows.map((row, index) => {
+      const { item, isLumpSum } = row;
+      const amount = amounts[index] ?? 0;
+      const isNoItem = noItems[index];
+      if (!amount) return row.kind === 'item' && isNoItem ? { ...row, kind: 'sum' } : row;
+      if (row.hasEmptyAmount && !guess.hasOptions && !named[index]) return { ...row, kind: 'sum' };
+      const sum = above.reduce((before, other) => before + other, 0);
+      const isDiscount = {
+        named: isLumpSum && isDiscountName(item.d),
+        none: false,
+        all: ['', '1'].includes(item.q) && canBeDiscountName(item.d),
+      }[guess.plainDiscounts];
+      if (isDiscount && !isNoItem && amount > 0 && amount < sum * 0.8) {
+        above.push(-amount);
+        return { ...row, item: { ...item, p: `-${item.p}` }, isSignAdded: true };
+      }
+      const canBeTitle = guess.titles === 'all' || (guess.titles === 'clear' && hasQuantities);
+      // Two lump sums can be equal by chance.
+      const least = guess.titles === 'all' || rows[index + 1]?.item.q ? 1 : 2;
+      const isTitle = canBeTitle && isLumpSum && isSumOfNext(amount, amountsBelow[index] ?? [], least);
+      if (isTitle && restOfSection <= 1 && !isNoItem) {
+        restOfSection = amount;
+        return { ...row, item: { ...item, q: '', u: '', p: '' }, titleSum: amount };
+      }
+      const isLast = !amounts.some((other, place) => place > index && other && !noItems[place]);
+      const isPossibleTotal =
+        canBeTotalName(item.d) && isLast && above.length > 1 && isRounded(amount, [sum, sum * 1.1]);
+      const section = above.slice(sectionStart).reduce((before, other) => before + other, 0);
+      // In a list of such sums without their items, two can be equal by chance.
+      const isInList = canBeSectionSumName(rows[index - 1]?.item.d ?? '');
+      const isSectionSum =
+        isLumpSum && canBeSectionSumName(item.d) && !isInList && isRounded(amount, [section, section * 1.1]);
+      const isBelowTotal = hasTotal && amount > 0 && !named.includes(true, index);
+      if (isNoItem || isPossibleTotal || isSectionSum || isBelowTotal) {
+        if (isSumName(item.d)) hasTotal = !isSubtotalName(item.d) && isRounded(amount, [sum, sum * 1.1]);
+        restOfSection = 0;
+        sectionStart = above.length;
+        return { ...row, kind: 'sum' };
+      }
+      above.push(amount);
+      restOfSection -= amount;
+      return row;
+    });
+  };
 }

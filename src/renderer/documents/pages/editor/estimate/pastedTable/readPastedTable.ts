@@ -22,7 +22,7 @@ import type { EstimateItemField } from '../estimateFields.ts';
 import { FIELD_FORMATS, kindOfField, plainAmount, readPrice } from '../fieldText.ts';
 import { type Heading, headingOf } from './copiedColumns.ts';
 import { exactNumber, isNumber, isSumOfNext, type Lines } from './copiedNumbers.ts';
-import { type CopiedRow, type Guess, markSums, readRows } from './copiedRows.ts';
+import { type CopiedRow, createSumMarker, type Guess, readRows } from './copiedRows.ts';
 import { type Explanation, explainRows } from './explainedRows.ts';
 import { isSumName } from './sumNames.ts';
 import { findVatInPrices, type VatInPrices } from './vatInPrices.ts';
@@ -73,10 +73,10 @@ export function readPastedTable(pasted: Lines, field: EstimateItemField, names: 
     .map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
   const skippedLines = filled.length - lines.length;
   if (!isTable) return readFields(lines, { start: field, names, skippedLines });
-  const prices = readRows(lines, { areAmounts: false });
-  const amounts = readRows(lines, { areAmounts: true });
+  const readPrices = createSumMarker(readRows(lines, { areAmounts: false }));
+  const readAmounts = createSumMarker(readRows(lines, { areAmounts: true }));
   const tables = GUESSES.map((guess) => {
-    const rows = markSums(guess.areAmounts ? amounts : prices, guess);
+    const rows = guess.areAmounts ? readAmounts(guess) : readPrices(guess);
     return { rows, ...explainRows(rows) };
   });
   // Without a copied total that decides, the first guess is the most common one.
