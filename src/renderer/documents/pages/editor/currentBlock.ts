@@ -36,9 +36,14 @@ type PageBlockInEditor = NonNullable<ReturnType<PageEditorCore['getBlock']>>;
 
 /** Returns the block directly above, which can be indented further, or undefined if the block is the first of its list. */
 export function findBlockAbove(editor: PageEditorCore, block: { id: string }): PageBlockInEditor | undefined {
-  let above = editor.getPrevBlock(block);
-  while (above?.children.length) above = above.children.at(-1);
-  return above;
+  const above = editor.getPrevBlock(block);
+  return above && findLowestBlock(above);
+}
+
+/** Returns the last block that is indented below this one, or the block itself. */
+export function findLowestBlock(block: PageBlockInEditor): PageBlockInEditor {
+  const last = block.children.at(-1);
+  return last ? findLowestBlock(last) : block;
 }
 
 /** Returns the block directly below: the first indented one, otherwise the next one, which can be indented less. */

@@ -191,15 +191,26 @@ test.each([
   expect(blockIdAt(selection.$head)).toBe(to);
 });
 
-test('Backspace opens the toggle list that the line moves into', () => {
+test.each([
+  ['Backspace opens the list that a line moves into', 'Ash', 'true'],
+  ['Backspace in an empty line opens the list', '', 'true'],
+  ['the end of the page is below the list', null, 'false'],
+])('the cursor is never hidden in a closed toggle list: %s', (_name, line, isOpen) => {
   const { editor, press } = openTable();
   const toggle = { type: 'toggleListItem', content: 'Oak', children: [{ type: 'paragraph', content: 'hidden' }] };
-  editor.replaceBlocks(editor.document, [toggle, { id: 'line', type: 'paragraph', content: 'Ash' }] as never);
+  const below = line === null ? [] : [{ id: 'line', type: 'paragraph', content: line }];
+  editor.replaceBlocks(editor.document, [toggle, ...below] as never);
   const button = editor.domElement?.querySelector('.bn-toggle-button');
   expect(button?.getAttribute('aria-expanded')).toBe('false');
-  editor.setTextCursorPosition('line', 'start');
-  press('Backspace');
-  expect(button?.getAttribute('aria-expanded')).toBe('true');
+  if (line === null) {
+    editor.transact((change) => change.setSelection(new AllSelection(change.doc)));
+    press('End');
+    expect(editor.getTextCursorPosition()).toMatchObject({ prevBlock: { type: 'toggleListItem' } });
+  } else {
+    editor.setTextCursorPosition('line', 'start');
+    press('Backspace');
+  }
+  expect(button?.getAttribute('aria-expanded')).toBe(isOpen);
 });
 
 test.each([

@@ -4,10 +4,10 @@ import { SuggestionMenu } from '@blocknote/core/extensions';
 import { AllSelection, NodeSelection, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
 import { addRowAfter, CellSelection, cellAround, goToNextCell, nextCell, selectionCell } from 'prosemirror-tables';
 import { Mapping } from 'prosemirror-transform';
-import { findBlockAbove, findBlockBelow, moveCursorBelow } from '../currentBlock.ts';
+import { findBlockAbove, findBlockBelow, findLowestBlock, moveCursorBelow } from '../currentBlock.ts';
 import { isForeign } from '../foreignText.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
-import { openToggles } from '../openToggles.ts';
+import { closedToggles, openToggles } from '../openToggles.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 
 export const keepCursor = createExtension(({ editor: anyEditor }) => {
@@ -203,12 +203,11 @@ function keepBlockAbove(editor: PageEditorCore): boolean {
     }
     return true;
   }
-  // The editor already selects the block above when it removes an empty line.
-  if (isEmptyLine) return false;
   const above = findBlockAbove(editor, block);
-  // Otherwise, the line would disappear in a closed toggle list.
-  if (above) openToggles(editor.domElement?.querySelector(`[data-id="${above.id}"]`));
-  return selectBlockFirst(editor, above);
+  // Otherwise, the line or the cursor would disappear in a closed toggle list.
+  openToggles(elementOf(editor, above));
+  // The editor already selects the block above when it removes an empty line.
+  return !isEmptyLine && selectBlockFirst(editor, above);
 }
 
 /**
@@ -309,7 +308,12 @@ function moveBelowLastBlock(editor: PageEditorCore): boolean {
 
 function moveCursorToEnd(editor: PageEditorCore): void {
   const last = editor.document.at(-1);
-  if (last && !Array.isArray(last.content)) moveCursorBelow(editor, last);
+  const isHidden = closedToggles(elementOf(editor, last && findLowestBlock(last))).length > 0;
+  if (last && (isHidden || !Array.isArray(last.content))) moveCursorBelow(editor, last);
   else editor.transact((change) => change.setSelection(Selection.atEnd(change.doc)).scrollIntoView());
   editor.focus();
+}
+
+function elementOf(editor: PageEditorCore, block: { id: string } | undefined): Element | null | undefined {
+  return block && editor.domElement?.querySelector(`[data-id="${block.id}"]`);
 }
