@@ -9,17 +9,15 @@ import type { Command, EditorState } from 'prosemirror-state';
 import {
   addColumnAfter,
   addColumnBefore,
-  addRowAfter,
-  addRowBefore,
   CellSelection,
   deleteColumn,
-  deleteRow,
   selectedRect,
   selectionCell,
 } from 'prosemirror-tables';
+import { addRowAbove, addRowBelow, deleteRows } from './rowCommands.ts';
 import { selectedCellRect } from './tableCommands.ts';
 
-const ROW_COMMANDS = { delete: deleteRow, above: addRowBefore, below: addRowAfter };
+const ROW_COMMANDS = { delete: deleteRows, above: addRowAbove, below: addRowBelow };
 const COLUMN_COMMANDS = { delete: deleteColumn, left: addColumnBefore, right: addColumnAfter };
 
 export const mergedLines = createExtension(({ editor }) => ({
