@@ -34,6 +34,7 @@ import { mergedLines } from './layout/mergedLines.ts';
 import { rowResizing } from './layout/rowResizing.ts';
 import { SpacingMenu } from './layout/SpacingMenu.tsx';
 import { selectedCellRect } from './layout/tableCommands.ts';
+import { textAcrossCells } from './layout/textAcrossCells.ts';
 import { zoomedColumns } from './layout/zoomedColumns.ts';
 import { PageBoardId } from './officeLink/OfficeLinkBlock.tsx';
 import { collectOfficeLinkCandidates, loadBoardNodesForPage } from './officeLink/officeLinkItems.tsx';
@@ -148,6 +149,7 @@ export default function PageEditor(props: PageEditorProps) {
         mergedLines(),
         rowResizing(),
         zoomedColumns(),
+        textAcrossCells(),
         dropWithPictures(),
         copyWithPictures(),
         clipboardEvents(),

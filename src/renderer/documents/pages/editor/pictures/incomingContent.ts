@@ -13,6 +13,7 @@ import { type CopiedFromBoard, readCopiedFromBoard } from '../../../../project/p
 import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
 import { blockIdAt, isBeforeText } from '../currentBlock.ts';
+import { deleteText } from '../layout/textAcrossCells.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { markdownAsWritten } from '../typing/pastedText.ts';
 import { insertsOf } from '../undo.ts';
@@ -256,7 +257,7 @@ function pasteTargetAt(
     }
     requireOpenPage(editor);
     editor.transact((change) => {
-      if (from() < to()) change.delete(from(), to());
+      if (from() < to()) deleteText(change, from(), to());
       const block = editor.getBlock(blockIdAt(change.doc.resolve(from())) ?? '');
       if (!block || blocks.length === 0) return;
       const isEmptyLine = block.type === 'paragraph' && block.content.length === 0 && block.children.length === 0;
