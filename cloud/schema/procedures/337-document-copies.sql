@@ -174,7 +174,8 @@ create function internal.key_of_pasted_copies(p_document_ids text[], p_key text)
 $$;
 
 -- Copies the documents of pasted cards, and returns their ids. Documents that are in the project already keep their id. Slides
--- keep their review comments only if their cards were cut. The list of these is null for programs that don't send it.
+-- keep their review comments only if their cards were cut, and office files that somebody is editing can't be moved. The list
+-- of cut documents is null for programs that don't send it.
 -- `p_new_node_ids` contains the new ids of pasted images by old id. Slides that were drawn on them have no card: the program
 -- finds them by the id of the image's node.
 create function rpc_board_documents_copy(p_document_ids text[], p_target_board_id text, p_key text,
@@ -188,6 +189,10 @@ begin
   select * into v_target from boards where id = p_target_board_id and deleted_at is null for share;
   if not found or not internal.may_edit_board(p_target_board_id, v_account) then
     return internal.refusal('board_not_found');
+  end if;
+  -- The editor would keep saving to the original, whose card is gone.
+  if exists (select from api.office_files where id = any(p_cut_document_ids) and (internal.live_edit_lease(id)).item_id is not null) then
+    return internal.refusal('office_file_edit_locked');
   end if;
   perform internal.note_closed_cards(p_document_ids, p_source_board_id, p_target_board_id);
   p_document_ids := array(select id from internal.documents()
@@ -223,13 +228,25 @@ language sql stable set search_path = public as $$
   where node ->> 'id' <> all(p_cut_node_ids)
 $$;
 
--- Returns the ids of the documents that were saved since they were created or copied. Moving them to the trash and back
--- doesn't count.
+create function internal.note_new_name() returns trigger language plpgsql as $$
+begin
+  new.is_renamed := true;
+  return new;
+end $$;
+create trigger note_new_name before update on pages for each row
+  when ((old.title, old.icon) is distinct from (new.title, new.icon)) execute function internal.note_new_name();
+create trigger note_new_name before update on api.sheets for each row
+  when (old.title is distinct from new.title) execute function internal.note_new_name();
+create trigger note_new_name before update on api.office_files for each row
+  when (old.title is distinct from new.title) execute function internal.note_new_name();
+
+-- Returns the ids of the documents that were saved or renamed since they were created or copied. Moving them to the trash
+-- and back doesn't count.
 create function internal.edited_documents(p_document_ids text[]) returns setof text language sql stable as $$
-  select id from public.pages where id = any(p_document_ids) and revision > 0
-  union all select id from api.sheets where id = any(p_document_ids) and revision > 0
+  select id from public.pages where id = any(p_document_ids) and (revision > 0 or is_renamed)
+  union all select id from api.sheets where id = any(p_document_ids) and (revision > 0 or is_renamed)
   union all select id from api.drawing_documents where id = any(p_document_ids) and revision > 1
-  union all select id from api.office_files where id = any(p_document_ids) and version > 1
+  union all select id from api.office_files where id = any(p_document_ids) and (version > 1 or is_renamed)
 $$;
 
 -- Moves the originals to the trash after their cards were cut and pasted in another project. Documents stay if another
