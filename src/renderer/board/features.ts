@@ -42,8 +42,11 @@ export interface BoardFeature {
   actions?: readonly BoardAction[];
   /** Settings in the toolbar, shown while only nodes of this kind are selected. */
   settings?: Readonly<Record<string, ComponentType<SettingsProps>>>;
-  /** Handles dropped or chosen files. Returns the files that it does not handle, which the board then adds. */
-  takeFiles?: (canvas: BoardCanvasCore, files: readonly File[], at: Point) => readonly File[];
+  /**
+   * Handles dropped or chosen files. Returns the files that it does not handle, which the board then adds. `merge` is the key
+   * of their common undo step.
+   */
+  takeFiles?: (canvas: BoardCanvasCore, files: readonly File[], at: Point, merge: string) => readonly File[];
   /** Returns the part of the copied items that this user may paste. */
   limitPaste?: (canvas: BoardCanvasCore, clip: BoardClip) => BoardClip;
   /** Copies the documents of nodes from another project, before they are pasted. If it rejects, they are not pasted. */

@@ -23,7 +23,7 @@ export async function addFiles(
   { merge = `files ${crypto.randomUUID()}` }: Pick<PictureImport, 'merge'> = {},
 ): Promise<void> {
   const { list: features } = canvas.features;
-  const files = features.reduce((left, feature) => feature.takeFiles?.(canvas, left, at) ?? left, given);
+  const files = features.reduce((left, feature) => feature.takeFiles?.(canvas, left, at, merge) ?? left, given);
   const isDocument = ({ name }: File) => canvas.assets.documents !== undefined && documentKindOf(name) !== null;
   const [sent, pictures] = [files.filter(isDocument), files.filter((file) => !isDocument(file))];
   if (sent.length) addDocuments(canvas, sent, at, merge);
@@ -77,7 +77,7 @@ export function bringDocuments(
       canceled = unfinished().flatMap(({ id }) => documents.giveUp(id) ?? []);
       addition.finish();
     },
-    onRedo: () => void (canceled.length > 0 && bringDocuments(canvas, canceled, about, { placeOf })),
+    onRedo: () => void (canceled.length > 0 && bringDocuments(canvas, canceled, about, { placeOf, merge })),
   });
   return notSent;
 }

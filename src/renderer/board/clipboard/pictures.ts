@@ -74,8 +74,10 @@ export async function addPictures(
     merge,
     keepsRedo,
     onCancel: () => hidePreviews(canvas, ids),
-    onRedo: () =>
-      void (left.size > 0 && addPictures(canvas, [...left], at, { below, isInBackground, keepsRedo: true })),
+    onRedo() {
+      const { merge } = addition;
+      if (left.size) void addPictures(canvas, [...left], at, { below, merge, isInBackground, keepsRedo: true });
+    },
   });
   const current: Import = { addition, ids, arrived: [], failures: [], left, isInBackground };
   await importPictures(canvas, files, { at, below, current }).finally(addition.finish);

@@ -5,6 +5,7 @@ import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { sizeOf } from '../canvas/scene.ts';
+import type { PendingAddition } from '../clipboard/pendingAdditions.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { withCaptionColor } from '../text/captionColor.ts';
 import { assignToFrames, memberPatches } from './frameMembers.ts';
@@ -84,7 +85,9 @@ export function placeInView(canvas: BoardCanvasCore, create: CreateNode): void {
   addNode(canvas, { ...node, position }, { ...created, hasFreePlace: true });
 }
 
-interface AddOptions extends Pick<NewNode, 'editsText' | 'awaitsText' | 'merge'> {
+export interface AddOptions extends Pick<NewNode, 'editsText' | 'awaitsText' | 'merge'> {
+  /** For nodes of a pending addition. */
+  undo?: PendingAddition['undo'];
   /** The program has chosen a free place, not the user. */
   hasFreePlace?: boolean;
   /** For nodes that are added after a wait, use `selectAdded`: it doesn't interrupt what the user does meanwhile. */
@@ -95,7 +98,7 @@ interface AddOptions extends Pick<NewNode, 'editsText' | 'awaitsText' | 'merge'>
 export function addNode(
   canvas: BoardCanvasCore,
   node: BoardNode,
-  { editsText = false, awaitsText = false, merge, hasFreePlace = false, select = canvas.select }: AddOptions = {},
+  { editsText = false, awaitsText = false, merge, undo, hasFreePlace = false, select = canvas.select }: AddOptions = {},
 ): void {
   const place = { ...node.position, ...sizeOf(node) };
   const colored = withCaptionColor(canvas, node);
@@ -108,7 +111,7 @@ export function addNode(
   }
   // A new text and its first words are one undo step.
   const step = merge ?? (editsText && node.type === 'textNode' ? `text:${node.id}` : undefined);
-  const result = canvas.edit(edits, step ? { merge: step } : undefined);
+  const result = canvas.edit(edits, undo ?? (step ? { merge: step } : undefined));
   const { ok } = result;
   // The cards of uploaded files are added when a closed board opens again.
   if (!ok && !canvas.board.isClosed()) showBoardNotice('canvas:notices.notAdded', { type: 'warning' });

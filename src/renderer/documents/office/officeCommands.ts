@@ -34,22 +34,29 @@ export async function attempt(
   await loadOfficeRows(boardId).catch(() => {}); // If this fails, the list shows an error with a retry button.
 }
 
+interface OfficeImport {
+  onAdded?: ((file: AddedFile, index: number) => void) | undefined;
+  /** Asked before each file. If it returns false, the import ends. */
+  isWanted?: () => boolean;
+}
+
 /** Adds the files one after the other and shows which one is being added, because large files take a while. */
 export function importOfficeFiles(
   boardId: ProjectId,
   files: readonly File[],
-  onAdded?: (file: AddedFile, index: number) => void,
+  options: OfficeImport = {},
 ): Promise<void> {
-  return holdWindowDuring(delayCopiesDuring(boardId, importAll(boardId, files, onAdded)), 'close_import_running');
+  return holdWindowDuring(delayCopiesDuring(boardId, importAll(boardId, files, options)), 'close_import_running');
 }
 
 async function importAll(
   boardId: ProjectId,
   files: readonly File[],
-  onAdded?: (file: AddedFile, index: number) => void,
+  { onAdded, isWanted = () => true }: OfficeImport,
 ): Promise<void> {
   const notifyFailure = createFileNotices((name) => t('officeFiles:addFailed', { name }));
   for (const [index, file] of files.entries()) {
+    if (!isWanted()) break;
     const { name } = file;
     const notice = addToast({ message: t('officeFiles:adding', { name }), duration: 0 });
     try {
@@ -81,7 +88,7 @@ export async function givenFile(file: File) {
 
 export async function chooseOfficeFiles(boardId: ProjectId, onAdded?: (file: AddedFile) => void): Promise<void> {
   const chosen = await chooseFiles(OFFICE_FILE_TYPES);
-  if (chosen.length) await importOfficeFiles(boardId, chosen, onAdded);
+  if (chosen.length) await importOfficeFiles(boardId, chosen, { onAdded });
 }
 
 /** Creates an empty document, or an estimate in Excel. */

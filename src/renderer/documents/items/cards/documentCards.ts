@@ -9,7 +9,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { findFreePlace } from '../../../board/gestures/freePlace.ts';
-import { addNode } from '../../../board/gestures/placeGesture.ts';
+import { type AddOptions, addNode } from '../../../board/gestures/placeGesture.ts';
 import { openPage } from '../../../platform/pages/navigation.ts';
 import { projects } from '../../../project/index.ts';
 import { findBoard } from '../../../project/state/projectsState.ts';
@@ -70,13 +70,13 @@ export function createCards<Document extends CardDocument>(
     canvas: BoardCanvasCore,
     document: Document,
     about?: Point,
-    { merge, select = canvas.selectAdded }: { merge?: string; select?: BoardCanvasCore['select'] } = {},
+    options: Pick<AddOptions, 'merge' | 'undo' | 'select'> = {},
   ): Rect {
     const { size } = BOARD_NODE_KINDS[type];
     const position = findFreePlace(canvas, size, about);
     const shown = { ...document, title: splitAssetIds(document.title) };
     const node = create(shown, { position, boardId: document.boardId ?? canvas.board.boardId });
-    if (node) addNode(canvas, node, { hasFreePlace: true, select, ...(merge && { merge }) });
+    if (node) addNode(canvas, node, { hasFreePlace: true, select: canvas.selectAdded, ...options });
     return { ...position, ...size };
   }
 

@@ -2,6 +2,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createMemoryAssets } from '../../../board/assets/memoryAssets.ts';
 import { createCanvas } from '../../../board/canvas/canvas.ts';
+import { cancelAddition, resumeAddition } from '../../../board/clipboard/pendingAdditions.ts';
 import { createMemoryBackEnd } from '../../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../../board/store/openBoard.ts';
 import { boardSessions, windowClose } from '../../../platform/closing/index.ts';
@@ -39,4 +40,36 @@ it('saves the card of a file whose upload ends while the window is closing', asy
   upload.resolve({ success: true, file: { id: `office_${'a'.repeat(24)}`, title: 'Offer', kind: 'docx' } });
   expect(await closing).toBeNull();
   expect(savedNodes).toMatchObject([{ data: { title: 'Offer' } }]);
+});
+
+it('cancels files that are still being uploaded when the user presses undo, and continues after redo', async () => {
+  const uploads: { name: string; finish: () => void }[] = [];
+  const invoke = (channel: string, { name }: { name: string }) => {
+    if (channel !== 'office-files:import-bytes') return Promise.resolve({ success: true, files: [] });
+    const { promise, resolve } = Promise.withResolvers<object>();
+    const file = { id: `office_${String(uploads.length).repeat(24)}`, title: name, kind: 'docx' };
+    uploads.push({ name, finish: () => resolve({ success: true, file }) });
+    return promise;
+  };
+  vi.stubGlobal('tarvexbrdBridge', { invoke, getPathForFile: (file: File) => `/${file.name}` });
+  const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board', body: {} }) });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  const titles = () => canvas.content().nodes.map(({ data }) => data.title);
+  const files = ['Offer', 'Plan', 'Bill'].map((name) => new File([], name));
+  const finish = async (count: number) => {
+    await vi.waitFor(() => expect(uploads).toHaveLength(count));
+    uploads[count - 1]?.finish();
+  };
+  const adding = addOfficeFiles(canvas, files, { x: 0, y: 0 });
+  await finish(1);
+  await vi.waitFor(() => expect(uploads).toHaveLength(2));
+  expect(titles()).toEqual(['Offer']);
+  expect(cancelAddition(board)).toBe(true);
+  await finish(2);
+  await adding;
+  expect([titles(), uploads.length]).toEqual([[], 2]);
+  expect(resumeAddition(board)).toBe(true);
+  await finish(3);
+  await vi.waitFor(() => expect(titles()).toEqual(['Offer', 'Plan', 'Bill']));
+  expect(uploads.map(({ name }) => name)).toEqual(['Offer', 'Plan', 'Bill']);
 });

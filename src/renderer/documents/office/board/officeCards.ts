@@ -9,6 +9,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { isOfficeFileId, isOfficeFileKind, type OfficeFileKind } from '../../../../shared/office/officeFiles.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
+import { type AdditionOptions, startAddition } from '../../../board/clipboard/pendingAdditions.ts';
 import { editEvenIfClosing } from '../../../board/store/editEvenIfClosing.ts';
 import { type CardDocument, createCards } from '../../items/cards/documentCards.ts';
 import { importOfficeFiles } from '../officeCommands.ts';
@@ -34,20 +35,51 @@ export function officeFileOf({ data }: BoardNode): CardOfficeFile | null {
  * Adds the files to the project and places a card for each on the board. The next free place can be outside the window,
  * so the board scrolls there, unless the user has moved on during the upload.
  */
-export function addOfficeFiles(canvas: BoardCanvasCore, files: readonly File[], at: Point): Promise<void> {
-  const { viewport } = canvas;
+export async function addOfficeFiles(
+  canvas: BoardCanvasCore,
+  files: readonly File[],
+  at: Point,
+  { merge, keepsRedo }: Pick<AdditionOptions, 'merge' | 'keepsRedo'> = {},
+): Promise<void> {
+  const { board, viewport } = canvas;
+  const left = new Set(files);
+  const addition = startAddition(board, {
+    merge,
+    keepsRedo,
+    onRedo() {
+      if (left.size) void addOfficeFiles(canvas, [...left], at, { merge: addition.merge, keepsRedo: true });
+    },
+  });
   const { width, height } = BOARD_NODE_KINDS.officeFileNode.size;
   const placed: Rect[] = [];
   const selectedBefore = canvas.selectedIds();
   const select: BoardCanvasCore['select'] = (selection) => canvas.selectAdded(selection, selectedBefore);
-  return importOfficeFiles(canvas.board.boardId, files, (file, index) => {
+  const onAdded = (file: CardOfficeFile, index: number) => {
+    const added = files[index];
+    if (added) left.delete(added);
     const [column, row] = [index % MAX_IN_ROW, Math.floor(index / MAX_IN_ROW)];
     const about = { x: at.x + column * (width + GAP), y: at.y + row * (height + GAP) };
     const hasMovedOn = !containsPoint(viewport.visible(), placed.at(-1) ?? at);
-    placeUploaded(canvas, file, () => placed.push(officeCards.place(canvas, file, about, { select })));
+    const { undo } = addition;
+    if (addition.isCanceled()) {
+      // The file is in the project already, so redo only has to bring back its card.
+      if (board.isClosed()) return;
+      editEvenIfClosing(board, () => {
+        officeCards.place(canvas, file, about, { undo, select() {} });
+        addition.undoLatePart();
+      });
+      return;
+    }
+    placeUploaded(canvas, file, () => placed.push(officeCards.place(canvas, file, about, { undo, select })));
     const all = unionOf(placed);
     if (all && !hasMovedOn) canvas.showAdded(all);
-  });
+  };
+  const isWanted = () => {
+    // Redo must start a new import, because this one ends here.
+    if (addition.isCanceled()) addition.finish();
+    return !addition.isCanceled();
+  };
+  await importOfficeFiles(board.boardId, files, { onAdded, isWanted }).finally(addition.finish);
 }
 
 /** Adds the card of a new file that was not uploaded from its board, now if the board is open, otherwise later. */

@@ -63,7 +63,7 @@ export const officeFeature: BoardFeature = {
     },
   ],
   /** Leaves presentations to the slides feature, which asks whether to convert them. */
-  takeFiles(canvas, files, at) {
+  takeFiles(canvas, files, at, merge) {
     const card = nodeAt(canvas.state.getState().scene, at, canvas.viewport.get());
     const onCard = card && officeFileOf(card.node);
     const file = onCard && currentFile(onCard);
@@ -74,7 +74,7 @@ export const officeFeature: BoardFeature = {
       });
     }
     const taken = files.filter((given) => given !== next && OFFICE_FILE.test(given.name));
-    if (taken.length) void addOfficeFiles(canvas, taken, at);
+    if (taken.length) void addOfficeFiles(canvas, taken, at, { merge });
     return files.filter((given) => given !== next && !taken.includes(given));
   },
   offerUnsentEdits: () => void offerUnsyncedEdits(),
