@@ -335,6 +335,14 @@ test('keeps the alignment and the bold text of cells from spreadsheets', () => {
   ]);
 });
 
+test('keeps the alignment of cells from Word and Hangul', () => {
+  const word = '<td><p class="MsoNormal" align="center" style="text-align:center"><span>Oak</span></p></td>';
+  const hangul = '<td valign="middle"><p class="HStyle0" style="text-align:right;">12</p></td>';
+  const html = `<table><tr>${word}${hangul}<td align="center"><p>m</p></td></tr></table>`;
+  const cells = readCells({ getData: () => html })?.cells.flat();
+  expect(cells?.map(({ textAlign }) => textAlign)).toEqual(['center', 'right', 'center']);
+});
+
 test('reads the items of a copied estimate without its title and notes', () => {
   const items = '<table><tr><td data-column="d">Oak</td><td style="text-align:right">12</td></tr></table>';
   const html = `<div class="page-estimate"><h2>Estimate</h2>${items}<p>Notes</p></div>`;

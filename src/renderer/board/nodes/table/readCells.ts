@@ -14,7 +14,7 @@ import {
   type TableModel,
 } from '../../../../shared/board/table/tableModel.ts';
 import { TABLE_ATTRIBUTE, textToLines } from '../../../../shared/board/table/tableTransfer.ts';
-import { textWithLines } from '../../text/copiedLines.ts';
+import { firstTextOf, textWithLines } from '../../text/copiedLines.ts';
 import { createStyleReader } from './copiedStyles.ts';
 import { correctSpreadsheetTables, removeEmptyRest } from './spreadsheetTables.ts';
 
@@ -116,7 +116,10 @@ function cellsFromHtml(table: HTMLTableElement): TableBlock {
   const cells = rows.map((): Partial<TableCell>[] => []);
   const styleOf = createStyleReader(table.ownerDocument);
   const contentOf = (cell: HTMLTableCellElement): Partial<TableCell> => {
-    const [textAlign, weight] = [styleOf(cell, 'textAlign'), styleOf(cell, 'fontWeight')];
+    // Word and Hangul align the paragraphs in the cell.
+    const paragraph = firstTextOf(cell)?.parentElement?.closest<HTMLElement>('p, div, td, th') ?? cell;
+    const textAlign = styleOf(paragraph, 'textAlign') || styleOf(cell, 'textAlign');
+    const weight = styleOf(cell, 'fontWeight');
     return {
       text: textWithLines(cell),
       ...(/^(center|right)$/.test(textAlign) && { textAlign }),
