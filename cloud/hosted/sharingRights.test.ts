@@ -54,10 +54,15 @@ const thread = (more: object = {}) => ({
   ...more,
 });
 
-async function joinFolder(host: TestAccount, p_project_id: string, person: TestAccount) {
+async function inviteToFolder(host: TestAccount, p_project_id: string, person: TestAccount) {
   const p_request_id = randomUUID();
   const invited = { p_project_id, p_invitee_user_id: person.userId, p_role: 'editor', p_request_id, ...expiry };
   await ask(host, 'create_project_invite', invited);
+  return p_request_id;
+}
+
+async function joinFolder(host: TestAccount, p_project_id: string, person: TestAccount) {
+  const p_request_id = await inviteToFolder(host, p_project_id, person);
   expect(await ask(person, 'respond_project_invite', { p_invite_id: p_request_id, p_accept: true })).toBe('accepted');
   return p_request_id;
 }
@@ -276,16 +281,23 @@ test.each(Object.entries(ADMISSIONS))('readmits nobody who left or was removed w
   expect(await boards()).toEqual([[BOARD], [], [BOARD]]);
 });
 
-test('names the people who have joined the folder of a shared project since it was deleted', async () => {
-  const [before, after] = [await cloud.signUp('earlier@example.com'), await cloud.signUp('later@example.com')];
+test('names the people who have joined the folder of a shared project since it was deleted, or may still join', async () => {
+  const [before, after, invited] = [
+    await cloud.signUp('earlier@example.com'),
+    await cloud.signUp('later@example.com'),
+    await cloud.signUp('pending@example.com'),
+  ];
   await joinFolder(owner, 'proj_1', before);
   await sql('update boards set deleted_at = clock_timestamp() where id = $1', [BOARD]);
   await joinFolder(owner, 'proj_1', after);
+  await inviteToFolder(owner, 'proj_1', invited);
   const trash = await cloud.backEnd.database.asUser(owner.userId, (database) =>
     database.sql('select internal.board_trash() as boards'),
   );
   await sql('update boards set deleted_at = null where id = $1', [BOARD]);
-  expect(trash).toMatchObject([{ boards: [{ boardId: BOARD, newPeople: ['later@example.com'] }] }]);
+  expect(trash).toMatchObject([
+    { boards: [{ boardId: BOARD, newPeople: ['later@example.com', 'pending@example.com'] }] },
+  ]);
 });
 
 test("gives no access to another account's folder through a folder with the same id", async () => {

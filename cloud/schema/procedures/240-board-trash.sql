@@ -39,8 +39,8 @@ create function internal.may_copy_from(p_board_id text) returns boolean language
     where b.id = p_board_id and b.deleted_at is not null and internal.may_manage_trash(b, auth.uid()))
 $$;
 
--- `newPeople` are the names of those who have joined the folder of a shared project since it is in the trash. They could open
--- it as soon as it is restored.
+-- `newPeople` are the names of those who have joined the folder of a shared project since it is in the trash, or are invited to
+-- it. They could open the project as soon as it is restored, or as soon as they accept.
 create function internal.board_trash(p_organization_id text default null) returns jsonb
 language plpgsql stable security definer set search_path = public as $$
 begin
@@ -49,7 +49,11 @@ begin
     'deletedAt', b.deleted_at, 'purgeAfter', b.purge_after, 'nodeCount', b.node_count,
     'thumbnailAssetId', coalesce(b.thumbnail_asset_id, b.catalog_thumbnail_asset_id),
     'newPeople', array(select internal.name_of(m.member_user_id) from board_memberships m
-      where m.board_id = b.id and m.status = 'active' and m.accepted_at > b.deleted_at)) order by b.deleted_at desc), '[]')
+      where m.board_id = b.id and m.status = 'active' and m.accepted_at > b.deleted_at
+      union all select internal.name_of(i.invitee_user_id) from project_invites i join projects f on f.id = i.project_id
+      where f.id = b.project_id and f.user_id = b.user_id and internal.sharing_mode(b.id) = 'shared'
+        and internal.invite_state(i.status, i.expires_at) = 'pending' and not exists (select from board_memberships m
+          where m.board_id = b.id and m.member_user_id = i.invitee_user_id and m.status = 'active'))) order by b.deleted_at desc), '[]')
   from boards b join projects_v2 w on w.id = b.real_project_id
   where b.deleted_at is not null and w.org_id is not distinct from p_organization_id
     and internal.may_manage_trash(b, auth.uid()));
