@@ -12,9 +12,6 @@ vi.mock('./live/unsentEdits.ts', async (readOriginal) => ({
   listUnsentEdits: vi.fn(async () => []),
   removeSyncedDocuments: vi.fn(async () => {}),
   removeUnsentEdits: vi.fn(async () => {}),
-  createUnsentEdits: ({ canvasId }: { canvasId: string }) => ({
-    readDocument: async () => ({ stored: canvasId === 'kitchen' ? {} : null }),
-  }),
 }));
 vi.mock('./saving/localBodies.ts', () => ({
   localBodies: { list: async () => [], remove: async () => {}, removeSynced: async () => {} },
@@ -39,7 +36,12 @@ it.each([
   ['reports edits of an open shared board', true, [], 1],
   ['reports edits of a closed shared board', false, [unsent], 1],
   ['says nothing if the server has all edits', false, [], 0],
-  ['says nothing about edits that stayed here after they were sent', false, [{ ...unsent, canvasId: 'bath' }], 0],
+  [
+    'says nothing about edits that stayed here after they were sent',
+    false,
+    [{ ...unsent, isAcknowledged: true as const }],
+    0,
+  ],
 ])('signing out %s', async (_, isOpenUnsynced, closed, notices) => {
   const unsyncedEdits = () => (isOpenUnsynced ? { mine: {}, base: null } : null);
   const session = { saveLocally: async () => true, unsyncedEdits } as unknown as BoardSession;

@@ -10,13 +10,7 @@ import { hasUnsentDrafts } from '../platform/drafts/draftSenders.ts';
 import { followInvites } from './access/inviteNotices.ts';
 import { hasWaitingDocuments } from './files/waitingDocuments.ts';
 import { closedBoards, invitations, openBoards, projectMirror, projectSync, projects } from './index.ts';
-import {
-  createUnsentEdits,
-  type LivePlace,
-  listUnsentEdits,
-  removeSyncedDocuments,
-  removeUnsentEdits,
-} from './live/unsentEdits.ts';
+import { listUnsentEdits, removeSyncedDocuments, removeUnsentEdits } from './live/unsentEdits.ts';
 import { localBodies } from './saving/localBodies.ts';
 import { showUnsyncedWorkNotice } from './savingNotices.ts';
 import type { BoardSession } from './session/boardSession.ts';
@@ -136,19 +130,10 @@ async function reportUnsyncedEdits(userId: string): Promise<void> {
     hasUnsentDrafts(userId).catch(() => false),
     hasWaitingDocuments(userId).catch(() => false),
   ]);
-  const places = new Map(unsent.map((place) => [place.canvasId, place]));
-  const isClosedUnsynced = (await Promise.all([...places.values()].map(isServerBehind))).includes(true);
+  const isClosedUnsynced = unsent.some(({ isAcknowledged }) => !isAcknowledged);
   const hasUnsyncedCopy = copies.some(({ unsaved, isTrashed }) => unsaved && !isTrashed);
   if ([isOpenUnsynced, isClosedUnsynced, hasUnsyncedCopy, hasDrafts, hasUploads].includes(true))
     await showUnsyncedWorkNotice();
-}
-
-/** Edits can stay on this computer after they were sent. Only the document tells whether the server lacked some. */
-async function isServerBehind(place: LivePlace): Promise<boolean> {
-  const document = await createUnsentEdits(place)
-    .readDocument()
-    .catch(() => null);
-  return Boolean(document?.stored);
 }
 
 /** Nobody can sign in to a deleted account, so its unsynced edits are deleted. */

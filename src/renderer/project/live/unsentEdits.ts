@@ -22,6 +22,8 @@ export interface UnsentEdit {
   isAcknowledged?: true;
 }
 
+type StagedEdit = UnsentEdit & { stagedAt: number };
+
 export interface LiveDocument {
   state: Uint8Array;
   /** The last known access rights. */
@@ -107,15 +109,17 @@ function removeOldest(edits: IDBObjectStore, documents: IDBObjectStore, kept: nu
   };
 }
 
-/** Lists the edits of all boards of the account that the server does not have. */
-export async function listUnsentEdits(userId: string): Promise<(LivePlace & { operationId: string })[]> {
+export type ListedEdit = LivePlace & Pick<UnsentEdit, 'operationId' | 'isAcknowledged'>;
+
+/** Lists the edits of all boards of the account, without the newest ones, which may be on their way to the server. */
+export async function listUnsentEdits(userId: string): Promise<ListedEdit[]> {
   const account = IDBKeyRange.bound([userId], [userId, []]);
   const [keys, edits] = await database.read(['edits'], (store) =>
-    Promise.all([answerOf(store.getAllKeys(account)), answerOf<{ stagedAt: number }[]>(store.getAll(account))]),
+    Promise.all([answerOf(store.getAllKeys(account)), answerOf<StagedEdit[]>(store.getAll(account))]),
   );
   return (keys as [string, string, string, string][])
-    .filter((_, index) => Math.abs(Date.now() - (edits[index]?.stagedAt ?? 0)) > SENT_WITHIN_MS)
-    .map(([, boardId, canvasId, operationId]) => ({ userId, boardId, canvasId, operationId }));
+    .map(([, boardId, canvasId, operationId], index) => ({ userId, boardId, canvasId, operationId, ...edits[index] }))
+    .filter(({ stagedAt = 0 }) => Math.abs(Date.now() - stagedAt) > SENT_WITHIN_MS);
 }
 
 export function createUnsentEdits({ userId, boardId, canvasId }: LivePlace, projectName?: () => string): UnsentEdits {
@@ -125,7 +129,7 @@ export function createUnsentEdits({ userId, boardId, canvasId }: LivePlace, proj
       database.write(['edits'], (edits) => edits.put({ ...edit, stagedAt: Date.now() }, [...place, edit.operationId])),
     async pending() {
       const held = await database.read(['edits'], (edits) =>
-        answerOf<(UnsentEdit & { stagedAt: number })[]>(edits.getAll(IDBKeyRange.bound(place, [...place, []]))),
+        answerOf<StagedEdit[]>(edits.getAll(IDBKeyRange.bound(place, [...place, []]))),
       );
       return held.sort((a, b) => a.stagedAt - b.stagedAt);
     },
