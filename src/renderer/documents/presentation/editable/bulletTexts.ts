@@ -1,3 +1,4 @@
+import { findSymbol } from '../../../../shared/office/symbolFonts.ts';
 import type { TextParagraph } from '../model/text.ts';
 
 type Numbering = (number: number) => string;
@@ -56,17 +57,6 @@ function numberText(type: string, number: number): string {
   return type.endsWith('Period') ? `${text}.` : text;
 }
 
-/** Replaces characters of symbol fonts, which other fonts would show as empty boxes. */
-const SYMBOLS: Readonly<Record<string, string>> = {
-  '§': '▪',
-  Ø: '➢',
-  ü: '✓',
-  q: '❑',
-  v: '❖',
-  '\uf0a7': '▪',
-  '\uf0b7': '•',
-};
-
 /** Returns the bullet text of each paragraph. Numbering restarts after a paragraph of a higher level. */
 export function bulletTexts(paragraphs: readonly TextParagraph[]): string[] {
   const counts: { type: string; number: number }[] = [];
@@ -77,7 +67,8 @@ export function bulletTexts(paragraphs: readonly TextParagraph[]): string[] {
     if (bullet.type !== 'number') {
       counts.length = Math.min(counts.length, level);
       const char = bullet.char ?? '•';
-      return /wingdings|symbol/i.test(bullet.font ?? '') ? (SYMBOLS[char] ?? '•') : char;
+      const { font = '' } = bullet;
+      return /wingdings|symbol/i.test(font) ? (findSymbol(char.charCodeAt(0), font) ?? '•') : char;
     }
     const type = bullet.numType ?? 'arabicPeriod';
     const before = counts[level];

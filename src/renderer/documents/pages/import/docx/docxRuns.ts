@@ -1,12 +1,12 @@
 /** Reads the content of a paragraph in a Word file: formatted text, images, breaks and text boxes. */
 import type { Size } from '../../../../../shared/board/model.ts';
 import { withSmallDigits } from '../../../../../shared/office/smallDigits.ts';
+import { symbolCharacter, withoutPrivateCharacters } from '../../../../../shared/office/symbolFonts.ts';
 import type { XmlElement } from '../../../../../shared/office/xmlElements.ts';
 import { type ImportedEntry, linkAddress, type OmissionKind, type Piece, plainText } from '../documentPieces.ts';
 import { type ImageView, imageViewOf } from '../imageView.ts';
 import { attributeNamed, childNamed, elementNamed, localName, numberNamed, textIn } from '../xmlNames.ts';
 import { type DocxStyles, docxTextStyles, firstWith, isOn } from './docxStyles.ts';
-import { symbolCharacter, withoutPrivateCharacters } from './symbolFonts.ts';
 
 export interface DocxRuns {
   styles: DocxStyles;

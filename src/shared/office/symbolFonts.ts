@@ -1,4 +1,4 @@
-/** The characters of the symbol fonts in Word files. Their codes mean other characters in other fonts. */
+/** The characters of the symbol fonts in office files. Their codes mean other characters in other fonts. */
 
 const GREEK = 'ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ';
 const SMALL_GREEK = 'αβχδεφγηιϕκλμνοπθρστυϖωξψζ';
@@ -42,10 +42,16 @@ export function withoutPrivateCharacters(text: string, font: string | undefined)
 }
 
 export function symbolCharacter(code: number, font = ''): string {
-  const characters = FONTS[font.toLowerCase()];
-  const isPrivate = code >= 0xf000 && code <= 0xf0ff;
-  return characters || isPrivate ? (characters?.get(code % 256) ?? UNKNOWN) : String.fromCodePoint(code || 32);
+  const isSymbol = isPrivate(code) || (code < 256 && Object.hasOwn(FONTS, font.toLowerCase()));
+  return isSymbol ? (findSymbol(code, font) ?? UNKNOWN) : String.fromCodePoint(code || 32);
 }
+
+/** Returns undefined if other fonts don't have the symbol. */
+export function findSymbol(code: number, font: string): string | undefined {
+  return isPrivate(code) || code < 256 ? FONTS[font.toLowerCase()]?.get(code % 256) : undefined;
+}
+
+const isPrivate = (code: number) => code >= 0xf000 && code <= 0xf0ff;
 
 /** Takes texts of consecutive characters by the code of their first one. */
 function charactersOf(texts: Readonly<Record<number, string>>): ReadonlyMap<number, string> {
