@@ -1,5 +1,5 @@
 /** Creates workbooks without the sheet editor, either empty or from a table. */
-import { isDateKey } from '../records/dateKeys.ts';
+import { readDateKey } from '../records/dateKeys.ts';
 import { amountCell } from './amounts.ts';
 import type { CellSnapshot, SheetSnapshot, WorkbookSnapshot } from './workbookSnapshot.ts';
 
@@ -51,13 +51,9 @@ function cellsOf(row: readonly CellValue[], amountColumns: ReadonlySet<number>):
   return Object.fromEntries(cells);
 }
 
-/**
- * Returns a date cell for "2026-12-29", "2026/1/5" or "2026. 1. 5.", and null for other texts. Sums by month would leave out
- * dates that are stored as text.
- */
+/** Returns null for texts that are no dates. Sums by month would leave out dates that are stored as text. */
 function dateCell(text: string): CellSnapshot | null {
-  const [, year, , month = '', day = ''] = /^(\d{4})([-/.]) ?(\d{1,2})\2 ?(\d{1,2})\.?$/.exec(text) ?? [];
-  const key = `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
-  if (!isDateKey(key) || key < FIRST_DATE) return null;
+  const key = readDateKey(text);
+  if (!key || key < FIRST_DATE) return null;
   return { v: Date.parse(key) / DAY_MS + UNIX_EPOCH_DAY, s: { n: { pattern: 'yyyy-mm-dd' } } };
 }

@@ -2,7 +2,7 @@ import { CircleArrowRight } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
 import { PLANNING_TRADES } from '../../../../shared/pages/planning/planningValues.ts';
-import { isDateKey } from '../../../../shared/records/dateKeys.ts';
+import { readDateKey } from '../../../../shared/records/dateKeys.ts';
 import { ActionMenu, Button } from '../../../ui/index.ts';
 import styles from './GanttPage.module.css';
 
@@ -90,14 +90,8 @@ function readTasks(text: string): QuickTask[] {
 /** Reads a copied row with a name, the first day and perhaps the last day. Returns null for all other rows. */
 function readDatedTask(line: string): QuickTask | null {
   const [name = '', ...dates] = line.trim().split('\t');
-  const [start = '', end] = dates.map(readDate);
-  const areDates = isDateKey(start) && (end === undefined || (isDateKey(end) && end >= start));
+  const [start, end] = dates.map((text) => readDateKey(text.trim()));
+  const areDates = start && (end === undefined || (end && end >= start));
   if (!name.trim() || !areDates || dates.length > 2) return null;
   return { name: name.trim().slice(0, MAX_NAME_LENGTH), start, ...(end && { days: daysBetween(start, end) + 1 }) };
-}
-
-/** Returns the date key for "2027-02-22", "2027/2/22" or "2027. 2. 22.", and an empty text for everything else. */
-function readDate(text: string): string {
-  const [, year, , month = '', day = ''] = /^(\d{4})([-/.]) ?(\d{1,2})\2 ?(\d{1,2})\.?$/.exec(text.trim()) ?? [];
-  return year ? `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}` : '';
 }
