@@ -4,6 +4,7 @@
  */
 import type { Size } from '../../../shared/board/model.ts';
 import { dataUrlOf } from '../assets/dataUrlOf.ts';
+import { isOpaque } from '../assets/isOpaque.ts';
 
 type Picture = HTMLImageElement | HTMLCanvasElement;
 
@@ -40,9 +41,7 @@ async function encodePicture(shown: Picture, density: number): Promise<Blob> {
   if (!pen) throw new Error('This window cannot draw');
   pen.imageSmoothingQuality = 'high';
   pen.drawImage(shown, 0, 0, surface.width, surface.height);
-  const pixels = new Uint32Array(pen.getImageData(0, 0, surface.width, surface.height).data.buffer);
-  const isOpaque = pixels.every((pixel) => pixel >>> 24 === 255);
-  return surface.convertToBlob(isOpaque ? { type: 'image/jpeg', quality: QUALITY } : { type: 'image/png' });
+  return surface.convertToBlob(isOpaque(pen) ? { type: 'image/jpeg', quality: QUALITY } : { type: 'image/png' });
 }
 
 function naturalSizeOf(shown: Picture): Size {

@@ -3,6 +3,8 @@
  * other images, which takes long and makes the file many times larger.
  */
 
+import { isOpaque } from '../../../board/assets/isOpaque.ts';
+
 /** Other images than WebP are only converted if they have more bytes than this. The difference is not visible in print. */
 const LARGE_IMAGE = 2 * 1024 * 1024;
 const WEBP = 'image/webp';
@@ -51,12 +53,6 @@ function surfaceOf({ width, height }: ImageBitmap): [OffscreenCanvas, OffscreenC
   const pen = surface.getContext('2d', { willReadFrequently: true });
   if (!pen) throw new Error('The browser has no memory for an image.');
   return [surface, pen];
-}
-
-export function isOpaque(pen: OffscreenCanvasRenderingContext2D): boolean {
-  const { width, height } = pen.canvas;
-  const pixels = new Uint32Array(pen.getImageData(0, 0, width, height).data.buffer);
-  return pixels.every((pixel) => pixel >>> 24 === 255);
 }
 
 /** Continues the colors beyond the edges. Otherwise, the compression would add a dark line along them. */
