@@ -266,7 +266,7 @@ export interface DrawingDocumentCalls {
     OfDocument & { targetBoardId?: ProjectId },
     DrawingDocumentReply<{ copyId: string | null }>
   >;
-  /** Sends such edits soon. The answer doesn't wait for that. */
+  /** Sends the edits of all documents that the server lacks. The answer doesn't wait for that. */
   'drawing-document:send-unsent': Call<object, DrawingDocumentReply>;
   'drawing-document:server-status': Call<OfDocument, DrawingDocumentReply<{ status: DrawingServerStatus }>>;
   /** Uploads a document that exists only on this computer. */
