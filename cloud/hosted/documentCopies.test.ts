@@ -382,21 +382,29 @@ test('keeps cut documents that another project still shows, and lists the others
 });
 
 test.each([
-  ['nobody', ['page', 'sheet', 'slides', 'office', 'file']],
-  ['somebody', ['file']],
-])('moves the copies of an undone paste to the trash if %s has worked on them', async (who, expected) => {
+  ['nobody has worked on them', {}, ['page', 'sheet', 'slides', 'office', 'file']],
+  [
+    'somebody has edited them',
+    {
+      pages: 'revision = revision + 1',
+      'api.sheets': 'revision = revision + 1',
+      'api.drawing_documents': 'revision = revision + 1',
+      'api.office_files': 'version = version + 1',
+    },
+    ['file'],
+  ],
+  [
+    'somebody has renamed them',
+    { pages: "title = 'Bath'", 'api.sheets': "title = 'Bath'", 'api.office_files': "title = 'Bath'" },
+    ['slides', 'file'],
+  ],
+])('moves the unchanged copies of an undone paste to the trash: %s', async (_name, changes, expected) => {
   const source = await makeSource();
   const target = `board_own_${people}`;
   await call(source.user, 'create_private_board_snapshot', source.user.id, source.folder, row(target));
   const copies = await paste(source, target);
-  if (who === 'somebody')
-    for (const [table, number] of Object.entries({
-      pages: 'revision',
-      'api.sheets': 'revision',
-      'api.drawing_documents': 'revision',
-      'api.office_files': 'version',
-    }))
-      await sql(`update ${table} set ${number} = ${number} + 1 where id = any($1)`, [copies]);
+  for (const [table, change] of Object.entries(changes))
+    await sql(`update ${table} set ${change} where id = any($1)`, [copies]);
   const undone = [copies, source.boardId, [], target, true];
   const { slides } = await call(source.user, 'rpc_board_documents_trash_cut', ...undone);
   const trashed = await sql<{ kind: string }>(

@@ -228,13 +228,25 @@ language sql stable set search_path = public as $$
   where node ->> 'id' <> all(p_cut_node_ids)
 $$;
 
--- Returns the ids of the documents that were saved since they were created or copied. Moving them to the trash and back
--- doesn't count.
+create function internal.note_new_name() returns trigger language plpgsql as $$
+begin
+  new.is_renamed := true;
+  return new;
+end $$;
+create trigger note_new_name before update on pages for each row
+  when ((old.title, old.icon) is distinct from (new.title, new.icon)) execute function internal.note_new_name();
+create trigger note_new_name before update on api.sheets for each row
+  when (old.title is distinct from new.title) execute function internal.note_new_name();
+create trigger note_new_name before update on api.office_files for each row
+  when (old.title is distinct from new.title) execute function internal.note_new_name();
+
+-- Returns the ids of the documents that were saved or renamed since they were created or copied. Moving them to the trash
+-- and back doesn't count.
 create function internal.edited_documents(p_document_ids text[]) returns setof text language sql stable as $$
-  select id from public.pages where id = any(p_document_ids) and revision > 0
-  union all select id from api.sheets where id = any(p_document_ids) and revision > 0
+  select id from public.pages where id = any(p_document_ids) and (revision > 0 or is_renamed)
+  union all select id from api.sheets where id = any(p_document_ids) and (revision > 0 or is_renamed)
   union all select id from api.drawing_documents where id = any(p_document_ids) and revision > 1
-  union all select id from api.office_files where id = any(p_document_ids) and version > 1
+  union all select id from api.office_files where id = any(p_document_ids) and (version > 1 or is_renamed)
 $$;
 
 -- Moves the originals to the trash after their cards were cut and pasted in another project. Documents stay if another
