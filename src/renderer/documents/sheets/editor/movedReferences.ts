@@ -146,6 +146,6 @@ export function placeAfterMove(from: Span, target: number): number {
 }
 
 /** Returns how many of the moved rows were above this one. */
-export function movedBefore(position: number, from: Span): number {
+function movedBefore(position: number, from: Span): number {
   return Math.min(Math.max(position - from[0], 0), from[1] - from[0] + 1);
 }

@@ -1,13 +1,14 @@
 /**
- * Changes the rules of conditional formats when rows or columns are inserted, removed or dragged. In a formula such as
- * =$D2>$D$7, the editor leaves everything after a $ as it is, so the rule would compare other cells.
+ * Changes the rules of conditional formats when the cells move that they read. In a formula such as =$D2>$D$7, the editor
+ * leaves everything after a $ as it is, so the rule would compare other cells. If another tab changes, the editor moves the
+ * colors instead.
  */
 import {
   FormulaRefRangeService,
-  InsertColCommand,
-  InsertRowCommand,
-  RemoveColCommand,
-  RemoveRowCommand,
+  handleDefaultRangeChangeWithEffectRefCommands,
+  type IMoveRangeCommandParams,
+  MoveRangeCommand,
+  ReorderRangeCommand,
 } from '@univerjs/preset-sheets-core';
 import {
   type ICommandInfo,
@@ -15,21 +16,29 @@ import {
   type IUniverInstanceService,
   isFormulaString,
   RANGE_TYPE,
+  Rectangle,
   UniverInstanceType,
   type Workbook,
+  type Worksheet,
 } from '@univerjs/presets';
-import { contains, mapReferences, mapWholeReferences, type Span } from './formulaReferences.ts';
-import { movedBefore, moveOf, spanAfterMove } from './movedReferences.ts';
+import { mapReferences, mapWholeReferences, type Span } from './formulaReferences.ts';
+import { moveOf, spanAfterMove } from './movedReferences.ts';
 
-interface Edit {
-  axis: 'rows' | 'columns';
-  /** Returns null if all of these rows were removed. */
-  spanAfter: (span: Span) => Span | null;
+/** The number of rows and columns with a rule. Its formula is written for the first cell, and reads more for the others. */
+interface Size {
+  rows: number;
+  columns: number;
 }
+
+type Axis = keyof Size;
+
+/** Only changes what is fixed with a $. */
+const UNKNOWN_SIZE: Size = { rows: Infinity, columns: Infinity };
 
 interface RuleFormulas {
   readonly _univerInstanceService: IUniverInstanceService;
   registerRangeFormula: FormulaRefRangeService['registerRangeFormula'];
+  transformFormulaByEffectCommand(unitId: string, tabId: string, formula: string, command: ICommandInfo): string;
   /** Finds the cells whose changes affect the formula. */
   _getFormulaDependcy?: (unitId: string, tabId: string, formula: string, ranges: IRange[]) => unknown;
   /** Called before each change of the registered formulas. Returns undefined if the rule isn't for whole rows or columns. */
@@ -44,19 +53,36 @@ export function moveFixedReferencesOfRules(): void {
   const { registerRangeFormula: register, _getFormulaDependcy: find, _transformWholeRangeFormulas: change } = service;
   // If an update of the editor removes these functions, rules only change as before.
   if (!find || !change) return;
-  let edit: Edit | null = null;
+  let edit: { command: ICommandInfo; size: Size } | null = null;
   service._getFormulaDependcy = function (unitId, tabId, formula, ranges) {
     // The editor ignores fixed cells.
     return find.call(this, unitId, tabId, String(formula).replaceAll('$', ''), ranges);
   };
   service._transformWholeRangeFormulas = function (...parts) {
-    const [, tabId, [range], formulas, command] = parts;
-    edit = editOf(command);
-    const rules = change.apply(this, parts);
-    // A rule for whole columns still begins in the first row. Otherwise, =$D1>100 would become =$D2>100 when a row is inserted
-    // above, and =#REF!>100 when the first row is removed.
-    const keepsStart = edit && isWhole(range, edit.axis) && tabId === shownTab(this)?.getSheetId();
-    return keepsStart ? rules?.map((rule) => ({ ...rule, formulas })) : rules;
+    const [unitId, tabId, ranges, formulas, command] = parts;
+    const refersToRemovedTab = (formula: string) => {
+      try {
+        if (isFormulaString(formula)) this.transformFormulaByEffectCommand(unitId, tabId, formula, command);
+        return false;
+      } catch {
+        return true;
+      }
+    };
+    const rulesAfter = () => {
+      const isOtherTab = tabId !== shownTab(this)?.getSheetId();
+      const kept = isOtherTab ? ranges : rangesAfterCut(ranges, command);
+      if (kept) return [{ ranges: kept, formulas }];
+      const rules = change.call(this, unitId, tabId, ranges, [], command);
+      if (rules) return rules.map((rule) => ({ ...rule, formulas }));
+      if (!formulas.some(refersToRemovedTab)) return undefined;
+      // The editor would throw an error, and no row could be inserted any more.
+      const after = ranges.flatMap((range) => rangeAfter(range, command) ?? []);
+      return after.length > 0 ? [{ ranges: after, formulas }] : [];
+    };
+    const rules = rulesAfter();
+    // Otherwise, the editor divides the rule and moves the other parts of its references.
+    edit = { command, size: rules ? sizeOf(ranges) : UNKNOWN_SIZE };
+    return rules;
   };
   service.registerRangeFormula = function (unitId, tabId, ranges, rules, callback) {
     return register.call(this, unitId, tabId, ranges, rules, (changed) => {
@@ -65,7 +91,9 @@ export function moveFixedReferencesOfRules(): void {
         tab === null ? tabId === sheet?.getSheetId() : tab === sheet?.getName();
       // The limits of data bars and color scales can be numbers.
       const moved = (formula: string) =>
-        edit && isFormulaString(formula) ? withMovedFixedParts(formula, edit, isAffected) : formula;
+        edit && sheet && isFormulaString(formula)
+          ? withMovedReferences(formula, { ...edit, sheet, isAffected })
+          : formula;
       return callback(changed.map((rule) => ({ ...rule, formulas: rule.formulas.map(moved) })));
     });
   };
@@ -75,44 +103,94 @@ function shownTab({ _univerInstanceService: units }: RuleFormulas) {
   return units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET)?.getActiveSheet();
 }
 
-/** Returns whether the range contains all rows or all columns. */
-function isWhole(range: IRange | undefined, axis: Edit['axis']): boolean {
-  const { rangeType } = range ?? {};
-  return rangeType === RANGE_TYPE.ALL || rangeType === (axis === 'rows' ? RANGE_TYPE.COLUMN : RANGE_TYPE.ROW);
+/** Returns null if no cells were cut, or only some of those with the rule. */
+function rangesAfterCut(ranges: IRange[], command: ICommandInfo): IRange[] | null {
+  if (command.id !== MoveRangeCommand.id || isFromOtherTab(command)) return null;
+  const { fromRange, toRange } = command.params as IMoveRangeCommandParams;
+  const isUntouched = (range: IRange) => ![fromRange, toRange].some((other) => Rectangle.intersects(other, range));
+  if (ranges.every(isUntouched)) return ranges;
+  return ranges.every((range) => Rectangle.contains(fromRange, range))
+    ? ranges.map((range) => ({ ...range, ...rangeAfter(range, command) }))
+    : null;
 }
 
-function editOf({ id, params }: ICommandInfo): Edit | null {
-  const move = moveOf(id, params);
-  if (move) return { axis: move.axis, spanAfter: (span) => spanAfterMove(span, move.from, move.target) };
-  const isInserted = id === InsertRowCommand.id || id === InsertColCommand.id;
-  if (!isInserted && id !== RemoveRowCommand.id && id !== RemoveColCommand.id) return null;
-  const { startRow, endRow, startColumn, endColumn } = (params as { range: IRange }).range;
-  const axis = id === InsertRowCommand.id || id === RemoveRowCommand.id ? 'rows' : 'columns';
-  const lines: Span = axis === 'rows' ? [startRow, endRow] : [startColumn, endColumn];
-  const count = lines[1] - lines[0] + 1;
-  const pushed = (position: number) => (position < lines[0] ? position : position + count);
-  const spanAfter = ([first, last]: Span): Span | null => {
-    if (isInserted) return [pushed(first), pushed(last)];
-    return contains(lines, [first, last])
-      ? null
-      : [first - movedBefore(first, lines), last - movedBefore(last + 1, lines)];
+function isFromOtherTab({ params }: ICommandInfo): boolean {
+  const { fromSubUnitId, toSubUnitId = fromSubUnitId } = params as IMoveRangeCommandParams;
+  return fromSubUnitId !== toSubUnitId;
+}
+
+/** A rule for a whole column still begins in its first row when others are inserted above. */
+function sizeOf(ranges: readonly IRange[]): Size {
+  const { startRow, startColumn, rangeType } = ranges[0] as IRange;
+  const isAll = rangeType === RANGE_TYPE.ALL;
+  return {
+    rows: isAll || rangeType === RANGE_TYPE.COLUMN ? Infinity : Math.max(...ranges.map((r) => r.endRow)) - startRow + 1,
+    columns:
+      isAll || rangeType === RANGE_TYPE.ROW ? Infinity : Math.max(...ranges.map((r) => r.endColumn)) - startColumn + 1,
   };
-  return { axis, spanAfter };
 }
 
-function withMovedFixedParts(
-  formula: string,
-  { axis, spanAfter }: Edit,
-  isAffected: (tab: string | null) => boolean,
-): string {
+/** Returns null if all cells of the range were removed. */
+function rangeAfter(range: IRange, command: ICommandInfo): IRange | null {
+  const { id, params } = command;
+  const move = moveOf(id, params);
+  if (move?.axis === 'rows') {
+    const [startRow, endRow] = spanAfterMove([range.startRow, range.endRow], move.from, move.target);
+    return { ...range, startRow, endRow };
+  }
+  if (move) {
+    const [startColumn, endColumn] = spanAfterMove([range.startColumn, range.endColumn], move.from, move.target);
+    return { ...range, startColumn, endColumn };
+  }
+  const isCut = id === MoveRangeCommand.id;
+  // Sorting only moves values.
+  if (id === ReorderRangeCommand.id || (isCut && isFromOtherTab(command))) return range;
+  // If other cells are pasted over those that a formula reads, it reads the new ones.
+  return handleDefaultRangeChangeWithEffectRefCommands(range, command) ?? (isCut ? range : null);
+}
+
+interface Change {
+  command: ICommandInfo;
+  size: Size;
+  /** The tab that is changed, as it was before. */
+  sheet: Worksheet;
+  isAffected: (tab: string | null) => boolean;
+}
+
+function withMovedReferences(formula: string, { command, size, sheet, isAffected }: Change): string {
+  const all: Record<Axis, Span> = { rows: [0, sheet.getRowCount() - 1], columns: [0, sheet.getColumnCount() - 1] };
+  const after = ({ rows, columns }: Record<Axis, Span>): Record<Axis, Span> | null => {
+    const [startRow, endRow] = rows;
+    const [startColumn, endColumn] = columns;
+    const range = rangeAfter({ startRow, endRow, startColumn, endColumn }, command);
+    return range && { rows: [range.startRow, range.endRow], columns: [range.startColumn, range.endColumn] };
+  };
   const result = mapReferences(formula, (reference) => {
-    const [isFirstFixed, isLastFixed] = axis === 'rows' ? reference.areRowsFixed : reference.areColumnsFixed;
-    if (!isAffected(reference.tab) || !(isFirstFixed || isLastFixed)) return reference;
-    const [first, last] = reference[axis];
-    const after = spanAfter([first, last]);
-    return after && { ...reference, [axis]: [isFirstFixed ? after[0] : first, isLastFixed ? after[1] : last] };
+    if (!isAffected(reference.tab)) return reference;
+    const fixed = { rows: reference.areRowsFixed, columns: reference.areColumnsFixed };
+    const readSpan = (axis: Axis): Span => {
+      const [first, last] = reference[axis];
+      if (fixed[axis].some(Boolean)) return [first, last];
+      return size[axis] === Infinity ? all[axis] : [first, last + size[axis] - 1];
+    };
+    const read = { rows: readSpan('rows'), columns: readSpan('columns') };
+    const moved = after(read);
+    if (!moved) return null;
+    const spanAfter = (axis: Axis): Span => {
+      const step = size[axis] === Infinity ? 0 : moved[axis][0] - read[axis][0];
+      const [first, last] = reference[axis];
+      const [isFirstFixed, isLastFixed] = fixed[axis];
+      return [isFirstFixed ? moved[axis][0] : first + step, isLastFixed ? moved[axis][1] : last + step];
+    };
+    return { rows: spanAfter('rows'), columns: spanAfter('columns') };
   });
-  return mapWholeReferences(result, axis, (span, tab, isFixed) =>
-    isFixed && isAffected(tab) ? (spanAfter(span) ?? span) : span,
+  return (['rows', 'columns'] as const).reduce(
+    (text, axis) =>
+      mapWholeReferences(text, axis, (span, tab, isFixed) =>
+        isAffected(tab) && (isFixed || size[axis] < Infinity)
+          ? (after({ ...all, [axis]: span })?.[axis] ?? span)
+          : span,
+      ),
+    result,
   );
 }

@@ -5,6 +5,7 @@ import {
   type CalculationMode,
   FormulaDataModel,
   InsertColCommand,
+  InsertRangeMoveDownCommand,
   InsertRowCommand,
   MoveColsCommand,
   MoveRangeCommand,
@@ -126,6 +127,7 @@ export function openEditedWorkbook(tabs: Record<string, Value[][]>, prepare: (in
         range: wholeColumns(column, last),
         direction: Direction.LEFT,
       }),
+    insertCells: (range: IRange) => commands.executeCommand(InsertRangeMoveDownCommand.id, { range }),
     removeRow: (row: number, last = row) =>
       commands.executeCommand(RemoveRowCommand.id, { ...ids, range: wholeRows(row, last) }),
     removeColumn: (column: number, last = column) =>

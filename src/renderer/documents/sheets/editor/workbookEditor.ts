@@ -73,6 +73,7 @@ import { keepPlainTexts } from './plainTexts.ts';
 import { readPrintedSheets, visibleTabs } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
 import { removeAllSelected } from './removeSelected.ts';
+import { renameTabsInRules } from './renamedTabs.ts';
 import { replaceShownTexts } from './replaceCells.ts';
 import { searchBeforeReplacing } from './replaceSearch.ts';
 import { addRowsAtEnd } from './rowsAtEnd.ts';
@@ -336,6 +337,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       pastePendingCopy(univer.__getInjector());
       emptyCoveredCells(univer.__getInjector());
       keepMovedReferences(univer.__getInjector());
+      renameTabsInRules(univer.__getInjector());
       addNewRowsToTotals(univer.__getInjector());
       keepMergedTexts(univer.__getInjector());
       removeAllSelected(univer.__getInjector());
