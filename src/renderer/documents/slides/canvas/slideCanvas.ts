@@ -6,14 +6,8 @@ import { ActiveSelection, Canvas, type FabricObject, IText, type XY } from 'fabr
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
-import {
-  createLegend,
-  isDimension,
-  isLegendCurrent,
-  keepOnPage,
-  type MeasureTexts,
-  redrawnMeasure,
-} from '../objects/measures.ts';
+import { keepOnPage } from '../objects/geometry.ts';
+import { createLegend, isDimension, isLegendCurrent, type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
 import { resizedTable } from '../objects/table.ts';
 import { createArrivedPictures } from './arrivedPictures.ts';

@@ -508,7 +508,7 @@ test('copies the image of a shape together with its text', async () => {
   ]);
 });
 
-test.each(['text', 'table', 'bubble', 'callout'] as const)(
+test.each(['text', 'table', 'rect', 'stamp', 'bubble', 'callout'] as const)(
   'keeps a new %s on the page after a click near its edge',
   async (tool) => {
     const { surface, editor } = await openPage([]);

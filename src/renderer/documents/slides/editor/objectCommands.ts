@@ -6,13 +6,12 @@ import { unionOf } from '../../../../shared/board/geometry/rects.ts';
 import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
-import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { isLocked } from '../canvas/controls.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
 import { renewLabelLinks, withLabels } from '../canvas/shapeLabels.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
-import { boxOf } from '../objects/geometry.ts';
+import { boxOf, shiftOntoPage } from '../objects/geometry.ts';
 import { isDimension, keepLegendRows } from '../objects/measures.ts';
 import { newReviewMark, nextReviewNumber } from '../objects/reviewMarks.ts';
 import { type CopiedObjects, moveCopied, setCopiedObjects } from './clipboard.ts';
@@ -185,11 +184,10 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     const page = surface.page();
     const box = unionOf(objects.map(boxOf));
     if (!page || !box) return;
-    const shift = (start: number, length: number, room: number) => {
-      const middle = start + length / 2;
-      return middle >= 0 && middle <= room ? 0 : clampNumber(start, 0, Math.max(0, room - length)) - start;
-    };
-    const [x, y] = [shift(box.x, box.width, page.width), shift(box.y, box.height, page.height)];
+    const isOutside = (middle: number, room: number) => middle < 0 || middle > room;
+    const shift = shiftOntoPage(box, page);
+    const x = isOutside(box.x + box.width / 2, page.width) ? shift.x : 0;
+    const y = isOutside(box.y + box.height / 2, page.height) ? shift.y : 0;
     for (const object of objects) {
       object.set({ left: object.left + x, top: object.top + y });
       object.setCoords();

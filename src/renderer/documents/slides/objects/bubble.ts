@@ -2,6 +2,7 @@
 import { type FabricObject, Group, Path, Point, Textbox, type TSimplePathData, util, type XY } from 'fabric';
 import type { Size } from '../../../../shared/board/model.ts';
 import type { ReviewMark } from '../canvas/markupObject.ts';
+import { shiftOntoPage } from './geometry.ts';
 import { createNumberBadge, statusColorOf } from './reviewMarks.ts';
 import { breaksBetweenCharacters, MARKUP_FONT, PAPER_COLOR } from './style.ts';
 
@@ -35,7 +36,9 @@ export function createBubble(look: BubbleLook): Group {
   const tone = review ? statusColorOf(review, color) : color;
   const words = createCalloutText(text || ' ', scale, { ...letters, fontSize: fontSize ?? TEXT.fontSize * scale });
   const half = { x: words.width / 2 + PADDING * scale, y: words.height / 2 + PADDING * scale };
-  const center = page ? centerOnPage(look.center, half, page, PAGE_MARGIN * scale) : look.center;
+  const box = { x: look.center.x - half.x, y: look.center.y - half.y, width: 2 * half.x, height: 2 * half.y };
+  const shift = page ? shiftOntoPage(box, page, PAGE_MARGIN * scale) : { x: 0, y: 0 };
+  const center = { x: look.center.x + shift.x, y: look.center.y + shift.y };
   words.set({ left: center.x, top: center.y, sornRole: review ? 'callout-text' : 'speech-text' });
   const border = new Path(bubblePath(center, half, anchor, TAIL * scale), {
     fill: PAPER_COLOR,
@@ -55,14 +58,6 @@ export function createBubble(look: BubbleLook): Group {
   const middle = bubble.getCenterPoint();
   bubble.sornCalloutAnchor = { x: anchor.x - middle.x, y: anchor.y - middle.y };
   return bubble;
-}
-
-/** If the box is higher than the page, its beginning is on the page. */
-function centerOnPage({ x, y }: XY, half: XY, page: Size, margin: number): XY {
-  return {
-    x: Math.max(half.x + margin, Math.min(x, page.width - half.x - margin)),
-    y: Math.max(half.y + margin, Math.min(y, page.height - half.y - margin)),
-  };
 }
 
 /** The text box is as wide as the longest line, within limits. */

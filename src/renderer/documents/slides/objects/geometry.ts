@@ -1,6 +1,7 @@
 /** Calculations with points, polygons and strokes. They don't need a canvas. */
 import type { FabricObject, XY } from 'fabric';
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
+import type { Size } from '../../../../shared/board/model.ts';
 
 export function distance(a: XY, b: XY): number {
   return Math.hypot(a.x - b.x, a.y - b.y);
@@ -9,6 +10,23 @@ export function distance(a: XY, b: XY): number {
 export function boxOf(object: FabricObject): Rect {
   const { left: x, top: y, width, height } = object.getBoundingRect();
   return { x, y, width, height };
+}
+
+/**
+ * Returns how far a box has to move so that the edge of the page doesn't cut it off. If it is larger than the page, its
+ * beginning is on the page.
+ */
+export function shiftOntoPage({ x, y, width, height }: Rect, page: Size, margin = 0): XY {
+  const shift = (start: number, length: number, room: number) =>
+    Math.max(margin, Math.min(start, room - length - margin)) - start;
+  return { x: shift(x, width, page.width), y: shift(y, height, page.height) };
+}
+
+export function keepOnPage(object: FabricObject, page: Size): void {
+  object.setCoords();
+  const { x, y } = shiftOntoPage(boxOf(object), page);
+  object.set({ left: object.left + x, top: object.top + y });
+  object.setCoords();
 }
 
 /** Returns twice the signed area. It is negative if the points are in the opposite order. */

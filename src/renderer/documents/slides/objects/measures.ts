@@ -172,15 +172,6 @@ export function createLegend(
   });
 }
 
-/** Moves a legend, text or table if it would otherwise be cut off at the edge of the page. */
-export function keepOnPage(object: FabricObject, page: { width: number; height: number }): void {
-  const { left, top, width, height } = object;
-  object.set({
-    left: Math.max(0, Math.min(left, page.width - width)),
-    top: Math.max(0, Math.min(top, page.height - height)),
-  });
-}
-
 /** Returns whether the legend matches the measures on the page. */
 export function isLegendCurrent(
   legend: FabricObject,

@@ -10,9 +10,8 @@ import {
 import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { createBubble } from '../objects/bubble.ts';
 import { createStampImage } from '../objects/figureStamps.ts';
-import { constrainedBox, constrainedLine, distance } from '../objects/geometry.ts';
+import { constrainedBox, constrainedLine, distance, keepOnPage } from '../objects/geometry.ts';
 import { createLineObject, type LineKind } from '../objects/lines.ts';
-import { keepOnPage } from '../objects/measures.ts';
 import {
   createPin,
   createReviewCloud,
@@ -87,6 +86,9 @@ export function dragTool(
       preview(null);
       const object = drag && create(drag);
       if (!object) return;
+      // After a click, the object has a default size, which can be too large for this place.
+      const page = surface.page();
+      if (drag.isClick && page) keepOnPage(object, page);
       if (object.sornTool === 'region') surface.addArea(object);
       else surface.add(object);
       if (!keepsTool) {
@@ -160,9 +162,7 @@ export function textTool(context: ToolContext): ToolRun {
       if (!isClick || !page) return createText('', { ...place, width: Math.abs(end.x - start.x) }, context.style());
       const scale = context.surface.markScale();
       const width = clampNumber(page.width - start.x, MIN_TEXT_WIDTH * scale, TEXT_WIDTH * scale);
-      const text = createText('', { ...place, width }, context.style());
-      keepOnPage(text, page);
-      return text;
+      return createText('', { ...place, width }, context.style());
     },
     // The text box and its text are one undo step. Otherwise, an undo could leave an empty, invisible text on the page.
     { placed: context.edit, commitsWhenPlaced: false },
@@ -190,8 +190,6 @@ export function tableTool(context: ToolContext): ToolRun {
         isClick ? {} : { width: box.width, height: box.height },
       );
       table.set({ originX: 'left', originY: 'top', left: box.left, top: box.top });
-      const page = context.surface.page();
-      if (isClick && page) keepOnPage(table, page);
       return table;
     },
     { placed: context.awaitText },
@@ -249,6 +247,8 @@ export function stampTool(context: ToolContext): ToolRun {
       const day = new Date().toLocaleDateString('sv');
       const detail = [author(), day].filter(Boolean).join(' · ');
       const stamp = createReviewStamp(point, { kind, label: stampLabel(kind), detail, scale: surface.markScale() });
+      const page = surface.page();
+      if (page) keepOnPage(stamp, page);
       surface.add(stamp);
       chooseTool('select');
       surface.select([stamp]);

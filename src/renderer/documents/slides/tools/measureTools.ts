@@ -1,7 +1,7 @@
 /** Tools that collect several points: measures and polygons. */
 import { type FabricObject, Point, Polyline, type XY } from 'fabric';
-import { constrainedLine, distance, polygonArea } from '../objects/geometry.ts';
-import { createLegend, createMeasure, keepOnPage, type MeasureLook, type MeasureTexts } from '../objects/measures.ts';
+import { constrainedLine, distance, keepOnPage, polygonArea } from '../objects/geometry.ts';
+import { createLegend, createMeasure, type MeasureLook, type MeasureTexts } from '../objects/measures.ts';
 import { createRegion } from '../objects/shapes.ts';
 import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
 
