@@ -1,15 +1,24 @@
 // @vitest-environment jsdom
 import { type FabricObject, Group, Path, Rect } from 'fabric';
 import { expect, test } from 'vitest';
+import { createTable, EMPTY_CELL } from '../../../../shared/board/table/tableModel.ts';
 import { createSlideCanvas } from '../canvas/slideCanvas.ts';
 import { createMeasure, measurePointsOnCanvas } from '../objects/measures.ts';
 import { DEFAULT_STYLE } from '../objects/style.ts';
+import { createTableObject } from '../objects/table.ts';
 import { eraserTool } from './eraser.ts';
 import type { ToolContext, ToolEvent } from './toolContext.ts';
 
 const WORDS = { legend: '', pieces: String };
 const stroke = () => new Path('M 100 100 L 500 100', { sornTool: 'pen', stroke: 'red', strokeWidth: 4, fill: null });
+const PLACE = { left: 300, top: 100, width: 200, height: 100, fill: 'red' };
 const at = (x: number) => ({ point: { x, y: 100 } }) as ToolEvent;
+
+function tableOf(backgroundColor: string): FabricObject {
+  const cells = [{ ...EMPTY_CELL, backgroundColor }];
+  const table = createTableObject({ ...createTable(1, 1), cells }, { width: 400, height: 200 });
+  return table.set({ left: 300, top: 100 });
+}
 
 function openCanvas(...objects: FabricObject[]) {
   const surface = createSlideCanvas(document.createElement('canvas'), {
@@ -30,8 +39,11 @@ test.each<[string, FabricObject, FabricObject | null, boolean]>([
   ['keeps the tint of a room', new Rect({ sornTool: 'region' }), null, true],
   ['keeps counted items', new Group([new Rect()], { sornTool: 'measure-count' }), null, true],
   ['keeps grouped images', new Group([new Rect({ sornDrawingMediaId: 'sofa' })]), null, true],
+  ['keeps a shape behind a colored table', new Rect({ sornTool: 'shape' }), tableOf('#ffffff'), true],
+  ['removes a shape that is visible through a table', new Rect({ sornTool: 'shape' }), tableOf(''), false],
+  ['keeps a stroke behind a locked shape', stroke(), new Rect({ sornTool: 'shape', sornLocked: true, ...PLACE }), true],
 ])('%s', (_case, below, above, isKept) => {
-  below.set({ left: 300, top: 100, width: 200, height: 100, fill: 'red' });
+  if (!(below instanceof Path)) below.set(PLACE);
   const { surface, eraser } = openCanvas(...[below, above].filter((object) => object !== null));
   eraser.down?.(at(300));
   eraser.move?.(at(340));

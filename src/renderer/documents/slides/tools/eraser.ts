@@ -2,7 +2,7 @@
  * Cuts strokes where the eraser touches them, removes single items of a count, and removes other objects as a whole, with
  * the texts in them. If it has cut a stroke or a count, it leaves the objects beside and below it alone.
  */
-import { type FabricObject, Group, Path, Point, type XY } from 'fabric';
+import { Color, type FabricObject, Group, Path, Point, type XY } from 'fabric';
 import { isLocked } from '../canvas/controls.ts';
 import { isDrawnAt } from '../canvas/hitTest.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
@@ -13,6 +13,7 @@ import type { ToolContext, ToolRun } from './toolContext.ts';
 
 const CURSOR_RADII = [3, 60] as const;
 const LARGE_TOOLS = ['region', 'measure-area', 'measure-count', 'measure-legend'];
+const SOLID_TOOLS = ['shape', 'table', 'speech-bubble', 'review-callout', 'measure-legend'];
 
 export function eraserTool({ surface, style }: ToolContext): ToolRun {
   let isErasing = false;
@@ -101,16 +102,25 @@ function removeObject(surface: SlideCanvas, point: XY, radius: number): boolean 
   return true;
 }
 
-/** Returns the objects from the topmost one to the lowest. */
-function objectsNear({ ownObjects }: SlideCanvas, point: XY, radius: number): FabricObject[] {
-  return ownObjects()
+/** Returns the objects from the topmost one to the lowest, without those that another one hides from the user. */
+function objectsNear({ canvas, ownObjects }: SlideCanvas, point: XY, radius: number): FabricObject[] {
+  const near = ownObjects()
     .reverse()
     .filter((object) => {
-      if (isLocked(object)) return false;
       const { left, top, width, height } = object.getBoundingRect();
       const isBeside = point.x <= left - radius || point.x >= left + width + radius;
       return !isBeside && point.y > top - radius && point.y < top + height + radius;
     });
+  // The lowest object hides nothing. It is usually the plan, which would take long to draw.
+  const cover = near.slice(0, -1).findIndex((object) => isOpaque(object) && isDrawnAt(canvas, object, point, 0));
+  return near.slice(0, cover < 0 ? near.length : cover + 1).filter((object) => !isLocked(object));
+}
+
+/** Returns whether nothing can be seen through the object. The cells of a table and parts of an image can still be empty. */
+function isOpaque(object: FabricObject): boolean {
+  const { sornDrawingMediaId, sornTool = '', fill, opacity } = object;
+  const isSolid = sornDrawingMediaId !== undefined || SOLID_TOOLS.includes(sornTool);
+  return isSolid && opacity === 1 && new Color(String(fill)).getAlpha() === 1;
 }
 
 /** These can be large and partly out of view, so users wouldn't notice that the eraser has removed them. */
