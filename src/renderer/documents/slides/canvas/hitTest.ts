@@ -30,10 +30,11 @@ export function attachHitTest(canvas: Canvas, page: () => { width: number; heigh
   };
 }
 
-/** The space between counted items, and beside a diagonal arrow, belongs to the plan. */
+/** The space between counted items, and beside a diagonal arrow or length, belongs to the plan. */
 function surrounds(object: FabricObject, point: XY): boolean {
+  if (isLineObject(object) || object.sornTool === 'pen' || object.sornMeasure?.kind === 'length') return false;
   if (object instanceof Group) return object.getObjects().some((part) => surrounds(part, point));
-  return !isLineObject(object) && object.sornTool !== 'pen' && object.containsPoint(new Point(point));
+  return object.containsPoint(new Point(point));
 }
 
 /** `point` is in page coordinates and `reach` in screen pixels. */

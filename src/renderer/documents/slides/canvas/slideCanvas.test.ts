@@ -94,6 +94,15 @@ test('a click on the plan clears the selection, and only the next one selects th
   expect([click(true), click(), click()]).toEqual([['mark'], [], ['plan']]);
 });
 
+const DIAGONAL = {
+  kind: 'length',
+  points: [20, 400].map((x) => ({ x, y: x })),
+  name: '',
+  color: '#ff0000',
+  measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
+  scale: 1,
+} as const;
+
 test.each([
   [
     'separate items',
@@ -101,6 +110,7 @@ test.each([
     false,
   ],
   ['a diagonal stroke', () => new Path('M 0 0 L 400 400', { sornTool: 'pen', fill: null, stroke: 'red' }), false],
+  ['a diagonal length', () => createMeasure(DIAGONAL, WORDS), false],
   ['an empty shape', () => new Rect({ left: 200, top: 200, width: 400, height: 400, fill: null, stroke: 'red' }), true],
 ])('a click into the space of %s finds them: %s', (_case, create, isSelected) => {
   const surface = createSurface();
