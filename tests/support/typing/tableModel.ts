@@ -38,6 +38,8 @@ export interface TableState {
   table: History<Cells>;
   open: OpenCell | null;
   copied: string;
+  /** The cells that were open before rows or columns were added. In slides, undo opens them again. */
+  addedFrom: ReadonlyMap<Cells, OpenCell>;
 }
 
 export type TableAction =
@@ -68,7 +70,12 @@ const ARROWS: Readonly<Record<string, readonly [down: number, right: number]>> =
 /** Larger tables would leave the window, and longer lines would be wrapped. */
 const MOST = { rows: 6, columns: 5, letters: 8, lines: 2 };
 
-export const startTable = (cells: Cells): TableState => ({ table: startHistory(cells), open: null, copied: '' });
+export const startTable = (cells: Cells): TableState => ({
+  table: startHistory(cells),
+  open: null,
+  copied: '',
+  addedFrom: new Map(),
+});
 
 export const cellsOf = (state: TableState): Cells => closeCell(state).table.now;
 
@@ -118,9 +125,13 @@ function afterAction(state: TableState, action: TableAction, habits: Habits): Ta
   const table = canUndo ? undoAndRedo(state.table, action) : null;
   const undone = table && undoAndRedo(state.table, { ...action, redo: 0 });
   if (!undone) return null;
+  const steps = [...state.table.past, state.table.now].slice(-action.undo).map((cells) => state.addedFrom.get(cells));
+  const before = habits.selectsCells ? undefined : steps.find((cell) => cell !== undefined);
   // If undo removes the row, redo doesn't lead back to it.
-  const { row, column } = openCell({ ...state, table: undone }, open, habits).open ?? open;
-  return openCell({ ...state, table }, { row, column }, habits, { isBlock: open.isBlock });
+  const { row, column } = before ?? openCell({ ...state, table: undone }, open, habits).open ?? open;
+  const isContinued = before !== undefined && before === steps[0] && action.redo === 0;
+  const field = isContinued && { field: fieldAtEnd(table.now[row]?.[column] ?? '') };
+  return openCell({ ...state, table }, { row, column }, habits, { isBlock: open.isBlock, ...field });
 }
 
 /** A place outside of the table stands for the last row or column. */
@@ -137,6 +148,8 @@ function openCell(
   return { ...state, open: { ...place, ...untouched, field, isSelected, ...changes } };
 }
 
+const fieldAtEnd = (text: string): TextField => ({ text, anchor: text.length, caret: text.length });
+
 function closeCell(state: TableState): TableState {
   const { open, table } = state;
   if (!open) return state;
@@ -150,9 +163,8 @@ function click(state: TableState, [row, column]: readonly [number, number], habi
   const { open, table } = state;
   const text = table.now[row]?.[column];
   if (text === undefined || (open?.row === row && open.column === column)) return null;
-  const caret = { text, anchor: text.length, caret: text.length };
   // If the table isn't selected, a double click opens the cell.
-  const changes = habits.isInText ? { field: caret } : open ? {} : { isSelected: false };
+  const changes = habits.isInText ? { field: fieldAtEnd(text) } : open ? {} : { isSelected: false };
   return openCell(closeCell(state), { row, column }, habits, changes);
 }
 
@@ -166,10 +178,11 @@ function write(state: TableState, open: OpenCell, text: string): TableState {
 
 function pasteCells(
   state: TableState,
-  { row, column }: OpenCell,
+  open: OpenCell,
   { paste, as }: { paste: Cells; as: string },
   habits: Habits,
 ): TableState | null {
+  const { row, column } = open;
   const [first = []] = paste;
   // Without a tab, it is a text of several lines.
   if (as === 'text/plain' && first.length === 1) return null;
@@ -182,10 +195,14 @@ function pasteCells(
   const next = Array.from({ length: size.rows }, (_, down) =>
     Array.from({ length: size.columns }, (_, right) => paste[down - row]?.[right - column] ?? now[down]?.[right] ?? ''),
   );
-  const filled = { ...closed, table: change(closed.table, next) };
+  const table = change(closed.table, next);
+  const isLarger = size.rows > now.length || size.columns > (now[0]?.length ?? 0);
+  const filled = { ...closed, table, ...(isLarger && { addedFrom: withOrigin(closed, table.now, open) }) };
   if (!habits.isInText) return openCell(filled, { row, column }, habits, { isBlock: habits.selectsCells === true });
   return click(filled, [row + paste.length - 1, column + first.length - 1], habits);
 }
+
+const withOrigin = ({ addedFrom }: TableState, cells: Cells, open: OpenCell) => new Map([...addedFrom, [cells, open]]);
 
 function press(state: TableState, open: OpenCell, key: string, habits: Habits): TableState | null {
   const { row, column, field, isSelected } = open;
@@ -196,7 +213,8 @@ function press(state: TableState, open: OpenCell, key: string, habits: Habits): 
   const addRow = (at: number) => {
     const closed = closeCell(state);
     const table = change(closed.table, [...closed.table.now, Array.from({ length: columns }, () => '')]);
-    return openCell({ ...closed, table }, { row: rows, column: at }, habits);
+    const addedFrom = withOrigin(closed, table.now, open);
+    return openCell({ ...closed, table, addedFrom }, { row: rows, column: at }, habits);
   };
   const isLast = row === rows - 1;
   const needsRow = isLast && open.isNewText && field.text !== '';

@@ -109,9 +109,29 @@ test('opens the cell again after a paste and after an undo, so that the next let
   for (const table of surface.ownObjects()) edit(table);
   store.getState().openText?.cell?.paste({ cells: [[{ text: 'Oak' }, { text: '12' }]] });
   expect(store.getState().openText?.text).toBe('Oak');
-  await store.getState().openText?.cell?.reopenAfter(replaceTable);
+  await store.getState().openText?.cell?.reopenAfter(replaceTable, { isUndo: true });
   store.getState().openText?.done('Pine');
   expect(surface.ownObjects()[0]?.sornTable).toMatchObject({ columns: 1, cells: [{ text: 'Pine' }] });
+});
+
+test('undo of a row that was added by mistake opens the last cell again, and keeps its text', async () => {
+  const { surface, store, edit } = openEditing();
+  const background = { preset: 'none', color: '#FFFFFF', patternScale: 1 } as const;
+  const measure = { mmPerPx: null, unit: 'mm', calibratedAt: null } as const;
+  const size = { width: 1684, height: 1190 };
+  await surface.show({ ...size, background, measure, own: [], master: [], viewKey: '', isReadOnly: false });
+  surface.add(createTableObject(createTable(2, 2)));
+  surface.commit();
+  for (const table of surface.ownObjects()) edit(table);
+  for (const text of ['Oak', '12', 'Total', '40']) {
+    const { openText } = store.getState();
+    openText?.done(text);
+    openText?.cell?.move('next', true);
+  }
+  store.getState().openText?.cell?.move('next', false);
+  await store.getState().openText?.cell?.reopenAfter(surface.undo, { isUndo: true });
+  expect(surface.ownObjects()[0]?.sornTable?.rows).toBe(2);
+  expect(store.getState().openText).toMatchObject({ text: '40', isContinued: true });
 });
 
 test.each([

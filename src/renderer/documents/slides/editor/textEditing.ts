@@ -58,8 +58,11 @@ export interface OpenCell {
   move(direction: CellDirection, isNewText: boolean): void;
   /** Fills the cells from this one on. */
   paste(cells: TableBlock): void;
-  /** Opens the cell again after an undo step, which replaces the table. Otherwise, the next letters would choose tools. */
-  reopenAfter(step: () => Promise<void>): Promise<void>;
+  /**
+   * Opens the cell again after an undo step, which replaces the table. Otherwise, the next letters would choose tools. If
+   * the step has removed a new row, this opens the cell that was open before the row was added.
+   */
+  reopenAfter(step: () => Promise<void>, options: { isUndo: boolean }): Promise<void>;
 }
 
 export type CellDirection = Extract<TableKeyCommand, { type: 'move' }>['direction'];
@@ -96,6 +99,8 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
   const { canvas } = surface;
   let openedCount = 0;
   let opened: OpenPlace | null = null;
+  /** The cells that were open or selected before a step that has added or removed rows or columns. */
+  const cellsBefore = new WeakMap<object, TableSelection>();
 
   function edit(object: FabricObject, at?: Point): void {
     if (isLocked(object) || surface.page()?.isReadOnly) return;
@@ -183,6 +188,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     if (!isWaiting) store.setState({ cells: opened });
     canvas.requestRenderAll();
     let current = object;
+    let returnTo = opened;
     open(object, box, {
       text: cell?.text ?? '',
       label: 'table.cell',
@@ -214,13 +220,17 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
           current = changeTable(current, { action: 'paste-cells', payload: cells }, opened) ?? current;
           openCell(current, row, column);
         },
-        async reopenAfter(step) {
+        async reopenAfter(step, { isUndo }) {
+          const before = isUndo ? cellsBefore.get(surface.latestStep()) : undefined;
+          // The next Ctrl+Z can arrive before that cell is open.
+          returnTo = before ?? returnTo;
           await step();
           const next = surface.ownObjects().find(({ id }) => id === current.id);
           if (!next || !isTable(next) || !next.sornTable) return store.setState({ openText: null });
           canvas.setActiveObject(next);
-          const place = normalizeTableSelection(opened, next.sornTable);
+          const place = normalizeTableSelection(returnTo, next.sornTable);
           openCell(next, place.row, place.column);
+          if (before) continueText();
         },
       },
     });
@@ -230,6 +240,12 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     openedCount += 1;
     opened = { object, box, fontSize: field.fontSize };
     store.setState({ openText: { ...field, ...placeOnScreen(opened), key: openedCount }, pausedCell: null });
+  }
+
+  /** Places the caret after the text. Otherwise, the next letters would replace it. */
+  function continueText(): void {
+    const { openText } = store.getState();
+    if (openText) store.setState({ openText: { ...openText, isContinued: true } });
   }
 
   /** Moves the open text field with the canvas, so that the user can scroll and go on typing. */
@@ -293,6 +309,8 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     // While the user drags in the color picker, each color would otherwise become an undo step.
     const isLook = command.action === 'change-cells' && command.payload.text === undefined;
     surface.commit(isLook ? `${next.id} ${Object.keys(command.payload)}` : undefined);
+    const { rows, columns } = state.model;
+    if (cells && (rows !== before.rows || columns !== before.columns)) cellsBefore.set(surface.latestStep(), cells);
     return next;
   }
 
@@ -370,8 +388,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       if (pausedCell.isWaiting && pressed && !isLetter(pressed)) return false;
       const { row, column } = normalizeTableSelection(cells ?? pausedCell.cell.selection, object.sornTable);
       openCell(object, row, column, pausedCell.isWaiting);
-      const { openText } = store.getState();
-      if (openText) store.setState({ openText: { ...openText, isContinued: true } });
+      continueText();
       return true;
     },
   };

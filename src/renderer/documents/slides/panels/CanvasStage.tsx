@@ -87,7 +87,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
     const step = hasTyped.current ? null : undoOrRedo(event.nativeEvent);
     if (field.cell && step) {
       event.preventDefault();
-      void field.cell.reopenAfter(surface[step]);
+      void field.cell.reopenAfter(surface[step], { isUndo: step === 'undo' });
       return;
     }
     // The cells of a table have the same keys as on boards.
