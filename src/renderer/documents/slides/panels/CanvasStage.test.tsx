@@ -54,6 +54,7 @@ test.each([
 test.each([
   ['a new shape leaves all keys except letters to the canvas', true, {}, false, ['Delete', ' ', 'ArrowUp']],
   ['an open cell leaves only the shortcuts for its style to the canvas', false, { cell: {} as OpenCell }, true, ['b']],
+  ['an open bubble leaves only the shortcuts for its style to the canvas', false, {}, true, ['b']],
 ])('%s', (_case, isWaiting, more, ctrlKey, expected) => {
   const { root, area } = showField(isWaiting, more);
   const shortcuts = vi.fn(({ key }: KeyboardEvent) => key);

@@ -80,7 +80,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
     // Space moves the canvas. No text begins with it. In a new table, Tab already leads to the next cell.
     const isForCanvas = event.key === ' ' || !isLetter(event.nativeEvent);
     if (isWaiting && isForCanvas && !(field.cell && event.key === 'Tab')) return;
-    if (isPageKey(event) || (field.cell && isStyleKey(event.nativeEvent))) return;
+    if (isPageKey(event) || isStyleKey(event.nativeEvent)) return;
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
     isNewText.current ||= isLetter(event.nativeEvent) && isWholeTextSelected(event.currentTarget);
