@@ -1,5 +1,5 @@
 /** The controls that every row of a project list has. */
-import { Ellipsis, RefreshCw, Star } from 'lucide-react';
+import { Ellipsis, LoaderCircle, RefreshCw, Star } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, type Ref, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { IconButton, type MenuAnchor } from './index.ts';
@@ -34,11 +34,14 @@ export interface MoreButtonProps {
   ref?: Ref<HTMLButtonElement>;
   label: string;
   isOpen: boolean;
+  /** Shows that a command of the menu is running. */
+  isBusy?: boolean;
   onOpen: (anchor: MenuAnchor) => void;
   onClose: () => void;
 }
 
-export function MoreButton({ ref, label, isOpen, onOpen, onClose }: MoreButtonProps) {
+export function MoreButton({ ref, label, isOpen, isBusy = false, onOpen, onClose }: MoreButtonProps) {
+  const Icon = isBusy ? LoaderCircle : Ellipsis;
   return (
     <button
       ref={ref}
@@ -47,17 +50,21 @@ export function MoreButton({ ref, label, isOpen, onOpen, onClose }: MoreButtonPr
       aria-label={label}
       aria-haspopup="menu"
       aria-expanded={isOpen}
+      // Not `disabled`: the focus returns here from the menu.
+      aria-disabled={isBusy || undefined}
+      aria-busy={isBusy || undefined}
       title={label}
       // A mouse press outside closes the open menu before the click arrives here, and the click would open it again.
       onMouseDown={(event) => isOpen && event.stopPropagation()}
       onClick={(event) => {
         event.stopPropagation();
+        if (isBusy) return;
         if (isOpen) return onClose();
         const { left, top, height } = event.currentTarget.getBoundingClientRect();
         onOpen({ x: left, y: top, height, returnFocus: event.currentTarget });
       }}
     >
-      <Ellipsis size={16} strokeWidth={1.6} aria-hidden />
+      <Icon size={16} strokeWidth={1.6} aria-hidden />
     </button>
   );
 }

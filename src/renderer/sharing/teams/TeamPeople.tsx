@@ -60,7 +60,11 @@ export function TeamPeople({ team, user }: { team: TeamOrganization; user: Sessi
       {team.role === 'owner' ? (
         team.members.length > 1 && <p className={styles.hint}>{t('leave.owner')}</p>
       ) : (
-        <Button className={styles.leave} onClick={() => void leaveTeam(team, user.id)}>
+        <Button
+          className={styles.leave}
+          busy={busyKey === `remove:${user.id}`}
+          onClick={() => void leaveTeam(team, user.id)}
+        >
           {t('leave.action')}
         </Button>
       )}
@@ -96,12 +100,19 @@ function Invite({ organizationId }: { organizationId: string }) {
 function Member({ team, member, self }: { team: TeamOrganization; member: TeamMember; self: SessionUser }) {
   const { t, i18n } = useTranslation(['team', 'share']);
   const [menu, setMenu] = useState<MenuAnchor | null>(null);
+  const [isBusy, setBusy] = useState(false);
   const { userId, email, role, joinedAt } = member;
   const name = nameOfMember(member);
   const isSelf = userId === self.id;
   // The server returns no pictures for the members, so only the own one is shown.
   const ownPicture = useOwnPicture(self);
   const canChange = canManageTeam(team) && !isSelf && role !== 'owner';
+
+  async function run(change: Promise<unknown>): Promise<void> {
+    setBusy(true);
+    await change.finally(() => setBusy(false));
+  }
+
   return (
     <PersonRow
       name={isSelf ? t('share:you', { name }) : name}
@@ -114,11 +125,12 @@ function Member({ team, member, self }: { team: TeamOrganization; member: TeamMe
           <RoleSelect
             label={t('roleOf', { name })}
             role={role}
-            onChange={(next) => void changeTeam(() => teams.changeRole(team.organizationId, userId, next))}
+            onChange={(next) => void run(changeTeam(() => teams.changeRole(team.organizationId, userId, next)))}
           />
           <MoreButton
             label={t('memberMenu', { name })}
             isOpen={menu !== null}
+            isBusy={isBusy}
             onOpen={setMenu}
             onClose={() => setMenu(null)}
           />
@@ -130,13 +142,13 @@ function Member({ team, member, self }: { team: TeamOrganization; member: TeamMe
                   team.role === 'owner' && {
                     label: t('transfer.action'),
                     icon: Crown,
-                    run: () => void offerOwnership(team, member),
+                    run: () => void run(offerOwnership(team, member)),
                   },
                   {
                     label: t('remove.action'),
                     icon: UserMinus,
                     danger: true,
-                    run: () => void removeMember(team, member),
+                    run: () => void run(removeMember(team, member)),
                   },
                 ],
               },
