@@ -215,7 +215,7 @@ const common: English<typeof korean> = {
     move: 'Move',
     moveMenuLabel: 'Move {{name}}',
     moveQuestion: 'Move to “{{folder}}”?',
-    moveAdds: 'These people share the folder and will be able to edit the project: {{names}}.',
+    moveAdds: 'These people share the folder or are invited to it, and will be able to edit the project: {{names}}.',
     moveRemoves: 'These people will lose the access they had through the folder: {{names}}.',
     moved: 'Moved to “{{folder}}”.',
     toTrash: 'Move to trash',

@@ -203,7 +203,7 @@ const common = {
     move: '옮기기',
     moveMenuLabel: '{{name}} 옮기기',
     moveQuestion: '‘{{folder}}’ 폴더로 옮길까요?',
-    moveAdds: '이 폴더에 참여 중인 {{names}} 님도 프로젝트를 보고 편집할 수 있게 돼요.',
+    moveAdds: '이 폴더에 참여 중이거나 초대받은 {{names}} 님도 프로젝트를 보고 편집할 수 있게 돼요.',
     moveRemoves: '{{names}} 님은 프로젝트를 더 이상 열 수 없어요.',
     moved: '‘{{folder}}’ 폴더로 옮겼어요.',
     toTrash: '휴지통으로 옮기기',
