@@ -261,9 +261,7 @@ function changed(totals: readonly Total[], change: (total: Total) => string): To
 
 /** The title of a section is a text without a number after it. It is often in the first column only. */
 function isHeading(sheet: Worksheet, row: number): boolean {
-  const cells = Array.from({ length: sheet.getLastColumnWithContent() + 1 }, (_, column) =>
-    sheet.getCellRaw(row, column),
-  );
+  const cells = Object.values(sheet.getCellMatrix().getRow(row) ?? {});
   const first = cells.findIndex((cell) => !isNullCell(cell) && !hasAmount(cell));
   return first >= 0 && !cells.slice(first).some(hasAmount);
 }

@@ -1,4 +1,9 @@
-import { IDefinedNamesService } from '@univerjs/preset-sheets-core';
+import {
+  IDefinedNamesService,
+  type ISetRangeValuesMutationParams,
+  SetRangeValuesMutation,
+} from '@univerjs/preset-sheets-core';
+import { ICommandService } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
 import { keepMovedReferences } from './movedReferences.ts';
@@ -99,5 +104,21 @@ test('adjusts whole rows and columns, names, and formulas that are dragged thems
   ]);
   workbook.undo();
   expect(shown()).toEqual(before);
+  workbook.close();
+});
+
+test('writes only the formulas near the dragged row, because large tabs have thousands', async () => {
+  const written = new Set<string>();
+  const items = Array.from({ length: 99 }, (_, row) => [2, `=A${row + 1}*5`]);
+  const workbook = openEditedWorkbook({ Kitchen: items }, (injector) => {
+    keepMovedReferences(injector);
+    injector.get(ICommandService).onCommandExecuted(({ id, params }) => {
+      const { cellValue } = params as ISetRangeValuesMutationParams;
+      if (id === SetRangeValuesMutation.id) for (const row of Object.keys(cellValue ?? {})) written.add(row);
+    });
+  });
+  await workbook.dragRows(40, 43);
+  expect([...written].map(Number).filter((row) => row < 39 || row > 43)).toEqual([]);
+  expect([39, 40, 42, 43].map((row) => workbook.formula(row, 1))).toEqual(['=A40*5', '=A41*5', '=A43*5', '=A44*5']);
   workbook.close();
 });

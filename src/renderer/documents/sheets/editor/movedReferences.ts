@@ -13,7 +13,14 @@ import {
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import { type Injector, IUniverInstanceService, UniverInstanceType, type Workbook } from '@univerjs/presets';
-import { contains, mapReferences, mapWholeReferences, type Reference, type Span } from './formulaReferences.ts';
+import {
+  contains,
+  mapReferences,
+  mapWholeReferences,
+  overlaps,
+  type Reference,
+  type Span,
+} from './formulaReferences.ts';
 import { changeFormulas, formulasIn, isOfSheet } from './workbookFormulas.ts';
 
 interface Move {
@@ -91,13 +98,17 @@ function changedNames(injector: Injector, workbook: Workbook, move: Move) {
   };
 }
 
-/** Returns null if the formula doesn't refer to the tab with the dragged rows. */
+/**
+ * Returns null if the formula reads none of the dragged rows, nor those that they push up or down. All others are written
+ * again, also if they stay the same, because the editor may have changed them.
+ */
 function formulaAfterMove(formula: string, { axis, from, target }: Move, { isAffected, row }: Origin): string | null {
-  let refersToTab = false;
+  const changed: Span = [Math.min(from[0], target - 1), Math.max(from[1], target)];
+  let readsChanged = false;
   const result = mapReferences(formula, (reference) => {
     if (!isAffected(reference)) return reference;
-    refersToTab = true;
     const span = reference[axis];
+    readsChanged ||= overlaps(changed, [Math.min(...span), Math.max(...span)]);
     const [isFirstFixed, isLastFixed] = reference.areRowsFixed;
     // A running total such as =SUM(E$2:E5) ends in its own row.
     const isRunning = axis === 'rows' && reference.isRange && isFirstFixed && !isLastFixed && span[1] === row;
@@ -108,10 +119,10 @@ function formulaAfterMove(formula: string, { axis, from, target }: Move, { isAff
   });
   const complete = mapWholeReferences(result, axis, (span, tab) => {
     if (!isAffected({ tab })) return span;
-    refersToTab = true;
+    readsChanged ||= overlaps(changed, span);
     return spanAfterMove(span, from, target);
   });
-  return refersToTab ? complete : null;
+  return readsChanged ? complete : null;
 }
 
 function positionAfterMove(position: number, from: Span, target: number): number {
