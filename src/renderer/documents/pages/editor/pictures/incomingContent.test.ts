@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
 import { notifications } from '@mantine/notifications';
+import type { Node } from 'prosemirror-model';
 import { TextSelection } from 'prosemirror-state';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
@@ -431,4 +432,42 @@ test('reports images as missing if the user has left the page meanwhile', async 
   editor.unmount();
   await vi.waitUntil(() => report.mock.calls.length > 0);
   expect(shown(editor)).toEqual(['first', 'second']);
+});
+
+test.each([
+  ['a copied text with several lines', { 'text/html': '<p>Oak</p><p>Ash</p>' }, ['a', 'bOak\nAsh'], ['paragraph']],
+  ['a plain text with several lines', { 'text/plain': 'Oak\nAsh' }, ['a', 'bOak\nAsh'], ['paragraph']],
+  [
+    'a text with a table',
+    { 'text/html': '<p>Oak</p><table><tr><td>c</td></tr></table>' },
+    ['a', 'b'],
+    ['paragraph', 'table', 'paragraph'],
+  ],
+])('keeps the table whole when %s is dropped into a cell', (_name, data: Record<string, string>, cells, below) => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const initialContent = [
+    { type: 'table', content: { type: 'tableContent', rows: [{ cells: ['a', 'b'] }] } },
+    { id: 'cursor', type: 'paragraph' },
+  ];
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: initialContent as never,
+    extensions: [dropWithPictures()],
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.focus = () => {};
+  editor.setTextCursorPosition('cursor');
+  const view = editor.prosemirrorView;
+  let end = 0;
+  view.state.doc.descendants((node, position) => {
+    if (node.text === 'b') end = position + 1;
+  });
+  vi.spyOn(view, 'posAtCoords').mockReturnValue({ pos: end, inside: end, affinity: 1 });
+  const dataTransfer = { types: Object.keys(data), getData: (type: string) => data[type] ?? '', files: [] };
+  const drop = Object.assign(new Event('drop', { bubbles: true, cancelable: true }), { dataTransfer });
+  editor.domElement?.querySelector('td')?.dispatchEvent(drop);
+  const table = editor.prosemirrorState.doc.firstChild?.firstChild?.firstChild;
+  const textOf = (cell: Node) => cell.textBetween(0, cell.content.size, '\n', '\n');
+  expect(table?.children.map((row) => row.children.map(textOf))).toEqual([cells]);
+  expect(editor.document.slice(1).map(({ type }) => type)).toEqual(below);
 });

@@ -2,8 +2,8 @@
  * Handles content from other programs that is pasted into a page or dropped on it. Pages can only show stored images.
  */
 import { createExtension, trackPosition } from '@blocknote/core';
-import type { ResolvedPos } from 'prosemirror-model';
-import { Selection, TextSelection } from 'prosemirror-state';
+import type { ResolvedPos, Slice } from 'prosemirror-model';
+import { Plugin, Selection, TextSelection } from 'prosemirror-state';
 import { cellAround, isInTable } from 'prosemirror-tables';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
@@ -16,7 +16,7 @@ import { blockIdAt, isBeforeText } from '../currentBlock.ts';
 import { deleteText } from '../layout/textAcrossCells.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { markdownAsWritten } from '../typing/pastedText.ts';
-import { insertsOf } from '../undo.ts';
+import { beginUndoStep, insertsOf } from '../undo.ts';
 import { addBlocksToClosedPage, addToClosedPage } from './closedPage.ts';
 import { hasBlocksForPage, withImagesInCells } from './contentInCells.ts';
 import { insertPictures, insertPicturesInCell, requireOpenPage } from './insertPictures.ts';
@@ -54,6 +54,32 @@ function pasteBelowTable(editor: PageEditorCore, html: string): boolean {
   const { from } = editor.prosemirrorState.selection;
   if (!isInTable(editor.prosemirrorState) || !hasBlocksForPage(editor, html)) return false;
   pasteTargetAt(editor, { from, to: from }).pasteHTML(html);
+  return true;
+}
+
+/**
+ * Drops text into a cell as if it were pasted there. The editor would split the table for several lines. Returns false for
+ * other places, and for whole blocks, for example those that are dragged by their handles.
+ */
+function dropIntoCell(editor: PageEditorCore, event: DragEvent, { openStart }: Slice, isMoved: boolean): boolean {
+  const { dataTransfer, clientX: left, clientY: top } = event;
+  const place = editor.prosemirrorView?.posAtCoords({ left, top })?.pos;
+  const html = dataTransfer?.getData(OWN_CONTENT) || dataTransfer?.getData('text/html') || '';
+  const { selection, doc } = editor.prosemirrorState;
+  if (place === undefined || (html && openStart === 0) || !cellAround(doc.resolve(place))) return false;
+  if (isMoved && place >= selection.from && place <= selection.to) return true;
+  const [from, to] = [trackPosition(editor, selection.from, 'right'), trackPosition(editor, selection.to)];
+  beginUndoStep(editor);
+  editor.transact((change) => change.setSelection(Selection.near(change.doc.resolve(place))));
+  if (!html) editor.pasteText(dataTransfer?.getData('text/plain') ?? '');
+  else if (!pasteBelowTable(editor, html)) editor.pasteHTML(html, true);
+  if (isMoved)
+    editor.transact((change) => {
+      // Undo puts the text back in the same step.
+      change.setMeta('appendedTransaction', change);
+      deleteText(change, from(), to());
+    });
+  editor.focus();
   return true;
 }
 
@@ -103,6 +129,11 @@ function ownContentTarget(editor: PageEditorCore): (html: string) => void {
 /** The editor itself would insert images with external addresses, which are lost when the page is saved. */
 export const dropWithPictures = createExtension(({ editor }) => ({
   key: 'dropWithPictures',
+  prosemirrorPlugins: [
+    new Plugin({
+      props: { handleDrop: (_view, event, slice, isMoved) => dropIntoCell(editor, event, slice, isMoved) },
+    }),
+  ],
   mount({ dom, signal }) {
     /** The empty area around the text also belongs to the page. */
     const isOnPage = ({ target }: DragEvent) =>
