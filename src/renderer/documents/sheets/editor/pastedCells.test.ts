@@ -7,7 +7,7 @@ import {
 } from '@univerjs/preset-sheets-core';
 import { CellValueType, type ICellData, Injector, IUniverInstanceService, ObjectMatrix } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
-import { pasteIntoMergedCells, readPastedCells } from './pastedCells.ts';
+import { keepFormatOfPastedLines, pasteIntoMergedCells, readPastedCells } from './pastedCells.ts';
 
 const NUMBER = CellValueType.NUMBER;
 const TEXT_FORMAT = { n: { pattern: '@@@' } };
@@ -92,4 +92,16 @@ test.each([
   );
   clipboard._pasteInternal('copied');
   expect(cells.getValue(0, 0)).toEqual(pasted);
+});
+
+test('lets cells keep their format when lines of plain text are pasted, but not when a table is', async () => {
+  const pasteTypes: string[] = [];
+  const clipboard = {
+    _pastePlainText: async (_text: string) => clipboard._pasteHTML('<table>', 'default-paste'),
+    _pasteHTML: async (_html: string, pasteType: string) => pasteTypes.push(pasteType),
+  };
+  keepFormatOfPastedLines(new Injector([[ISheetClipboardService, { useValue: clipboard as never }]]));
+  await clipboard._pastePlainText('5\n7');
+  await clipboard._pasteHTML('<table>', 'default-paste');
+  expect(pasteTypes).toEqual(['special-paste-value', 'default-paste']);
 });

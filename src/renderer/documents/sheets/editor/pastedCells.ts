@@ -85,6 +85,9 @@ export function readPastedCells(
 
 /** These are not public. */
 interface PasteSteps {
+  /** Pastes several lines or columns as a table. */
+  _pastePlainText(text: string, ...others: unknown[]): Promise<boolean>;
+  _pasteHTML(html: string, pasteType: string, ...others: unknown[]): Promise<boolean>;
   _pasteInternal(copyId: string, ...others: unknown[]): Promise<boolean>;
   /** Chooses the cells that are replaced. */
   _getPastedRange(cells: ObjectMatrix<ICellDataWithSpanAndDisplay>, target: ISheetRangeLocation): object | null;
@@ -120,6 +123,24 @@ export function pasteIntoMergedCells(injector: Injector): void {
     }
     return chooseRange(cells, target);
   };
+}
+
+/** Lets the cells keep their format when lines of plain text are pasted, which have none. */
+export function keepFormatOfPastedLines(injector: Injector): void {
+  const clipboard = injector.get(ISheetClipboardService);
+  const steps = clipboard as unknown as PasteSteps;
+  const pasteText = steps._pastePlainText.bind(clipboard);
+  const pasteHtml = steps._pasteHTML.bind(clipboard);
+  let isPlain = false;
+  steps._pastePlainText = (...text) => {
+    isPlain = true;
+    // This pastes the table before it first waits.
+    const result = pasteText(...text);
+    isPlain = false;
+    return result;
+  };
+  steps._pasteHTML = (html, pasteType, ...others) =>
+    pasteHtml(html, isPlain ? PREDEFINED_HOOK_NAME.SPECIAL_PASTE_VALUE : pasteType, ...others);
 }
 
 /** Keeps links, and lines such as "1" and "2", which are not a date. */

@@ -65,7 +65,7 @@ import { keepMergedTexts } from './mergedTexts.ts';
 import { keepMovedReferences } from './movedReferences.ts';
 import { createNewerVersion } from './newerVersion.ts';
 import { correctNumberFormats } from './numberFormats.ts';
-import { pasteIntoMergedCells, readPastedCells } from './pastedCells.ts';
+import { keepFormatOfPastedLines, pasteIntoMergedCells, readPastedCells } from './pastedCells.ts';
 import { keepPastedLines } from './pastedLines.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
 import { pastePendingCopy } from './pendingCopy.ts';
@@ -315,6 +315,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       readTypedCells(univer.__getInjector(), options.language);
       readPastedCells(univer.__getInjector(), options);
       pasteIntoMergedCells(univer.__getInjector());
+      keepFormatOfPastedLines(univer.__getInjector());
       keepTypedLists(univer.__getInjector());
       formatNewFormulas(univer.__getInjector());
       refuseOutdatedSuggestions(univer.__getInjector());
