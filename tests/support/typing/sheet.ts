@@ -48,6 +48,7 @@ const RANGE_KEYS = ['Delete', 'Control+d', 'Control+r', 'Control+c', 'Control+x'
 const WORDS = ['의자', '조명', 'oak', 'Desk', '4', '12', '30', '250'] as const;
 /** A longer text would cover the next cell while it is typed. */
 const MAX_DRAFT = 5;
+const COPY_TIMEOUT_MS = 60_000;
 const EMPTY_DRAFT = { text: '', anchor: 0, caret: 0, isEdit: false };
 
 type Action =
@@ -302,7 +303,8 @@ export async function typeInSheets(desk: TypingDesk, options: TypingOptions): Pr
           await typist.send([{ at: pointOf(first) }, { at: pointOf(last), keys: ['Shift'] }, 'Control+c']);
           // On a busy computer, the copied cells arrive late. Empty cells are copied as line breaks.
           let copied = '';
-          while (!copied) copied = await page.evaluate(() => navigator.clipboard.readText());
+          const end = Date.now() + COPY_TIMEOUT_MS;
+          while (!copied && Date.now() < end) copied = await page.evaluate(() => navigator.clipboard.readText());
           shown[index] = namedCells(copied.split('\n').map((row) => row.split('\t')));
         }
         return shown;
