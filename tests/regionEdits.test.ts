@@ -119,6 +119,29 @@ test('replaces an edit that is changed, instead of editing its result again', as
   expect(jobs.map(({ body }) => body.sourceAssetId)).toEqual([assetId, assetId, assetId]);
 });
 
+test('reopens an edit without its selection if the photo was cropped since', async () => {
+  const { page } = await openPhoto();
+  await startEdit(page, 0.25, '초록색 벽');
+  await button(page, '계속 편집').click(SOON);
+  const reopen = async () => {
+    await page.evaluate(() => location.assign('#/history'));
+    await page.locator('[data-entry="0"]').click();
+    await button(page, '설정 편집').click();
+    await expect.poll(() => page.getByLabel('요청: 영역 1').inputValue(), SOON).toBe('초록색 벽');
+  };
+  const run = button(page, '영역 편집').last();
+  await reopen();
+  await expect.poll(() => run.isEnabled(), SOON).toBe(true);
+  await page.evaluate(() => location.assign('#/board?id=board_hall'));
+  await page.locator('.react-flow__node').first().click({ force: true });
+  await button(page, '자르기').click();
+  await button(page, /^남길 영역/).press('Shift+ArrowLeft');
+  await button(page, '자르기').last().click();
+  await page.getByText('레이어가 하나로 합쳐져').waitFor(SOON);
+  await reopen();
+  await expect.poll(() => run.isEnabled(), SOON).toBe(false);
+});
+
 test('keeps people and a sketch after quitting, sends them with the request, and reopens them', async () => {
   const { cloud, program, page } = await openPhoto();
   await button(page, '사람·자동차 추가').click();

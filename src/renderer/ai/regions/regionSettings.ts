@@ -2,6 +2,8 @@
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type Box, readBox } from '../../../shared/vision/boxGeometryHelper.ts';
+import { readPhoto } from '../kit/page/useToolDraft.ts';
+import type { BoardPhoto } from '../kit/source/sourcePicture.ts';
 import { type Quality, readEditQuality } from '../tools/quality.ts';
 import { type AnalysisItem, readAnalysis, type SceneDomain } from './analysis/analysisItems.ts';
 import type { AreaReference } from './areas.ts';
@@ -40,6 +42,8 @@ export type RegionSettings = Quality & {
   /** The size of the picture as the board shows it. */
   width: number;
   height: number;
+  /** The photo that was marked. Null for results of older versions. */
+  photo: BoardPhoto | null;
   /** The finished edit that the user is changing. Its layer is replaced by the next result. */
   changedJobId: string | null;
 };
@@ -62,6 +66,7 @@ export function readRegionSettings(settings: LooseRecord): RegionSettings {
     domain: domain === 'interior' || domain === 'exterior' ? domain : null,
     width: Number(width) || 0,
     height: Number(height) || 0,
+    photo: readPhoto(settings.photo).photo ?? null,
     changedJobId: textOf(settings.changedJobId) || null,
   };
 }
@@ -86,7 +91,7 @@ function readReference(value: unknown): AreaReference | null {
 }
 
 export const REGION_PICTURE_SETTINGS = [
-  ...['areas', 'analysisItems', 'sketch', 'sketchPrompt', 'domain', 'changedJobId', 'width', 'height'],
+  ...['areas', 'analysisItems', 'sketch', 'sketchPrompt', 'domain', 'changedJobId', 'width', 'height', 'photo'],
   ...['wishes', 'atmosphere', 'isSent'],
 ];
 

@@ -93,7 +93,8 @@ export async function startRegionEdit(
   );
   const isRotated = isRotatedSince(node, source);
   const analysisItems = (!isRotated && knownAnalysis(session.board, node)?.items) || [];
-  const settings: RegionSettings = { ...edit, references, areas, analysisItems, ...pictureSize };
+  const photo = (node.id === source.nodeId && source.photo) || photoOfNode(node);
+  const settings: RegionSettings = { ...edit, references, areas, analysisItems, ...pictureSize, photo };
   const layer = await prepareLayer(session, node, {
     promptSummary: summaryOf(settings),
     intentMask: isMarked ? await intentMaskOf(edit, maskSize) : null,

@@ -46,11 +46,11 @@ export async function hasSavedMarks(source: SourcePicture | null): Promise<boole
 }
 
 /** Reads the areas, the figures and the sketch of an earlier edit. */
-async function areasOfResult({ areas, sketch }: RegionSettings, assets: ReadableAssets): Promise<Areas> {
+async function areasOfResult({ areas, sketch, photo }: RegionSettings, assets: ReadableAssets): Promise<Areas> {
   const shapes = areas.map(async ({ maskAssetId, figure }) =>
     maskAssetId && !figure ? [await restoreMask(assets, maskAssetId)] : [],
   );
-  return marksOf(areas, await Promise.all(shapes), sketch);
+  return { ...marksOf(areas, await Promise.all(shapes), sketch), ...(photo && { photo }) };
 }
 
 async function recordOfMarks(areas: Areas, picture: Size): Promise<LooseRecord> {

@@ -179,6 +179,7 @@ function editRecord(edit: RegionSettings, imageEditDomain: string): LooseRecord 
     references,
     domain,
     sourceSize: { width, height },
+    photo: edit.photo,
   };
 }
 
@@ -206,6 +207,7 @@ export const restoreRegionEdit: Restore = ({ options, apiGenerationId }) => {
       size: recordOf(edit.output).size,
       width,
       height,
+      photo: edit.photo,
       changedJobId: apiGenerationId,
     }),
   );
