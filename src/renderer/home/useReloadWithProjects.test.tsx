@@ -20,7 +20,7 @@ function Section({ reload }: { reload: () => Promise<void> }) {
   return null;
 }
 
-it('reloads when the projects of a team are listed or the connection is back, but not on each change', () => {
+it('reloads when other projects are listed, edit rights or the connection are back, but not on each change', () => {
   const own = { id: 'own', boards: [{ id: 'a' }] };
   const list = createStore(() => ({ projects: [own], isOffline: true }));
   store.current = list;
@@ -31,7 +31,11 @@ it('reloads when the projects of a team are listed or the connection is back, bu
   expect(reload).not.toHaveBeenCalled();
   act(() => list.setState({ projects: [own, { id: 'team', boards: [{ id: 'b' }] }] }));
   expect(reload).toHaveBeenCalledOnce();
-  act(() => list.setState({ isOffline: false }));
+  act(() => list.setState({ projects: [own, { id: 'team', boards: [{ id: 'c' }] }] }));
   expect(reload).toHaveBeenCalledTimes(2);
+  act(() => list.setState({ projects: [own, { id: 'team', boards: [{ id: 'c', shareRole: 'viewer' }] }] }));
+  expect(reload).toHaveBeenCalledTimes(3);
+  act(() => list.setState({ isOffline: false }));
+  expect(reload).toHaveBeenCalledTimes(4);
   act(() => root.unmount());
 });
