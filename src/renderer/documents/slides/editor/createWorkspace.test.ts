@@ -28,8 +28,7 @@ test.each<[string, (surface: Workspace['surface']) => Promise<void>, string[]]>(
   [
     'reverts only what was drawn while photos are being added',
     (surface) => {
-      surface.add(new Rect({ id: 'door', width: 10, height: 10 }));
-      surface.commit();
+      draw(surface, 'door');
       return surface.undo();
     },
     ['wall', 'oak', 'ash'],
@@ -39,8 +38,7 @@ test.each<[string, (surface: Workspace['surface']) => Promise<void>, string[]]>(
   const [oak, ash] = [Promise.withResolvers(), Promise.withResolvers()];
   const imports = [oak.promise, ash.promise];
   const { surface, insertPictures, source } = await openPage([], { importPicture: () => imports.shift() });
-  surface.add(new Rect({ id: 'wall', width: 10, height: 10 }));
-  surface.commit();
+  draw(surface, 'wall');
   void insertPictures(['oak', 'ash'].map((name) => new File([name], `${name}.png`)));
   const objectCount = surface.canvas.size();
   oak.resolve({ id: 'oak', width: 10, height: 10 });
@@ -48,7 +46,7 @@ test.each<[string, (surface: Workspace['surface']) => Promise<void>, string[]]>(
   await change(surface);
   ash.resolve({ id: 'ash', width: 10, height: 10 });
   await source.waitForInserts();
-  expect(surface.storedObjects().map(({ sornDrawingMediaId, id }) => sornDrawingMediaId ?? id)).toEqual(expected);
+  expect(shownIds(surface)).toEqual(expected);
 });
 
 test('adds the other photos if one of them is damaged', async () => {
@@ -70,21 +68,16 @@ test('stores no thumbnail of a page whose images are still being downloaded', as
 test('undoes the last edit, and not the photo that has arrived since', async () => {
   const photo = Promise.withResolvers();
   const { surface, insertPictures, source } = await openPage([], { importPicture: () => photo.promise });
-  const draw = (id: string) => {
-    surface.add(new Rect({ id, width: 10, height: 10 }));
-    surface.commit();
-  };
-  const shown = () => surface.storedObjects().map(({ sornDrawingMediaId, id }) => sornDrawingMediaId ?? id);
-  draw('wall');
+  draw(surface, 'wall');
   void insertPictures([new File(['oak'], 'oak.png')]);
   await pause(5);
-  draw('door');
+  draw(surface, 'door');
   photo.resolve({ id: 'oak', width: 10, height: 10 });
   await source.waitForInserts();
-  const steps = [shown()];
+  const steps = [shownIds(surface)];
   for (const step of ['undo', 'undo', 'redo', 'redo'] as const) {
     await surface[step]();
-    steps.push(shown());
+    steps.push(shownIds(surface));
   }
   const all = ['wall', 'door', 'oak'];
   expect(steps).toEqual([all, ['wall', 'oak'], ['wall'], ['wall', 'oak'], all]);
@@ -98,8 +91,7 @@ test.each([
   const store = createStore(() => CLOSED_SLIDES);
   const { surface, source, showPage } = await openPage([], { store });
   await surface.show({ ...BLANK, own: [], key: 0 });
-  surface.add(new Rect({ id: 'door', width: 10, height: 10 }));
-  surface.commit();
+  draw(surface, 'door');
   const overlayJson = JSON.parse(JSON.stringify(source.content().overlayJson).replace('door', id));
   const page = { overlayJson, chromeOverrides: {}, canvasBackground: {} };
   store.setState({ document: { pages: [], page, masterPage: {}, pageSetup: {} } as never });
@@ -605,6 +597,14 @@ test('finds the saved objects of an imported page, which lack fields of the canv
   expect(source.savedOverlay()).toEqual(saved);
 });
 
+function draw(surface: Workspace['surface'], id: string): void {
+  surface.add(new Rect({ id, width: 10, height: 10 }));
+  surface.commit();
+}
+
+const shownIds = (surface: Workspace['surface']) =>
+  surface.storedObjects().map(({ sornDrawingMediaId, id }) => sornDrawingMediaId ?? id);
+
 async function openThreePages(stored: object) {
   Object.assign(document, { fonts: { load: async () => [] } });
   const store = createStore(() => CLOSED_SLIDES);
@@ -634,10 +634,7 @@ async function openThreePages(stored: object) {
   return {
     surface,
     source,
-    draw(id: string) {
-      surface.add(new Rect({ id, width: 10, height: 10 }));
-      surface.commit();
-    },
+    draw: (id: string) => draw(surface, id),
     move: (pageId: string, index: number) => pageMoves.move(pageId, index).then(fillCanvas),
     undo: () => surface.undo().then(fillCanvas),
     order: () => store.getState().document?.pages.map(({ id }) => id),
