@@ -352,7 +352,7 @@ test.each<[string, row: number, entries: Value[][], string]>([
       ['Lamp', 1],
       ['Desk', 1, 9],
     ],
-    '=SUM(C3) =SUM(C7:C8)',
+    '=SUM(C3) =SUM(C6:C8)',
   ],
   ['no item above the title', 4, [['Delivery', 1, 9]], '=SUM(C3) =SUM(C7)'],
   ['no item of a new section above', 4, [['Kitchen'], ['Oven', 1, 9]], '=SUM(C3) =SUM(C8)'],
@@ -363,6 +363,39 @@ test.each<[string, row: number, entries: Value[][], string]>([
   for (const [index, values] of entries.entries()) write(row + index, 0, [values]);
   const formulas = Array.from({ length: 12 }, (_, index) => formula(index, 2));
   expect(formulas.filter(Boolean).join(' ')).toBe(expected);
+  close();
+});
+
+test.each<[string, Value[][], row: number, string]>([
+  [
+    'the total below them',
+    [
+      ['Item', 'Price'],
+      ['Oak', 5],
+      ['Total', '=SUM(B2:B2)'],
+    ],
+    1,
+    '=SUM(B2:B5)',
+  ],
+  [
+    'no total of the next section',
+    [
+      ['Oak', 5],
+      ['Total', '=SUM(B1:B1)'],
+      ['Tile', 7],
+      ['Total', '=SUM(B3:B3)'],
+    ],
+    2,
+    '=SUM(B6)',
+  ],
+])('adds three new first items whose names are typed before the prices to %s', async (_name, rows, row, expected) => {
+  const { insertRow, write, formula, undo, close } = openWorkbook({ Kitchen: rows });
+  await insertRow(row, row + 2);
+  write(row, 0, [['Elm'], ['Fir'], ['Pine']]);
+  for (const [index, price] of [1, 2, 3].entries()) write(row + index, 1, [[price]]);
+  expect(formula(rows.length + 2, 1)).toBe(expected);
+  for (let step = 0; step < 5; step += 1) undo();
+  expect(formula(rows.length - 1, 1)).toBe(rows.at(-1)?.[1]);
   close();
 });
 

@@ -9,8 +9,11 @@
 import {
   FormulaDataModel,
   type IInsertColMutationParams,
+  type IInsertRowMutationParams,
   InsertColCommand,
   InsertColMutation,
+  InsertRowCommand,
+  InsertRowMutation,
   ISheetClipboardService,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
@@ -108,6 +111,7 @@ export function addNewRowsToTotals(injector: Injector): void {
         step.undoMutations.unshift(...undos);
       };
       if (command === InsertColCommand.id) apply(totalsWithNewColumns(workbook, step));
+      if (command === InsertRowCommand.id) apply(totalsWithItems(workbook, newFirstRows(workbook, step)));
       const items = itemsAddedBy(workbook, step);
       apply(totalsWithItems(workbook, items));
       const emptySections = totalsOfEmptySections(workbook, step);
@@ -135,6 +139,32 @@ export function addNewRowsToTotals(injector: Injector): void {
       const hasOldAmount = (row: number) => !isNew(row, column) && hasAmount(sheet.getCellRaw(row, column));
       return spansOf(rows, hasOldAmount).flatMap((span) => newItems(sheet, column, span, { isNew, movedFrom }) ?? []);
     });
+  }
+
+  /**
+   * Rows between the heading and the first item belong to the list as soon as they are inserted. Later, their names would look
+   * like headings until all prices are typed.
+   */
+  function newFirstRows(workbook: Workbook, { redoMutations }: UndoStep): Items[] {
+    const insertion = redoMutations.find(({ id }) => id === InsertRowMutation.id)?.params as IInsertRowMutationParams;
+    const sheet = insertion && workbook.getSheetBySheetId(insertion.subUnitId);
+    if (!sheet) return [];
+    const rows: Span = [insertion.range.startRow, insertion.range.endRow];
+    const isList = (reference: Reference, { column, row }: Total) =>
+      reference.isRange &&
+      reference.tab === null &&
+      reference.rows[0] === rows[1] + 1 &&
+      reference.rows[1] < row &&
+      contains(reference.columns, [column, column]) &&
+      hasAmount(sheet.getCellRaw(reference.rows[0], column)) &&
+      isBelowHeading(sheet, column, rows[0]);
+    return formulasWithRanges(workbook)
+      .filter((total) => total.sheet === sheet)
+      .flatMap((total) =>
+        referencesIn(total.formula)
+          .filter((reference) => isList(reference, total))
+          .map(({ rows: list }) => ({ sheet, column: total.column, rows, list, isNew: () => true })),
+      );
   }
 
   function totalsWithItems(workbook: Workbook, items: readonly Items[]): Total[] {
@@ -201,15 +231,11 @@ export function addNewRowsToTotals(injector: Injector): void {
     const row = rowsBetween(last, end + 1).find(isTotal);
     if (row === undefined) return null;
     const total = { sheet, row, column, formula: formulaIn(sheet, row, column) };
-    const isBelowHeading = () => {
-      const above = rowsBetween(-1, first).findLast((row) => !isEmpty(row) || isHeading(sheet, row));
-      return above !== undefined && !hasAmount(sheet.getCellRaw(above, column));
-    };
     const isList = ({ rows: [start, end] }: Reference) =>
       start <= first
         ? end < last && ![...rowsBetween(end, first), ...rowsBetween(last, row)].some(isOldAmount)
         : // The new first item stands between the heading and the list, or was moved there from the list.
-          ((movedFrom && overlaps(movedFrom, [start, end])) || isBelowHeading()) &&
+          ((movedFrom && overlaps(movedFrom, [start, end])) || isBelowHeading(sheet, column, first)) &&
           rowsBetween(last, start).every((row) => isEmpty(row) && !isHeading(sheet, row));
     const list = referencesIn(total.formula).find(
       (reference) =>
@@ -264,6 +290,12 @@ function isHeading(sheet: Worksheet, row: number): boolean {
   const cells = Object.values(sheet.getCellMatrix().getRow(row) ?? {});
   const first = cells.findIndex((cell) => !isNullCell(cell) && !hasAmount(cell));
   return first >= 0 && !cells.slice(first).some(hasAmount);
+}
+
+function isBelowHeading(sheet: Worksheet, column: number, first: number): boolean {
+  const cellIn = (row: number) => sheet.getCellRaw(row, column);
+  const above = rowsBetween(-1, first).findLast((row) => !isNullCell(cellIn(row)) || isHeading(sheet, row));
+  return above !== undefined && !hasAmount(cellIn(above));
 }
 
 /** Returns the rows after the first one and before the last one. */
