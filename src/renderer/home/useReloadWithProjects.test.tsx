@@ -21,7 +21,7 @@ function Section({ reload }: { reload: () => Promise<void> }) {
 }
 
 it('reloads when other projects are listed, edit rights or the connection are back, but not on each change', () => {
-  const own = { id: 'own', boards: [{ id: 'a' }] };
+  const own = { id: 'own', boards: [{ id: 'a' }] as object[] };
   const list = createStore(() => ({ projects: [own], isOffline: true }));
   store.current = list;
   const reload = vi.fn(async () => {});
