@@ -90,6 +90,8 @@ test.each<[string, (plan: Plan) => void, number | null]>([
       );
       surface.canvas.sendObjectToBack(find('copy') as FabricObject);
       resize(find('copy'), 2);
+      const others = otherPlans(surface.ownObjects(), surface.page()?.measure as DrawingPageMeasure);
+      expect(others.map(({ id }) => id)).toEqual(['copy']);
     },
     10,
   ],
@@ -125,6 +127,16 @@ test('finds the plan whose dimensions are wrong after the scale was set on anoth
   expect(others()).toEqual(['plan']);
   await surface.undo();
   expect(others()).toEqual([]);
+});
+
+test('corrects the scale of a copy together with that of the plan', async () => {
+  const { surface, find } = await openPlan();
+  const { sornPlanScale } = find('plan') as FabricObject;
+  const size = { left: 400, top: 200, width: 800, height: 400 };
+  surface.add(new FabricImage(new Image(), { ...size, sornDrawingMediaId: 'plan', sornPlanScale }));
+  const corrected = { mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' } as const;
+  surface.setMeasure(corrected, { x: 280, y: 100 });
+  expect(otherPlans(surface.ownObjects(), corrected)).toEqual([]);
 });
 
 test('keeps the scale of a deleted plan if an image that had another scale before is left', async () => {

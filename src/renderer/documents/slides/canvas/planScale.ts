@@ -23,10 +23,16 @@ export function rememberPlan(
   { mmPerPx, calibratedAt }: DrawingPageMeasure,
   point: XY,
 ): void {
-  const plan = imagesIn(objects).findLast((image) => image.visible && image.containsPoint(new Point(point)));
+  const images = imagesIn(objects);
+  const plan = images.findLast((image) => image.visible && image.containsPoint(new Point(point)));
   if (!plan || mmPerPx === null || !calibratedAt) return;
-  const { x, y } = plan.getObjectScaling();
-  plan.set({ sornPlanScale: { x: mmPerPx * x, y: mmPerPx * y, calibratedAt } });
+  const scaling = plan.getObjectScaling();
+  const scale = { x: mmPerPx * scaling.x, y: mmPerPx * scaling.y };
+  // Copies of the plan show the same walls.
+  for (const copy of images.filter(({ sornDrawingMediaId: id }) => id && id === plan.sornDrawingMediaId)) {
+    if (copy.sornPlanScale) copy.set({ sornPlanScale: { ...copy.sornPlanScale, ...scale } });
+  }
+  plan.set({ sornPlanScale: { ...scale, calibratedAt } });
 }
 
 export function planOf(

@@ -316,9 +316,12 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       object.id ??= newObjectId();
       applyAccess(object);
     }
-    // The scale follows only one image. A copy of the plan can be resized without changing it.
+    // The scale follows only one image. A copy of the plan can be resized without changing it, and is then a plan with
+    // another scale.
     for (const image of imagesIn(objects)) {
-      if (image.sornPlanScale && planOf(ownObjects(), image.sornPlanScale)) image.set({ sornPlanScale: undefined });
+      const { sornPlanScale } = image;
+      if (!sornPlanScale || !planOf(ownObjects(), sornPlanScale)) continue;
+      image.set({ sornPlanScale: { ...sornPlanScale, calibratedAt: new Date().toISOString() } });
     }
     const master = canvas.getObjects().findIndex(({ sornMasterObject }) => sornMasterObject);
     canvas.insertAt(master < 0 ? canvas.size() : master, ...objects);
