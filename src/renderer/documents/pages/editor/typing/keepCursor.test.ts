@@ -293,26 +293,31 @@ test('Tab never leaves the text, except at the start of the page', () => {
 test.each([
   ['Backspace', 'below', 'start'],
   ['Delete', 'above', 'end'],
-] as const)('%s selects an estimate before it deletes it, and inserted emoji leave it in place', (key, line, edge) => {
-  const blocks = [
-    { id: 'above', type: 'paragraph', content: 'a' },
-    { id: 'estimate', type: 'estimate' },
-    { id: 'below', type: 'paragraph', content: 'b' },
-  ] as PagePartialBlock[];
-  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: blocks, extensions: [keepCursor()] });
-  editor.mount(document.body.appendChild(document.createElement('div')));
-  const view = editor.prosemirrorView;
-  const press = () => view?.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key })));
-  editor.setTextCursorPosition(line, edge);
-  press();
-  expect(editor.document.map(({ id }) => id)).toEqual(['above', 'estimate', 'below']);
-  expect(editor.getTextCursorPosition().block.id).toBe('estimate');
-  editor.domElement?.dispatchEvent(new InputEvent('beforeinput', { inputType: 'insertText', data: '🙂' }));
-  expect(textsOf(editor as unknown as PageEditorCore)).toEqual(['a', '🙂', 'b']);
-  editor.setTextCursorPosition('estimate');
-  press();
-  expect(editor.getBlock('estimate')).toBeUndefined();
-});
+] as const)(
+  '%s selects an estimate before the next press deletes it, and emoji leave it in place',
+  (key, line, edge) => {
+    const blocks = [
+      { id: 'above', type: 'paragraph', content: 'a' },
+      { id: 'estimate', type: 'estimate' },
+      { id: 'below', type: 'paragraph', content: 'b' },
+    ] as PagePartialBlock[];
+    const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: blocks, extensions: [keepCursor()] });
+    editor.mount(document.body.appendChild(document.createElement('div')));
+    const view = editor.prosemirrorView;
+    const press = (repeat = false) =>
+      view?.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key, repeat })));
+    editor.setTextCursorPosition(line, edge);
+    press();
+    press(true);
+    expect(editor.document.map(({ id }) => id)).toEqual(['above', 'estimate', 'below']);
+    expect(editor.getTextCursorPosition().block.id).toBe('estimate');
+    editor.domElement?.dispatchEvent(new InputEvent('beforeinput', { inputType: 'insertText', data: '🙂' }));
+    expect(textsOf(editor as unknown as PageEditorCore)).toEqual(['a', '🙂', 'b']);
+    editor.setTextCursorPosition('estimate');
+    press();
+    expect(editor.getBlock('estimate')).toBeUndefined();
+  },
+);
 
 const IMAGE_ROW = { type: 'imageRow', children: [{ type: 'image' }, { type: 'image' }] } as PagePartialBlock;
 

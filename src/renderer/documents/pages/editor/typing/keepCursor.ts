@@ -69,6 +69,11 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
           if (added !== null) return tr.setSelection(Selection.near(tr.doc.resolve(added)));
           return isSingleCell(before) ? null : tr.setSelection(endOfCell(selection));
         },
+        props: {
+          // A held key would first select the estimate or image beside the text, and then delete it.
+          handleKeyDown: ({ state }, { key, repeat }) =>
+            repeat && ['Backspace', 'Delete'].includes(key) && state.selection instanceof NodeSelection,
+        },
       }),
     ],
     mount({ dom, signal }) {
