@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { calculateFormulas } from './calculateFormulas.ts';
 
 async function calculated(row: object, facts = {}) {
-  const sheet = { id: 's', name: 's', rowCount: 9, columnCount: 9, cellData: { 0: { ...row } } };
+  const sheet = { id: 's', name: 's', rowCount: 9, columnCount: 20, cellData: { 0: { ...row } } };
   const { sheets } = await calculateFormulas({ id: 'w', sheetOrder: ['s'], sheets: { s: sheet }, ...facts });
   return Object.values(sheets.s?.cellData?.[0] ?? {});
 }
@@ -30,6 +30,33 @@ test('shows a date plus a number as a date, and the difference of two dates as a
     [30, 'bold'],
     [92_830, 'bold'],
   ]);
+});
+
+test('shows calculated days as dates, and added times as hours', async () => {
+  const results = {
+    '=EOMONTH(A1,1)': [46_418, 'yyyy. m. d.'],
+    '=WORKDAY(A1,5)': [46_392, 'yyyy. m. d.'],
+    '=WORKDAY.INTL(A1,5,1,A1+1)': [46_393, 'yyyy. m. d.'],
+    '=EOMONTH("2026-12-29",0)': [46_387, 'yyyy-mm-dd'],
+    '=B1+B1': [1.5, '[h]:mm'],
+    '=B1-B1/2': [0.375, 'h:mm'],
+    '=B1-C1': [0.25, '[h]:mm'],
+    '=C1-B1': [-0.25, undefined],
+    '=SUM(B1:C1)': [1.25, '[h]:mm'],
+  };
+  const cells = await calculated(
+    [
+      { v: 46_385, s: 'day' },
+      { v: 0.75, s: 'time' },
+      { v: 0.5, s: 'time' },
+      ...Object.keys(results).map((f) => ({ f })),
+    ],
+    { styles: { day: { n: { pattern: 'yyyy. m. d.' } }, time: { n: { pattern: 'h:mm' } } } },
+  );
+  const shown = cells
+    .slice(3)
+    .map((cell) => [cell?.v, (cell?.s as { n?: { pattern: string } } | undefined)?.n?.pattern]);
+  expect(shown).toEqual(Object.values(results));
 });
 
 test('shows payments in won if the sheet was edited in English', async () => {

@@ -1,20 +1,62 @@
 /**
- * Shows the result of "=A1+30" as a date if A1 contains one, like other spreadsheets. The editor loses the format when it
- * adds or subtracts, and would show 46415.
+ * Shows the results of formulas with dates and times as such, like other spreadsheets. The editor loses the format when it
+ * adds or subtracts, and would show 46415 for "=A1+30".
  */
-import type { BaseValueObject, FunctionVariantType, NumberValueObject } from '@univerjs/preset-sheets-core';
-import type { Injector } from '@univerjs/presets';
+import type {
+  ArrayValueObject,
+  BaseValueObject,
+  FunctionVariantType,
+  NumberValueObject,
+} from '@univerjs/preset-sheets-core';
+import { type Injector, numfmt } from '@univerjs/presets';
 import { correctFunction } from './correctFunction.ts';
+
+/** Unlike "h:mm", it shows 30 hours as 30:00, not as 6:00. */
+const HOURS = '[h]:mm';
+const DATE = 'yyyy-mm-dd';
 
 export function keepDatesInSums(injector: Injector): void {
   correctFunction(injector, ['PLUS', 'MINUS'], (calculate, name) => (...values) => {
     const result = calculate(...values);
+    if (!isNumber(result)) return result;
     const dates = values.filter(isDate);
     // The difference of two dates is a number of days.
     const [date] = dates.length === 1 && (name === 'PLUS' || dates[0] === values[0]) ? dates : [];
-    if (date && isNumber(result)) result.setPattern(date.getPattern());
+    if (date) result.setPattern(date.getPattern());
+    else if (dates.length === 2 && dates.every(isTime)) showHours(result);
     return result;
   });
+  correctFunction(injector, ['SUM'], (calculate) => (...values) => {
+    const result = calculate(...values);
+    const first = firstCell(values[0] as FunctionVariantType);
+    if (isNumber(first) && isTime(first) && isNumber(result)) showHours(result);
+    return result;
+  });
+}
+
+export function showCalculatedDays(injector: Injector): void {
+  correctFunction(injector, ['EOMONTH', 'WORKDAY', 'WORKDAY.INTL'], (calculate) => (...values) => {
+    // WORKDAY.INTL would count from 1900 if the first day is in a cell.
+    const cells = values.map((value) => (hasOneCell(value) ? firstCell(value) : value));
+    const result = calculate(...cells);
+    const [start] = cells;
+    if (isNumber(result)) result.setPattern(start && isDate(start) ? start.getPattern() : DATE);
+    return result;
+  });
+}
+
+/** Negative times can't be shown. */
+function showHours(result: NumberValueObject): void {
+  if (result.getValue() >= 0) result.setPattern(HOURS);
+}
+
+function hasOneCell(value: FunctionVariantType): boolean {
+  const cells = value as ArrayValueObject;
+  return !value.isArray() || (cells.getRowCount() === 1 && cells.getColumnCount() === 1);
+}
+
+function firstCell(value: FunctionVariantType): FunctionVariantType {
+  return value.isArray() ? (value as ArrayValueObject).getFirstCell() : value;
 }
 
 function isNumber(value: FunctionVariantType): value is NumberValueObject {
@@ -23,4 +65,8 @@ function isNumber(value: FunctionVariantType): value is NumberValueObject {
 
 function isDate(value: FunctionVariantType): value is NumberValueObject {
   return isNumber(value) && value.isDateFormat();
+}
+
+function isTime(value: NumberValueObject): boolean {
+  return numfmt.getFormatInfo(value.getPattern()).type === 'time';
 }
