@@ -136,7 +136,8 @@ export function firstTextOf(root: Element): Text | null {
   return null;
 }
 
-function numberOfItem(item: HTMLLIElement): number {
+/** Returns the number that a browser shows. */
+export function numberOfItem(item: HTMLLIElement): number {
   let count = 0;
   for (let above: Element | null = item; above; above = above.previousElementSibling) {
     if (!(above instanceof HTMLLIElement)) continue;

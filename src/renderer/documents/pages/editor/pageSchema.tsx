@@ -64,8 +64,11 @@ interface TableNode {
   extend(more: { addAttributes(this: { parent?: () => object }): object }): TableNode;
 }
 
-/** The editor ignores the start number of a pasted list if its first item has a list of its own. */
-function withStart(spec: typeof textBlocks.numberedListItem): typeof spec {
+/**
+ * The editor ignores the start number of a pasted list if its first item has a list of its own. In the HTML for other
+ * programs, it begins a new list below each indented paragraph, so all clauses of a contract would be number 1.
+ */
+function withNumbers(spec: typeof textBlocks.numberedListItem): typeof spec {
   const { implementation } = spec;
   const parse: typeof implementation.parse = (element) => {
     const props = implementation.parse?.(element);
@@ -74,7 +77,14 @@ function withStart(spec: typeof textBlocks.numberedListItem): typeof spec {
     const start = element.matches(':first-child') ? Number(list?.getAttribute('start')) : 0;
     return props && start > 1 ? { ...props, start } : props;
   };
-  return { ...spec, implementation: { ...implementation, parse } };
+  const toExternalHTML: typeof implementation.toExternalHTML = (block, editor, context) => {
+    const output = implementation.toExternalHTML?.call({}, block, editor, context);
+    const item = output?.dom.firstChild;
+    const shown = editor.domElement?.querySelector<HTMLElement>(`[data-id="${block.id}"] [data-index]`);
+    if (item instanceof HTMLLIElement && shown) item.value = Number(shown.dataset.index);
+    return output;
+  };
+  return { ...spec, implementation: { ...implementation, parse, toExternalHTML } };
 }
 
 const spaced = <Spec extends { config: { propSchema: PropSchema } }>(spec: Spec) => withProps(spec, PAGE_SPACING_PROP);
@@ -85,7 +95,7 @@ export const pageSchema = BlockNoteSchema.create({
     heading: spaced(createHeadingBlockSpec({ levels: [1, 2, 3], allowToggleHeadings: false })),
     quote: spaced(textBlocks.quote),
     bulletListItem: spaced(textBlocks.bulletListItem),
-    numberedListItem: spaced(withStart(textBlocks.numberedListItem)),
+    numberedListItem: spaced(withNumbers(textBlocks.numberedListItem)),
     checkListItem: spaced(textBlocks.checkListItem),
     toggleListItem: spaced(textBlocks.toggleListItem),
     codeBlock,

@@ -142,3 +142,24 @@ test('keeps a seal in its line when the line is copied', async () => {
   expect(pasted.map(({ content }) => content)).toEqual([title!.content, signed!.content]);
   root.unmount();
 });
+
+test('copies the numbers of a list as the page shows them', () => {
+  const item = (content: string, ...children: object[]) => ({ type: 'numberedListItem', content, children });
+  const text = (content: string) => ({ type: 'paragraph', content });
+  const blocks = [item('Term', text('30 days')), item('Price', item('Deposit')), item('Warranty'), text('Signature')];
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: blocks as PagePartialBlock[],
+    extensions: [copyWithPictures()],
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const copyFrom = (index: number) => {
+    editor.setSelection(editor.document[index]!, editor.document[3]!);
+    const clipboardData = clipboard();
+    editor.domElement?.dispatchEvent(Object.assign(new Event('copy', { cancelable: true }), { clipboardData }));
+    return clipboardData;
+  };
+  expect(copyFrom(0).getData('text/plain')).toBe('1. Term\n30 days\n2. Price\n  1. Deposit\n3. Warranty\nSignature');
+  expect(copyFrom(2).getData('text/plain')).toBe('3. Warranty\nSignature');
+  expect(copyFrom(2).getData('text/html')).toContain('<ol start="3"><li value="3">');
+});

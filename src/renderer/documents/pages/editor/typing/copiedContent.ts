@@ -4,10 +4,13 @@ import { tableToText, textFormatFor } from '../../../../../shared/board/table/ta
 import { CELL_BORDERS_PROP, cellBordersOf, parseBorderGrid } from '../../../../../shared/pages/pageCellBorders.ts';
 import { darkCellFill } from '../../../../../shared/pages/pageCellFills.ts';
 import { hasOnlyCells, readCells, readWholeTable } from '../../../../board/nodes/table/readCells.ts';
+import { numberOfItem } from '../../../../board/text/copiedLines.ts';
 
 /** The editor writes this character into empty paragraphs. Other programs show it as a box. */
 const EMPTY = '\ufffc';
 const EMPTY_AT_END = new RegExp(`(<p[^>]*>${EMPTY}</p>)+$`);
+/** Some programs only read the first number of a list, and not those of its items. */
+const NUMBERED_LIST = /<ol[^>]*>(?=<li[^>]* value="(\d+)")/g;
 
 /** Other programs don't know the editor's attributes and styles. */
 const LINES = { default: '1px solid #bfbfbf', thick: '2px solid #262626', dotted: '1px dotted #bfbfbf', none: 'none' };
@@ -16,7 +19,8 @@ const AMOUNTS = '[data-column="q"], [data-column="p"], [data-column="a"]';
 
 /** `own` is the same content as the editor copies it for pages. Only there, tables have their lines. */
 export function correctCopied(html: string, own = ''): { html: string; text: string } {
-  const corrected = withCellStyles(html.replace(EMPTY_AT_END, '').replaceAll(EMPTY, '<br>'), own);
+  const numbered = html.replace(NUMBERED_LIST, '<ol start="$1">');
+  const corrected = withCellStyles(numbered.replace(EMPTY_AT_END, '').replaceAll(EMPTY, '<br>'), own);
   return { html: corrected, text: textOfCells(corrected) ?? textOf(corrected) };
 }
 
@@ -88,8 +92,7 @@ function textOf(html: string): string {
   for (const image of body.querySelectorAll('img')) image.replaceWith(`${image.alt}\n`);
   for (const cell of body.querySelectorAll(SAME_LINE)) cell.prepend('\t');
   for (const item of body.querySelectorAll('li')) {
-    const list = item.closest('ol, ul');
-    const number = list instanceof HTMLOListElement ? list.start + [...list.children].indexOf(item) : null;
+    const number = item.closest('ol, ul')?.localName === 'ol' ? numberOfItem(item) : null;
     const depth = item.dataset.nestingLevel ?? 0;
     const box = item.querySelector<HTMLInputElement>(':scope > input');
     const mark = box ? (box.checked ? '☑' : '☐') : '•';
