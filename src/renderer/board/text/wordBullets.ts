@@ -1,7 +1,7 @@
-/** Word writes its bullets as letters of a symbol font. In any other font, "●" is the letter "l". */
+/** Word and PowerPoint write bullets as letters of a symbol font. In any other font, "●" is the letter "l". */
 
 /** Matches the numbers and bullets of lists. */
-export const MARKS = '[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i]';
+export const MARKS = '[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i], span[style*="mso-special-format" i]';
 const SYMBOL_FONT = /wingdings|symbol|webdings/i;
 
 /** Corrects the bullets of copied HTML. Returns the same HTML if there are none. */
@@ -22,7 +22,7 @@ export function textWithBullets(text: string, html: string): string {
 }
 
 function findBullets(html: string): HTMLElement[] {
-  if (!/mso-list:\s*ignore/i.test(html) || !SYMBOL_FONT.test(html)) return [];
+  if (!/mso-list:\s*ignore|mso-special-format/i.test(html) || !SYMBOL_FONT.test(html)) return [];
   // Parsing does not run scripts or load any resources.
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   return [...body.querySelectorAll<HTMLElement>(MARKS)].filter((mark) => {

@@ -15,7 +15,7 @@ import { withBullets } from '../../../../board/text/wordBullets.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
 import { withNamedColors } from './pastedColors.ts';
-import { EMPTY_LINE, withListBelowText, withListNumbers } from './pastedLists.ts';
+import { EMPTY_LINE, withCheckboxes, withListBelowText, withListNumbers } from './pastedLists.ts';
 import { withoutLayoutTables, withSeparateLines } from './separateLines.ts';
 
 /** Returns false if nothing has to be corrected. */
@@ -39,7 +39,8 @@ export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEd
 
 export function correctedHtml({ html, text }: { html: string; text: string }, isInCell: boolean): string {
   if (html) {
-    const withLists = withListNumbers(withBullets(withoutLayoutTables(withoutHiddenText(html))), isInCell);
+    const visible = withoutLayoutTables(withoutHiddenText(html));
+    const withLists = withListNumbers(withBullets(withCheckboxes(visible, isInCell)), isInCell);
     const withRows = withCompleteRows(
       withoutCoveredRows(withoutHiddenCells(withCellStyles(withoutEmptyRest(withLimitedSpans(withLists))))),
     );

@@ -13,13 +13,20 @@ const item = (text: string) => `<li class=MsoNormal style='mso-list:l0 level1 lf
 const googleItem = (style: string, text: string) =>
   `<li dir="ltr" style="list-style-type:${style};font-size:11pt;" aria-level="1"><p dir="ltr" role="presentation"><span>${text}</span></p></li>`;
 
+const googleTask = (isChecked: boolean, text: string) =>
+  `<li dir="ltr" role="checkbox" aria-checked="${isChecked}" style="list-style-type:none;" aria-level="1"><img src="data:image/png;base64,iVBORw0KGgo=" alt="box" aria-roledescription="checkbox" /><p dir="ltr" style="display:inline-block;" role="presentation"><span>${text}</span></p></li>`;
+
+const slideLine = (indent: string, format: string, mark: string, text: string) =>
+  `<div style='margin-left:${indent};text-indent:-.25in'><span style='font-size:20pt'><span style='mso-special-format:${format};font-family:${mark.length > 1 ? 'Arial' : 'Wingdings'}'>${mark}</span></span><span lang=KO>${text}</span></div>\n`;
+
 type Block = ReturnType<typeof editor.tryParseHTMLToBlocks>[number];
 const editor = BlockNoteEditor.create({ schema: pageSchema });
 
 /** For example "3.Floor(가. Oak)" for a list that starts with 3. The following items begin with "+". */
 function describe({ type, props, content, children }: Block): string {
   const number = 'start' in props && props.start ? `${props.start}.` : '+';
-  const mark = { numberedListItem: number, bulletListItem: '*' }[type as string] ?? '';
+  const box = 'checked' in props && props.checked ? '[x]' : '[]';
+  const mark = { numberedListItem: number, bulletListItem: '*', checkListItem: box }[type as string] ?? '';
   const text = Array.isArray(content) ? content.map((part) => ('text' in part ? part.text : '')).join('') : type;
   return `${mark}${text}${children.length > 0 ? `(${children.map(describe).join(' | ')})` : ''}`;
 }
@@ -66,7 +73,17 @@ test.each([
     '<ol start="2"><li><p>a</p><ul><li><p>b</p></li></ul></li><li><p>c</p><ol><li>d</li></ol></li></ol>',
     ['2.a(*b)', '+c(+d)'],
   ],
-])('keeps the numbers of %s', (_, html, blocks) => {
+  ['a checklist of Google Docs', `<ul>${googleTask(true, 'a')}${googleTask(false, 'b')}</ul>`, ['[x]a', '[]b']],
+  [
+    'a slide of PowerPoint',
+    slideLine('0in', 'bullet', 'l', 'a') +
+      slideLine('.5in', 'bullet', 'n', 'b') +
+      slideLine('0in', '"numbullet3\\,1"', '1.', 'c') +
+      slideLine('0in', '"numbullet3\\,1"', '2.', 'd') +
+      "<p style='margin-left:0in'><span>e</span></p>",
+    ['*a(*b)', '+c', '+d', 'e'],
+  ],
+])('keeps the numbers and marks of %s', (_, html, blocks) => {
   const corrected = correctedHtml({ html, text: '' }, false);
   expect(editor.tryParseHTMLToBlocks(corrected).map(describe)).toEqual(blocks);
   // The corrected content is pasted again, so it must not change any more.

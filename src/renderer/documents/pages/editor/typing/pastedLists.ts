@@ -28,14 +28,14 @@ const STYLED_TYPES: Readonly<Record<string, string>> = {
 
 interface ListLine {
   line: HTMLElement;
-  /** The outermost level is 1. */
+  /** Higher for indented lines. */
   level: number;
   /** For example "1.", "가." or "•". */
   mark: string;
 }
 
 export function withListNumbers(html: string, isInCell: boolean): string {
-  if (!/mso-list|<ol/i.test(html)) return html;
+  if (!/mso-list|mso-special-format|<ol/i.test(html)) return html;
   const { body, documentElement } = new DOMParser().parseFromString(html, 'text/html');
   const before = documentElement.outerHTML;
   for (const list of body.querySelectorAll<HTMLOListElement>('ol:not([type])')) {
@@ -54,7 +54,7 @@ export function withListNumbers(html: string, isInCell: boolean): string {
   for (const element of body.querySelectorAll(MARKS)) {
     const mark = element.textContent.replace(/\s+/g, ' ').trim() || (element.querySelector('img') ? '•' : '');
     const line = element.closest<HTMLElement>('p, div, h1, h2, h3, h4, h5, h6');
-    const level = Number(WORD_LIST.exec(line?.getAttribute('style') ?? '')?.[1]);
+    const level = line ? levelOf(line) : 0;
     if (!isInCell && mark && level && line?.matches('p, div') && !line.closest('td, th, li')) {
       lines.push({ line, level, mark });
       element.remove();
@@ -66,6 +66,26 @@ export function withListNumbers(html: string, isInCell: boolean): string {
     line.setAttribute('style', (line.getAttribute('style') ?? '').replace(WORD_LIST, ''));
   // Not only the body, because the editor recognizes Word by the attributes of the document.
   return documentElement.outerHTML === before ? html : documentElement.outerHTML;
+}
+
+/** Google Docs copies the boxes of a checklist as images. */
+export function withCheckboxes(html: string, isInCell: boolean): string {
+  if (!/role=["']?checkbox/i.test(html)) return html;
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const items = body.querySelectorAll('li[role="checkbox"]');
+  for (const item of items) {
+    const isChecked = item.ariaChecked === 'true';
+    item.querySelector(':scope > img')?.remove();
+    item.removeAttribute('role');
+    if (isInCell || item.closest('td, th')) firstTextOf(item)?.before(isChecked ? '☑ ' : '☐ ');
+    else {
+      const box = body.ownerDocument.createElement('input');
+      box.type = 'checkbox';
+      box.toggleAttribute('checked', isChecked);
+      item.prepend(box);
+    }
+  }
+  return items.length > 0 ? body.innerHTML : html;
 }
 
 /**
@@ -93,6 +113,14 @@ function markOfItem(item: HTMLLIElement, number: number): Node | string {
   mark.setAttribute('style', 'mso-list:Ignore');
   mark.textContent = text;
   return mark;
+}
+
+/** Returns 0 if the line is not part of a list. */
+function levelOf(line: HTMLElement): number {
+  const level = Number(WORD_LIST.exec(line.getAttribute('style') ?? '')?.[1]);
+  // PowerPoint only writes the indent.
+  const isOnSlide = line.querySelector('[style*="mso-special-format" i]') !== null;
+  return level || (isOnSlide ? 1 + (Number.parseFloat(line.style.marginLeft) || 0) : 0);
 }
 
 /** Converts the lines to list items. Lines of a deeper level belong to the item above. */
