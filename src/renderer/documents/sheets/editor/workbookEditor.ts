@@ -53,6 +53,7 @@ import { keepFormulasWhole } from './formulaParts.ts';
 import { refuseOutdatedSuggestions } from './functionSuggestions.ts';
 import { showGeneralNumbers } from './generalNumbers.ts';
 import { addNewRowsToTotals } from './growingTotals.ts';
+import { selectClickedHeaders } from './headerClicks.ts';
 import { HIDDEN_ENTRIES } from './hiddenEntries.ts';
 import { keepHighlightsOutOfInsertedCells } from './insertedCells.ts';
 import { addJumpKeys } from './jumpKeys.ts';
@@ -145,6 +146,7 @@ const LOCALES = {
 
 showGeneralNumbers();
 moveFixedReferencesOfRules();
+selectClickedHeaders();
 
 export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const { container, isDark, onChange, onStartTyping } = options;
