@@ -1,4 +1,5 @@
 /** Formats cell values for the preview image of a sheet. Only common number formats are supported. */
+import { withKoreanNumerals } from './koreanNumerals.ts';
 
 const MAX_CELL_CHARS = 200;
 const DAY_MS = 86_400_000;
@@ -16,7 +17,9 @@ export function formatNumber(value: number, numberFormat = 'General'): string {
   const [section = ''] = numberFormat.split(';');
   const format = section.replace(/"[^"]*"|\[[^\]]*\]|\\./g, '');
   if (/\[h+\]/i.test(section)) return elapsedTime(value);
-  if (/^\s*(?:general|@)?\s*$/i.test(format)) return generalText(value);
+  const { before, after } = textsAround(section);
+  if (/^\s*(?:general|@)?\s*$/i.test(format))
+    return withKoreanNumerals(`${before}${generalText(value)}${after}`, section);
   if (/[ymdhs]|aaa/i.test(format)) return formatDate(value, format);
   // "0.0#" shows one decimal, and a second one only if it isn't 0.
   const [, decimals = '', optional = ''] = /\.(?=[0#?])(0*)([#?]*)/.exec(format) ?? [];
@@ -29,9 +32,8 @@ export function formatNumber(value: number, numberFormat = 'General'): string {
     useGrouping: format.includes(','),
     signDisplay: 'negative',
   }).format((percent ? value * 100 : value) / divisorOf(format));
-  const { before, after } = textsAround(section);
   const sign = number.startsWith('-') ? '-' : '';
-  return `${sign}${before}${number.slice(sign.length)}${percent ? '%' : ''}${after}`;
+  return withKoreanNumerals(`${sign}${before}${number.slice(sign.length)}${percent ? '%' : ''}${after}`, section);
 }
 
 /** An empty section hides its numbers: ";;;" hides all, and "0;-0;" hides zeros. */
@@ -52,15 +54,15 @@ function generalText(value: number): string {
   return String(Number.isInteger(value) ? value : Number(value.toPrecision(Math.max(10, digits))));
 }
 
-/** The parts of a format: quoted text, an escaped letter, [$€-407], a currency, spacing, other brackets, and digits. */
-const FORMAT_PARTS = /"([^"]*)"|\\(.)|\[\$([^\]-]*)[^\]]*\]|([₩$€£¥])|[_*].|\[[^\]]*\]|([#0?])/g;
+/** The parts of a format: quoted text, an escaped letter, [$€-407], a currency, spacing, other brackets, and the number. */
+const FORMAT_PARTS = /"([^"]*)"|\\(.)|\[\$([^\]-]*)[^\]]*\]|([₩$€£¥])|[_*].|\[[^\]]*\]|([#0?@]|General)/gi;
 
 /** Returns the currency or unit that a number format writes beside the number. */
 function textsAround(section: string): { before: string; after: string } {
   const texts = { before: '', after: '' };
   let side: keyof typeof texts = 'before';
-  for (const [, quoted, escaped, bracketed, symbol, digit] of section.matchAll(FORMAT_PARTS)) {
-    if (digit) side = 'after';
+  for (const [, quoted, escaped, bracketed, symbol, number] of section.matchAll(FORMAT_PARTS)) {
+    if (number) side = 'after';
     texts[side] += quoted ?? escaped ?? bracketed ?? symbol ?? '';
   }
   return texts;

@@ -71,6 +71,7 @@ test('writes amounts in Korean words', async () => {
     { f: '=NUMBERSTRING(2026,3)' },
     { f: '=NUMBERSTRING(123456789,2)' },
     { f: '=NUMBERSTRING(100010005,2)' },
+    { f: '=TEXT(13501005,"[DBNum4]G/표준")&"원정"' },
   ]);
   expect(cells.map((cell) => cell?.v)).toEqual([
     '일금 일천삼백오십만일천오원정',
@@ -78,6 +79,7 @@ test('writes amounts in Korean words', async () => {
     '이영이육',
     '壹億貳阡參百四拾伍萬六阡七百八拾九',
     '壹億壹萬伍',
+    '일천삼백오십만일천오원정',
   ]);
 });
 

@@ -24,12 +24,12 @@ export function correctFormulas(injector: Injector): void {
   keepFormulasWhole(injector);
   keepDatesInSums(injector);
   showCalculatedDays(injector);
-  writeAmountsInKorean(injector);
   truncateNegativeNumbers(injector);
   compareWholeTexts(injector);
   readEmptyCriteriaAsZero(injector);
   findNoEmptyCells(injector);
-  writeWeekdaysInKorean(injector);
+  readKoreanFormats(injector);
+  writeAmountsInKorean(injector);
   readDateTexts(injector);
 }
 
@@ -140,8 +140,11 @@ function readDateTexts(injector: Injector): void {
   );
 }
 
-/** Korean spreadsheets write "토" for the format "aaa" and "토요일" for "aaaa", and use English names only for "ddd". */
-function writeWeekdaysInKorean(injector: Injector): void {
+/**
+ * Korean spreadsheets write "토" for the format "aaa" and "토요일" for "aaaa", and use English names only for "ddd". They call the
+ * format "General" "G/표준".
+ */
+function readKoreanFormats(injector: Injector): void {
   correctFunction(
     injector,
     ['TEXT'],
@@ -150,9 +153,10 @@ function writeWeekdaysInKorean(injector: Injector): void {
 }
 
 function inKorean(format: Value): Value {
-  const pattern = String(format.getValue());
-  const isWeekday = format.isString() && /aaa/i.test(pattern.replace(/"[^"]*"/g, ''));
-  return isWeekday ? StringValueObject.create(`[$-412]${pattern}`) : format;
+  if (!format.isString()) return format;
+  const pattern = String(format.getValue()).replaceAll('G/표준', 'General');
+  const isWeekday = /aaa/i.test(pattern.replace(/"[^"]*"/g, ''));
+  return StringValueObject.create(isWeekday ? `[$-412]${pattern}` : pattern);
 }
 
 function contains(value: Value, isMeant: (value: Value) => boolean): boolean {

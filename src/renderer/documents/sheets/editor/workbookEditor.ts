@@ -57,6 +57,7 @@ import { selectClickedHeaders } from './headerClicks.ts';
 import { HIDDEN_ENTRIES } from './hiddenEntries.ts';
 import { keepHighlightsOutOfInsertedCells } from './insertedCells.ts';
 import { addJumpKeys } from './jumpKeys.ts';
+import { showAmountsInKorean } from './koreanAmounts.ts';
 import { keepUndoOfLargeTabs } from './largeTabs.ts';
 import { copyLateResults } from './lateResults.ts';
 import { askBeforeLoadingImages } from './linkedImages.ts';
@@ -313,6 +314,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       continueKoreanNames(univer.__getInjector());
       continuePatterns(univer.__getInjector());
       correctNumberFormats(univer.__getInjector(), columns.noteFormat);
+      showAmountsInKorean(univer.__getInjector());
       keepPlainTexts(univer.__getInjector());
       readTypedCells(univer.__getInjector(), options.language);
       readPastedCells(univer.__getInjector(), options);
