@@ -1,10 +1,10 @@
-import { SetNumfmtCommand } from '@univerjs/preset-sheets-core';
+import { BEFORE_CELL_EDIT, SetNumfmtCommand, SheetInterceptorService } from '@univerjs/preset-sheets-core';
 import { CellValueType, numfmt } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { correctNumberFormats } from './numberFormats.ts';
 import { openTestWorkbook } from './testWorkbook.ts';
 
-function openFormattedWorkbook(cells: { v: string | number; f?: string }[]) {
+function openFormattedWorkbook(cells: { v: string | number; f?: string; t?: CellValueType }[]) {
   const cellData = {
     0: Object.fromEntries(cells.map((cell, column) => [column, { t: CellValueType.STRING, ...cell }])),
   };
@@ -45,4 +45,16 @@ test.each([
   const style = workbook.workbook.getStyles().getStyleByCell(workbook.cell(0));
   expect(numfmt.format(style?.n?.pattern ?? '', -5_000)).toBe(shown);
   workbook.close();
+});
+
+test('lets users edit the number of a cell without the unit that its format adds', () => {
+  const { workbook, injector, close } = openFormattedWorkbook([{ v: 12, t: CellValueType.NUMBER }, { v: '3평' }]);
+  const worksheet = workbook.getActiveSheet();
+  const { writeCellInterceptor } = injector.get(SheetInterceptorService);
+  const edited = ['12평', '3평'].map((v, col) => {
+    const context = { workbook, worksheet, unitId: 'w', subUnitId: 'Estimate', row: 0, col, origin: null };
+    return writeCellInterceptor.fetchThroughInterceptors(BEFORE_CELL_EDIT)({ v }, context)?.v;
+  });
+  expect(edited).toEqual([12, '3평']);
+  close();
 });

@@ -1,6 +1,12 @@
 /** Corrects what the editor's number formats do to texts and amounts. */
-import { getSheetCommandTarget, SetNumfmtCommand } from '@univerjs/preset-sheets-core';
 import {
+  BEFORE_CELL_EDIT,
+  getSheetCommandTarget,
+  SetNumfmtCommand,
+  SheetInterceptorService,
+} from '@univerjs/preset-sheets-core';
+import {
+  CellValueType,
   currencySymbols,
   type ICellData,
   ICommandService,
@@ -32,6 +38,16 @@ export function correctNumberFormats(injector: Injector, onFormat: (columns: Set
       else if (mustStayText(worksheet?.getCellRaw(value.row, value.col))) value.pattern = 'General';
     }
     onFormat(new Set(values.map(({ col }) => col)));
+  });
+  // In a cell with the format General"평", the user would edit "12평", and sums would leave out the new text.
+  injector.get(SheetInterceptorService).writeCellInterceptor.intercept(BEFORE_CELL_EDIT, {
+    // Before the editor decides how it shows dates and percentages.
+    priority: 1,
+    handler(cell, { worksheet, row, col }, next) {
+      const stored = worksheet.getCellRaw(row, col);
+      const isNumber = stored?.t === CellValueType.NUMBER && !stored.f && !stored.si;
+      return next(cell && isNumber ? { ...cell, v: stored.v } : cell);
+    },
   });
 }
 
