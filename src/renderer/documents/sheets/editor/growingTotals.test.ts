@@ -399,6 +399,31 @@ test.each<[string, Value[][], row: number, string]>([
   close();
 });
 
+test('counts a new section above a list only once after it got its own subtotal', async () => {
+  const { insertRow, write, formula, undo, close } = openWorkbook({
+    Kitchen: [
+      ['Item', 'Price'],
+      ['Oak', 5],
+      ['Ash', 7],
+      ['Total', '=SUM(B2:B3)'],
+      ['With VAT', '=SUM(B2:B3)*1.1'],
+    ],
+  });
+  await insertRow(1, 4);
+  write(1, 0, [['Walls']]);
+  write(2, 0, [
+    ['Paint', 8],
+    ['Paper', 9],
+  ]);
+  const totals = () => [formula(7, 1), formula(8, 1)];
+  expect(totals()).toEqual(['=SUM(B2:B7)', '=SUM(B2:B7)*1.1']);
+  write(4, 0, [['Walls total', '=SUM(B3:B4)']]);
+  expect(totals()).toEqual(['=SUM(B6:B7)', '=SUM(B6:B7)*1.1']);
+  undo();
+  expect(totals()).toEqual(['=SUM(B2:B7)', '=SUM(B2:B7)*1.1']);
+  close();
+});
+
 const SECTIONS: Value[][] = [
   ['Item', 'Price'],
   ['Floor'],

@@ -18,6 +18,7 @@ import {
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import {
+  type ICellData,
   ICommandService,
   type Injector,
   IUndoRedoService,
@@ -77,6 +78,8 @@ export function addNewRowsToTotals(injector: Injector): void {
   let command: string | null = null;
   /** The columns of a table from another program that ends with its own total. */
   let columnsWithTotal: readonly number[] = [];
+  /** The first items of lists whose totals have grown to include rows above them. */
+  const formerFirstItems = new WeakSet<ICellData>();
 
   injector.get(SheetInterceptorService).interceptCommand({
     getMutations({ id }) {
@@ -112,6 +115,7 @@ export function addNewRowsToTotals(injector: Injector): void {
       };
       if (command === InsertColCommand.id) apply(totalsWithNewColumns(workbook, step));
       if (command === InsertRowCommand.id) apply(totalsWithItems(workbook, newFirstRows(workbook, step)));
+      apply(totalsBelowNewSections(workbook, step));
       const items = itemsAddedBy(workbook, step);
       apply(totalsWithItems(workbook, items));
       const emptySections = totalsOfEmptySections(workbook, step);
@@ -167,8 +171,45 @@ export function addNewRowsToTotals(injector: Injector): void {
       );
   }
 
+  /**
+   * The rows that were added above the first item can also become a new section. As soon as it has its own subtotal, the total
+   * of the list would count it twice.
+   */
+  function totalsBelowNewSections(workbook: Workbook, step: UndoStep): Total[] {
+    const subtotals = amountsAddedBy(workbook, step, command).flatMap(({ sheet, column, rows }) =>
+      rows.flatMap((row) => {
+        const subtotal = { sheet, row, column, formula: formulaIn(sheet, row, column) };
+        const next = rowsBetween(row, sheet.getLastRowWithContent()).find((below) =>
+          hasAmount(sheet.getCellRaw(below, column)),
+        );
+        const first = next === undefined ? null : sheet.getCellRaw(next, column);
+        const addsUp = referencesIn(subtotal.formula).some(
+          ({ isRange, tab, rows }) => isRange && tab === null && rows[1] < row,
+        );
+        return next !== undefined && first && formerFirstItems.has(first) && addsUp ? { ...subtotal, next } : [];
+      }),
+    );
+    if (subtotals.length === 0) return [];
+    return changed(formulasWithRanges(workbook), (total) =>
+      subtotals.reduce((formula, { sheet, row, column, next }) => {
+        const includesSection = (reference: Reference) =>
+          reference.isRange && isOfSheet(reference, sheet, total) && contains(reference.rows, [row, next]);
+        const isOfColumn = ({ columns }: Reference) => contains(columns, [column, column]);
+        if (total.row < next || !referencesIn(formula).some((read) => includesSection(read) && isOfColumn(read)))
+          return formula;
+        return mapReferences(formula, (reference) =>
+          includesSection(reference) ? { ...reference, rows: [next, reference.rows[1]] } : reference,
+        );
+      }, total.formula),
+    );
+  }
+
   function totalsWithItems(workbook: Workbook, items: readonly Items[]): Total[] {
     if (items.length === 0) return [];
+    for (const { sheet, column, rows, list } of items) {
+      const first = sheet.getCellRaw(list[0], column);
+      if (first && rows[1] < list[0]) formerFirstItems.add(first);
+    }
     return changed(formulasWithRanges(workbook), (total) =>
       items.reduce((formula, added) => formulaWithItems({ ...total, formula }, added), total.formula),
     );
