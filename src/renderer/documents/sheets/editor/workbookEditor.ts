@@ -75,7 +75,6 @@ import { keepPlainTexts } from './plainTexts.ts';
 import { readPrintedSheets, visibleTabs } from './printedSheets.ts';
 import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
 import { removeAllSelected } from './removeSelected.ts';
-import { renameTabsInRules } from './renamedTabs.ts';
 import { replaceShownTexts } from './replaceCells.ts';
 import { searchBeforeReplacing } from './replaceSearch.ts';
 import { addRowsAtEnd } from './rowsAtEnd.ts';
@@ -87,6 +86,7 @@ import { addSortMenu, keepUnsortedReferences, type SortProblem, type SortTexts }
 import { hideSumOfDates } from './statusBar.ts';
 import { withStoredResources } from './storedResources.ts';
 import { forgetOldTabStarts } from './tabStart.ts';
+import { keepTabsInRules } from './tabsInRules.ts';
 import { readTypedCells } from './typedCells.ts';
 import { keepTypedLists } from './typedLists.ts';
 
@@ -342,7 +342,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       pastePendingCopy(univer.__getInjector());
       emptyCoveredCells(univer.__getInjector());
       keepMovedReferences(univer.__getInjector());
-      renameTabsInRules(univer.__getInjector());
+      keepTabsInRules(univer.__getInjector());
       addNewRowsToTotals(univer.__getInjector());
       keepMergedTexts(univer.__getInjector());
       removeAllSelected(univer.__getInjector());
