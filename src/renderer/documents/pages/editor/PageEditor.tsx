@@ -55,6 +55,7 @@ import { clipboardEvents } from './typing/clipboardEvents.ts';
 import { continuedNumbers } from './typing/continuedNumbers.ts';
 import { emptyLines } from './typing/emptyLines.ts';
 import { pasteCorrected } from './typing/foreignClipboard.ts';
+import { indentedLines } from './typing/indentedLines.ts';
 import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
 import { keepFocus } from './typing/keepFocus.ts';
@@ -169,6 +170,7 @@ export default function PageEditor(props: PageEditorProps) {
         keepCursor(),
         keepFocus(),
         emptyLines(),
+        indentedLines(),
         continuedNumbers(),
         selectAll(),
       ],
