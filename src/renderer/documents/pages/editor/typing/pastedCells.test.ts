@@ -20,7 +20,7 @@ const TABLE = {
 } as PagePartialBlock;
 const ONE_CELL = '<table><tr><td>room</td></tr></table>';
 
-test.each<[string, string, 'cursor' | 'cell' | 'part', string[]]>([
+test.each<[string, string, 'cursor' | 'cell' | 'area' | 'below', string[]]>([
   ['one cell as text', ONE_CELL, 'cursor', ['Bathroom|Tiles|100', 'Tub|200']],
   ['one cell instead of the selected one', ONE_CELL, 'cell', ['room|Tiles|100', 'Tub|200']],
   ['a text instead of the selected cell', '<p>room</p>', 'cell', ['room|Tiles|100', 'Tub|200']],
@@ -36,7 +36,9 @@ test.each<[string, string, 'cursor' | 'cell' | 'part', string[]]>([
     'cursor',
     ['Bath|Tiles|100', 'Tub|200'],
   ],
-  ['no text that would split it', '<p>room</p>', 'part', ['Bath|Tiles|100', 'Tub|200']],
+  ['a text that is also pasted into other cells', '<p>room</p>', 'area', ['room|room|100', 'room|200']],
+  ['one cell that is also pasted into others', ONE_CELL, 'area', ['room|room|100', 'room|200']],
+  ['no text that is pasted beside it', '<p>room</p>', 'below', ['Bath|Tiles|100', 'room|room']],
 ])('pastes %s into a merged cell', (_, html, selected, rows) => {
   vi.stubGlobal('ClipboardEvent', Event);
   const editor = BlockNoteEditor.create({
@@ -50,11 +52,11 @@ test.each<[string, string, 'cursor' | 'cell' | 'part', string[]]>([
   doc.descendants((node, position) => {
     if (node.type.name === 'tableCell') cells[node.textContent] = position;
   });
-  const { Bath = 0, Tub = 0, Hall = 0 } = cells;
+  const { Bath = 0, Tub = 0 } = cells;
   editor.transact((change) => {
     if (selected === 'cursor') change.setSelection(TextSelection.create(change.doc, Bath + 2 + 'Bath'.length));
     else if (selected === 'cell') change.setSelection(CellSelection.create(change.doc, Bath));
-    else change.setSelection(CellSelection.create(change.doc, Tub, Hall));
+    else change.setSelection(CellSelection.create(change.doc, selected === 'area' ? Bath : (cells['200'] ?? 0), Tub));
   });
   selectTextOfCell(editor);
   editor.pasteHTML(html, true);
