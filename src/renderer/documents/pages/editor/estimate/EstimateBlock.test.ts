@@ -162,45 +162,58 @@ test.each(['table td:last-child button', 'article > dl dd'])(
 );
 
 test.each([
-  ['Total (incl. VAT)\t3300000', []],
-  ['※ 부가세 포함 가격입니다\t', ['※ 부가세 포함 가격입니다']],
-])('changes nothing before a table with "%s" is confirmed, and pastes it in one step', async (remark, titles) => {
-  const props = { data: serializeEstimateData(createEstimateData()) };
-  const editor = BlockNoteEditor.create({
-    schema: pageSchema,
-    initialContent: [{ type: PAGE_ESTIMATE_TYPE, props }],
-  });
-  const root = createRoot(document.body.appendChild(document.createElement('div')));
-  root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
-  const field = await vi.waitFor(() => {
-    const found = document.querySelector<HTMLElement>('[data-field="items.0.d"]');
-    expect(found).not.toBeNull();
-    return found;
-  });
-  const items = () => normalizeEstimateData(recordOf(editor.document[0]?.props).data).items.map(({ d, p }) => d + p);
-  const dialog = () => document.querySelector('[role="dialog"]');
-  const pasteText = (text: string) => {
-    field?.focus();
-    const clipboardData = { getData: () => text };
-    field?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }));
-  };
-  const paste = async () => {
-    pasteText(`Sofa\t2200000\nLamp\t1100000\n${remark}`);
-    await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,000,000'));
-  };
-  pasteText('\n\n\n');
-  expect(items(), 'empty cells').toEqual(['']);
-  await paste();
-  dialog()?.querySelector<HTMLElement>('[type="checkbox"]')?.click();
-  await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,300,000'));
-  dialog()?.querySelector<HTMLElement>('footer button')?.click();
-  await vi.waitFor(() => expect(dialog()).toBeNull());
-  expect(items()).toEqual(['']);
-  await vi.waitFor(() => expect(document.activeElement).toBe(field));
-  await paste();
-  dialog()?.querySelector<HTMLElement>('footer [type="submit"]')?.click();
-  await vi.waitFor(() => expect(items()).toEqual(['Sofa2000000', 'Lamp1000000', ...titles]));
-  editor.undo();
-  expect(items()).toEqual(['']);
-  root.unmount();
-});
+  ['Total (incl. VAT)\t3300000', '₩3,000,000', []],
+  ['※ 부가세 포함 가격입니다\t', '₩3,300,000', ['※ 부가세 포함 가격입니다']],
+])(
+  'pastes a table with "%s" in one step, after the user has answered whether prices include VAT',
+  async (remark, sum, titles) => {
+    const props = { data: serializeEstimateData(createEstimateData()) };
+    const editor = BlockNoteEditor.create({
+      schema: pageSchema,
+      initialContent: [{ type: PAGE_ESTIMATE_TYPE, props }],
+    });
+    const root = createRoot(document.body.appendChild(document.createElement('div')));
+    root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
+    const field = await vi.waitFor(() => {
+      const found = document.querySelector<HTMLElement>('[data-field="items.0.d"]');
+      expect(found).not.toBeNull();
+      return found;
+    });
+    const items = () => normalizeEstimateData(recordOf(editor.document[0]?.props).data).items.map(({ d, p }) => d + p);
+    const dialog = () => document.querySelector('[role="dialog"]');
+    const pasteText = (text: string) => {
+      field?.focus();
+      const clipboardData = { getData: () => text };
+      field?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }));
+    };
+    const paste = async () => {
+      pasteText(`Sofa\t2200000\nLamp\t1100000\n${remark}`);
+      await vi.waitFor(() => expect(dialog()?.textContent).toContain(sum));
+    };
+    const answer = (isIncluded: boolean) =>
+      dialog()?.querySelector<HTMLElement>(`[type="radio"][value="${isIncluded}"]`)?.click();
+    const confirm = () => dialog()?.querySelector<HTMLElement>('footer [type="submit"]')?.click();
+    pasteText('\n\n\n');
+    expect(items(), 'empty cells').toEqual(['']);
+    await paste();
+    answer(false);
+    await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,300,000'));
+    dialog()?.querySelector<HTMLElement>('footer button')?.click();
+    await vi.waitFor(() => expect(dialog()).toBeNull());
+    expect(items()).toEqual(['']);
+    await vi.waitFor(() => expect(document.activeElement).toBe(field));
+    await paste();
+    if (titles.length > 0) {
+      confirm();
+      await vi.waitFor(() => expect(document.activeElement?.getAttribute('type')).toBe('radio'));
+      expect(items(), 'without an answer').toEqual(['']);
+      answer(true);
+      await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,000,000'));
+    }
+    confirm();
+    await vi.waitFor(() => expect(items()).toEqual(['Sofa2000000', 'Lamp1000000', ...titles]));
+    editor.undo();
+    expect(items()).toEqual(['']);
+    root.unmount();
+  },
+);

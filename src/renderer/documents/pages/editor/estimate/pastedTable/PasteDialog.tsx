@@ -17,6 +17,7 @@ import { followRow } from '../estimateRows.ts';
 import { isRounded } from './copiedNumbers.ts';
 import { listAddedSigns, listLeftOutValues } from './leftOutValues.ts';
 import styles from './PasteDialog.module.css';
+import { PasteQuestions } from './PasteQuestions.tsx';
 import { type PastePlace, pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
 import type { PastedTable } from './readPastedTable.ts';
 
@@ -31,25 +32,32 @@ export interface PasteDialogProps {
 }
 
 /** Shows the rows of a copied table before they are in the estimate. */
-export function PasteDialog({ data, table, place: firstPlace, onPaste, onClose }: PasteDialogProps) {
+export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPaste, onClose }: PasteDialogProps) {
   const { t } = useTranslation(['estimate', 'common']);
   const form = useId();
-  const { rows, fields, unexplained, vatInPrices: vat } = table;
-  const [selected, setSelected] = useState(() => rows.map(({ kind }) => kind === 'item'));
-  const [isVatRemoved, setIsVatRemoved] = useState(vat !== null && vat.reason !== 'items');
+  const { sources, isSourceClear } = copiedTable;
+  const [table, setTable] = useState(copiedTable);
+  /** The place of the source of the amounts in the list, or null if the user must choose it. */
+  const [source, setSource] = useState(isSourceClear ? 0 : null);
+  const { rows, fields, unexplained, vat } = table;
+  const [selected, setSelected] = useState(() => itemsOf(table));
+  const [vatAnswer, setVatAnswer] = useState<boolean | null>(null);
+  const isVatIncluded = vatAnswer ?? vat?.isIncluded ?? null;
+  const [hasError, setHasError] = useState(false);
+  const isUnanswered = source === null || (vat !== null && isVatIncluded === null);
   const [{ place, items: earlier }, setPlace] = useState({ place: firstPlace, items: data.items });
   if (earlier !== data.items) {
     setPlace({ place: { ...place, row: followRow(place.row, earlier, data.items) }, items: data.items });
   }
 
   const copied = rows.map(({ item }) => item);
-  const items = vat && isVatRemoved ? copied.map((item) => withoutVat(item, vat)) : copied;
+  const isVatRemoved = vat !== null && isVatIncluded === true;
+  const items = copied.map((item, row) => (isVatRemoved && selected[row] ? withoutVat(item) : item));
   const isSelected = (_: EstimateItem, row: number) => selected[row];
-  const difference = vatRounding(copied.filter(isSelected), items.filter(isSelected));
+  const rounded = isVatRemoved ? vatRounding(copied.filter(isSelected), items.filter(isSelected)) : 0;
   // Without names, the cells belong to the rows of the estimate, so an excluded one must not move the others up.
   const hasNames = fields.includes('d');
-  const isRounding = hasNames && difference !== 0;
-  const rounding = isRounding ? [{ d: t('rounding'), q: '', u: '', p: String(difference) }] : [];
+  const rounding = hasNames && rounded !== 0 ? [{ d: t('rounding'), q: '', u: '', p: String(rounded) }] : [];
   const chosen = hasNames
     ? [...items.filter(isSelected), ...rounding]
     : items.map((item, row) => (selected[row] ? item : null));
@@ -59,21 +67,30 @@ export function PasteDialog({ data, table, place: firstPlace, onPaste, onClose }
   const pasted = hasNames ? chosen.slice(0, end) : shown.slice(0, end).filter(isSelected);
   const sum = sumOf(pasted.filter((item) => item !== null));
   const skipped = result.skippedRows + table.skippedLines;
-  // The copied total is compared with the copied prices, so that both are with VAT or both without it.
   const copiedSum = sumOf(copied.filter(isSelected).slice(0, end));
-  const isTotalWithVat = table.hasTotalVat && !vat;
-  const isSameTotal = isTotalWithVat
-    ? isRounded(table.total ?? 0, [copiedSum * 1.1])
-    : Math.abs((table.total ?? 0) - copiedSum) <= 1;
-  const isDifferent = table.total !== null && !isSameTotal;
+  const canTotalHaveVat = vat !== null && isVatIncluded !== true && !table.isTotalWithoutVat;
+  const total = table.total ?? copiedSum;
+  const isSameTotal = Math.abs(total - copiedSum) <= 1 || (canTotalHaveVat && isRounded(total, [copiedSum * 1.1]));
   const leftOut = listLeftOutValues(
     table,
     selected,
     shown.map(({ d }) => d),
   );
   const addedSigns = listAddedSigns(table, selected);
-  const namesWithVat = shown.flatMap(({ d }, row) => (vat?.items.includes(copied[row] as EstimateItem) ? d : []));
 
+  const chooseSource = (next: number) => {
+    const wanted = sources[next];
+    const chosen = (next > 0 && wanted && copiedTable.withSource?.(wanted)) || copiedTable;
+    setSource(next);
+    setTable(chosen);
+    setSelected(itemsOf(chosen));
+  };
+  const submit = () => {
+    if (!isUnanswered) return onPaste(result.data);
+    setHasError(true);
+    // In a long table, the questions can be out of view.
+    document.getElementById(form)?.querySelector<HTMLElement>('[data-unanswered]')?.focus();
+  };
   const someOf = (values: readonly string[]) => {
     const names = values.slice(0, VALUES_MAX).map(shorten).join(', ');
     return values.length > VALUES_MAX ? t('paste.andMore', { names, count: values.length - VALUES_MAX }) : names;
@@ -91,8 +108,10 @@ export function PasteDialog({ data, table, place: firstPlace, onPaste, onClose }
           <p className={styles.sum} aria-live="polite">
             {t('paste.items', { count: pasted.filter((item) => estimateLineAmount(item) !== null).length })}{' '}
             <strong>{formatEstimateWon(sum)}</strong>
-            {isDifferent && <small>{t('paste.copiedTotal', { total: formatEstimateWon(table.total) })}</small>}
-            {data.vat && !isDifferent && (
+            {!isSameTotal && (
+              <small data-different>{t('paste.differentTotal', { total: formatEstimateWon(total) })}</small>
+            )}
+            {data.vat && isSameTotal && !isUnanswered && (
               <small>{t('paste.withVat', { sum: formatEstimateWon(sum + Math.round(sum / 10)) })}</small>
             )}
           </p>
@@ -103,16 +122,16 @@ export function PasteDialog({ data, table, place: firstPlace, onPaste, onClose }
         </>
       }
     >
-      <Form id={form} onSubmit={() => onPaste(result.data)}>
-        {vat && (
-          <Checkbox
-            className={styles.vat}
-            checked={isVatRemoved}
-            onChange={({ currentTarget }) => setIsVatRemoved(currentTarget.checked)}
-            label={t('paste.withoutVat')}
-            description={t(`paste.vat.${vat.reason}`, { names: listOf(namesWithVat) })}
-          />
-        )}
+      <Form id={form} onSubmit={submit}>
+        <PasteQuestions
+          sources={sources}
+          source={source}
+          onSource={chooseSource}
+          vatRemarks={vat && listOf(vat.remarks)}
+          isVatIncluded={isVatIncluded}
+          onVat={setVatAnswer}
+          hasError={hasError}
+        />
         <div className={styles.notes}>
           {leftOut.length > 0 && <p>{t('paste.notPasted', { values: someOf(leftOut) })}</p>}
           {addedSigns.length > 0 && <p>{t('paste.subtracted', { values: someOf(addedSigns) })}</p>}
@@ -132,6 +151,7 @@ export function PasteDialog({ data, table, place: firstPlace, onPaste, onClose }
               const cells = unexplained[row] ?? [];
               // The heading of a section can contain its title.
               const hasTitle = cells.includes(item.d);
+              const isLeftOut = rows[row]?.kind === 'sum' && !selected[row];
               if (rows[row]?.kind === 'heading' && !hasTitle) return null;
               return (
                 // biome-ignore lint/suspicious/noArrayIndexKey: the rows keep their order
@@ -141,7 +161,11 @@ export function PasteDialog({ data, table, place: firstPlace, onPaste, onClose }
                       checked={selected[row] ?? false}
                       onChange={({ currentTarget }) => setSelected(selected.with(row, currentTarget.checked))}
                       label={item.d || '–'}
-                      description={selected[row] && cells.length > 0 && t('paste.notPasted', { values: listOf(cells) })}
+                      description={
+                        isLeftOut
+                          ? t('paste.leftOut')
+                          : selected[row] && cells.length > 0 && t('paste.notPasted', { values: listOf(cells) })
+                      }
                     />
                   </td>
                   <td>{formatEstimateQuantity(item.q)}</td>
@@ -154,7 +178,7 @@ export function PasteDialog({ data, table, place: firstPlace, onPaste, onClose }
             {rounding.map((item) => (
               <tr key="rounding">
                 <td colSpan={4}>{item.d}</td>
-                <td>{formatEstimateKrw(difference)}</td>
+                <td>{formatEstimateKrw(rounded)}</td>
               </tr>
             ))}
           </tbody>
@@ -163,6 +187,8 @@ export function PasteDialog({ data, table, place: firstPlace, onPaste, onClose }
     </Dialog>
   );
 }
+
+const itemsOf = ({ rows }: PastedTable) => rows.map(({ kind }) => kind === 'item');
 
 const VALUES_MAX = 5;
 const TEXTS_MAX = 12;

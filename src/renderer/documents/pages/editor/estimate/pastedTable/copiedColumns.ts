@@ -1,12 +1,14 @@
 /** Guesses which columns of a copied table belong to which fields of an estimate. */
+import { type AmountSource, findAmountSources, type NumberColumns } from './amountSources.ts';
 import { hasRowNumbers, isNumber, isProduct, type Lines, numberWithUnit } from './copiedNumbers.ts';
 
-export interface Columns {
+export interface Columns extends NumberColumns {
   names: number[];
-  quantity: number;
   unit: number;
-  price: number;
-  amount: number;
+  /** Where the amounts can come from. If there are several, the user can choose. */
+  sources: AmountSource[];
+  /** Whether the columns show that the first source is the right one. */
+  isSourceClear: boolean;
 }
 
 export type Heading = 'number' | 'name' | 'quantity' | 'unit' | 'price' | 'amount' | 'tax';
@@ -16,7 +18,7 @@ const HEADINGS: Readonly<Record<Heading, RegExp>> = {
   name: /^(?:품명|품목|항목|내역|내용|공종|직종|구분|상품(?:명|정보)?|제품명?|자재명?|규격|사양|공간|위치|브랜드|모델명?|색상|재질|description|items?|name|work|spec(?:ification)?|size|room|brand|model)$/,
   quantity: /^(?:수량|물량|면적|개수|공수|m\/d|quantity|q['’]?ty\.?)$/,
   unit: /^(?:단위|units?)$/,
-  price: /^(?:(?:적용|시공|공급|판매)?단가|가격|(?:할인|판매|공급)가|unit(?:price|cost)|price|rate)$/,
+  price: /^(?:(?:적용|시공|공급|판매)?단가|가격|(?:정|원|도매|소비자|할인|판매|공급)가|unit(?:price|cost)|price|rate)$/,
   amount: /^(?:(?:견적|공급|합계|주문)?금액|공급가액|견적가|비용|합계|계|amount|total)$/,
   tax: /^(?:세액|부가세|vat|tax)$/,
 };
@@ -44,7 +46,8 @@ export function isHeadingLine(line: readonly string[]): boolean {
   return line.slice(1).some(isNumeric) && !line.some((text) => /\d/.test(text.replace(/\(.*/s, '')));
 }
 
-export function findColumns(lines: Lines): Columns {
+/** `source` is the one that the user has chosen. */
+export function findColumns(lines: Lines, source: AmountSource | null = null): Columns {
   const headings = lines.filter(isHeadingLine).slice(0, 2);
   const items = lines.filter((line) => !isHeadingLine(line));
   const width = Math.min(COLUMNS_MAX, lines[0]?.length ?? 0);
@@ -71,7 +74,18 @@ export function findColumns(lines: Lines): Columns {
   if (counts !== undefined) kinds[counts] = 'quantity';
   const numbers = all.filter((column) => hasMost(column, isNumber) && kinds[column] !== 'name');
   const counted = all.filter((column) => numbers.includes(column) || hasMost(column, (text) => !!numberWithUnit(text)));
-  const found = findProduct(items, counted, kinds) ?? findByHeading(items, numbers, kinds);
+  const product = findProduct(items, counted, kinds);
+  const usual = product ?? findByHeading(items, numbers, kinds);
+  const others = numbers.filter(
+    (column) => ![usual.quantity, product?.price].includes(column) && kinds[column] !== 'tax',
+  );
+  const { sources, isClear } = findAmountSources(lines, usual, others);
+  const columnsOf = ({ columns: [column = -1], isUnitPrice }: AmountSource): NumberColumns => {
+    const { quantity } = usual;
+    if (isUnitPrice) return { quantity, price: column, amount: -1 };
+    return findProduct(items, counted, kinds, [column]) ?? { quantity, price: -1, amount: column };
+  };
+  const found = source ? columnsOf(source) : usual;
   const used = Object.values(found);
   const texts = all.filter((column) => !used.includes(column) && !numbers.includes(column));
   const isUnit = (column: number) => texts.indexOf(column) > 0 && hasMost(column, (text) => UNIT.test(text));
@@ -79,23 +93,28 @@ export function findColumns(lines: Lines): Columns {
   const unit = named >= 0 ? named : (texts.find(isUnit) ?? -1);
   const end = Math.min(...used.filter((column) => column >= 0));
   const names = texts.filter((column) => column !== unit && (kinds[column] === 'name' || column < end));
-  return { ...found, unit, names: kinds.includes('name') || names.length > 0 ? names : texts };
+  return {
+    ...found,
+    unit,
+    names: kinds.includes('name') || names.length > 0 ? names : texts,
+    sources,
+    isSourceClear: isClear,
+  };
 }
-
-type NumberColumns = Pick<Columns, 'quantity' | 'price' | 'amount'>;
 
 /** Finds the columns whose numbers are the product of two others, in at least half of the rows. */
 function findProduct(
   lines: Lines,
   columns: readonly number[],
   kinds: readonly (Heading | null)[],
+  amounts = columns,
 ): NumberColumns | null {
   const rows = lines.slice(0, 100).map((line) => line.map((text) => numberWithUnit(text)?.number ?? 0));
   let best: NumberColumns | null = null;
   let most = 0;
   for (const quantity of columns)
     for (const price of columns)
-      for (const amount of columns) {
+      for (const amount of amounts) {
         if (new Set([quantity, price, amount]).size < 3) continue;
         const priced = rows.filter((row) => row[quantity] && row[price] && row[amount]);
         const correct = priced.filter((row) => isProduct(row[quantity] ?? 0, row[price] ?? 0, row[amount] ?? 0));

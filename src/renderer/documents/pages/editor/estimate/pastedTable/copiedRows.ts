@@ -7,7 +7,7 @@ import {
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { FIELD_FORMATS, readPrice } from '../fieldText.ts';
-import { type Columns, findColumns, isHeadingLine } from './copiedColumns.ts';
+import { type Columns, headingOf, isHeadingLine } from './copiedColumns.ts';
 import {
   exactNumber,
   isNumber,
@@ -44,16 +44,14 @@ export interface CopiedRow {
   isSignAdded?: boolean;
 }
 
-/** What can't be known before the sum is compared with the copied total. */
-export interface Guess {
+/** What only a copied total can prove. */
+export interface Reading {
   /** Which lump sums are the titles of sections with the sum of the next items. */
   titles: 'clear' | 'none' | 'all';
-  /** Which discounts are written without a minus sign. */
-  plainDiscounts: 'named' | 'none' | 'all';
+  /** Whether amounts such as "Coupon" are subtracted, although they have no minus sign. */
+  hasPlainDiscounts: boolean;
   /** Whether prices with an empty amount are part of the total. */
   hasOptions: boolean;
-  /** Whether the prices are those of the whole quantity. */
-  areAmounts: boolean;
 }
 
 /** For example "(단위: 천원)" or "금액(만원)". */
@@ -66,18 +64,15 @@ export function priceUnitOf(lines: Lines): number {
 }
 
 /** Doesn't know yet which rows are sums, see `createSumMarker`. */
-export function readRows(lines: Lines, { areAmounts }: Pick<Guess, 'areAmounts'>): CopiedRow[] {
-  const found = findColumns(lines);
-  const columns = areAmounts && found.amount < 0 ? { ...found, price: -1, amount: found.price } : found;
+export function readRows(lines: Lines, columns: Columns): CopiedRow[] {
   const factor = priceUnitOf(lines);
   const hasLossRate = lines.some((line) => line.some((text) => /^(?:할증|로스)[율률]?(?:\s*\(|$)/.test(text.trim())));
-  const hasKnownHeading = lines.some(isHeadingLine);
-  const firstNumber = hasKnownHeading ? 0 : lines.findIndex((line) => line.some(isNumber));
-  // Headings in another language are texts above the numbers.
+  const start = lines.findIndex((line) => isHeadingLine(line) || line.some(isNumber));
+  // Headings in another language are texts above the numbers. Others can contain digits, for example "Offer 2".
   const isUnknownHeading = (line: readonly string[], index: number) =>
-    index < firstNumber &&
+    index < start &&
     [columns.quantity, columns.price, columns.amount].some((column) => line[column]?.trim()) &&
-    !line.some((text) => /\d/.test(text));
+    (headingOf(line.find((text) => text.trim())) === 'name' || !line.some((text) => /\d/.test(text)));
   return lines.map((cells, index) => {
     if (isHeadingLine(cells) || isUnknownHeading(cells, index))
       return { cells, kind: 'heading', item: { d: readName(cells, columns), q: '', u: '', p: '' }, isLumpSum: false };
@@ -154,10 +149,10 @@ function chargedNumbers(q: string, p: string, amount: string, hasLossRate: boole
 }
 
 /**
- * Returns a function that finds the sums with each guess. A row is an item unless its name and the other amounts show that it
+ * Returns a function that finds the sums for each reading. A row is an item unless its name and the other amounts show that it
  * is something else.
  */
-export function createSumMarker(rows: readonly CopiedRow[]): (guess: Guess) => CopiedRow[] {
+export function createSumMarker(rows: readonly CopiedRow[]): (reading: Reading) => CopiedRow[] {
   const amounts = rows.map(({ kind, item }) => (kind === 'item' && estimateLineAmount(item)) || 0);
   const named = rows.map(({ item: { d } }) => isSumName(d) || isTaxName(d));
   const noItems = rows.map(({ item: { d } }, index) => named[index] || isPaymentName(d));
@@ -167,7 +162,7 @@ export function createSumMarker(rows: readonly CopiedRow[]): (guess: Guess) => C
     const nextSum = named.indexOf(true, index + 1);
     return amounts.slice(index + 1, nextSum < 0 ? undefined : nextSum).filter(Boolean);
   });
-  return (guess) => {
+  return (reading) => {
     const above: number[] = [];
     let sectionStart = 0;
     // The items of a section can't be titles, although some are the sum of the next ones by chance.
@@ -178,20 +173,18 @@ export function createSumMarker(rows: readonly CopiedRow[]): (guess: Guess) => C
       const amount = amounts[index] ?? 0;
       const isNoItem = noItems[index];
       if (!amount) return row.kind === 'item' && isNoItem ? { ...row, kind: 'sum' } : row;
-      if (row.hasEmptyAmount && !guess.hasOptions && !named[index]) return { ...row, kind: 'sum' };
+      if (row.hasEmptyAmount && !reading.hasOptions && !named[index]) return { ...row, kind: 'sum' };
       const sum = above.reduce((before, other) => before + other, 0);
-      const isDiscount = {
-        named: isLumpSum && isDiscountName(item.d),
-        none: false,
-        all: ['', '1'].includes(item.q) && canBeDiscountName(item.d),
-      }[guess.plainDiscounts];
+      const isDiscount = reading.hasPlainDiscounts
+        ? ['', '1'].includes(item.q) && canBeDiscountName(item.d)
+        : isLumpSum && isDiscountName(item.d);
       if (isDiscount && !isNoItem && amount > 0 && amount < sum * 0.8) {
         above.push(-amount);
         return { ...row, item: { ...item, p: `-${item.p}` }, isSignAdded: true };
       }
-      const canBeTitle = guess.titles === 'all' || (guess.titles === 'clear' && hasQuantities);
+      const canBeTitle = reading.titles === 'all' || (reading.titles === 'clear' && hasQuantities);
       // Two lump sums can be equal by chance.
-      const least = guess.titles === 'all' || rows[index + 1]?.item.q ? 1 : 2;
+      const least = reading.titles === 'all' || rows[index + 1]?.item.q ? 1 : 2;
       const isTitle = canBeTitle && isLumpSum && isSumOfNext(amount, amountsBelow[index] ?? [], least);
       if (isTitle && restOfSection <= 1 && !isNoItem) {
         restOfSection = amount;

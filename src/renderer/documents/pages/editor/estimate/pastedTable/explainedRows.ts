@@ -1,19 +1,20 @@
 /** Compares the rows that a copied table became with its cells and its total, so that the user sees what is different. */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { plainAmount } from '../fieldText.ts';
+import type { AmountSource } from './amountSources.ts';
 import { type Heading, headingOf } from './copiedColumns.ts';
 import { exactNumber, hasRowNumbers, isRounded } from './copiedNumbers.ts';
 import { type CopiedRow, priceUnitOf } from './copiedRows.ts';
 import { isSumName } from './sumNames.ts';
-import { isTotalWithVat } from './vatInPrices.ts';
+import { excludesVat } from './vatRemarks.ts';
 
 export interface Explanation {
   /** The copied cells of each row that are neither in the estimate nor calculated by it. */
   unexplained: string[][];
   /** The last copied total, or null. */
   total: number | null;
-  /** Whether this total is known to include VAT. */
-  hasTotalVat: boolean;
+  /** Whether the text beside this total says that it is without VAT. */
+  isTotalWithoutVat: boolean;
   /** The difference from the sum of the items, with or without VAT, or infinite if it is more than rounding. */
   difference: number;
 }
@@ -30,7 +31,8 @@ const VAT = 0.1;
 const WITH_VAT = 1.1;
 const PERCENTAGE = /^[\d.]+\s*[%％]$/;
 
-export function explainRows(rows: readonly CopiedRow[]): Explanation {
+/** The user sees the columns of the `sources` above the rows. */
+export function explainRows(rows: readonly CopiedRow[], sources: readonly AmountSource[]): Explanation {
   const sum = rows.reduce((before, { kind, item }) => before + ((kind === 'item' && estimateLineAmount(item)) || 0), 0);
   const last = rows.findLast(({ kind, item }) => kind === 'sum' && isSumName(item.d));
   const total = estimateLineAmount(last?.item);
@@ -42,6 +44,7 @@ export function explainRows(rows: readonly CopiedRow[]): Explanation {
   const lines = rows.map(({ cells }) => cells);
   const firstColumn = hasRowNumbers(lines) ? 1 : 0;
   const priceUnit = priceUnitOf(lines);
+  const choices = sources.length > 1 ? sources.flatMap(({ columns }) => columns) : [];
   const unexplained = rows.map((row) => {
     const isExplained =
       row.kind === 'heading' ? explainHeading(rows) : explainItem(row, headings.includes('tax'), priceUnit);
@@ -51,13 +54,13 @@ export function explainRows(rows: readonly CopiedRow[]): Explanation {
       const number = heading === 'name' ? null : exactNumber(plainAmount(text));
       const isRowNumber = heading === 'number' || (column < firstColumn && number !== null);
       const isEmpty = /^[-–—]?$/.test(text) || (row.kind !== 'heading' && isRowNumber);
-      return !isEmpty && !isExplained({ text, number, heading }, column);
+      return !isEmpty && !isExplained({ text, number, heading }, column) && !choices.includes(column);
     });
   });
   return {
     unexplained,
     total,
-    hasTotalVat: last !== undefined && isTotalWithVat(rows, last),
+    isTotalWithoutVat: excludesVat(last?.cells.join('\n') ?? ''),
     difference: Math.min(...possible.map((amount) => Math.abs(amount - (total ?? 0)))),
   };
 }

@@ -185,41 +185,81 @@ test('names the overwritten rows, without those that only the totals would need'
 });
 
 test.each([
-  ['a total with VAT', '합계 (부가세 포함)|||694000', 'totals'],
-  ['an English total with VAT', 'Total incl. VAT|||694000', 'totals'],
-  ['the tax in the total', '공급가액|||630909\n부가세|||63091\n합계|||694000', 'totals'],
-  ['a total above its VAT', '공급가액|||694000\n부가세|||69400\n합계 (부가세 포함)|||763400', undefined],
-  ['a rounded total above its VAT', '합계 (부가세 포함)|||763000', undefined],
-  ['a total without VAT', '합계 (부가세 별도)|||694000', undefined],
-  ['a note', '부가세 포함 가격입니다', 'remark'],
-  ['notes for and against it', '설치비, 부가세 포함\n추가 공사는 부가세 별도', undefined],
-  ['a remark on one item', '운반 (부가세 포함)|1|50000|50000', 'items'],
-])('tells from %s whether prices include VAT', (_name, end, reason) => {
+  ['a total with VAT', '합계 (부가세 포함)|||694000', true],
+  ['an English total with VAT', 'Total incl. VAT|||694000', true],
+  ['the tax in the total', '공급가액|||630909\n부가세|||63091\n합계|||694000', true],
+  ['a total above its VAT', '공급가액|||694000\n부가세|||69400\n합계 (부가세 포함)|||763400', false],
+  ['a rounded total with VAT', '합계 (부가세 포함)|||763000', false],
+  ['a total without VAT', '합계 (부가세 별도)|||694000', false],
+  ['a total of which some prices were added by hand', '합계 (부가세 포함)|||900000', null],
+  ['a note', '부가세 포함 가격입니다', null],
+  ['a note about something else', '합계|||694000\n추가 공사는 부가세 포함 견적을 따로 드립니다', null],
+  ['a remark on one item', '운반 (부가세 포함)|1|50000|50000', null],
+  ['a total that does not mention VAT', '합계|||694000', undefined],
+  ['a tax invoice', '세금계산서 발행 가능', undefined],
+])('only copied totals prove whether prices include VAT: %s', (_name, end, isIncluded) => {
   const cells = ['품목|수량|단가|금액', '도배|60|9900|594000', '조명|2|50000|100000', ...end.split('\n')];
-  const { vatInPrices } = readPastedTable(
+  const { vat } = readPastedTable(
     cells.map((line) => line.split('|')),
     'd',
   );
-  expect(vatInPrices?.reason).toBe(reason);
+  expect(vat?.isIncluded).toBe(isIncluded);
 });
 
 test.each([
-  ['단가(VAT포함)\n900\n700', 'heading'],
-  ['900원 (VAT 포함)\n700원 (VAT 포함)', 'items'],
+  ['단가(VAT포함)\n900\n700', null],
+  ['900원 (VAT 포함)\n700원 (VAT 포함)', null],
   ['단가\n900\n700', undefined],
-])('tells whether a column of prices includes VAT: %s', (lines, reason) => {
+])('asks whether a column of prices includes VAT: %s', (lines, isIncluded) => {
   const table = readPastedTable(
     lines.split('\n').map((text) => [text]),
     'p',
   );
-  expect(table.vatInPrices?.reason).toBe(reason);
+  expect(table.vat?.isIncluded).toBe(isIncluded);
   expect(table.rows.map(({ item }) => item.p)).toEqual(['900', '700']);
 });
 
 test('removes the VAT from prices that need rounding', () => {
   const items = [row('Paint', '30', '', '15000'), row('Door', '1', '', '70000')];
-  const reduced = items.map((item) => withoutVat(item, { reason: 'heading', items: [] }));
+  const reduced = items.map(withoutVat);
   expect(sumOf(reduced) + vatRounding(items, reduced)).toBe(472_727);
+});
+
+// Each choice has its sum. The first one is selected, unless there is a question mark.
+test.each([
+  ['품목|수량|단가|금액\n소파|1|2,000,000|2,000,000\n의자|4|250,000|1,000,000', '금액 3,000,000'],
+  [
+    '구분|변경 전|변경 후\n도배|1,200,000|1,500,000\n마루|2,500,000|2,500,000',
+    '?',
+    '변경 후 4,000,000',
+    '변경 전 3,700,000',
+  ],
+  ['공종|재료비|노무비\n도배|500,000|700,000\n마루|900,000|600,000', '?', '재료비 + 노무비 2,700,000'],
+  ['구분|1차 견적|2차 견적\n도배|1,200,000|1,500,000', '?', '1차 견적 1,200,000', '2차 견적 1,500,000'],
+  ['품명|수량|재료비|노무비|합계\n도배|10|20,000|30,000|500,000', '합계 500,000'],
+  ['공종|재료비|노무비|계\n도배|500,000|700,000|1,200,000', '계 1,200,000', '재료비 500,000'],
+  ['품목|수량|정가|판매가\n의자|4|200,000|150,000', '?', '판매가 × 600,000', '정가 × 800,000'],
+  ['품목|판매가|원가\n의자|220,000|200,000', '?', '판매가 220,000', '원가 200,000'],
+  ['품목|수량|가격\n의자|4|200,000', '가격 × 800,000', '가격 200,000'],
+  ['품목|수량|가격\n의자|4|200,000\n합계||200,000', '가격 200,000', '가격 × 800,000'],
+  ['품명|단가|당초 수량|당초 금액|변경 수량|변경 금액\n타일|30,000|20|600,000|25|750,000', '?', '당초 금액 600,000'],
+  ['|당초||변경|\n품목|수량|금액|수량|금액\n타일|20|600,000|25|750,000', '?', '당초 금액 600,000', '변경 금액 750,000'],
+])('offers the columns that can have the amounts: %s', (text, ...expected) => {
+  const lines = text.split('\n').map((line) => line.split('|'));
+  const table = readPastedTable(lines, 'd');
+  const sums = table.sources.map((source, index) => {
+    const { rows } = (index > 0 && table.withSource?.(source)) || table;
+    const items = rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []));
+    expect(
+      items.every(({ p }) => p),
+      'no heading is an item',
+    ).toBe(true);
+    const sum = sumOf(items);
+    return `${source.name}${source.isUnitPrice ? ' ×' : ''} ${sum.toLocaleString('en-US')}`;
+  });
+  expect(sums).toEqual(expect.arrayContaining(expected.filter((choice) => choice !== '?')));
+  expect(table.isSourceClear).toBe(expected[0] !== '?');
+  if (table.isSourceClear) expect(sums[0]).toBe(expected[0]);
 });
 
 test.each<[string, string[], EstimateItem[]]>([

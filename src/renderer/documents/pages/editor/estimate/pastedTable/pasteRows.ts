@@ -9,7 +9,6 @@ import {
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import type { PastedTable } from './readPastedTable.ts';
-import type { VatInPrices } from './vatInPrices.ts';
 
 export interface PastePlace {
   row: number;
@@ -62,15 +61,13 @@ export function pasteRows(
 }
 
 /** Removes the VAT from one price. The difference of all rounded prices is a row of its own, see `vatRounding`. */
-export function withoutVat(item: EstimateItem, { reason, items }: VatInPrices): EstimateItem {
-  const hasVat = item.p !== '' && (reason !== 'items' || items.includes(item));
-  return hasVat ? { ...item, p: String(Math.round(Number(item.p) / WITH_VAT)) } : item;
+export function withoutVat(item: EstimateItem): EstimateItem {
+  return item.p ? { ...item, p: String(Math.round(Number(item.p) / WITH_VAT)) } : item;
 }
 
 /** Returns the few won that `reduced` prices have lost or gained compared with the sum of `items` without VAT. */
 export function vatRounding(items: readonly EstimateItem[], reduced: readonly EstimateItem[]): number {
-  const isReduced = (_: EstimateItem, index: number) => items[index] !== reduced[index];
-  return Math.round(sumOf(items.filter(isReduced)) / WITH_VAT) - sumOf(reduced.filter(isReduced));
+  return Math.round(sumOf(items) / WITH_VAT) - sumOf(reduced);
 }
 
 export function sumOf(items: readonly EstimateItem[]): number {

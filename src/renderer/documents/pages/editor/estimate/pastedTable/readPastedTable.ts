@@ -7,8 +7,10 @@
  *     Total     |       |     |            | 620,000
  *
  * 1. `copiedColumns.ts` and `copiedRows.ts` make a simple guess: which columns are the fields, and which rows are sums.
- * 2. `explainedRows.ts` compares the guess with the copied cells, and `vatInPrices.ts` compares the totals.
- * 3. `PasteDialog.tsx` always shows the items before `pasteRows.ts` writes them, because a guess can be wrong.
+ * 2. `explainedRows.ts` compares the guess with the copied cells and the total.
+ * 3. `PasteDialog.tsx` always shows the items before `pasteRows.ts` writes them, because a guess can be wrong. If the copied
+ *    totals don't prove which column has the amounts (`amountSources.ts`) and whether they include VAT (`vatInPrices.ts`), the
+ *    user must answer that first. Don't guess it from names or remarks: that has led to wrong totals.
  */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
@@ -20,9 +22,10 @@ import {
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { FIELD_FORMATS, kindOfField, plainAmount, readPrice } from '../fieldText.ts';
-import { type Heading, headingOf } from './copiedColumns.ts';
+import { type AmountSource, addSumColumn } from './amountSources.ts';
+import { type Columns, findColumns, type Heading, headingOf } from './copiedColumns.ts';
 import { exactNumber, isNumber, isSumOfNext, type Lines } from './copiedNumbers.ts';
-import { type CopiedRow, createSumMarker, type Guess, readRows } from './copiedRows.ts';
+import { type CopiedRow, createSumMarker, type Reading, readRows } from './copiedRows.ts';
 import { type Explanation, explainRows } from './explainedRows.ts';
 import { isSumName } from './sumNames.ts';
 import { findVatInPrices, type VatInPrices } from './vatInPrices.ts';
@@ -30,13 +33,15 @@ import { findVatInPrices, type VatInPrices } from './vatInPrices.ts';
 /** More than an estimate can have, because totals are left out. */
 const LINES_MAX = 2 * ESTIMATE_ITEM_MAX;
 
-export interface PastedTable extends Explanation {
+export interface PastedTable extends Explanation, Pick<Columns, 'sources' | 'isSourceClear'> {
   rows: readonly CopiedRow[];
   /** The fields that are pasted. The others keep their values. */
   fields: readonly EstimateItemField[];
   /** Whether nothing was guessed: these are the items of another estimate, or only names. */
   isCertain: boolean;
-  vatInPrices: VatInPrices | null;
+  vat: VatInPrices | null;
+  /** Reads the table again with the amounts that the user has chosen. */
+  withSource?: (source: AmountSource) => PastedTable;
   /** The number of lines that were not read, because there are too many. */
   skippedLines: number;
 }
@@ -45,17 +50,21 @@ const NOTHING = {
   rows: [],
   unexplained: [],
   total: null,
-  hasTotalVat: false,
+  isTotalWithoutVat: false,
+  sources: [],
+  isSourceClear: true,
   difference: Infinity,
 };
 
-const GUESSES: readonly Guess[] = [false, true].flatMap((areAmounts) =>
-  (['clear', 'none', 'all'] as const).flatMap((titles) =>
-    (['named', 'none', 'all'] as const).flatMap((plainDiscounts) =>
-      [true, false].map((hasOptions) => ({ titles, plainDiscounts, hasOptions, areAmounts })),
-    ),
-  ),
-);
+const USUAL: Reading = { titles: 'clear', hasPlainDiscounts: false, hasOptions: true };
+/** The other ones are only used if they lead to the copied total. */
+const READINGS: readonly Reading[] = [
+  USUAL,
+  { ...USUAL, titles: 'none' },
+  { ...USUAL, titles: 'all' },
+  { ...USUAL, hasPlainDiscounts: true },
+  { ...USUAL, hasOptions: false },
+];
 /** For example "Discount 10%" or "Painting 1,500,000 won extra". */
 const AMOUNT_IN_NAME =
   /\d\s*[%％]|\d[\d,.]*\s*[천백만억]*\s*(?:원|won)|\d\s*[만억]|\d{1,3},\d{3}|\d{5}|[천만]\s*원|[$€¥£]|usd|달러/i;
@@ -73,17 +82,36 @@ export function readPastedTable(pasted: Lines, field: EstimateItemField, names: 
     .map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
   const skippedLines = filled.length - lines.length;
   if (!isTable) return readFields(lines, { start: field, names, skippedLines });
-  const readPrices = createSumMarker(readRows(lines, { areAmounts: false }));
-  const readAmounts = createSumMarker(readRows(lines, { areAmounts: true }));
-  const tables = GUESSES.map((guess) => {
-    const rows = guess.areAmounts ? readAmounts(guess) : readPrices(guess);
-    return { rows, ...explainRows(rows) };
+  const table = readItems(lines, skippedLines);
+  // The copied total can prove that the prices are those of the whole quantity.
+  const [usual, ...others] = table.sources;
+  const whole = others.find(({ columns }) => columns[0] === usual?.columns[0]);
+  const amounts = whole && table.difference === Infinity ? table.withSource?.(whole) : null;
+  if (!whole || !amounts || amounts.difference === Infinity) return table;
+  return { ...amounts, sources: [whole, ...table.sources.filter((source) => source !== whole)] };
+}
+
+function readItems(copied: Lines, skippedLines: number, source: AmountSource | null = null): PastedTable {
+  const isSum = source !== null && source.columns.length > 1;
+  const lines = isSum ? addSumColumn(copied, source.columns) : copied;
+  const columns = findColumns(lines, isSum ? { ...source, columns: [copied[0]?.length ?? 0] } : source);
+  const markSums = createSumMarker(readRows(lines, columns));
+  const tables = READINGS.map((reading) => {
+    const rows = markSums(reading);
+    return { rows, ...explainRows(rows, columns.sources) };
   });
-  // Without a copied total that decides, the first guess is the most common one.
   const least = Math.min(...tables.map(({ difference }) => difference));
   const best = tables.find(({ difference }) => difference === least) ?? NOTHING;
-  const vatInPrices = findVatInPrices(best.rows);
-  return { ...best, isCertain: hasOnlyNames(best), fields: ESTIMATE_ITEM_FIELDS, vatInPrices, skippedLines };
+  return {
+    ...best,
+    isCertain: hasOnlyNames(best),
+    fields: ESTIMATE_ITEM_FIELDS,
+    vat: findVatInPrices(best.rows),
+    skippedLines,
+    sources: columns.sources,
+    isSourceClear: columns.isSourceClear,
+    withSource: (wanted) => readItems(copied, skippedLines, wanted),
+  };
 }
 
 function hasOnlyNames({ rows, unexplained }: Pick<PastedTable, 'rows' | 'unexplained'>): boolean {
@@ -100,7 +128,7 @@ export function readPastedItems(lines: Lines): PastedTable {
   });
   const unexplained = rows.map(() => []);
   const fields = ESTIMATE_ITEM_FIELDS;
-  return { ...NOTHING, rows, unexplained, isCertain: true, fields, vatInPrices: null, skippedLines: 0 };
+  return { ...NOTHING, rows, unexplained, isCertain: true, fields, vat: null, skippedLines: 0 };
 }
 
 interface PastedFields {
@@ -165,6 +193,6 @@ function readFields(lines: Lines, { start, names, skippedLines }: PastedFields):
   ]);
   const isCertain = hasOnlyNames({ rows, unexplained });
   const heading: CopiedRow = { cells: first, kind: 'heading', item: { d: '', q: '', u: '', p: '' }, isLumpSum: false };
-  const vatInPrices = findVatInPrices(hasHeading ? [heading, ...rows] : rows);
-  return { ...NOTHING, rows, fields, unexplained, isCertain, vatInPrices, skippedLines };
+  const vat = findVatInPrices(hasHeading ? [heading, ...rows] : rows);
+  return { ...NOTHING, rows, fields, unexplained, isCertain, vat, skippedLines };
 }

@@ -1,53 +1,33 @@
 /** Finds out whether copied prices include VAT. Those of an estimate don't: it adds the VAT itself. */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
-import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { exactNumber, isRounded } from './copiedNumbers.ts';
 import type { CopiedRow } from './copiedRows.ts';
 import { isTaxName } from './sumNames.ts';
-import { excludesVat, includesVat } from './vatRemarks.ts';
+import { excludesVat, includesVat, mentionsVat } from './vatRemarks.ts';
 
 export interface VatInPrices {
-  /** The copied totals, the heading of the prices, another remark, or remarks on single items. */
-  reason: 'totals' | 'heading' | 'remark' | 'items';
-  /** The items with a remark of their own. Otherwise, all prices include VAT. */
-  items: readonly EstimateItem[];
+  /** Null if the copied totals don't prove it. A remark can be about something else, so only the user can know. */
+  isIncluded: boolean | null;
+  /** The copied texts about VAT. */
+  remarks: string[];
 }
 
-/** Returns whether a copied total says that it includes VAT, or the VAT or total above it proves that. */
-export function isTotalWithVat(rows: readonly CopiedRow[], total: CopiedRow): boolean {
-  const remark = total.cells.join('\n');
-  const expected = rows.flatMap(({ kind, item }) => {
-    const amount = kind === 'sum' ? (estimateLineAmount(item) ?? 0) : 0;
-    return amount > 0 ? amount * (isTaxName(item.d) ? 11 : 1.1) : [];
-  });
-  const isProved = isRounded(estimateLineAmount(total.item) ?? 0, expected);
-  return !excludesVat(remark) && (includesVat(remark) || isProved);
-}
-
-/** Returns null if the copied prices are without VAT. The copied totals decide, because a remark can be about one of them. */
+/** Returns null if the table doesn't mention VAT. */
 export function findVatInPrices(rows: readonly CopiedRow[]): VatInPrices | null {
+  const remarks = [...new Set(rows.flatMap(({ cells }) => cells.filter(mentionsVat)))];
   const items = rows.filter(({ kind, item }) => kind === 'item' && estimateLineAmount(item) !== null);
-  const others = rows.filter((row) => !items.includes(row));
   const sum = items.reduce((before, { item }) => before + (estimateLineAmount(item) ?? 0), 0);
-  const hasNumber = (found: readonly CopiedRow[], amount: number) =>
-    found.some(({ cells, item }) =>
-      [...cells.map(exactNumber), estimateLineAmount(item)].some((number) => isRounded(number ?? 0, [amount])),
+  if (sum <= 0 || remarks.length === 0) return null;
+  const sums = rows.filter(({ kind }) => kind === 'sum');
+  const hasSum = (amount: number, isWanted: (name: string) => boolean) =>
+    sums.some(
+      ({ cells, item }) =>
+        isWanted(cells.join('\n')) &&
+        [...cells.map(exactNumber), estimateLineAmount(item)].some((number) => isRounded(number ?? 0, [amount])),
     );
-  const taxes = others.filter(({ cells }) => cells.some(isTaxName));
-  if (sum <= 0 || hasNumber(taxes, sum / 10) || hasNumber(others, sum * 1.1)) return null;
-  const included = others.filter(({ cells }) => includesVat(cells.join('\n')));
-  if (hasNumber(taxes, sum / 11) || hasNumber(included, sum)) return { reason: 'totals', items: [] };
-  // Behind the amount, there can be another one that includes VAT.
-  const isHeading = ({ kind, cells }: CopiedRow) => {
-    const column = kind === 'heading' ? cells.findIndex(includesVat) : -1;
-    return items.some(({ cells: line, item }) => {
-      const number = exactNumber(line[column] ?? '');
-      return number !== null && [Number(item.p), estimateLineAmount(item)].includes(number);
-    });
-  };
-  if (others.some(isHeading)) return { reason: 'heading', items: [] };
-  const isExcluded = others.some(({ cells }) => excludesVat(cells.join('\n')));
-  if (!isExcluded && included.some(({ kind }) => kind !== 'heading')) return { reason: 'remark', items: [] };
-  const own = items.filter(({ cells }) => includesVat(cells.join('\n')));
-  return own.length > 0 ? { reason: 'items', items: own.map(({ item }) => item) } : null;
+  const isTax = (text: string) => text.split('\n').some(isTaxName);
+  const isWithout =
+    hasSum(sum / 10, isTax) || hasSum(sum * 1.1, (text) => !excludesVat(text)) || hasSum(sum, excludesVat);
+  const isWith = hasSum(sum / 11, isTax) || hasSum(sum, includesVat);
+  return { isIncluded: isWithout ? false : isWith || null, remarks };
 }
