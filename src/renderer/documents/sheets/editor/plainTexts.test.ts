@@ -30,3 +30,14 @@ test.each<[string, string, ITextRun['ts'], object]>([
   expect(stored).toEqual({ ...cell, ...changes });
   close();
 });
+
+test('stores a text without formats as plain text after a part of it was replaced', () => {
+  const { workbook, injector, close } = openTestWorkbook({ tab: {} });
+  keepPlainTexts(injector);
+  const body = { dataStream: '△500,000\r\n', textRuns: [{ st: 1, ed: 4, ts: COLOR }] };
+  const stored = injector
+    .get(SheetInterceptorService)
+    .onWriteCell(workbook, workbook.getActiveSheet() as Worksheet, 0, 0, { p: { id: 'd', documentStyle: {}, body } });
+  expect(stored).toMatchObject({ v: '△500,000', p: null });
+  close();
+});

@@ -3,11 +3,14 @@
  * as a small document of 1 KB. Long lists were then too large to save, and totals left out amounts such as △500,000.
  */
 import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core';
-import type { ICellData, Injector, IStyleData } from '@univerjs/presets';
+import { defaultTheme, type ICellData, type Injector, type IStyleData } from '@univerjs/presets';
 import { formattedParts } from '../export/formattedParts.ts';
 
 /** Runs before texts are converted to numbers, which has the priorities 1 and 0. */
 const BEFORE_CONVERSION = 2;
+
+/** The editor gives it to the letters that are typed into an older text, which has no color of its own. */
+const DEFAULT_COLOR = { cl: { rgb: defaultTheme.gray[900] } };
 
 export function keepPlainTexts(injector: Injector): void {
   injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
@@ -26,7 +29,9 @@ function withPlainText(cell: ICellData): ICellData {
     .replace(/(.)\n$/, '$1');
   const hasObjects = Boolean(body?.customRanges?.length || body?.customBlocks?.length);
   // The first letter has no font, and gets that of the cell. The other letters repeat it.
-  const styles = new Set(parts.map(({ style }) => JSON.stringify({ ...documentStyle?.textStyle, ...style })));
+  const styles = new Set(
+    parts.map(({ style }) => JSON.stringify({ ...DEFAULT_COLOR, ...documentStyle?.textStyle, ...style })),
+  );
   const [first] = parts;
   if (!first || styles.size > 1 || hasObjects || text.includes('\n') || first.style?.va) return cell;
   return { ...cell, v: text, p: null, s: (first.style as IStyleData | null) ?? cell.s };
