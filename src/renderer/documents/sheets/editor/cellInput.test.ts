@@ -61,7 +61,7 @@ test.each([
     '10.1.2',
     '\\\\NAS\\2027',
   ],
-  ...['26-13-45', '26년 2월 30일'],
+  ...['26-13-45', '26년 2월 30일', '오후 13:30', '500만원'],
 ])('keeps "%s" as it is written', (text) => {
   expect(read(text)?.v ?? text).toBe(text);
 });
@@ -101,6 +101,8 @@ test.each<[string, string | undefined, unknown, string?]>([
   ['', '1.10', 1.1, '0.00'],
   ['', ' \\   -   ', 0, '"₩"#,##0;-"₩"#,##0;"-"'],
   ['', ' - ', 0, '#,##0;-#,##0;"-"'],
+  ['', '오후 3:30', 0.645833333333333, '[$-412]AM/PM h:mm'],
+  ['h:mm', '12:30:00 오전', 0.0208333333333333],
 ])('in a cell with the format "%s", reads "%s" as %s', (pattern, text = '', value, format) => {
   const cell = read(text, { pattern });
   expect(cell?.v).toBe(value);

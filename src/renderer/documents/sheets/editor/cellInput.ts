@@ -46,13 +46,18 @@ function decimalFormat(number: string): string {
   return decimals && `0.${'0'.repeat(decimals.length)}`;
 }
 
-/** Returns a form of the text that the editor reads as people in Korea mean it. Texts that it must not read have a type. */
+/** Returns a form of the text that the editor reads as people in Korea mean it. What it must not read has a type. */
 export function asEditorInput(
   text: string,
   { language, pattern = '' }: InputOptions,
-): { v: string; t?: CellValueType } {
+): { v: string; t?: undefined } | (Pick<ICellData, 's'> & { v: string | number; t: CellValueType }) {
   if (isTextFormat(pattern)) return { v: text, t: CellValueType.STRING };
   const word = text.trim();
+  const time = koreanTime(word);
+  if (time !== null) {
+    const format = { s: { n: { pattern: KOREAN_TIME } } };
+    return { v: time, t: CellValueType.NUMBER, ...(!numfmt.isDateFormat(pattern) && format) };
+  }
   const isItemNumber = ITEM_NUMBER.test(word) && !numfmt.isDateFormat(pattern);
   // "(5)" is the number of an item, but -5 in a cell that is formatted for amounts.
   const isNegative = word.startsWith('(') && pattern.includes('#,##0');
@@ -89,6 +94,20 @@ function withNumbersOnly(date: string): string | null {
   const [, year, month = '', day = ''] = /^(?:(\d\d|\d{4})년 ?)?(\d{1,2})월 ?(\d{1,2})일$/.exec(date) ?? [];
   if (!isDay(fullYear(year ?? LEAP_YEAR), Number(month), Number(day))) return null;
   return year ? `${fullYear(year)}-${month}-${day}` : `${month}-${day}`;
+}
+
+/** Shows "오후 3:30", unlike the editor's own format. */
+const KOREAN_TIME = '[$-412]AM/PM h:mm';
+
+const TIME = /^(?:(오전|오후) ?)?(1[0-2]|0?[1-9]):([0-5]\d)(?::([0-5]\d))?(?: ?(오전|오후))?$/;
+
+/** Reads "오후 3:30" and "3:30:00 오후" as a part of the day, and returns null for all other texts. */
+function koreanTime(text: string): number | null {
+  const [, before, hour, minute, second = 0, half = before] = TIME.exec(text) ?? [];
+  if (!half) return null;
+  const minutes = ((Number(hour) % 12) + (half === '오후' ? 12 : 0)) * 60 + Number(minute) + Number(second) / 60;
+  // The editor keeps numbers with more digits as texts.
+  return Number((minutes / 1440).toPrecision(15));
 }
 
 /** Without a year, 29 February is a valid date. */
