@@ -59,6 +59,7 @@ import { indentedLines } from './typing/indentedLines.ts';
 import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
 import { keepFocus } from './typing/keepFocus.ts';
+import { linkEnds } from './typing/linkEnds.ts';
 import { leavePastedTable, pasteBelowText } from './typing/pastedBlocks.ts';
 import { pasteIntoCells, selectTextOfCell } from './typing/pastedCells.ts';
 import { endLinksAtLineBreaks } from './typing/pastedLinks.ts';
@@ -164,6 +165,7 @@ export default function PageEditor(props: PageEditorProps) {
         textTypeShortcuts(),
         emptyPastedLines(),
         endLinksAtLineBreaks(),
+        linkEnds(),
         pasteBelowText(),
         pasteIntoCells(),
         unwantedMenu(),
