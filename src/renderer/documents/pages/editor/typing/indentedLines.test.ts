@@ -4,27 +4,35 @@ import { expect, test } from 'vitest';
 import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { indentedLines } from './indentedLines.ts';
 
-const TABLE = { type: 'table', content: { type: 'tableContent', rows: [{ cells: ['a', 'b'] }] } };
+const text = (id: string, ...children: object[]) => ({ id, type: 'paragraph', content: id, children });
+const table = { id: 'table', type: 'table', content: { type: 'tableContent', rows: [{ cells: ['a', 'b'] }] } };
+const estimate = { id: 'estimate', type: 'estimate' };
 
 test.each([
-  ['a line below a text', { type: 'paragraph', content: 'Floor' }, 'line', true],
-  ['a line below a table', TABLE, 'line', false],
-  ['a line below an estimate', { type: 'estimate' }, 'line', false],
-  ['an estimate', { type: 'paragraph', content: 'Floor' }, 'estimate', false],
-])('Tab and the toolbar can indent %s: %o', (_name, above, selected, canIndent) => {
-  const line = selected === 'line' ? { type: 'paragraph', content: 'Oak' } : { type: selected };
+  ['indents a line below a text', [text('Floor'), text('Oak')], 'Oak', 'Tab', ['Oak']],
+  ['indents no line below a table', [table, text('Oak')], 'Oak', 'Tab', []],
+  ['indents no line below an estimate', [estimate, text('Oak')], 'Oak', 'Tab', []],
+  ['indents no estimate', [text('Floor'), estimate], 'estimate', 'Tab', []],
+  ['outdents the last estimate', [text('Floor', estimate)], 'estimate', 'Shift', []],
+  [
+    'outdents no estimate above a line',
+    [text('Floor', estimate, text('Oak'))],
+    'estimate',
+    'Shift',
+    ['estimate', 'Oak'],
+  ],
+])('%s', (name, blocks, selected, keys, indented) => {
   const editor = BlockNoteEditor.create({
     schema: pageSchema,
-    initialContent: [
-      { ...above, id: 'above' },
-      { ...line, id: 'line' },
-    ] as PagePartialBlock[],
+    initialContent: blocks as PagePartialBlock[],
     extensions: [indentedLines()],
+    tabBehavior: 'prefer-indent',
   });
   editor.mount(document.body.appendChild(document.createElement('div')));
-  editor.setTextCursorPosition('line');
-  expect(editor.canNestBlock()).toBe(canIndent);
+  editor.setTextCursorPosition(selected);
+  const shiftKey = keys === 'Shift';
+  expect(shiftKey ? editor.canUnnestBlock() : editor.canNestBlock()).toBe(!name.includes(' no '));
   const view = editor.prosemirrorView;
-  view.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key: 'Tab' })));
-  expect(editor.getBlock('above')?.children.map(({ id }) => id)).toEqual(canIndent ? ['line'] : []);
+  view.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key: 'Tab', shiftKey })));
+  expect(editor.document[0]?.children.map(({ id }) => id)).toEqual(indented);
 });
