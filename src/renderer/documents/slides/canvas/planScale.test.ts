@@ -3,14 +3,28 @@ import { type ActiveSelection, FabricImage, type FabricObject, Rect } from 'fabr
 import { expect, test } from 'vitest';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { createMeasure } from '../objects/measures.ts';
-import { isPlanReplaced, otherPlans } from './planScale.ts';
+import { isPlanReplaced, otherPlans, planOf } from './planScale.ts';
 import { createSlideCanvas } from './slideCanvas.ts';
 
 const WORDS = { legend: 'Legend', pieces: String };
 const WALL = [
   { x: 100, y: 100 },
   { x: 460, y: 100 },
-];
+] as const;
+
+/** The length of this line on the page is 40 px. */
+const LINE_ON_PHOTO = [
+  { x: 680, y: 100 },
+  { x: 720, y: 100 },
+] as const;
+
+/** Returns an image that is transparent outside of its middle part. */
+function imageOf(id: string, left: number, width: number, { edge = 0 } = {}) {
+  const picture = document.createElement('canvas');
+  Object.assign(picture, { width, height: 400 });
+  picture.getContext('2d')?.fillRect(edge, edge, width - 2 * edge, 400 - 2 * edge);
+  return new FabricImage(picture, { id, left, top: 200, sornDrawingMediaId: id });
+}
 
 const resize = (object: FabricObject | undefined, x: number, y = x) =>
   object?.set({ scaleX: object.scaleX * x, scaleY: object.scaleY * y });
@@ -35,15 +49,14 @@ async function openPlan() {
     measure,
     isReadOnly: false,
   });
-  const imageOf = (id: string, left: number, width: number) =>
-    new FabricImage(new Image(), { id, left, top: 200, width, height: 400, sornDrawingMediaId: id });
+  surface.view.resize({ width: 800, height: 600 });
   surface.add(
     imageOf('plan', 400, 800),
     imageOf('photo', 700, 50),
     new Rect({ id: 'door', width: 9, height: 9 }),
     createMeasure({ kind: 'length', points: WALL, name: '', color: '#000000', measure, scale: 1 }, WORDS),
   );
-  surface.setMeasure({ mmPerPx: 10, unit: 'mm', calibratedAt: '2026-01-01T00:00:00.000Z' }, { x: 280, y: 100 });
+  surface.setMeasure({ mmPerPx: 10, unit: 'mm', calibratedAt: '2026-01-01T00:00:00.000Z' }, WALL);
   const find = (id: string) => surface.ownObjects().find((object) => object.id === id);
   return { surface, find, mmPerPx: () => surface.page()?.measure.mmPerPx };
 }
@@ -123,7 +136,7 @@ test('finds the plan whose dimensions are wrong after the scale was set on anoth
   const others = () =>
     otherPlans(surface.ownObjects(), surface.page()?.measure as DrawingPageMeasure).map(({ id }) => id);
   expect(others()).toEqual([]);
-  surface.setMeasure({ mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' }, { x: 700, y: 100 });
+  surface.setMeasure({ mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' }, LINE_ON_PHOTO);
   expect(others()).toEqual(['plan']);
   await surface.undo();
   expect(others()).toEqual([]);
@@ -135,16 +148,42 @@ test('corrects the scale of a copy together with that of the plan', async () => 
   const size = { left: 400, top: 200, width: 800, height: 400 };
   surface.add(new FabricImage(new Image(), { ...size, sornDrawingMediaId: 'plan', sornPlanScale }));
   const corrected = { mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' } as const;
-  surface.setMeasure(corrected, { x: 280, y: 100 });
+  surface.setMeasure(corrected, WALL);
   expect(otherPlans(surface.ownObjects(), corrected)).toEqual([]);
 });
 
 test('keeps the scale of a deleted plan if an image that had another scale before is left', async () => {
   const { surface, find, mmPerPx } = await openPlan();
   const onPhoto = { mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' } as const;
-  surface.setMeasure(onPhoto, { x: 700, y: 100 });
+  surface.setMeasure(onPhoto, LINE_ON_PHOTO);
   surface.canvas.remove(find('photo') as FabricObject);
   surface.commit();
   expect(mmPerPx()).toBe(20);
   expect(isPlanReplaced(surface.ownObjects(), surface.page()?.measure as DrawingPageMeasure)).toBe(true);
+});
+
+test.each<[string, () => FabricImage[], string]>([
+  ['a sofa covers a part of the wall', () => [imageOf('plan', 400, 800), imageOf('sofa', 300, 100)], 'plan'],
+  [
+    'the wall is seen through the edge of a picture',
+    () => [imageOf('plan', 400, 800), imageOf('sofa', 300, 500, { edge: 150 })],
+    'plan',
+  ],
+  [
+    'the line is on an enlarged part of the plan',
+    () => [imageOf('plan', 400, 800), imageOf('detail', 300, 500)],
+    'detail',
+  ],
+  [
+    'the line ends between the walls of a plan without a background',
+    () => [imageOf('plan', 400, 800, { edge: 199 }), imageOf('sofa', 300, 100)],
+    'plan',
+  ],
+])('finds the plan if %s', async (_case, images, expected) => {
+  const { surface } = await openPlan();
+  surface.canvas.remove(...surface.ownObjects());
+  surface.add(...images());
+  const measure = { mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' } as const;
+  surface.setMeasure(measure, WALL);
+  expect(planOf(surface.ownObjects(), measure)?.id).toBe(expected);
 });

@@ -2,8 +2,9 @@
  * Remembers on which image the scale of a page was set. When that plan is resized, the scale has to change with it.
  * Otherwise, a wall of 3.6 m would measure 5.4 m.
  */
-import { FabricImage, type FabricObject, Group, Point, type XY } from 'fabric';
+import { type Canvas, FabricImage, type FabricObject, Group, Point, type XY } from 'fabric';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
+import { isDrawnAt } from './hitTest.ts';
 
 /** Stored with the image. */
 export interface PlanScale {
@@ -14,22 +15,42 @@ export interface PlanScale {
   calibratedAt: string;
 }
 
+/** The ends of the line with which the user sets the scale, in page coordinates. */
+export type PlanLine = readonly [start: XY, end: XY];
+
 /** Smaller differences are rounding errors of the stored size. */
 const TOLERANCE = 0.005;
 
-/** Call it after the user has set the scale with a line on the plan. `point` is the middle of that line. */
+/**
+ * Returns the image on which the user has drawn a line to set the scale: the topmost one that is drawn at both ends.
+ * Furniture in front of a wall only covers a part of the line, or the wall is seen through its transparent edge.
+ */
+export function planUnder(
+  canvas: Canvas,
+  objects: readonly FabricObject[],
+  [start, end]: PlanLine,
+): FabricImage | undefined {
+  const images = imagesIn(objects).filter(({ visible }) => visible);
+  const isSeenAt = (image: FabricImage, point: XY) => isDrawnAt(canvas, image, point, 0);
+  const seen = images.findLast((image) => isSeenAt(image, start) && isSeenAt(image, end));
+  if (seen) return seen;
+  // An end can be just outside of the plan, or between the walls of a plan without a background.
+  const middle = new Point(start).midPointFrom(new Point(end));
+  const areaOf = (image: FabricImage) => image.getScaledWidth() * image.getScaledHeight();
+  return images.filter((image) => image.containsPoint(middle)).sort((a, b) => areaOf(b) - areaOf(a))[0];
+}
+
+/** Stores the scale of the page with the plan for which it was set. */
 export function rememberPlan(
   objects: readonly FabricObject[],
   { mmPerPx, calibratedAt }: DrawingPageMeasure,
-  point: XY,
+  plan: FabricImage,
 ): void {
-  const images = imagesIn(objects);
-  const plan = images.findLast((image) => image.visible && image.containsPoint(new Point(point)));
-  if (!plan || mmPerPx === null || !calibratedAt) return;
+  if (mmPerPx === null || !calibratedAt) return;
   const scaling = plan.getObjectScaling();
   const scale = { x: mmPerPx * scaling.x, y: mmPerPx * scaling.y };
   // Copies of the plan show the same walls.
-  for (const copy of images.filter(({ sornDrawingMediaId: id }) => id && id === plan.sornDrawingMediaId)) {
+  for (const copy of imagesIn(objects).filter(({ sornDrawingMediaId: id }) => id && id === plan.sornDrawingMediaId)) {
     if (copy.sornPlanScale) copy.set({ sornPlanScale: { ...copy.sornPlanScale, ...scale } });
   }
   plan.set({ sornPlanScale: { ...scale, calibratedAt } });
@@ -104,9 +125,10 @@ function currentScaleOf(image: FabricImage): XY | null {
 
 const isClose = (a: number, b: number) => Math.abs(a - b) <= Math.max(a, b) * TOLERANCE;
 
+/** Returns the images on the page, also those in groups. Persons and vehicles are drawn as images, too, but can't be plans. */
 export function imagesIn(objects: readonly FabricObject[]): FabricImage[] {
   return objects.flatMap((object) => {
     if (object instanceof Group) return imagesIn(object.getObjects());
-    return object instanceof FabricImage ? [object] : [];
+    return object instanceof FabricImage && !object.stampType ? [object] : [];
   });
 }

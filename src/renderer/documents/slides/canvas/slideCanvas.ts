@@ -2,7 +2,7 @@
  * The canvas of one page: its objects, selection, undo history and zoom. It does not know the document. The caller
  * passes in a page, is notified of every change, and saves it.
  */
-import { ActiveSelection, Canvas, type FabricObject, IText, type XY } from 'fabric';
+import { ActiveSelection, Canvas, type FabricObject, IText } from 'fabric';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -17,7 +17,16 @@ import { createHistory, type History } from './history.ts';
 import { attachHitTest } from './hitTest.ts';
 import { newObjectId } from './markupObject.ts';
 import { drawPicture } from './pageObjects.ts';
-import { imagesIn, measureOfPlan, planOf, rememberPlan, withoutDeletedPlan, withPastedPlan } from './planScale.ts';
+import {
+  imagesIn,
+  measureOfPlan,
+  type PlanLine,
+  planOf,
+  planUnder,
+  rememberPlan,
+  withoutDeletedPlan,
+  withPastedPlan,
+} from './planScale.ts';
 import { createShapeLabels } from './shapeLabels.ts';
 import { attachSnapping } from './snapping.ts';
 import { createStoredObjects, type MediaAddress, storedObject } from './storedObjects.ts';
@@ -149,7 +158,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const images = imagesIn(own);
     const [plan] = images;
     if (plan && images.length === 1 && !plan.sornPlanScale && isUnderlay(plan, next)) {
-      rememberPlan(own, next.measure, plan.getCenterPoint());
+      rememberPlan(own, next.measure, plan);
     }
     const state = stateOf();
     shownObjects = state.objects;
@@ -353,15 +362,13 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.requestRenderAll();
   }
 
-  /**
-   * Changes the scale of the page and updates the labels of all measures. `point` is a place on the plan for which the
-   * scale was set.
-   */
-  function setMeasure(measure: DrawingPageMeasure, point?: XY): void {
+  /** Changes the scale of the page and updates the labels of all measures. The user has set the scale with `line`. */
+  function setMeasure(measure: DrawingPageMeasure, line?: PlanLine): void {
     if (!page) return;
     page = { ...page, measure };
     canvas.discardActiveObject();
-    if (point) rememberPlan(ownObjects(), measure, point);
+    const plan = line && planUnder(canvas, ownObjects(), line);
+    if (plan) rememberPlan(ownObjects(), measure, plan);
     for (const object of ownObjects()) redrawMeasure(object);
     commit();
   }

@@ -2,10 +2,11 @@
  * The state of the editor around the canvas: the selected tool and its style, the selection, and the text that is being
  * edited.
  */
-import { type FabricObject, IText, PencilBrush, type TPointerEventInfo, type XY } from 'fabric';
+import { type FabricObject, IText, PencilBrush, type TPointerEventInfo } from 'fabric';
 import { createStore } from 'zustand';
 import { cellIndex, EMPTY_CELL, type TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import type { FigureLook } from '../../../../shared/drawing/figures.ts';
+import type { PlanLine } from '../canvas/planScale.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import type { MeasureTexts } from '../objects/measures.ts';
 import type { StampKind } from '../objects/reviewMarks.ts';
@@ -48,8 +49,8 @@ export interface EditorState {
   canUndo: boolean;
   canRedo: boolean;
   openText: OpenText | null;
-  /** The length of the line that the user has drawn to set the scale, until the real length is entered. */
-  calibrating: { length: number; middle: XY } | null;
+  /** The line that the user has drawn to set the scale, until its real length is entered. */
+  calibrating: PlanLine | null;
 }
 
 export interface EditorPorts {
@@ -96,7 +97,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     chooseTool,
     edit: texts.edit,
     awaitText: texts.awaitText,
-    calibrate: (length, middle) => store.setState({ calibrating: { length, middle } }),
+    calibrate: (line) => store.setState({ calibrating: line }),
     preview(object) {
       if (draft) canvas.remove(draft);
       draft = object;

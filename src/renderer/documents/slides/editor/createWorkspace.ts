@@ -16,6 +16,7 @@ import { withStableAppearance } from '../../../project/pictures/prepareImage.ts'
 import { loadSlideFonts } from '../canvas/fonts.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
 import { composePageOverlay, overlayOf, pageTextsOf, unboundText, unlockedOverlay } from '../canvas/overlay.ts';
+import type { PlanLine } from '../canvas/planScale.ts';
 import { type CanvasPorts, createSlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects } from '../canvas/storedObjects.ts';
 import { boxOf, picturePlaces, shiftOntoPage } from '../objects/geometry.ts';
@@ -431,8 +432,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     insertText,
     insertTable,
     /** While the page is loading, for example after a page was added, the canvas is about to be replaced. */
-    setMeasure: (measure: DrawingPageMeasure, point?: XY) =>
-      waitingInput.run(() => surface.page()?.isReadOnly || surface.setMeasure(measure, point)),
+    setMeasure: (measure: DrawingPageMeasure, line?: PlanLine) =>
+      waitingInput.run(() => surface.page()?.isReadOnly || surface.setMeasure(measure, line)),
     async dispose(onDiskError: () => void): Promise<boolean> {
       const isSaved = await session.close(onDiskError);
       session.connect(null);

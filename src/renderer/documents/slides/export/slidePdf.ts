@@ -159,7 +159,7 @@ async function pageHtml(
     media.address,
     (object) => variant === 'notes' || !isReviewComment(object),
   );
-  for (const image of imagesIn(objects)) if (image.sornDrawingMediaId && image.hasCrop()) await media.crop(image);
+  for (const image of imagesIn(objects)) if (image.hasCrop()) await media.crop(image);
   const canvas = new StaticCanvas(undefined, { width, height, renderOnAddRemove: false });
   try {
     canvas.add(...objects);

@@ -1,4 +1,3 @@
-import type { XY } from 'fabric';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -8,18 +7,19 @@ import {
 } from '../../../../shared/drawing/pageView.ts';
 import { parseLength } from '../../../../shared/records/lengths.ts';
 import { addToast, Button, Dialog, Form, SegmentedControl, TextField } from '../../../ui/index.ts';
-import { otherPlans } from '../canvas/planScale.ts';
+import { otherPlans, type PlanLine } from '../canvas/planScale.ts';
+import { distance } from '../objects/geometry.ts';
 import { isDimension } from '../objects/measures.ts';
 import { useEditor, useWorkspace } from '../workspaceContext.ts';
 import { Field } from './LookFields.tsx';
 
 /** Asks for the real distance between the two points that the user clicked. */
 export function CalibrateDialog() {
-  const calibrating = useEditor((state) => state.calibrating);
-  return calibrating === null ? null : <Calibration {...calibrating} />;
+  const line = useEditor((state) => state.calibrating);
+  return line === null ? null : <Calibration line={line} />;
 }
 
-function Calibration({ length, middle }: { length: number; middle: XY }) {
+function Calibration({ line }: { line: PlanLine }) {
   const { t } = useTranslation(['markup', 'common']);
   const { editor, surface, setMeasure } = useWorkspace();
   const [unit, setUnit] = useState<DrawingMeasureUnit>(surface.page()?.measure.unit ?? 'mm');
@@ -27,10 +27,10 @@ function Calibration({ length, middle }: { length: number; middle: XY }) {
   const [isWrong, setWrong] = useState(false);
   const close = () => editor.store.setState({ calibrating: null });
   const apply = () => {
-    const mmPerPx = parseLength(text, unit) / length;
+    const mmPerPx = parseLength(text, unit) / distance(...line);
     if (!(mmPerPx >= DRAWING_MEASURE_MM_PER_PX_MIN && mmPerPx <= DRAWING_MEASURE_MM_PER_PX_MAX)) return setWrong(true);
     const measure = { mmPerPx, unit, calibratedAt: new Date().toISOString() };
-    setMeasure(measure, middle);
+    setMeasure(measure, line);
     const dimensions = surface.ownObjects().filter(isDimension);
     const isOnOtherPlan = otherPlans(surface.ownObjects(), measure).some((plan) =>
       dimensions.some((dimension) => plan.containsPoint(dimension.getCenterPoint())),

@@ -1,6 +1,7 @@
 /** Tints a room of a plan with one click: the area of similar color around the pointer, up to the walls. */
-import { FabricImage, type FabricObject, Point, util, type XY } from 'fabric';
+import { type FabricObject, Point, util, type XY } from 'fabric';
 import { isLocked } from '../canvas/controls.ts';
+import { planUnder } from '../canvas/planScale.ts';
 import { boxOf } from '../objects/geometry.ts';
 import { createRegion } from '../objects/shapes.ts';
 import { removeRegionAt } from './drawingTools.ts';
@@ -28,10 +29,8 @@ function hasSameEdges(first: FabricObject, second: FabricObject): boolean {
 
 /** Returns whether an area was added or changed. */
 function magicWandSelect({ surface, style }: ToolContext, point: XY): boolean {
-  const picture = surface
-    .ownObjects()
-    .findLast((object) => object instanceof FabricImage && !object.stampType && object.containsPoint(new Point(point)));
-  if (!(picture instanceof FabricImage)) return false;
+  const picture = planUnder(surface.canvas, surface.ownObjects(), [point, point]);
+  if (!picture) return false;
   const matrix = picture.calcTransformMatrix();
   const inverse = util.invertTransform(matrix);
   const inside = new Point(point).transform(inverse);
@@ -39,6 +38,9 @@ function magicWandSelect({ surface, style }: ToolContext, point: XY): boolean {
   const canvas = new OffscreenCanvas(Math.ceil(picture.width * scale), Math.ceil(picture.height * scale));
   const pen = canvas.getContext('2d', { willReadFrequently: true });
   if (!pen) return false;
+  // The transparent parts of a plan without a background would otherwise have the same color as its black walls.
+  pen.fillStyle = '#ffffff';
+  pen.fillRect(0, 0, canvas.width, canvas.height);
   const { cropX, cropY, width, height } = picture;
   pen.drawImage(
     picture.getElement() as CanvasImageSource,

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import type { FabricText } from 'fabric';
 import { expect, test, vi } from 'vitest';
+import { distance } from '../objects/geometry.ts';
 import { calibrateTool, measureTool } from './measureTools.ts';
 import type { ToolContext } from './toolContext.ts';
 
@@ -46,7 +47,7 @@ test.each<[string, [Step, number][], number[]]>([
     [],
   ],
 ])('%s', (_case, steps, lengths) => {
-  const calibrate = vi.fn();
+  const calibrate = vi.fn<ToolContext['calibrate']>();
   const context = {
     calibrate,
     preview: () => {},
@@ -55,7 +56,7 @@ test.each<[string, [Step, number][], number[]]>([
   } as unknown as ToolContext;
   const tool = calibrateTool(context);
   for (const [step, x] of steps) tool[step]?.({ point: { x, y: 0 }, shift: false, alt: false });
-  expect(calibrate.mock.calls.map(([length]) => length)).toEqual(lengths);
+  expect(calibrate.mock.calls.map(([line]) => distance(...line))).toEqual(lengths);
 });
 
 function startCount(zoom: number) {

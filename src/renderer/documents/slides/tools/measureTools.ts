@@ -1,5 +1,5 @@
 /** Tools that collect several points: measures and polygons. */
-import { type FabricObject, Point, Polyline, type XY } from 'fabric';
+import { type FabricObject, Polyline, type XY } from 'fabric';
 import { constrainedLine, distance, keepOnPage, polygonArea } from '../objects/geometry.ts';
 import { createLegend, createMeasure, type MeasureLook, type MeasureTexts } from '../objects/measures.ts';
 import { createRegion } from '../objects/shapes.ts';
@@ -146,8 +146,7 @@ export function calibrateTool(context: ToolContext): ToolRun {
   return pointsTool(context, {
     complete: 2,
     minimum: 2,
-    done: ([start, end]) =>
-      start && end && context.calibrate(distance(start, end), new Point(start).midPointFrom(new Point(end))),
+    done: ([start, end]) => start && end && context.calibrate([start, end]),
   });
 }
 

@@ -1,5 +1,6 @@
 import type { FabricObject, XY } from 'fabric';
 import type { FigureLook } from '../../../../shared/drawing/figures.ts';
+import type { PlanLine } from '../canvas/planScale.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import type { StampKind } from '../objects/reviewMarks.ts';
 import type { MarkupStyle } from '../objects/style.ts';
@@ -48,7 +49,7 @@ export interface ToolContext {
   edit: (object: FabricObject) => void;
   /** Starts editing the text of a new object with the first typed letter. */
   awaitText: (object: FabricObject) => void;
-  /** Asks for the real length of the line, to set the scale. `middle` is the middle of the line. */
-  calibrate: (length: number, middle: XY) => void;
+  /** Asks for the real length of the line, to set the scale. */
+  calibrate: (line: PlanLine) => void;
   chooseTool: (tool: ToolId) => void;
 }
