@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { type FabricObject, Group, type IText, Path, Point, Rect, Textbox } from 'fabric';
+import { FabricImage, type FabricObject, Group, type IText, Path, Point, Rect, Textbox } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -92,6 +92,24 @@ test('a click on the plan clears the selection, and only the next one selects th
     return surface.selected().map(({ id }) => id);
   };
   expect([click(true), click(), click()]).toEqual([['mark'], [], ['plan']]);
+});
+
+test.each([
+  ['region', ['plan', 'room', 'new', 'area', 'length', 'sofa']],
+  ['measure-area', ['plan', 'room', 'area', 'new', 'length', 'sofa']],
+])('adds a %s above the plan, but below the dimensions and a sofa that was added later', async (sornTool, expected) => {
+  const surface = createSurface();
+  await surface.show({ ...pageOf({}), own: [] });
+  const imageOf = (id: string, size: number) => {
+    const image = new FabricImage(new Image(), { id, left: 300, top: 300, width: size, height: size });
+    return image.set({ sornDrawingMediaId: id });
+  };
+  const room = (id: string, tool: string) =>
+    new Rect({ id, left: 300, top: 300, width: 200, height: 200, sornTool: tool });
+  surface.add(imageOf('plan', 600), room('room', 'region'), room('area', 'measure-area'));
+  surface.add(room('length', 'measure-length'), imageOf('sofa', 100));
+  surface.addArea(room('new', sornTool));
+  expect(surface.ownObjects().map(({ id }) => id)).toEqual(expected);
 });
 
 const DIAGONAL = {

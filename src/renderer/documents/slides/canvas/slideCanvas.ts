@@ -6,7 +6,7 @@ import { ActiveSelection, Canvas, type FabricObject, IText } from 'fabric';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
-import { keepOnPage } from '../objects/geometry.ts';
+import { boxOf, coveredShare, keepOnPage } from '../objects/geometry.ts';
 import { createLegend, isDimension, isLegendCurrent, type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
 import { resizedTable } from '../objects/table.ts';
@@ -337,14 +337,19 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.requestRenderAll();
   }
 
-  /** Adds a tinted area above the plan, but below all texts and marks. */
+  /**
+   * Adds a tinted area above the plan, but below all texts and marks, even if a photo was added after them. Measured areas
+   * are above the others, which would cover their labels.
+   */
   function addArea(area: FabricObject): void {
     add(area);
-    const lower = ({ sornRole, sornDrawingMediaId, sornTool }: FabricObject) =>
-      sornRole === 'background' ||
-      sornDrawingMediaId !== undefined ||
-      sornTool === 'region' ||
-      sornTool === 'measure-area';
+    const box = boxOf(area);
+    const hidesArea = (image: FabricObject) => coveredShare(box, boxOf(image)) > 0.5;
+    const lower = (object: FabricObject) =>
+      object.sornRole === 'background' ||
+      object.sornTool === 'region' ||
+      (object.sornTool === 'measure-area' && area.sornTool === 'measure-area') ||
+      imagesIn([object]).some(hidesArea);
     const others = canvas.getObjects().filter((object) => object !== area && !object.sornMasterObject);
     canvas.moveObjectTo(area, others.findLastIndex(lower) + 1);
   }

@@ -12,6 +12,13 @@ export function boxOf(object: FabricObject): Rect {
   return { x, y, width, height };
 }
 
+/** Returns how much of `box` is covered by `other`, from 0 to 1. */
+export function coveredShare(box: Rect, other: Rect): number {
+  const width = Math.min(box.x + box.width, other.x + other.width) - Math.max(box.x, other.x);
+  const height = Math.min(box.y + box.height, other.y + other.height) - Math.max(box.y, other.y);
+  return (Math.max(0, width) * Math.max(0, height)) / (box.width * box.height);
+}
+
 /**
  * Returns how far a box has to move so that the edge of the page doesn't cut it off. If it is larger than the page, its
  * beginning is on the page.
