@@ -28,6 +28,17 @@ export function attachHitTest(canvas: Canvas, page: () => { width: number; heigh
       around = searchBelow(around.target);
     return around;
   };
+
+  // A click with Shift adds or removes the object under the pointer. Inside of several selected objects, for example a plan
+  // with a dimension, the library would only search these, and remove the plan instead of adding what lies on it.
+  const findTarget = canvas.findTarget.bind(canvas);
+  canvas.findTarget = (event) => {
+    const found = findTarget(event);
+    const isOnSelection = found.target instanceof ActiveSelection && !found.target.getActiveControl();
+    if (!event.shiftKey || !isOnSelection) return found;
+    const { currentTarget: target, currentContainer: container, currentSubTargets: subTargets } = found;
+    return { ...found, target, container, subTargets };
+  };
 }
 
 /** The space between counted items, and beside a diagonal arrow or length, belongs to the plan. */

@@ -85,13 +85,31 @@ test('a click on the plan clears the selection, and only the next one selects th
   const mark = new Rect({ id: 'mark', left: 100, top: 100, width: 20, height: 20 });
   surface.add(plan, mark);
   surface.select([mark]);
-  const click = (shiftKey = false) => {
-    const place = { clientX: 300, clientY: 300, shiftKey };
-    surface.canvas.__onMouseDown(new MouseEvent('mousedown', place));
-    surface.canvas.__onMouseUp(new MouseEvent('mouseup', place));
-    return surface.selected().map(({ id }) => id);
-  };
-  expect([click(true), click(), click()]).toEqual([['mark'], [], ['plan']]);
+  const click = () => clickAt(surface, 300);
+  expect([click(), click()]).toEqual([[], ['plan']]);
+});
+
+/** Returns the ids of the selected objects after the click. */
+function clickAt({ canvas, selected }: ReturnType<typeof createSurface>, at: number, shiftKey = false) {
+  const place = { clientX: at, clientY: at, shiftKey };
+  canvas.__onMouseDown(new MouseEvent('mousedown', place));
+  canvas.__onMouseUp(new MouseEvent('mouseup', place));
+  return selected().map(({ id }) => id);
+}
+
+test('clicks with Shift add and remove the plan and the marks on it', async () => {
+  const surface = createSurface();
+  await surface.show({ ...pageOf({}), own: [] });
+  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
+  const markAt = (place: number) => new Rect({ id: `mark ${place}`, left: place, top: place, width: 20, height: 20 });
+  surface.add(new Rect({ id: 'plan', left: 400, top: 300, width: 800, height: 600, sornDrawingMediaId: 'plan' }));
+  surface.add(markAt(50), markAt(100), markAt(150));
+  surface.select(surface.ownObjects().slice(0, 2));
+  expect(clickAt(surface, 100, true)).toEqual(['plan', 'mark 50', 'mark 100']);
+  expect(clickAt(surface, 50, true)).toEqual(['plan', 'mark 100']);
+  expect(clickAt(surface, 150, true)).toEqual(['plan', 'mark 100', 'mark 150']);
+  expect(clickAt(surface, 125, true)).toEqual(['mark 100', 'mark 150']);
+  expect(clickAt(surface, 125, true).toSorted()).toEqual(['mark 100', 'mark 150', 'plan']);
 });
 
 test.each([

@@ -4,7 +4,8 @@
  * selects it. The frame only selects those that are completely inside.
  *
  * For the user, the free space of a plan is also the place to click to clear the selection or to finish typing. Such a
- * click must not select the plan, or the next drag would move it away from its marks.
+ * click must not select the plan, or the next drag would move it away from its marks. With Shift, the click adds the plan
+ * to the selection, or removes it.
  */
 import type { Canvas, FabricObject, Point } from 'fabric';
 import { isLocked } from './controls.ts';
@@ -19,7 +20,7 @@ interface PageSize {
 
 interface SelectionFrame {
   start: Point;
-  /** Selected if the user only clicks. */
+  /** Selected if the user only clicks, or removed from the selection with Shift. */
   clicked: FabricObject | undefined;
   underlays: readonly FabricObject[];
   /** With Shift, the frame adds to these objects. */
@@ -40,7 +41,8 @@ export function attachUnderlays(
     const active = canvas.getActiveObject();
     if (target?.selectable && (target === active || !isUnderlay(target, page()))) return;
     const underlays = canvas.getObjects().filter((object) => object.selectable && isUnderlay(object, page()));
-    const clicked = target?.selectable && !(active && isPlan(target, page())) ? target : undefined;
+    const isFreeSpace = active && !e.shiftKey && target && isPlan(target, page());
+    const clicked = target?.selectable && !isFreeSpace ? target : undefined;
     const selected = e.shiftKey ? canvas.getActiveObjects() : [];
     frame = { start: canvas.getScenePoint(e), clicked, underlays, selected };
     for (const object of underlays) object.selectable = false;
@@ -53,7 +55,10 @@ export function attachUnderlays(
     const end = canvas.getScenePoint(e);
     const isInside = (object: FabricObject) => object.isContainedWithinRect(start.min(end), start.max(end));
     const added = isClick ? (clicked ? [clicked] : []) : underlays.filter(isInside);
-    if (added.length + selected.length > 0) select([...new Set([...selected, ...canvas.getActiveObjects(), ...added])]);
+    if (added.length + selected.length === 0) return;
+    const next = new Set([...selected, ...canvas.getActiveObjects(), ...added]);
+    if (isClick && clicked && selected.includes(clicked)) next.delete(clicked);
+    select([...next]);
   });
 }
 
