@@ -77,6 +77,8 @@ const markup: English<typeof korean> = {
     tableAsText: 'The table has too many cells for a slide, so it was pasted as text.',
     cutOff:
       'This is too long for one page. The end is outside the page and won’t appear in PDFs. Paste it in parts on several pages.',
+    ungroupable:
+      'Dimensions, tables and review comments can’t be grouped. To move everything together, select it all and drag it.',
     conflictCopy: 'These slides were edited in two places at once. Your version is saved as “{{title}}”.',
     openCopy: 'Open copy',
     mediaIssue: 'Some images haven’t finished uploading. They may be missing on other computers.',

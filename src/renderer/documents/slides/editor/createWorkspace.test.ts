@@ -209,23 +209,33 @@ test('leaves grouped and ungrouped objects below the stamp that lies on them', a
   const rect = (id: string, sornTool = 'shape') => ({ type: 'rect', id, sornTool, width: 10, height: 10 });
   const { surface, commands } = await openPage([rect('floor'), rect('wall'), rect('sofa'), rect('ok', 'review-stamp')]);
   const shown = () => surface.ownObjects().map(({ id, sornTool }) => (sornTool === 'object-group' ? 'group' : id));
-  surface.select(surface.ownObjects().slice(1));
+  surface.select(surface.ownObjects().slice(1, 3));
   commands.group();
   expect(shown()).toEqual(['floor', 'group', 'ok']);
   commands.ungroup();
   expect(shown()).toEqual(['floor', expect.any(String), expect.any(String), 'ok']);
 });
 
-test('keeps the dimensions on a plan visible when the plan is grouped with texts that were added later', async () => {
-  const { surface, commands } = await openPage([{ type: 'rect', id: 'plan', width: 10, height: 10 }]);
+test('groups a plan with texts below its dimensions, but nothing if the dimensions would be left out', async () => {
+  const onUngroupable = vi.fn();
+  const { surface, commands } = await openPage(
+    [{ type: 'rect', id: 'plan', width: 10, height: 10 }],
+    {},
+    { onUngroupable },
+  );
   const look = { measure: BLANK.measure, scale: 1, name: '', color: '#E3B341' };
   for (const x of [20, 30]) {
     const points = [0, x].map((left) => ({ x: left, y: 0 }));
     surface.add(createMeasure({ ...look, kind: 'length', points }, { pieces: String } as never));
   }
   surface.add(new Rect({ id: 'title', width: 10, height: 10 }));
-  const dimensions = surface.ownObjects().slice(1, 3);
-  surface.select(surface.ownObjects());
+  const objects = surface.ownObjects();
+  const dimensions = objects.slice(1, 3);
+  surface.select(objects);
+  commands.group();
+  expect(onUngroupable).toHaveBeenCalledOnce();
+  expect(surface.ownObjects()).toEqual(objects);
+  surface.select(objects.filter((object) => !dimensions.includes(object)));
   commands.group();
   expect(surface.ownObjects().slice(1)).toEqual(dimensions);
 });

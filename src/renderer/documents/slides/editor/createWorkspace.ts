@@ -52,6 +52,7 @@ export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author
   onPlanResized?: CanvasPorts['onPlanResized'];
   onStep?: CanvasPorts['onStep'];
   onOtherScale?: CommandPorts['onOtherScale'];
+  onUngroupable?: CommandPorts['onUngroupable'];
   /** Called if the end of a new text or table is outside of the page. */
   onCutOff?: () => void;
 }
@@ -148,6 +149,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     author: ports.author,
     onFailure: ports.onFailure,
     onOtherScale: ports.onOtherScale,
+    onUngroupable: ports.onUngroupable,
     source: { documentSpace: session.documentSpace, documentId: session.id },
     readMedia: media.read,
     async adoptMedia({ documentSpace, documentId: id, images }, mediaId) {

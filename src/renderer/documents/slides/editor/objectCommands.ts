@@ -33,6 +33,8 @@ export interface CommandPorts {
   onFailure: (error: unknown) => void;
   /** Called after a paste if the dimensions show other values, because the page has another scale. */
   onOtherScale?: ((pasted: readonly FabricObject[]) => void) | undefined;
+  /** Called if the user groups a selection with objects that can't be part of groups. */
+  onUngroupable?: (() => void) | undefined;
 }
 
 type CopySource = Omit<CopiedObjects, 'objects' | 'measure' | 'pageSize'>;
@@ -275,10 +277,15 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       commit();
     },
     group(): void {
-      const chosen = free().filter(canBeGrouped);
+      const chosen = free();
       const objects = surface.ownObjects().filter((object) => chosen.includes(object));
       const [top] = objects.slice(-1);
       if (!top || objects.length < 2) return;
+      // Without them, a moved group would leave its dimensions and tables over the wrong rooms.
+      if (!objects.every(canBeGrouped)) {
+        ports.onUngroupable?.();
+        return;
+      }
       // Above all other objects, the group would cover the comments and stamps on it, which can't be grouped.
       const place = canvas.getObjects().indexOf(top) - (objects.length - 1);
       // The group would also cover the dimensions between its members, for example those on a plan.

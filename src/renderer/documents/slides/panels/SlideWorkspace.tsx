@@ -85,6 +85,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
         pastedIds = new Set(pasted.map(({ id }) => id));
         addToast({ type: 'warning', message: t('scale.pasted'), duration: 0, replaceKey: 'other-scale' });
       },
+      onUngroupable: () => addToast({ type: 'warning', message: t('notice.ungroupable'), replaceKey: 'ungroupable' }),
       onCutOff: () => addToast({ type: 'warning', message: t('notice.cutOff'), replaceKey: 'cut-off' }),
       onPlanResized({ mmPerPx }) {
         const { surface, editor } = made;
