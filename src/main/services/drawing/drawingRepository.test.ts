@@ -96,6 +96,15 @@ describe('pages', () => {
     expect(textOf(document)).toBe('first');
   });
 
+  test('does not offer the empty first page of imported slides for restoring', async () => {
+    const hidden = await repository.create({ title: 'Import', unsaved: true, fileImportPending: true });
+    const imported = await repository.createPage({ ...latest(hidden), title: 'Plan' });
+    const { document: filled } = await repository.deletePage({ ...latest(imported), pageId: hidden.activePageId });
+    await repository.updateDocument({ ...latest(filled), unsaved: false });
+    expect(await repository.listDeletedPages({ id: hidden.id })).toEqual([]);
+    expect(titlesOf(await openForTest(rootDir).load(hidden.id))).toEqual(['Plan']);
+  });
+
   test('adjusts a restored page to a page size that was changed after it was deleted', async () => {
     const portrait = { pageSetup: { preset: 'a4-portrait' } };
     const measure = { mmPerPx: 10 };

@@ -147,6 +147,8 @@ export function createDrawingMultiPagePageOperations(
           pageId,
           summary,
           order,
+          // The import of a file deletes the empty page of its new slides, which the user has never seen.
+          hardDelete: manifest.fileImportPending === true,
           deletedAt: new Date().toISOString(),
         });
         let recovered = false;
