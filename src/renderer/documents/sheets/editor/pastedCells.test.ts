@@ -8,6 +8,7 @@ import {
 import { CellValueType, type ICellData, Injector, IUniverInstanceService, ObjectMatrix } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
 import { keepFormatOfPastedLines, pasteIntoMergedCells, readPastedCells } from './pastedCells.ts';
+import { TEXT_MARK } from './pastedLines.ts';
 
 const NUMBER = CellValueType.NUMBER;
 const TEXT_FORMAT = { n: { pattern: '@@@' } };
@@ -44,8 +45,11 @@ test.each([
   expect(startEditor(pattern).paste({ v: '△5' }, pasteType)).toEqual(cells);
 });
 
-test('removes the format of the date that the editor has read in the item "1-1"', () => {
-  expect(startEditor().paste({ v: '1-1' })).toEqual([{ v: '1-1', t: CellValueType.FORCE_STRING, s: { n: null } }]);
+test.each([
+  ['the format of the date that the editor has read in the item "1-1"', '1-1', '1-1'],
+  ['the mark of a text cell', `${TEXT_MARK}1/2`, '1/2'],
+])('removes %s', (_name, copied, v) => {
+  expect(startEditor().paste({ v: copied })).toEqual([{ v, t: CellValueType.FORCE_STRING, s: { n: null } }]);
 });
 
 test.each([

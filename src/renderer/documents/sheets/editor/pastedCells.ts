@@ -23,6 +23,7 @@ import {
   type Workbook,
 } from '@univerjs/presets';
 import { readInput } from './cellInput.ts';
+import { TEXT_MARK } from './pastedLines.ts';
 import type { EditorLanguage } from './workbookEditor.ts';
 
 /** The editor's own conversion has 0, and pasted cells are converted in ascending order. */
@@ -39,14 +40,24 @@ export function readPastedCells(
   injector: Injector,
   { language, onPastedFiles }: { language: EditorLanguage; onPastedFiles?: () => void },
 ): void {
-  function read(target: ISheetDiscreteRangeLocation, row: number, column: number, text: string, keepsFormat: boolean) {
+  function read(
+    target: ISheetDiscreteRangeLocation,
+    row: number,
+    column: number,
+    copied: string,
+    keepsFormat: boolean,
+  ) {
+    const text = copied.replace(TEXT_MARK, '');
     const { unitId, subUnitId, range } = target;
     const workbook = injector.get(IUniverInstanceService).getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET);
     const sheet = workbook?.getSheetBySheetId(subUnitId);
     const format = sheet?.getComposedCellStyle(range.rows[row] ?? 0, range.cols[column] ?? 0).n;
     // The editor may have turned the text into a date already, so write both the text and its format again.
     if (isTextFormat(format?.pattern)) return { v: text, t: CellValueType.STRING, s: { n: format } };
-    const cell = readInput(text, { language, pattern: keepsFormat ? format?.pattern : undefined });
+    const cell =
+      text === copied
+        ? readInput(text, { language, pattern: keepsFormat ? format?.pattern : undefined })
+        : { v: text, t: CellValueType.FORCE_STRING };
     // The editor has taken the item "1-1" for a date, so remove the format of that date.
     return cell?.t === CellValueType.FORCE_STRING ? { ...cell, s: { n: (keepsFormat && format) || null } } : cell;
   }

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import { COPIED_LINES } from '../../../board/text/testCopiedLines.ts';
-import { separateLines } from './pastedLines.ts';
+import { separateLines, TEXT_MARK } from './pastedLines.ts';
 
 test('moves the text below a table of Word or Outlook into its last row', () => {
   const word = 'xmlns:w="urn:schemas-microsoft-com:office:word" xmlns:x="urn:schemas-microsoft-com:office:excel"';
@@ -76,6 +76,21 @@ test('lets the texts of Excel be read like typed ones', () => {
   const copied = (format: string) =>
     `<meta name=ProgId content=Excel.Sheet><style>.xl65 {mso-number-format:${format};}</style>`;
   expect(separateLines(copied(String.raw`"\@"`))).toBe(copied('General'));
+});
+
+test.each([
+  ['Excel', '<style>.xl65 {color:red; mso-number-format:"\\@";}</style>', 'class=xl65 width=72'],
+  ['a board', '', String.raw`style="mso-number-format:'\@'"`],
+  ['LibreOffice', '', 'align="left" sdnum="1042;0;@"'],
+  ['Google Sheets', '', 'data-sheets-value="{&quot;1&quot;:2,&quot;2&quot;:&quot;1/2&quot;}"'],
+])('marks texts of %s that look like dates', (_program, style, attributes) => {
+  const html = `${style}<table><tr><td ${attributes}>1/2</td><td ${attributes}>12,000</td><td>1/2</td></tr></table>`;
+  const { body } = new DOMParser().parseFromString(separateLines(html), 'text/html');
+  expect([...body.querySelectorAll('td')].map((cell) => cell.textContent)).toEqual([
+    `${TEXT_MARK}1/2`,
+    '12,000',
+    '1/2',
+  ]);
 });
 
 test('keeps the fill colors and centered texts of LibreOffice', () => {

@@ -19,6 +19,14 @@ const HIDDEN_LAST_ROWS = /<!\[if !?supportMisalignedColumns\]>.*?<!\[endif\]>/gs
 
 /** The editor would turn the text "1-1" into a date, because it doesn't know this format. */
 const TEXT_FORMAT = /mso-number-format:"?\\@"?/g;
+const CLASS_WITH_TEXT_FORMAT = /\.([\w-]+)\s*\{[^{}]*mso-number-format:\s*["']?\\@/g;
+/** Text cells of Excel and boards, of LibreOffice, and of Google Sheets. */
+const TEXT_CELL = /mso-number-format:\s*["']?\\@|sdnum="[^"]*;@"|data-sheets-value="\{&quot;1&quot;:2,/;
+const CELL = /(<td\b[^>]*>(?:<font\b[^>]*>)*)([^<]+)(?=<\/)/g;
+/** Items, fractions and scales, such as 1-1, 1/2 and 1:50. */
+const LOOKS_LIKE_DATE = /^\s*\d{1,3}(?:[-/:]\d{1,3}){1,2}\s*$/;
+/** Invisible characters before a text that must not be read as a date. `readPastedCells` removes them. */
+export const TEXT_MARK = '\u2063\u2060';
 
 export function keepPastedLines(injector: Injector): void {
   const clipboard = injector.get(ISheetClipboardService);
@@ -40,7 +48,7 @@ export function keepPastedLines(injector: Injector): void {
  * below a table become its last rows, because the editor would put them above it.
  */
 export function separateLines(copied: string): string {
-  const visible = withoutHiddenText(copied.replace(HIDDEN_LAST_ROWS, ''));
+  const visible = withoutHiddenText(markTexts(copied.replace(HIDDEN_LAST_ROWS, '')));
   const html = withBullets(visible.replace(TEXT_FORMAT, 'mso-number-format:General'));
   if (EXCEL.test(html) && !/<su[bp]\b/i.test(html)) return html;
   const isSeparated = KNOWN_SOURCES.test(html);
@@ -107,6 +115,17 @@ export function separateLines(copied: string): string {
     hasChanged = true;
   }
   return hasChanged ? page.documentElement.outerHTML : html;
+}
+
+/** Marks texts such as "1/2" in cells that contain texts in the other program. Their amounts are read like typed ones. */
+function markTexts(html: string): string {
+  const classes = new Set([...html.matchAll(CLASS_WITH_TEXT_FORMAT)].map(([, name]) => name));
+  return html.replace(CELL, (cell, tags: string, text: string) => {
+    const [, name] = /\bclass=["']?([\w-]+)/.exec(tags) ?? [];
+    return LOOKS_LIKE_DATE.test(text) && (classes.has(name) || TEXT_CELL.test(tags))
+      ? `${tags}${TEXT_MARK}${text}`
+      : cell;
+  });
 }
 
 /**
