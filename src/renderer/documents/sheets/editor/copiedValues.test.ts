@@ -5,7 +5,7 @@ import {
   type ISheetClipboardHook,
   ISheetClipboardService,
 } from '@univerjs/preset-sheets-core';
-import { type ICellData, Injector, IUniverInstanceService, ObjectMatrix } from '@univerjs/presets';
+import { CellValueType, type ICellData, Injector, IUniverInstanceService, ObjectMatrix } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 
@@ -105,13 +105,14 @@ test('pastes totals as values into other documents if the cells that they add up
 test('marks numbers and texts with digits for other programs', () => {
   const hooks: ISheetClipboardHook[] = [];
   const clipboard = { addClipboardHook: (hook: ISheetClipboardHook) => hooks.push(hook) };
-  const sheet = { getCell: (row: number) => ({ v: [12_500, '00123', 'Oak'][row] }) };
+  const cells: ICellData[] = [{ v: 12_500 }, { v: '₩12,500', t: CellValueType.NUMBER }, { v: '00123' }, { v: 'Oak' }];
+  const sheet = { getCell: (row: number) => cells[row] };
   const injector = new Injector([
     [ISheetClipboardService, { useValue: clipboard as never }],
     [IUniverInstanceService, { useValue: { getUnit: () => ({ getSheetBySheetId: () => sheet }) } as never }],
   ]);
   keepCopiedTexts(injector);
   hooks[0]?.onBeforeCopy?.('workbook', 'sheet', {} as never, 'copy' as never);
-  const styles = [0, 1, 2].map((row) => hooks[0]?.onCopyCellStyle?.(row, 0));
-  expect(styles).toEqual([{ align: 'right' }, { style: "mso-number-format:'\\@'" }, null]);
+  const styles = cells.map((_cell, row) => hooks[0]?.onCopyCellStyle?.(row, 0));
+  expect(styles).toEqual([{ align: 'right' }, { align: 'right' }, { style: "mso-number-format:'\\@'" }, null]);
 });

@@ -12,6 +12,7 @@ import {
   sequenceNodeType,
 } from '@univerjs/preset-sheets-core';
 import {
+  CellValueType,
   type ICellData,
   type Injector,
   type IRange,
@@ -154,10 +155,11 @@ export function keepCopiedTexts(injector: Injector): void {
       sheet = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(sheetId) || null;
     },
     onCopyCellStyle(row, column): Record<string, string> | null {
-      const value = sheet?.getCell(row, column)?.v;
+      // The value of a number with a format is its displayed text.
+      const { v, t } = sheet?.getCell(row, column) ?? {};
       // Sheets ignore this attribute, so that a text that replaces a pasted number isn't on the right.
-      if (typeof value === 'number') return { align: 'right' };
-      const style = typeof value === 'string' ? textFormatFor(value) : null;
+      if (typeof v === 'number' || t === CellValueType.NUMBER) return { align: 'right' };
+      const style = typeof v === 'string' ? textFormatFor(v) : null;
       return style ? { style } : null;
     },
   });
