@@ -111,7 +111,7 @@ test.each([
   ["'IFS(1)'!A1+LET(a,1,a)", "'IFS(1)'!A1+_xlfn.LET(_xlpm.a,1,_xlpm.a)"],
   [
     'LET(합계,SUM(B1,2),b,"합계,",합계&b&합계!A1)+b',
-    '_xlfn.LET(_xlpm.합계,SUM(B1,2),_xlpm.b,"합계,",_xlpm.합계&_xlpm.b&합계!A1)+b',
+    '_xlfn.LET(_xlpm.합계,SUM(B1,2),_xlpm.b,"합계,",_xlpm.합계&_xlpm.b&\'합계\'!A1)+b',
   ],
   [
     'LET(f,LAMBDA(x,y,x*y+MAX(x)),f(2,3))',
@@ -121,6 +121,7 @@ test.each([
   ['_xlfn.IFS(A1,1)', '_xlfn.IFS(A1,1)'],
   ['합계IFS(1)+NORM.S.DIST(1)', '합계IFS(1)+_xlfn.NORM.S.DIST(1)'],
   ['"IFS(', '"IFS('],
+  ["B1!B1+1F!B1*'2 F'!C1+#REF!+2층!#REF!", "'B1'!B1+'1F'!B1*'2 F'!C1+#REF!+'2층'!#REF!"],
 ])('formula %s', (formula, written) => {
   expect(excelFormulaText(formula)).toBe(written);
 });

@@ -23,14 +23,21 @@ const PARAMETER = '_xlpm.';
 const SCOPE = /(?<![\p{L}\d_.])(LET|LAMBDA)\s*\(/giu;
 /** A name, but not the name of a sheet or of something in another sheet. */
 const NAME = /(?<![\p{L}\d_.!])[\p{L}_][\p{L}\d_.]*(?![\p{L}\d_.!])/gu;
+/** The name of a sheet without quotes, but not an error such as #REF!. */
+const SHEET_NAME = /(?<![\p{L}\d_.#\]])[\p{L}\d_.]+(?=!)/gu;
 const CALL = /(?<![\p{L}\d_.])[A-Za-z][A-Za-z\d.]*(?=\s*\()/gu;
 
-/** The formula is passed and returned without its "=". */
+/**
+ * The formula is passed and returned without its "=". Excel calls files damaged if names of sheets such as B1, 1F and R1 have
+ * no quotes.
+ */
 export function excelFormulaText(formula: string): string {
   // Splitting with a capture group puts the quoted parts at odd indexes.
   return withParameterPrefixes(formula)
     .split(QUOTED)
-    .map((stretch, index) => (index % 2 === 0 ? stretch.replace(CALL, prefixedName) : stretch))
+    .map((stretch, index) =>
+      index % 2 === 0 ? stretch.replace(CALL, prefixedName).replace(SHEET_NAME, "'$&'") : stretch,
+    )
     .join('');
 }
 

@@ -171,7 +171,7 @@ test('an Excel file has no names of sheets that Excel rejects, and its formulas 
   expect(['A1', 'B1', 'C1'].map((cell) => workbook.worksheets[0]?.getCell(cell).formula)).toEqual([
     "'History 2'!A1+SUM('history 3'!A1:B2)",
     `'Costs  A'!A1&"'Costs: A'!History!"`,
-    'Total!A1',
+    "'Total'!A1",
   ]);
 });
 
