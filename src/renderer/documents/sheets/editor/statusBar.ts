@@ -1,16 +1,62 @@
-import { IStatusBarService } from '@univerjs/preset-sheets-core';
-import { type Injector, numfmt } from '@univerjs/presets';
+/**
+ * Corrects the sum and the other statistics of the selected cells. The editor also adds up dates, and uses the format of the
+ * first cell for all results, so the highest amount beside a date would be a day in the year 5322.
+ */
+import { IStatusBarService, StatusBarController } from '@univerjs/preset-sheets-core';
+import {
+  CellValueType,
+  type ICellData,
+  type Injector,
+  type IRange,
+  isDefaultFormat,
+  numfmt,
+  type Worksheet,
+} from '@univerjs/presets';
 
-/** The sum of some dates is a date in another century. Working hours can be added up. */
-export function hideSumOfDates(injector: Injector): void {
-  const sum = injector
-    .get(IStatusBarService)
-    .getFunctions()
-    .find(({ func }) => func === 'SUM');
-  if (!sum) return;
-  const { filter } = sum;
-  sum.filter = (status) => {
-    const type = status.pattern ? numfmt.getFormatInfo(status.pattern).type : undefined;
-    return type !== 'date' && type !== 'datetime' && (filter?.(status) ?? true);
+/** These are not public. */
+interface Statistics {
+  _calculateSelection(ranges: IRange[]): void;
+  _getCellValue(row: number, column: number, sheet: Worksheet, ...others: unknown[]): ICellData | null;
+}
+
+export function correctStatistics(injector: Injector): void {
+  const bar = injector.get(IStatusBarService);
+  const statistics = injector.get(StatusBarController) as unknown as Statistics;
+  const calculate = statistics._calculateSelection.bind(statistics);
+  const read = statistics._getCellValue.bind(statistics);
+  const show = bar.setState.bind(bar);
+  /** The formats of the selected numbers and dates. */
+  const numbers = new Set<string>();
+  const dates = new Set<string>();
+  let hasOnlyDates = false;
+
+  statistics._getCellValue = (row, column, sheet, ...others) => {
+    const cell = read(row, column, sheet, ...others);
+    if (typeof cell?.v !== 'number') return cell;
+    const pattern = sheet.getComposedCellStyle(row, column).n?.pattern ?? '';
+    const isDate = numfmt.isDateFormat(pattern);
+    (isDate ? dates : numbers).add(isDefaultFormat(pattern) ? '' : pattern);
+    return isDate && !hasOnlyDates ? { ...cell, t: CellValueType.STRING } : cell;
+  };
+  statistics._calculateSelection = (ranges) => {
+    numbers.clear();
+    dates.clear();
+    hasOnlyDates = false;
+    calculate(ranges);
+    if (dates.size === 0 || numbers.size > 0) return;
+    hasOnlyDates = true;
+    calculate(ranges);
+  };
+  bar.setState = (status) => {
+    const [pattern = '', ...others] = hasOnlyDates ? dates : numbers;
+    const type = pattern && numfmt.getFormatInfo(pattern).type;
+    // The sum of some dates is a date in another century. Working hours can be added up.
+    const hasNoSum = type === 'date' || type === 'datetime';
+    show(
+      status && {
+        values: status.values.filter(({ func }) => !(hasNoSum && func === 'SUM')),
+        pattern: hasOnlyDates || others.length === 0 ? pattern : null,
+      },
+    );
   };
 }

@@ -83,7 +83,7 @@ import { readSelectedCellAgain } from './selectedCell.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
 import { selectCellInShownTabs } from './shownTabs.ts';
 import { addSortMenu, keepUnsortedReferences, type SortProblem, type SortTexts } from './sortRows.ts';
-import { hideSumOfDates } from './statusBar.ts';
+import { correctStatistics } from './statusBar.ts';
 import { withStoredResources } from './storedResources.ts';
 import { forgetOldTabStarts } from './tabStart.ts';
 import { keepTabsInRules } from './tabsInRules.ts';
@@ -348,7 +348,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       removeAllSelected(univer.__getInjector());
       drawAllBorders(univer.__getInjector());
       keepHighlightsOutOfInsertedCells(univer.__getInjector());
-      hideSumOfDates(univer.__getInjector());
+      correctStatistics(univer.__getInjector());
       replaceShownTexts(univer.__getInjector(), options.language);
       searchBeforeReplacing(univer.__getInjector());
       keepUnsortedReferences(univer.__getInjector());
