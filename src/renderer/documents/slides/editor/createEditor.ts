@@ -255,9 +255,14 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     editText: texts.edit,
     changeTable: texts.changeSelectedTable,
     continueCell: texts.continueCell,
-    /** For shortcuts. An open cell stays open. Returns false if no table is selected. */
-    toggleCellStyle(style: CharacterLook): boolean {
+    /**
+     * For shortcuts. An open cell stays open. Returns false if no table is selected, and no text is being typed into a new
+     * shape.
+     */
+    toggleFieldStyle(style: CharacterLook): boolean {
       const { selection, openText } = get();
+      openText?.toggleLetters?.(style);
+      if (openText?.toggleLetters) return true;
       if (selection?.kind !== 'table') return false;
       // The typed text is written first, which replaces the table.
       leaveTextField();

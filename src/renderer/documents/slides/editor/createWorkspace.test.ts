@@ -362,9 +362,9 @@ test('makes a cell bold with a shortcut while the user types in it, and leaves i
   surface.select([table]);
   const weights = () => surface.ownObjects()[0]?.sornTable?.cells.map((cell) => cell?.fontWeight);
   editor.editText(table);
-  editor.toggleCellStyle('bold');
+  editor.toggleFieldStyle('bold');
   expect([weights(), editor.store.getState().openText?.label]).toEqual([[700, 400], 'table.cell']);
-  editor.toggleCellStyle('bold');
+  editor.toggleFieldStyle('bold');
   expect(weights()).toEqual([400, 400]);
 });
 

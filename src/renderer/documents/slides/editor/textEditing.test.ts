@@ -38,6 +38,17 @@ test.each([
   expect(middle?.y).toBeCloseTo(100, -1);
 });
 
+test('makes the first text of a shape bold if the user has pressed the shortcut while typing', () => {
+  const { surface, store, awaitText } = openEditing();
+  const shape = new Rect({ width: 300, height: 120 });
+  surface.add(shape);
+  awaitText(shape);
+  store.getState().openText?.toggleLetters?.('bold');
+  expect(store.getState().openText?.letters).toMatchObject({ bold: true });
+  store.getState().openText?.done('Living room');
+  expect(surface.ownObjects().at(-1)).toMatchObject({ text: 'Living room', fontWeight: 700 });
+});
+
 test('moves a shape and the text that was typed into it together', () => {
   const { surface, store, awaitText } = openEditing();
   const shape = new Rect({ left: 200, top: 100, width: 300, height: 120 });

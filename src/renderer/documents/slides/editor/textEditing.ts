@@ -29,7 +29,7 @@ import type { MarkupStyle } from '../objects/style.ts';
 import { createTableObject, placeLike, TABLE_BORDER, tableCellBoxes, withTextSize } from '../objects/table.ts';
 import { createText } from '../tools/drawingTools.ts';
 import { leaveTextField } from './leaveTextField.ts';
-import { updateReview } from './selectionRecord.ts';
+import { type CharacterLook, updateReview } from './selectionRecord.ts';
 
 export interface OpenText {
   /** Differs for each opened text, also for two cells that appear at the same place because the view has moved. */
@@ -50,6 +50,9 @@ export interface OpenText {
   isContinued?: boolean;
   /** Only for tables. Call `done` first if the text was changed. */
   cell?: OpenCell;
+  /** Only for the first text of a shape, which is not an object yet. */
+  letters?: MarkupStyle;
+  toggleLetters?: (look: CharacterLook) => void;
 }
 
 export interface OpenCell {
@@ -150,7 +153,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
 
   /** Shapes have no text of their own, so it becomes an object in front of them. */
   function openLabel(object: FabricObject, isWaiting = false): void {
-    const { style } = store.getState();
+    let { style } = store.getState();
     const { width } = object;
     const height = style.fontSize * LINE_HEIGHT;
     open(
@@ -162,6 +165,12 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
         fontSize: style.fontSize,
         align: 'center',
         isWaiting,
+        letters: style,
+        toggleLetters(look) {
+          style = { ...style, [look]: !style[look] };
+          const { openText } = store.getState();
+          if (openText) store.setState({ openText: { ...openText, letters: style } });
+        },
         done(text) {
           if (!text.trim()) return;
           const words = createText(text, { left: 0, top: 0, width: width * object.scaleX }, style);

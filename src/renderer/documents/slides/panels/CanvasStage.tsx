@@ -9,6 +9,7 @@ import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { isPlanReplaced, otherPlans } from '../canvas/planScale.ts';
 import { isPageKey } from '../canvas/textKeys.ts';
 import type { CellDirection, OpenText } from '../editor/textEditing.ts';
+import { BOLD, type MarkupStyle } from '../objects/style.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
 import { isStyleKey } from './useShortcuts.ts';
 import styles from './Workspace.module.css';
@@ -40,6 +41,12 @@ export function StageOverlay() {
     </>
   );
 }
+
+const cssOf = ({ bold, italic, underline }: MarkupStyle) => ({
+  fontWeight: bold ? BOLD : undefined,
+  fontStyle: italic ? 'italic' : undefined,
+  textDecoration: underline ? 'underline' : undefined,
+});
 
 function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void }) {
   const { t } = useTranslation('markup');
@@ -136,6 +143,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
         minHeight: Math.max(28, field.height),
         fontSize: Math.max(8, field.fontSize),
         textAlign: field.align as 'left',
+        ...(field.letters && cssOf(field.letters)),
       }}
       onChange={(event) => {
         hasTyped.current = true;

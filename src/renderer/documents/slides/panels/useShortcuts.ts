@@ -212,7 +212,7 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
   if (ctrlKey || metaKey) {
     const style = STYLE_KEYS[key.toLowerCase()];
     const toggleStyle = (look: CharacterLook) =>
-      editor.toggleCellStyle(look) || toggleTextStyle(surface, look, workspace.words());
+      editor.toggleFieldStyle(look) || toggleTextStyle(surface, look, workspace.words());
     const edits: Partial<Record<string, () => unknown>> = {
       ...(style && { [key.toLowerCase()]: () => toggleStyle(style) }),
       z: shiftKey ? surface.redo : surface.undo,
