@@ -236,6 +236,32 @@ test('undoes and redoes every tool', async () => {
   expect(await undoableState()).toBe(before);
 });
 
+test('continues the text after each option of the text tool', async () => {
+  const size = page.getByRole('textbox', { name: '크기' });
+  await page.keyboard.press('t');
+  await drag([0.6, 0.2], [0.6, 0.2]);
+  await page.keyboard.type('1');
+  const options: readonly (() => Promise<unknown>)[] = [
+    () => size.fill('60').then(() => size.press('Enter')),
+    () => size.fill('50').then(() => button(page, '굵게').click()),
+    () =>
+      page
+        .getByRole('combobox', { name: '글꼴' })
+        .click()
+        .then(() => page.getByRole('option').last().click()),
+    () => button(page, /^글자 색/).click(),
+  ];
+  for (const choose of options) {
+    await choose();
+    await page.keyboard.type('2');
+  }
+  await becomes(async () => (await layerNames()).includes('12222'), true);
+  expect(await size.inputValue()).toBe('50');
+  for (const key of ['Escape', 'Escape', 'Delete']) await page.keyboard.press(key);
+  await becomes(layerNames, ['가구', '소파', '배경']);
+  await button(page, /^배경$/).click();
+});
+
 test('moves and transforms only the selected part of a layer', async () => {
   const before = await undoableState();
   for (const start of ['Shift+ArrowRight', 'Control+t']) {

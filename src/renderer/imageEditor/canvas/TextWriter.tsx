@@ -44,12 +44,6 @@ export function TextWriter() {
     };
   }, [textId, document]);
 
-  // The list of fonts keeps the focus after a choice, and the next letters would go into its search field.
-  const font = isOpen && layer.font;
-  useEffect(() => {
-    if (font) field.current?.focus();
-  }, [font]);
-
   if (!isOpen) return null;
   const { box, step } = layoutTextLayer(measuring, layer);
   const [a, b, c, d, e, f] = layer.matrix ?? IDENTITY;

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { isLetter } from '../../board/keyboard/isEditableTarget.ts';
 import { followTypedFields, isStrayLetter } from '../../board/keyboard/strayLetters.ts';
+import { focusCanvas } from '../canvas/focusCanvas.ts';
 import type { DialogName } from '../editor/menus.ts';
 import { runToolbarCommand } from '../editor/toolbarCommands.ts';
 import { closePolygon } from '../tools/selectTools.ts';
@@ -57,7 +58,7 @@ export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void
       if (isTextOpen && (isLetter(event) || EDITING_KEYS.includes(event.key))) {
         // The space bar presses the button that the user has reached with Tab.
         if (event.code === 'Space' && target?.matches('button, input[type="checkbox"]')) return;
-        document.querySelector<HTMLElement>('[data-image-canvas] textarea')?.focus();
+        focusCanvas();
         return;
       }
       if (isStrayLetter(event)) return;

@@ -1,9 +1,10 @@
 /** The settings of the selected tool. */
-import type { ReactNode } from 'react';
+import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { isEditableTarget } from '../../board/keyboard/isEditableTarget.ts';
 import { Button, Checkbox, Select } from '../../ui/index.ts';
+import { focusCanvas } from '../canvas/focusCanvas.ts';
 import { useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import { toolOf } from '../tools/toolList.ts';
 import { setToolOptions, type ToolOptions, toolOptions } from '../tools/toolOptions.ts';
@@ -16,13 +17,23 @@ export function OptionBar() {
   const { t } = useTranslation('imageEditor');
   const { id, icon: Icon } = useEditorUi((state) => toolOf(state.tool));
   const isWriting = useEditorUi((state) => state.textId !== null);
+  /** After each choice, the user can go on writing. Otherwise, the next letters would go to the last field or choose tools. */
+  const returnToText = ({ target }: MouseEvent) => isWriting && !isEditableTarget(target) && focusCanvas();
+  const leaveField = (event: KeyboardEvent) => {
+    // While the name of a font is composed, Enter only confirms the syllable.
+    if (event.nativeEvent.isComposing || !isEditableTarget(event.target)) return;
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
+    // Enter would also add a line to the text.
+    if (event.key === 'Enter') event.preventDefault();
+    focusCanvas();
+  };
   return (
     <div
       className={styles.bar}
       role="toolbar"
       aria-label={t('options.label')}
-      // An open text keeps the focus. Otherwise, its next letters would choose tools.
-      onMouseDown={(event) => isWriting && !isEditableTarget(event.target) && event.preventDefault()}
+      onClick={returnToText}
+      onKeyDown={leaveField}
     >
       <span className={styles.tool}>
         <Icon size={16} strokeWidth={1.6} aria-hidden />
