@@ -73,3 +73,17 @@ test('undo cancels a photo that is still being read, also after a later edit was
   document.undo();
   expect([reading?.aborted, document.state.getState().doc.layers[0]?.name]).toEqual([true, 'Wall']);
 });
+
+test('does not count a selection as an edit, also when it is undone', () => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const photo = createRasterLayer('Photo');
+  const document = createEditorDocument({ ...doc, layers: [photo] });
+  const { revision } = document.state.getState();
+  document.select({ kind: 'rect', x: 0, y: 0, width: 10, height: 10 });
+  document.annotate((each) => ({ ...each, activeLayerId: photo.id }));
+  document.undo();
+  document.redo();
+  expect(document.state.getState().revision).toBe(revision);
+  document.change((each) => addLayerAbove(each, null, createRasterLayer('Sofa')));
+  expect(document.state.getState().revision).toBeGreaterThan(revision);
+});

@@ -17,7 +17,7 @@ export interface EditorState {
   selection: Selection | null;
   canUndo: boolean;
   canRedo: boolean;
-  /** Increases with every finished change, including pixel changes. */
+  /** Increases with every finished change, including pixel changes. The selection is not part of the saved document. */
   revision: number;
 }
 
@@ -78,6 +78,10 @@ export interface EditorDocument {
   onPixels(listener: (change: PixelChange) => void): () => void;
 }
 
+function changesDocument({ patches, swaps, docBefore, docAfter }: HistoryEntry): boolean {
+  return patches.length > 0 || swaps.length > 0 || docBefore !== docAfter;
+}
+
 /** Returns the painted areas of an undo step, or null if it also changed layers or replaced canvases. */
 function paintedAreas({ patches, swaps, docBefore, docAfter }: HistoryEntry): PixelChange[] | null {
   if (swaps.length > 0 || docBefore.layers !== docAfter.layers) return null;
@@ -115,15 +119,18 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     for (const listener of listeners) listener(change);
   };
 
-  function show(next: Pick<EditorState, 'doc' | 'selection'>): void {
+  function show(next: Pick<EditorState, 'doc' | 'selection'>, isEdited = true): void {
     const { canUndo, canRedo } = history;
-    state.setState(({ revision }) => ({ ...next, canUndo: canUndo(), canRedo: canRedo(), revision: revision + 1 }));
+    const { revision } = state.getState();
+    state.setState({ ...next, canUndo: canUndo(), canRedo: canRedo(), revision: revision + Number(isEdited) });
   }
 
   function add(...added: Parameters<typeof history.add>): void {
     const [entry] = added;
-    history.add(...added);
-    show({ doc: entry.docAfter, selection: entry.selectionAfter });
+    const isLatest = history.add(...added);
+    // A photo that was slow to load must not clear what the user has selected since.
+    const selection = isLatest ? entry.selectionAfter : state.getState().selection;
+    show({ doc: entry.docAfter, selection }, changesDocument(entry));
   }
 
   function step(direction: 'undo' | 'redo'): void {
@@ -131,7 +138,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     if (painting) return;
     const next = history.step(direction, surfaces);
     if (!next) return;
-    show(next);
+    show(next, changesDocument(next.entry));
     const areas = paintedAreas(next.entry);
     for (const change of areas ?? [EVERYWHERE]) notify(change);
   }
@@ -201,9 +208,11 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
         for (const field of ['canvas', 'maskCanvas'] as const) surfaces.assign(layerId, field, undefined);
       for (const [layerId, field, canvas] of canvases) surfaces.assign(layerId, field, canvas);
       history.clear();
-      const { activeLayerId, foreground, background } = state.getState().doc;
+      const { doc: before, selection } = state.getState();
+      const { activeLayerId, foreground, background } = before;
       const active = findLayer(next.layers, activeLayerId) ? { activeLayerId } : {};
-      show({ doc: { ...next, foreground, background, ...active }, selection: null });
+      const isSameSize = next.width === before.width && next.height === before.height;
+      show({ doc: { ...next, foreground, background, ...active }, selection: isSameSize ? selection : null });
       notify(EVERYWHERE);
     },
     onPixels(listener) {

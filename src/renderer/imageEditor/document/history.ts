@@ -133,13 +133,14 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
      * cropped, resized or rotated the document are always discarded, because the change would be at the wrong place.
      *
      * With `startedAt`, the change is placed below the steps that the user has made since. Otherwise, undo would remove an AI
-     * result or photo that has just arrived instead of the last edit.
+     * result or photo that has just arrived instead of the last edit. Returns whether the change is the next one to undo.
      */
-    add(entry: HistoryEntry, { mergeKey, changeUndone, startedAt }: AddOptions = {}): void {
+    add(entry: HistoryEntry, { mergeKey, changeUndone, startedAt }: AddOptions = {}): boolean {
       const before = done.at(-1);
       const id = Symbol('step');
       const isSame = mergeKey !== undefined && last?.key === mergeKey && now() - last.at < MERGE_MS;
-      if (changeUndone && startedAt !== undefined && addBelowLaterSteps(entry, changeUndone, startedAt)) {
+      const isBelow = changeUndone && startedAt !== undefined && addBelowLaterSteps(entry, changeUndone, startedAt);
+      if (isBelow) {
         // The later steps stay on top.
       } else if (before && isSame && undone.length === 0) {
         const { docAfter, selectionAfter } = entry;
@@ -154,6 +155,7 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
       undone = changeUndone && canKeep ? undone.map(changedBy(changeUndone)) : [];
       last = mergeKey === undefined ? null : { key: mergeKey, at: now() };
       dropOldest();
+      return !isBelow;
     },
     /** Returns null if there is no step to undo or redo. */
     step(direction: 'undo' | 'redo', surfaces: SurfaceStore) {
@@ -190,7 +192,11 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
 }
 
 function changedBy(change: DocChange): (step: Step) => Step {
-  return (entry) => ({ ...entry, docBefore: change(entry.docBefore), docAfter: change(entry.docAfter) });
+  return (entry) => {
+    const docBefore = change(entry.docBefore);
+    // A step that only selects something must not look like an edit afterwards.
+    return { ...entry, docBefore, docAfter: entry.docAfter === entry.docBefore ? docBefore : change(entry.docAfter) };
+  };
 }
 
 /** Counts only the pixels that exist nowhere else but in the history. */

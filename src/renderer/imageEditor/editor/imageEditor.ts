@@ -218,13 +218,14 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     },
     async idle() {
       const { isBusy } = ui.getState();
-      const { revision } = document.state.getState();
+      const before = document.state.getState();
       while (ui.getState().isBusy) {
         await Promise.allSettled([running]);
         // The result may be combined with the selection by another task, which starts right afterwards.
         await pause(0);
       }
-      return !isBusy || document.state.getState().revision !== revision;
+      const { revision, selection } = document.state.getState();
+      return !isBusy || revision !== before.revision || selection !== before.selection;
     },
   };
 
