@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { pause } from '../../../shared/async/pause.ts';
 import { createNewImageDocument } from '../document/documentActions.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
+import type { Canvas } from '../document/surfaces.ts';
 import { newTextLayer } from '../tools/layerTools.ts';
 import { toolOptions } from '../tools/toolOptions.ts';
 import { createImageEditor } from './imageEditor.ts';
@@ -47,4 +48,20 @@ test.each([
   createLayerCommands(editor).setCollapsed('room', true);
   expect(editor.doc()).toMatchObject({ layers: [{ collapsed: true }, {}], activeLayerId: expected });
   expect([...editor.ui.getState().selectedIds]).toEqual([expected]);
+});
+
+test('fits a large photo to the document, and clears the selection unless it was made since', () => {
+  const frame = { width: 100, height: 50 };
+  const editor = createImageEditor(createEditorDocument(createNewImageDocument(frame, 'transparent').doc));
+  const { addPicture } = createLayerCommands(editor);
+  const photo = { width: 400, height: 400 } as Canvas;
+  const selection = { kind: 'rect', x: 0, y: 0, width: 10, height: 10 } as const;
+  editor.document.select(selection);
+  addPicture(photo, 'Photo', { center: { x: 5, y: 5 } });
+  expect(editor.activeLayer()).toMatchObject({ x: 25, y: 0, width: 50, height: 50 });
+  expect(editor.document.surfaces.get(editor.activeLayer()?.id ?? '')?.canvas).toBe(photo);
+  expect(editor.document.state.getState().selection).toBeNull();
+  editor.document.select(selection);
+  addPicture(photo, 'Slow photo', { startedAt: 0 });
+  expect(editor.document.state.getState().selection).toBe(selection);
 });

@@ -1,6 +1,6 @@
 /** Layer commands for the menus, the keyboard and the layers panel. Each command is one undo step. */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
-import type { Point } from '../../../shared/board/model.ts';
+import type { Point, Size } from '../../../shared/board/model.ts';
 import { type AdjustmentKind, defaultAdjustmentParams } from '../../../shared/imageEditor/adjustments.ts';
 import type { BlendMode } from '../../../shared/imageEditor/blendModes.ts';
 import {
@@ -374,22 +374,20 @@ export function createLayerCommands(editor: ImageEditor) {
       else this.duplicate();
     },
     /**
-     * Places the picture at `at`, or with its middle at `center`, by default that of the document. `startedAt` is the time at
-     * which the user added a picture that had to be loaded first.
+     * Places the picture at `at`, or with its middle at `center`, by default that of the document. Without `at`, a picture that
+     * is larger than the document is fitted to it, but keeps its pixels. `startedAt` is the time at which the user added a
+     * picture that had to be loaded first.
      */
     addPicture(
       canvas: Canvas,
       name: string,
-      {
-        center = { x: doc().width / 2, y: doc().height / 2 },
-        at = { x: Math.round(center.x - canvas.width / 2), y: Math.round(center.y - canvas.height / 2) },
-        startedAt,
-      }: { at?: Point; center?: Point | undefined; startedAt?: number } = {},
+      { center, at, startedAt }: { at?: Point; center?: Point | undefined; startedAt?: number } = {},
     ): void {
-      const { x, y } = at;
-      const layer = { ...newRasterLayer(doc(), name), x, y, width: canvas.width, height: canvas.height };
+      const box = at ? { ...at, width: canvas.width, height: canvas.height } : placeFor(canvas, center);
+      const layer = { ...newRasterLayer(doc(), name), ...box };
       const surfaces: readonly SurfaceChange[] = [[layer.id, 'canvas', canvas]];
-      const options = { surfaces, keepsRedo: startedAt !== undefined, startedAt };
+      // With the old selection, the brush would do nothing on most of the new picture.
+      const options = { surfaces, selection: null, keepsRedo: startedAt !== undefined, startedAt };
       if (ui.getState().textId === null) {
         add(layer, options);
         return;
@@ -466,6 +464,14 @@ export function createLayerCommands(editor: ImageEditor) {
       editor.chooseLayer(activeLayerId);
     },
   };
+
+  function placeFor({ width, height }: Size, center?: Point): Rect {
+    const frame = doc();
+    const scale = Math.min(1, frame.width / width, frame.height / height);
+    const { x, y } = (scale === 1 && center) || { x: frame.width / 2, y: frame.height / 2 };
+    const size = { width: Math.round(width * scale) || 1, height: Math.round(height * scale) || 1 };
+    return { x: Math.round(x - size.width / 2), y: Math.round(y - size.height / 2), ...size };
+  }
 
   function copiesOf(from: string, to: string): SurfaceChange[] {
     const entry = document.surfaces.get(from);

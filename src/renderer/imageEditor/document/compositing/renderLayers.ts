@@ -154,7 +154,8 @@ function drawSurface(pen: Pen, { id, x, y, width, height }: RasterLayer, context
   const { scale, surfaces, reduced } = context;
   const canvas = surfaces.get(id)?.canvas;
   if (!canvas) return;
-  const source = reduced?.(id, canvas, scale) ?? canvas;
+  // The canvas can have more pixels than its box, for example those of a large photo in a small document.
+  const source = reduced?.(id, canvas, (scale * width) / canvas.width) ?? canvas;
   inDocumentPixels(pen, context, () => {
     // Without smoothing, enlarged pixels stay visible as squares.
     pen.imageSmoothingEnabled = scale < 2;
