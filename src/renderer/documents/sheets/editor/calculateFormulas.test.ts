@@ -43,6 +43,9 @@ test('shows calculated days as dates, and added times as hours', async () => {
     '=B1-C1': [0.25, '[h]:mm'],
     '=C1-B1': [-0.25, undefined],
     '=SUM(B1:C1)': [1.25, '[h]:mm'],
+    '=A1+B1': [46_385.75, 'yyyy. m. d.'],
+    '=AVERAGE(B1:C1)': [0.625, 'h:mm'],
+    '=LARGE(A1:A1,1)': [46_385, 'yyyy. m. d.'],
   };
   const cells = await calculated(
     [

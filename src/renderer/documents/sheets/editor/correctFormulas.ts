@@ -12,7 +12,7 @@ import {
 } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
 import { correctFunction } from './correctFunction.ts';
-import { keepDatesInSums, showCalculatedDays } from './dateFormulas.ts';
+import { keepDatesInStatistics, keepDatesInSums, showCalculatedDays } from './dateFormulas.ts';
 import { keepFormulasWhole } from './formulaParts.ts';
 import { writeAmountsInKorean } from './koreanAmounts.ts';
 
@@ -23,6 +23,7 @@ separateRanges();
 export function correctFormulas(injector: Injector): void {
   keepFormulasWhole(injector);
   keepDatesInSums(injector);
+  keepDatesInStatistics(injector);
   showCalculatedDays(injector);
   truncateNegativeNumbers(injector);
   compareWholeTexts(injector);

@@ -20,16 +20,27 @@ export function keepDatesInSums(injector: Injector): void {
     const result = calculate(...values);
     if (!isNumber(result)) return result;
     const dates = values.filter(isDate);
-    // The difference of two dates is a number of days.
-    const [date] = dates.length === 1 && (name === 'PLUS' || dates[0] === values[0]) ? dates : [];
-    if (date) result.setPattern(date.getPattern());
-    else if (dates.length === 2 && dates.every(isTime)) showHours(result);
+    const days = dates.filter((date) => !isTime(date));
+    if (days.length === 0 && dates.length === 2) showHours(result);
+    // The difference of two dates is a number of days. A date plus a time is still a date.
+    const [date, other] = days.length > 0 ? days : dates;
+    if (date && !other && (name === 'PLUS' || date === values[0])) result.setPattern(date.getPattern());
     return result;
   });
   correctFunction(injector, ['SUM'], (calculate) => (...values) => {
     const result = calculate(...values);
     const first = firstCell(values[0] as FunctionVariantType);
     if (isNumber(first) && isTime(first) && isNumber(result)) showHours(result);
+    return result;
+  });
+}
+
+/** MAX and MIN already do this. */
+export function keepDatesInStatistics(injector: Injector): void {
+  correctFunction(injector, ['AVERAGE', 'MEDIAN', 'LARGE', 'SMALL'], (calculate) => (...values) => {
+    const result = calculate(...values);
+    const first = firstCell(values[0] as FunctionVariantType);
+    if (isDate(first) && isNumber(result)) result.setPattern(first.getPattern());
     return result;
   });
 }
