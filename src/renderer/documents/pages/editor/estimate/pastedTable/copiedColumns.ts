@@ -74,7 +74,7 @@ export function findColumns(lines: Lines, source: AmountSource | null = null): C
   if (counts !== undefined) kinds[counts] = 'quantity';
   const numbers = all.filter((column) => hasMost(column, isNumber) && kinds[column] !== 'name');
   const counted = all.filter((column) => numbers.includes(column) || hasMost(column, (text) => !!numberWithUnit(text)));
-  const product = findProduct(items, counted, kinds);
+  const product = findProduct(items, counted);
   const usual = product ?? findByHeading(items, numbers, kinds);
   const others = numbers.filter(
     (column) => ![usual.quantity, product?.price].includes(column) && kinds[column] !== 'tax',
@@ -83,7 +83,7 @@ export function findColumns(lines: Lines, source: AmountSource | null = null): C
   const columnsOf = ({ columns: [column = -1], isUnitPrice }: AmountSource): NumberColumns => {
     const { quantity } = usual;
     if (isUnitPrice) return { quantity, price: column, amount: -1 };
-    return findProduct(items, counted, kinds, [column]) ?? { quantity, price: -1, amount: column };
+    return findProduct(items, counted, [column]) ?? { quantity, price: -1, amount: column };
   };
   const found = source ? columnsOf(source) : usual;
   const used = Object.values(found);
@@ -103,12 +103,7 @@ export function findColumns(lines: Lines, source: AmountSource | null = null): C
 }
 
 /** Finds the columns whose numbers are the product of two others, in at least half of the rows. */
-function findProduct(
-  lines: Lines,
-  columns: readonly number[],
-  kinds: readonly (Heading | null)[],
-  amounts = columns,
-): NumberColumns | null {
+function findProduct(lines: Lines, columns: readonly number[], amounts = columns): NumberColumns | null {
   const rows = lines.slice(0, 100).map((line) => line.map((text) => numberWithUnit(text)?.number ?? 0));
   let best: NumberColumns | null = null;
   let most = 0;
@@ -121,10 +116,8 @@ function findProduct(
         if (correct.length === 0 || correct.length < priced.length / 2) continue;
         // With the quantity 1, several columns can have the same number. The last ones are the sum of material and labor, or
         // the numbers after a change.
-        const named = [kinds[quantity] === 'quantity', kinds[price] === 'price', kinds[amount] === 'amount'];
         const isInOrder = correct.every((row) => (row[quantity] ?? 0) <= (row[price] ?? 0));
-        const score =
-          correct.length + named.filter(Boolean).length / 5 + (isInOrder ? 0.1 : 0) + (price + amount) / 1_000;
+        const score = correct.length + (isInOrder ? 0.1 : 0) + (price + amount) / 1_000;
         if (score > most) [best, most] = [{ quantity, price, amount }, score];
       }
   return best;
