@@ -82,6 +82,8 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
     const wanted = sources[next];
     const chosen = (next > 0 && wanted && copiedTable.withSource?.(wanted)) || copiedTable;
     setSource(next);
+    // One column can be with VAT, and another one without it.
+    setVatAnswer(null);
     setTable(chosen);
     setSelected(itemsOf(chosen));
   };
@@ -151,8 +153,10 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
               const cells = unexplained[row] ?? [];
               // The heading of a section can contain its title.
               const hasTitle = cells.includes(item.d);
-              const isLeftOut = rows[row]?.kind === 'sum' && !selected[row];
-              if (rows[row]?.kind === 'heading' && !hasTitle) return null;
+              const { kind, titleSum } = rows[row] ?? {};
+              const missing = titleSum === undefined ? cells : [formatEstimateKrw(titleSum), ...cells];
+              const note = missing.length > 0 && t('paste.notPasted', { values: listOf(missing) });
+              if (kind === 'heading' && !hasTitle) return null;
               return (
                 // biome-ignore lint/suspicious/noArrayIndexKey: the rows keep their order
                 <tr key={row} data-selected={selected[row]}>
@@ -161,16 +165,12 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
                       checked={selected[row] ?? false}
                       onChange={({ currentTarget }) => setSelected(selected.with(row, currentTarget.checked))}
                       label={item.d || '–'}
-                      description={
-                        isLeftOut
-                          ? t('paste.leftOut')
-                          : selected[row] && cells.length > 0 && t('paste.notPasted', { values: listOf(cells) })
-                      }
+                      description={selected[row] ? note : kind === 'sum' && t('paste.leftOut')}
                     />
                   </td>
                   <td>{formatEstimateQuantity(item.q)}</td>
                   <td>{item.u}</td>
-                  <td>{rows[row]?.kind === 'item' && groupEstimateKrwDigits(item.p)}</td>
+                  <td>{kind === 'item' && groupEstimateKrwDigits(item.p)}</td>
                   <td>{formatEstimateKrw(estimateLineAmount(item))}</td>
                 </tr>
               );
