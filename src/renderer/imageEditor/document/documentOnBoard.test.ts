@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
-import { type BoardEdit, createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
+import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { showDocumentOnBoard } from './documentOnBoard.ts';
 
@@ -11,19 +11,10 @@ const node = (id: string, type: string, [x, y, width, height]: readonly number[]
 const preview = { assetId: 'a'.repeat(64), mimeType: 'image/png' };
 const save = { docId: 'doc', saveId: 'save', preview, width: 3000, height: 2000, turns: 0, scale: 1 } as const;
 
-function openBoard(...stored: BoardNode[]) {
-  let nodes = stored;
-  const board = {
-    store: { getState: () => ({ content: { nodes } }) },
-    edit([edit]: readonly BoardEdit[]) {
-      if (edit?.type === 'nodes.add') nodes = [...nodes, ...edit.nodes];
-      if (edit?.type === 'nodes.patch') {
-        nodes = nodes.map((each) => ({ ...each, ...edit.patches.find(({ id }) => id === each.id)?.set }));
-      }
-      return { ok: true, receipt: { savedLocally: Promise.resolve(), savedRemotely: Promise.resolve() } };
-    },
-  } as unknown as OpenBoard;
-  return { board, nodeOf: (id: string | null) => nodes.find((each) => each.id === id) };
+function openBoard(...nodes: BoardNode[]) {
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes } });
+  const board = createOpenBoard({ boardId: 'board', backEnd, account: () => ({ userId: 'mina' }) });
+  return { board, nodeOf: (id: string | null) => backEnd.content.nodes.find((each) => each.id === id) };
 }
 
 test.each([
@@ -36,6 +27,13 @@ test.each([
   await showDocumentOnBoard(board, { ...save, ...changes }, { nodeId: 'doc', label: 'Room' });
   const { style } = nodeOf('doc') ?? {};
   expect([style?.width, style?.height].map((side) => Math.round(Number(side)))).toEqual([width, height]);
+});
+
+test('keeps the center of a document that was rotated', async () => {
+  const data = { width: 3000, height: 2000, rotation: 90 };
+  const { board, nodeOf } = openBoard({ ...node('doc', 'imageDocNode', [50, -50, 200, 300]), data });
+  await showDocumentOnBoard(board, { ...save, width: 2000, height: 3000 }, { nodeId: 'doc', label: 'Room' });
+  expect(nodeOf('doc')).toMatchObject({ position: { x: 0, y: 0 }, style: { width: 300, height: 200 } });
 });
 
 test('adds a new document beside its source picture, in the same frame', async () => {
@@ -66,7 +64,7 @@ test('keeps another document from whose image this one was made', async () => {
   const shown = { ...original, data: { imageDocRef: { docId: 'layers', saveId: 'first' } } };
   const { board, nodeOf } = openBoard(shown);
   const id = await showDocumentOnBoard(board, save, { nodeId: 'original', besideNodeId: 'original', label: 'Room' });
-  expect(nodeOf('original')).toBe(shown);
+  expect(nodeOf('original')).toMatchObject(shown);
   expect(nodeOf(id)?.data).toMatchObject({ imageDocRef: { docId: 'doc' } });
 });
 
@@ -94,6 +92,32 @@ test('undoes the duplication of a document in one step after the duplicate was s
   expect(backEnd.content.nodes).toEqual([]);
   board.redo();
   expect(backEnd.content.nodes).toMatchObject([{ data: { imageDocRef: { saveId: 'save' } } }]);
+});
+
+const card = {
+  ...node('card', 'imageDocNode', [0, 0, 300, 200]),
+  data: { imageDocRef: { docId: 'doc', saveId: 'first' } },
+};
+
+test.each([
+  ['deleted', [card], (board: OpenBoard) => board.edit([{ type: 'nodes.remove', ids: ['card'] }]), 'undo'],
+  ['removed by undo', [], (board: OpenBoard) => board.undo(), 'redo'],
+] as const)('restores a document that was %s during its save with this save', async (_, stored, remove, restore) => {
+  const { board, nodeOf } = openBoard(...stored);
+  if (!stored.length) board.edit([{ type: 'nodes.add', nodes: [card] }]);
+  const startedAt = Date.now();
+  remove(board);
+  await showDocumentOnBoard(board, save, { nodeId: 'card', label: 'Room', startedAt });
+  expect(board.store.getState().content.nodes).toEqual([]);
+  board[restore]();
+  expect(nodeOf('card')?.data).toMatchObject({ imageDocRef: { saveId: 'save' }, assetId: preview.assetId });
+});
+
+test('adds a document again that was deleted before it was saved', async () => {
+  const { board, nodeOf } = openBoard(card);
+  board.edit([{ type: 'nodes.remove', ids: ['card'] }]);
+  const id = await showDocumentOnBoard(board, save, { nodeId: 'card', label: 'Room', startedAt: Date.now() + 1 });
+  expect(nodeOf(id)?.data).toMatchObject({ imageDocRef: { saveId: 'save' } });
 });
 
 test('shows a document whose save ends while the window is closing', async () => {

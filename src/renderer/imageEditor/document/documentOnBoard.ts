@@ -1,6 +1,7 @@
 /** Shows a saved document on its board, either in the node from which it was opened or in a new node. */
 import { pause } from '../../../shared/async/pause.ts';
-import { isSideways } from '../../../shared/board/geometry/arranging.ts';
+import { applyRecordPatch } from '../../../shared/board/editing/commands.ts';
+import { isSideways, quarterTurnBounds } from '../../../shared/board/geometry/arranging.ts';
 import type { BoardNode, CommitResult } from '../../../shared/board/model.ts';
 import { createImageDocNode, IMAGE_DOC_DISPLAY_SIDE } from '../../../shared/board/nodes/nodeFactories.ts';
 import { fittedSize } from '../../../shared/board/nodes/placement.ts';
@@ -16,6 +17,8 @@ interface Shown {
   label: string;
   /** A new node is placed beside this one. */
   besideNodeId?: string | null;
+  /** The time at which the user started the save. A node that was deleted since then stays deleted. */
+  startedAt?: number;
 }
 
 /** The server normally answers within a few seconds. */
@@ -28,6 +31,7 @@ export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, 
   const documents = nodes.filter((node) => node.type === 'imageDocNode' && !isOther(node));
   // After a crash, the board may already show the document.
   const known = documents.find(({ id }) => id === shown.nodeId) ?? documents.find((node) => imageDocRefOf(node));
+  if (!known && shown.nodeId && changeDeletedNode(board, save, shown)) return shown.nodeId;
   const nodeId = known?.id ?? `image_doc_${crypto.randomUUID()}`;
   const result = editEvenIfClosing(board, () =>
     known
@@ -35,6 +39,16 @@ export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, 
       : board.edit([{ type: 'nodes.add', nodes: [newNode(nodeId, board, save, shown)] }]),
   );
   return (await confirmImageDocNodeSave(board, result, nodeId, save)) ? nodeId : null;
+}
+
+/** Lets undo restore the node with this save. Returns false if the user has not deleted it during the save. */
+function changeDeletedNode(board: OpenBoard, save: DocumentSave, { nodeId, startedAt = Infinity }: Shown): boolean {
+  return board.history().changeRemovedNodes(startedAt, (node) => {
+    const isShowing = node.id === nodeId && imageDocRefOf(node)?.docId === save.docId;
+    return isShowing
+      ? ({ ...node, ...applyRecordPatch(node, { id: node.id, set: fieldsOf(node, save) }) } as BoardNode)
+      : node;
+  });
 }
 
 /**
@@ -79,9 +93,10 @@ function isShown(board: OpenBoard, nodeId: string, { docId, saveId }: DocumentSa
 
 /**
  * Cropping keeps the scale of the image, so the node gets smaller. Resizing the image only changes its resolution, so the
- * node keeps its size.
+ * node keeps its size. Rotating it keeps the center of the node, as on the board.
  */
-function fieldsOf({ style, data }: BoardNode, { docId, saveId, preview, width, height, scale }: DocumentSave) {
+function fieldsOf(node: BoardNode, { docId, saveId, preview, width, height, scale }: DocumentSave) {
+  const { style, data } = node;
   const earlier = { width: Number(data.width) || width, height: Number(data.height) || height };
   const enlarged = scale / (Number(data.documentScale) || scale);
   // Even a rounding difference would look like somebody else's edit, and the user could not undo resizing the node.
@@ -89,8 +104,11 @@ function fieldsOf({ style, data }: BoardNode, { docId, saveId, preview, width, h
   const sideways = isSideways(data.rotation);
   const unit = (Number(style?.width) || 0) / (sideways ? earlier.height : earlier.width) / enlarged;
   const size = sideways ? { width: height, height: width } : { width, height };
+  const isTurned = !isSameSize && width === earlier.height && height === earlier.width;
+  const turned = isTurned ? quarterTurnBounds(node) : null;
   return {
     ...(unit > 0 && !isSameSize && { style: { width: size.width * unit, height: size.height * unit } }),
+    ...(turned && { position: turned.position, style: turned.size }),
     data: {
       assetId: preview.assetId,
       mimeType: preview.mimeType,

@@ -41,8 +41,8 @@ export interface SessionOptions extends WorkingCopyPlace {
   /** Reads the original file of a stored picture. */
   readPicture: (assetId: string) => Promise<Blob>;
   upload: UploadPicture;
-  /** Resolves with true when the board is safely stored with this save. */
-  showOnBoard: (save: DocumentSave, options: { isCopy: boolean }) => Promise<boolean>;
+  /** Resolves with true when the board is safely stored with this save. `startedAt` is the time at which the save began. */
+  showOnBoard: (save: DocumentSave, options: { isCopy: boolean; startedAt: number }) => Promise<boolean>;
   /** The rotation of the node that shows the document. If undefined, the document is opened as it was saved. */
   turns?: NodePicture['turns'] | undefined;
   onProgress?: (done: number, total: number) => void;
@@ -61,6 +61,8 @@ export interface SessionState {
   errorCode: string | null;
   /** False while the latest changes only exist in the memory of this window. */
   isKept: boolean;
+  /** True if the document was opened with earlier changes that its saved version doesn't contain, until it is saved. */
+  hasEarlierEdits: boolean;
 }
 
 export interface ImageDocSession {
@@ -85,8 +87,8 @@ export interface ImageDocSession {
    */
   saveAsCopy(): Promise<string | null>;
   /**
-   * Resolves a conflict by moving this version to a separate working copy, which the start screen of the editor offers.
-   * Open the document again afterwards to see the other version. Returns false if that failed.
+   * Moves this version to a separate working copy, which the start screen of the editor offers. Open the document again
+   * afterwards to see the saved version. Returns false if that failed.
    */
   setAside(): Promise<boolean>;
   /**
@@ -234,6 +236,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
     progress: null,
     errorCode: null,
     isKept,
+    hasEarlierEdits: isChanged && baseSaveId !== null,
   }));
   let base = baseSaveId;
   let attempts = opened.attempts ?? [];
@@ -305,6 +308,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
 
   function send(asCopy: boolean): Promise<DocumentSave | null> {
     const { status } = state.getState();
+    const startedAt = Date.now();
     const showSaving = () => {
       sentRevision = null;
       state.setState({ status: 'saving', errorCode: null, progress: { done: 0, total: 0 } });
@@ -366,7 +370,8 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
         });
         // The working copy is kept until the board shows the save. Without its node, the user could not find the
         // document.
-        if (!(await showOnBoard(save, { isCopy: asCopy }))) throw codedError('image_editor_board_save_failed');
+        if (!(await showOnBoard(save, { isCopy: asCopy, startedAt })))
+          throw codedError('image_editor_board_save_failed');
         if (asCopy) unansweredCopy = null;
         savedRevision = revision;
         await queue.run('document', async () => {
@@ -374,7 +379,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
         });
         const isLatest = revisionNow() === revision;
         const isKept = isLatest || revisionNow() === keptRevision;
-        state.setState({ status: isLatest ? 'saved' : 'unsaved', progress: null, isKept });
+        state.setState({ status: isLatest ? 'saved' : 'unsaved', progress: null, isKept, hasEarlierEdits: false });
         if (!isLatest) autosave.schedule();
         return save;
       } catch (error) {

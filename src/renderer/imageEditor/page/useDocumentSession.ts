@@ -322,13 +322,13 @@ function optionsFor(
     fileName,
     readPicture: readerOf(boardId),
     upload: (picture) => savePicture(picture, { boardId, feature: 'imageEditor' }),
-    async showOnBoard(save, { isCopy }) {
+    async showOnBoard(save, { isCopy, startedAt }) {
       const session = await openNow(boardId, shownOn());
       if (!session) return false;
       await session.loadLatest();
       const place = isCopy ? { nodeId: null, besideNodeId: shown.nodeId } : shown;
       const isDeleted = () => session.saving.getState().status === 'deleted-elsewhere';
-      const placing = showDocumentOnBoard(session.board, save, { ...place, label: shown.label });
+      const placing = showDocumentOnBoard(session.board, save, { ...place, label: shown.label, startedAt });
       // The server never confirms a deleted board. Its page offers to save it as a new project, with this document.
       const placed = isDeleted() ? null : await placing;
       if (!placed && isDeleted()) throw codedError(BOARD_DELETED);

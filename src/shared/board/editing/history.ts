@@ -25,6 +25,8 @@ export interface UndoEntry {
   mergeKey?: string | undefined;
   /** The time at which the user made the change, or started what has arrived later. */
   startedAt: number;
+  /** The time at which the change was made, undone or redone last. */
+  movedAt: number;
 }
 
 interface RecordOptions {
@@ -81,7 +83,7 @@ export function createBoardHistory({ limit = 200 } = {}) {
     const replaced = step.filter((change) => !knownIds.has(change.id));
     if (replaced.length) for (const each of from) each.step = withLaterChange(each.step, replaced);
     const { id, paths, startedAt } = entry;
-    if (step.length) to.push({ id, paths, startedAt, conflicted: skipped.length > 0, step });
+    if (step.length) to.push({ id, paths, startedAt, movedAt: Date.now(), conflicted: skipped.length > 0, step });
     return { content: next, skipped };
   }
 
@@ -108,15 +110,32 @@ export function createBoardHistory({ limit = 200 } = {}) {
         step.some((change) => change.before && change.list === list && change.id === id);
       const addsChanged = (each: UndoEntry) => each.step.some((part) => !part.before && isChanged(part));
       const place = later < 0 ? undoEntries.length : Math.max(later, undoEntries.findLastIndex(addsChanged) + 1);
-      const entry = { id: Symbol('step'), paths: paths ?? pathsOf(step), conflicted: false, mergeKey: merge };
-      const started = startedAt ?? Date.now();
+      const movedAt = Date.now();
+      const entry = { id: Symbol('step'), paths: paths ?? pathsOf(step), conflicted: false, mergeKey: merge, movedAt };
+      const started = startedAt ?? movedAt;
       if (joined?.length !== 0) undoEntries.splice(place, 0, { ...entry, step: joined ?? step, startedAt: started });
       if (undoEntries.length > limit) undoEntries.shift();
     },
     /** Records a change as a part of the steps that added its records. */
     recordWithAddition(before: BoardContent, after: BoardContent): void {
       const later = describeStep(before, after);
-      for (const entry of undoEntries) entry.step = withLaterChange(entry.step, later);
+      for (const entry of [...undoEntries, ...redoEntries]) entry.step = withLaterChange(entry.step, later);
+    },
+    /**
+     * Changes the nodes that the user has removed from the board since this time, so that undo or redo restores them with what
+     * has arrived too late. Returns false if `change` returned all of them unchanged.
+     */
+    changeRemovedNodes(since: number, change: (node: BoardNode) => BoardNode): boolean {
+      let hasChanged = false;
+      for (const entry of [...undoEntries, ...redoEntries].filter(({ movedAt }) => movedAt >= since)) {
+        entry.step = entry.step.map((part) => {
+          if (part.list !== 'nodes' || !part.before || part.after) return part;
+          const before = change(part.before as BoardNode);
+          hasChanged ||= before !== part.before;
+          return { ...part, before };
+        });
+      }
+      return hasChanged;
     },
     /**
      * Makes the text of a new node a step of its own. Call it when somebody else edits the text: undo keeps a new node that
