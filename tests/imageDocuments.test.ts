@@ -232,14 +232,19 @@ test('keeps a stroke that the running save does not contain, and asks before the
   await waitForState(page, 'saved');
 });
 
-test('says that the board lacks the latest changes when the user leaves without the link back to it', async () => {
+test('says that the board lacks the latest changes when the user leaves, and offers the saved version afterwards', async () => {
   const address = await page.evaluate(() => location.hash);
   await paint(page, [0.5, 0.55], [0.6, 0.55]);
   await page.evaluate(() => location.assign('#/home'));
   await page.getByText(/변경 내용이 아직 보드에 없어요/).waitFor(SOON);
   await page.evaluate((hash) => location.assign(hash), address);
   await waitForState(page, 'unsaved');
-  await save(page);
+  await page.getByRole('button', { name: '저장된 버전 열기' }).click();
+  await waitForState(page, 'saved');
+  expect(await colorAt(page, [0.55, 0.55])).not.toEqual(BLACK);
+  const [changes] = await copies();
+  await program.invoke('image-editor-draft:discard', { expectedAccountUserId: userId, docId: changes?.docId ?? '' });
+  expect(await copies()).toEqual([]);
 });
 
 test('shows newer versions of another computer, and keeps both versions when two computers edit the same base', async () => {

@@ -226,9 +226,10 @@ const LOSSES = ['texts', 'adjustments', 'effects', 'blendModes'] as const;
 
 function Notices({ session, left, place }: NoticesProps) {
   const { t } = useTranslation(['imageEditor', 'common']);
-  const { status, isAccessLost } = useStore(session.state);
+  const { status, isAccessLost, hasEarlierEdits } = useStore(session.state);
   useNewerVersions(session);
   const [isRead, setRead] = useState(false);
+  const [isContinued, setContinued] = useState(false);
   const [isBusy, setBusy] = useState(false);
 
   async function settle(run: () => Promise<string | null>): Promise<void> {
@@ -242,6 +243,8 @@ function Notices({ session, left, place }: NoticesProps) {
     else notifyEditor('imageEditor:conflict.failed', { type: 'error' });
   }
 
+  const openSaved = () => settle(async () => ((await session.setAside()) ? session.docId : null));
+
   const lost = left && [
     ...LOSSES.map((loss) => left[loss] > 0 && t(`left.${loss}`, { count: left[loss] })),
     left.scale < 1 && t('left.scale', { percent: Math.round(left.scale * 100) }),
@@ -252,16 +255,23 @@ function Notices({ session, left, place }: NoticesProps) {
         <div className={styles.notice} role="alert">
           <span>{t(isAccessLost ? 'conflict.accessLost' : 'conflict.title')}</span>
           {!isAccessLost && (
-            <Button
-              size="sm"
-              busy={isBusy}
-              onClick={() => void settle(async () => ((await session.setAside()) ? session.docId : null))}
-            >
+            <Button size="sm" busy={isBusy} onClick={() => void openSaved()}>
               {t('conflict.theirs')}
             </Button>
           )}
           <Button size="sm" variant="primary" busy={isBusy} onClick={() => void settle(session.saveAsCopy)}>
             {t('conflict.copy')}
+          </Button>
+        </div>
+      )}
+      {hasEarlierEdits && status === 'unsaved' && !isContinued && (
+        <div className={styles.notice} role="status">
+          <span>{t('notices.editsReopened')}</span>
+          <Button size="sm" busy={isBusy} onClick={() => void openSaved()}>
+            {t('conflict.theirs')}
+          </Button>
+          <Button size="sm" onClick={() => setContinued(true)}>
+            {t('common:actions.close')}
           </Button>
         </div>
       )}
