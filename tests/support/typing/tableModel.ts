@@ -38,7 +38,7 @@ export interface TableState {
   table: History<Cells>;
   open: OpenCell | null;
   copied: string;
-  /** The cells that were open before rows or columns were added. In slides, undo opens them again. */
+  /** The cells that were open before rows or columns were added. Undo opens them again, on boards only if it has to. */
   addedFrom: ReadonlyMap<Cells, OpenCell>;
 }
 
@@ -126,12 +126,28 @@ function afterAction(state: TableState, action: TableAction, habits: Habits): Ta
   const undone = table && undoAndRedo(state.table, { ...action, redo: 0 });
   if (!undone) return null;
   const steps = [...state.table.past, state.table.now].slice(-action.undo).map((cells) => state.addedFrom.get(cells));
-  const before = habits.selectsCells ? undefined : steps.find((cell) => cell !== undefined);
+  const before = habits.selectsCells
+    ? cellAfterUndo(state, open, action.undo)
+    : steps.find((cell) => cell !== undefined);
   // If undo removes the row, redo doesn't lead back to it.
   const { row, column } = before ?? openCell({ ...state, table: undone }, open, habits).open ?? open;
-  const isContinued = before !== undefined && before === steps[0] && action.redo === 0;
+  const isContinued = !habits.selectsCells && before !== undefined && before === steps[0] && action.redo === 0;
   const field = isContinued && { field: fieldAtEnd(table.now[row]?.[column] ?? '') };
-  return openCell({ ...state, table }, { row, column }, habits, { isBlock: open.isBlock, ...field });
+  const redone = action.redo > 0 ? [...table.past, table.now].slice(-action.redo) : [];
+  const added = redone.filter((cells) => habits.selectsCells && state.addedFrom.has(cells));
+  const addedFrom = new Map([...state.addedFrom, ...added.map((cells) => [cells, { ...open, row, column }] as const)]);
+  return openCell({ ...state, table, addedFrom }, { row, column }, habits, { isBlock: open.isBlock, ...field });
+}
+
+/** On boards, undo only selects another cell if it removes the selected one. */
+function cellAfterUndo({ table, addedFrom }: TableState, open: OpenCell, undo: number): OpenCell {
+  const steps = [...table.past, table.now];
+  let cell = open;
+  for (const [index, added] of steps.entries().toArray().slice(-undo).reverse()) {
+    const left = steps[index - 1] ?? [];
+    if (cell.row >= left.length || cell.column >= (left[0]?.length ?? 0)) cell = addedFrom.get(added) ?? cell;
+  }
+  return cell;
 }
 
 /** A place outside of the table stands for the last row or column. */

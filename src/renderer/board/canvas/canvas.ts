@@ -12,7 +12,11 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { SnapGuide } from '../../../shared/board/geometry/snapGuides.ts';
 import type { BoardContent, BoardEnvelope, CommitResult, FlowStroke, Point } from '../../../shared/board/model.ts';
 import { followTableRect } from '../../../shared/board/table/mergeTables.ts';
-import { normalizeTableSelection, type TableSelection } from '../../../shared/board/table/tableModel.ts';
+import {
+  normalizeTableSelection,
+  type TableModel,
+  type TableSelection,
+} from '../../../shared/board/table/tableModel.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
 import { type AssetImportContext, snapshotAssetImportScope } from '../clipboard/assetImportScope.ts';
 import type { ArrivingPicture } from '../clipboard/PastePreview.tsx';
@@ -147,6 +151,11 @@ export function createCanvas({
     return createScene(mergeRemoteDrags(nodes, drags), before);
   }
 
+  /**
+   * The cells that were selected before the user added rows or columns, by the earlier size of the table. If undo removes a
+   * new row, the next letter must not replace the text of another cell.
+   */
+  const cellsBefore = new Map<string, TableSelection>();
   const release = board.store.subscribe(({ content, editable }, before) => {
     // Also leave the table cell: its text would be refused, but stay visible in the field as if it were saved.
     if (!editable && before.editable) {
@@ -166,7 +175,8 @@ export function createCanvas({
       },
       editing: editing && isWritable(editing) ? editing : null,
       awaitingText: awaitingText && isWritable(awaitingText) ? awaitingText : null,
-      cells: cells && updatedCellSelection(next, cells, { before: scene, isOwnChange: board.isOwnChange() }),
+      cells:
+        cells && updatedCellSelection(next, cells, { before: scene, isOwnChange: board.isOwnChange(), cellsBefore }),
     });
   });
 
@@ -347,7 +357,11 @@ export function createCanvas({
 function updatedCellSelection(
   { byId }: Scene,
   cells: NonNullable<CanvasState['cells']>,
-  { before, isOwnChange }: { before: Scene; isOwnChange: boolean },
+  {
+    before,
+    isOwnChange,
+    cellsBefore,
+  }: { before: Scene; isOwnChange: boolean; cellsBefore: Map<string, TableSelection> },
 ): CanvasState['cells'] {
   const [node, last] = [byId.get(cells.nodeId)?.node, before.byId.get(cells.nodeId)?.node];
   const table = node && node.data.locked !== true && tableOfNode(node);
@@ -359,7 +373,11 @@ function updatedCellSelection(
   const moved = lastTable && (isTyping ? cells.selection : followTableRect(cells.selection, lastTable, table));
   // Another user deleted the edited cell. Select no other one, or the next letter would replace its text.
   if (!moved && cells.selection.mode === 'editing' && !isOwnChange) return null;
-  const selection = normalizeTableSelection(moved ?? cells.selection, table);
+  const sizeOf = ({ rows, columns }: TableModel) => [cells.nodeId, rows, columns].join();
+  const isLarger = lastTable && (table.rows > lastTable.rows || table.columns > lastTable.columns);
+  if (isOwnChange && isLarger) cellsBefore.set(sizeOf(lastTable), cells.selection);
+  const returnTo = isOwnChange ? cellsBefore.get(sizeOf(table)) : undefined;
+  const selection = normalizeTableSelection(moved ?? returnTo ?? cells.selection, table);
   if (selection.row !== moved?.row || selection.column !== moved.column) {
     // Another user merged the edited cell with others. The next letter would replace all their texts.
     if (selection.mode === 'editing' && !isOwnChange) return null;
