@@ -201,7 +201,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     const [first] = objects;
     const placeOf = (object: FabricObject, distance = 0) => {
       const { x, y } = object.getCenterPoint();
-      return [object.type, Math.round(x + distance), Math.round(y + distance)].join();
+      return [object.type, object.sornDrawingMediaId, Math.round(x + distance), Math.round(y + distance)].join();
     };
     const taken = new Set(surface.ownObjects().map((object) => placeOf(object)));
     const step = PASTE_OFFSET * surface.markScale();
