@@ -10,6 +10,16 @@ import { isUnderlay } from './underlays.ts';
 const CLICK_REACH = 6;
 
 export function attachHitTest(canvas: Canvas, page: () => { width: number; height: number }): void {
+  // The box of a horizontal line is as thin as the line, so users would have to click exactly on it.
+  const checkTarget = canvas._checkTarget.bind(canvas);
+  canvas._checkTarget = (object, point) => {
+    const { padding } = object;
+    object.padding = CLICK_REACH;
+    const isNear = checkTarget(object, point);
+    object.padding = padding;
+    return isNear;
+  };
+
   const search = canvas.searchPossibleTargets.bind(canvas);
   canvas.searchPossibleTargets = (objects, point) => {
     const searchBelow = (found: FabricObject) => search(objects.slice(0, objects.indexOf(found)), point);
@@ -56,10 +66,11 @@ export function isDrawnAt(canvas: Canvas, object: FabricObject, point: XY, reach
 }
 
 function catchesClick(canvas: Canvas, object: FabricObject, point: XY): boolean {
-  // Users also click into empty cells and on transparent parts of images.
-  if (object.sornTable || object.sornDrawingMediaId) return true;
+  // Users also click into empty cells, on transparent parts of images, and beside the text that they are writing.
+  const isWriting = object instanceof IText && object.isEditing;
+  if (object.sornTable || object.sornDrawingMediaId || isWriting) return object.containsPoint(new Point(point));
   if (!(object instanceof IText)) return isDrawnAt(canvas, object, point, CLICK_REACH);
-  // The gaps between letters belong to the text, but not the empty part of its box, unless the user is writing there.
+  // The gaps between letters belong to the text, but not the empty part of its box.
   const letterHeight = object.fontSize * object.getObjectScaling().y * canvas.getZoom();
-  return object.isEditing || isDrawnAt(canvas, object, point, Math.max(CLICK_REACH, letterHeight / 2));
+  return isDrawnAt(canvas, object, point, Math.max(CLICK_REACH, letterHeight / 2));
 }

@@ -160,6 +160,17 @@ test.each([
   expect(surface.canvas.searchPossibleTargets([object], corner).target, 'to unlock it').toBe(object);
 });
 
+test('a click close to a horizontal line selects it, but a click beside an image does not select that', () => {
+  const surface = createSurface();
+  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
+  const style = { color: '#E5484D', strokeWidth: 2, opacity: 1, dash: 'solid' } as const;
+  const line = createLineObject('line', { x: 20, y: 50 }, { x: 200, y: 50 }, style);
+  const image = new Rect({ left: 110, top: 100, width: 180, height: 20, sornDrawingMediaId: 'sofa' });
+  surface.add(line, image);
+  const targetAt = (y: number) => surface.canvas.searchPossibleTargets(surface.ownObjects(), new Point(100, y)).target;
+  expect([45, 55, 65, 87, 95].map(targetAt)).toEqual([line, line, undefined, undefined, image]);
+});
+
 test.each(['review-pin', 'review-stamp', 'review-cloud'])(
   'keeps a %s out of groups, where guests would see it',
   (sornTool) => {
