@@ -1,15 +1,14 @@
-/**
- * Corrects how the spreadsheet editor chooses cells for an open formula. `chosenCells.ts` replaces the code that writes
- * them into the formula, so this passes the cells to it.
- */
+/** Corrects faulty code of the spreadsheet editor that can't be changed from outside. */
 import { resolve } from 'node:path';
 import type { Plugin } from 'vite';
 
-const FILE = '@univerjs/sheets-formula-ui/lib/es/index.js';
-const CHOSEN_CELLS = resolve(import.meta.dirname, '../src/renderer/documents/sheets/editor/chosenCells.ts');
+const EDITOR = resolve(import.meta.dirname, '../src/renderer/documents/sheets/editor').replaceAll('\\', '/');
 
 /** The faulty code, and what replaces it. */
-const REPAIRS: readonly (readonly [RegExp, string])[] = [
+type Changes = readonly (readonly [faulty: RegExp, correct: string])[];
+
+/** How cells are chosen for an open formula. `chosenCells.ts` replaces the code that writes them into the formula. */
+const CHOSEN_CELLS: Changes = [
   [
     /(const onSelectionsChange = useEvent\(\()selections, isEnd, isCtrlAddMode(\) => \{\n\t\tif \(!editor \|\| !isFormulaEditorInteractionOwner)/,
     '$1[range], isEnd, isAdded = false, otherFrames = null$2',
@@ -67,13 +66,73 @@ const REPAIRS: readonly (readonly [RegExp, string])[] = [
   ],
 ];
 
+/** Clearing a part of the colored cells leaves the formula of the rule as it is. */
+const CLEARED_COLORS: Changes = [
+  [/\{\n\t*\.\.\.oldRule,\n\t*ranges: newRanges\n\t*\}/, 'withRanges(oldRule, newRanges)'],
+];
+
+const CONDITIONAL_FORMATS: Changes = [
+  // The same when cells are pasted, filled or cleared.
+  [/\{\n\t*\.\.\.rule,\n\t*ranges: mergeRanges\n\t*\}/, 'withRanges(rule, mergeRanges)'],
+  [/\{\n\t*\.\.\.(rule|waitAdd),\n\t*ranges\n\t*\}/g, 'withRanges($1, ranges)'],
+  [/(?=rule: rule\.rule,\n\t*stopIfTrue)/, 'copiedRanges: rule.ranges, '],
+  [/(?=rule: oldRule\.rule,)/, 'copiedRanges: oldRule.copiedRanges, '],
+  [/(?<=cfId: targetCfId,)(?=\n\t*ranges: \[\])/, ' copiedRanges: rule.ranges,'],
+  // `copiedValues.ts` takes the rules to other documents.
+  [/this\._copyInfo = (?=\{\n\t*rules,)/, '$&ruleClipboard.copied = '],
+  [
+    /(?=if \(!pasteFrom \|\| !this\._copyInfo)/,
+    'if (pasteFrom && !payload.copyId) this._copyInfo = ruleClipboard.pasted;\n',
+  ],
+  // Copying, filling and transferring formats all use these functions for ranges with a last row and column.
+  [/Rectangle\.getRelativeRange\(/g, 'rangeWithin('],
+  [/Rectangle\.getPositionRange\(/g, 'rangeFrom('],
+  // The limit "1,000,000" would be stored as 1, and an invalid one as the last valid one.
+  [/!Number\.isFinite\(Number\(draft\)\)/, '!Number.isFinite(limitOf(draft))'],
+  [/onBlur: \(\) => (?=setDraft\(String\(value\)\))/, '$&Number.isFinite(limitOf(draft)) && '],
+  [
+    /setDraft\(next\);\n\t*const number = Number\(next\);[\s\S]*?onChange\(bounded\);\n\t*\}/,
+    `
+    const number = limitOf(next);
+    const isValid = Number.isFinite(number);
+    const bounded = Math.min(max, Math.max(min, number));
+    setDraftState({ value: isValid ? bounded : value, text: isValid && bounded !== number ? String(bounded) : next });
+    if (isValid) onChange(bounded);`,
+  ],
+  [
+    /const handleSubmit = \(\) => \{(?=\n\t\tconst getRanges)/,
+    `$&
+    const invalid = document.querySelector('[data-u-comp="sidebar"] [aria-invalid="true"]');
+    if (invalid) return invalid.focus();`,
+  ],
+];
+
+const FILES: readonly { name: string; imports: string; changes: Changes }[] = [
+  {
+    name: '@univerjs/sheets-formula-ui/lib/es/index.js',
+    imports: `import { withChosenCells } from '${EDITOR}/chosenCells.ts';`,
+    changes: CHOSEN_CELLS,
+  },
+  {
+    name: '@univerjs/sheets-conditional-formatting-ui/lib/es/index.js',
+    imports: `import { limitOf, rangeFrom, rangeWithin, ruleClipboard, withRanges } from '${EDITOR}/colorRules.ts';`,
+    changes: CONDITIONAL_FORMATS,
+  },
+  {
+    name: '@univerjs/sheets-conditional-formatting/lib/es/index.js',
+    imports: `import { withRanges } from '${EDITOR}/colorRules.ts';`,
+    changes: CLEARED_COLORS,
+  },
+];
+
 export function sheetEditorRepair(): Plugin {
   return {
     name: 'sheet-editor-repair',
     transform(code, id) {
-      if (!id.replaceAll('\\', '/').includes(FILE)) return;
-      let repaired = `import { withChosenCells } from ${JSON.stringify(CHOSEN_CELLS.replaceAll('\\', '/'))};\n${code}`;
-      for (const [faulty, correct] of REPAIRS) {
+      const file = FILES.find(({ name }) => id.replaceAll('\\', '/').includes(name));
+      if (!file) return;
+      let repaired = `${file.imports}\n${code}`;
+      for (const [faulty, correct] of file.changes) {
         if (!faulty.test(repaired))
           this.error('The spreadsheet editor has changed. Check whether it still needs this repair.');
         repaired = repaired.replace(faulty, correct);

@@ -371,6 +371,75 @@ test('adds up amounts that are pasted or typed in any form', async () => {
   await expect.poll(firstColumn, PATIENCE).toEqual([100, null, 5_000]);
 });
 
+test('keeps conditional formats in cells that are copied within a sheet and to another one', async () => {
+  const [, page] = await openProgramFor(cloud, { account: 'colors', displayName: '미나' });
+  await button(page, '새 프로젝트').first().click();
+  await page.locator('[data-board-canvas]').waitFor();
+  const openSheet = async () => {
+    await page.evaluate(() => {
+      location.hash = location.hash.replace(/#\/\w+/, '#/project').replace(/&sheet=.*/, '');
+    });
+    await button(page, '새 시트').click();
+    await openEditor(page);
+  };
+  const storedRules = async () => {
+    const name = 'SHEET_CONDITIONAL_FORMATTING_PLUGIN';
+    const [row] = await cloud.sql<{ resources: { name: string; data: string }[] }>(
+      `select snapshot -> 'resources' as resources from api.sheets order by created_at desc limit 1`,
+    );
+    const rules = JSON.parse(row?.resources.find((resource) => resource.name === name)?.data ?? '{}').sheet1 ?? [];
+    return rules.map(({ ranges, rule }: { ranges: Record<string, number>[]; rule: { value: string } }) => [
+      rule.value,
+      ...ranges.map(({ startRow, endRow, startColumn, endColumn }) =>
+        [startRow, endRow, startColumn, endColumn].join(),
+      ),
+    ]);
+  };
+  await openSheet();
+  for (const text of ['목공', 'Tab', '지연', 'Tab', '5000', 'Enter'])
+    await (['Tab', 'Enter'].includes(text) ? page.keyboard.press(text) : page.keyboard.insertText(text));
+  await page.getByText('저장됨').waitFor(PATIENCE);
+  const rules = [
+    { subType: 'text', operator: 'equal', value: '지연' },
+    { subType: 'formula', value: '=$C1>1000' },
+  ].map((rule, index) => ({
+    cfId: `rule${index}`,
+    ranges: [{ startRow: 0, endRow: 0, startColumn: index + 1, endColumn: index + 1 }],
+    rule: { type: 'highlightCell', style: { bg: { rgb: '#ffc7ce' } }, ...rule },
+  }));
+  const resources = [{ name: 'SHEET_CONDITIONAL_FORMATTING_PLUGIN', data: JSON.stringify({ sheet1: rules }) }];
+  await cloud.sql(
+    `update api.sheets set revision = revision + 1, snapshot = jsonb_set(snapshot::jsonb, '{resources}', '${JSON.stringify(resources)}')
+     where id = (select id from api.sheets order by created_at desc limit 1)`,
+  );
+  await page.reload();
+  await openEditor(page);
+  await dragCells(page, [0, 0], [2, 0]);
+  await page.keyboard.press('Control+c');
+  await clickCell(page, 0, 4);
+  await page.keyboard.press('Control+v');
+  await expect.poll(storedRules, PATIENCE).toEqual([
+    ['지연', '0,0,1,1', '4,4,1,1'],
+    ['=$C1>1000', '0,0,2,2', '4,4,2,2'],
+  ]);
+  // The formula belongs to the first colored cell, which is now another one.
+  await clickCell(page, 5, 0);
+  await page.keyboard.press('Control+c');
+  await clickCell(page, 2, 0);
+  await page.keyboard.press('Control+v');
+  await expect.poll(async () => (await storedRules())[1], PATIENCE).toEqual(['=$C5>1000', '4,4,2,2']);
+
+  await dragCells(page, [0, 4], [2, 4]);
+  await page.keyboard.press('Control+c');
+  await page.getByText('저장됨').waitFor(PATIENCE);
+  await openSheet();
+  await clickCell(page, 1, 1);
+  await page.keyboard.press('Control+v');
+  // A formula could read other cells there.
+  await expect.poll(storedRules, PATIENCE).toEqual([['지연', '1,1,2,2']]);
+  expect((await storedCells('desc'))[1]?.[3]?.v).toBe(5_000);
+});
+
 /** Changes cells of an Excel file, and returns the results that LibreOffice calculates. */
 async function calculatedWith(file: string, changes: Record<string, number>): Promise<string[]> {
   const parts = unzipSync(await readFile(file));

@@ -13,6 +13,7 @@ import {
 } from '@univerjs/preset-sheets-core';
 import {
   CellValueType,
+  DEFAULT_STYLES,
   type ICellData,
   type Injector,
   type IRange,
@@ -28,6 +29,7 @@ import { textFormatFor } from '../../../../shared/board/table/tableTransfer.ts';
 import { parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { visibleCells } from '../../../board/nodes/table/visibleCells.ts';
 import { placeOf } from '../../../platform/pages/navigation.ts';
+import { type CopiedRule, copyColorRules, pasteColorRules } from './copiedColors.ts';
 import { mapReferences, type Span } from './formulaReferences.ts';
 
 interface CopiedCell extends Pick<ICellData, 'v' | 't'> {
@@ -35,6 +37,8 @@ interface CopiedCell extends Pick<ICellData, 'v' | 't'> {
   column: number;
   /** The number format. */
   n?: IStyleData['n'];
+  /** The whole format, if a rule colors the cell. */
+  s?: IStyleData;
 }
 
 /** The editor copies formulas in this form. It ignores `cells`. */
@@ -44,6 +48,7 @@ interface CopiedFormulas {
   origin: { row: number; column: number };
   formulas: CopiedFormula[];
   cells?: CopiedCell[];
+  rules?: CopiedRule[];
   /** The id of the document. Missing if the user has copied only the formulas. */
   sheet?: string | undefined;
 }
@@ -68,7 +73,10 @@ export function keepCopiedValues(injector: Injector): void {
   const copy = clipboard.generateCopyContent.bind(clipboard);
   clipboard.generateCopyContent = (unitId, sheetId, range, options) => {
     // The editor would leave out the formulas of cells that are cut.
-    const content = copy(unitId, sheetId, range, { ...options, copyType: COPY_TYPE.COPY });
+    const copied = copy(unitId, sheetId, range, { ...options, copyType: COPY_TYPE.COPY });
+    // The editor writes a smaller font size than the one that it shows.
+    const html = copied?.html.replace('font-size:10pt', `font-size:${DEFAULT_STYLES.fs}pt`) ?? '';
+    const content = copied && { ...copied, html };
     const sheet = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET)?.getSheetBySheetId(sheetId);
     if (!content || !sheet || options?.copyHookType === PREDEFINED_HOOK_NAME.SPECIAL_COPY_FORMULA_ONLY) return content;
     const { rows, cols } = content.discreteRange;
@@ -87,16 +95,24 @@ export function keepCopiedValues(injector: Injector): void {
 
     const copiedRows = new Map(shownRows.map((sheetRow, row) => [sheetRow, row]));
     const copiedColumns = new Map(shownColumns.map((sheetColumn, column) => [sheetColumn, column]));
+    const { rules, isOnlyColoredByRules } = copyColorRules(
+      rows.map((row) => copiedRows.get(row)),
+      cols.map((column) => copiedColumns.get(column)),
+    );
     const cells: CopiedCell[] = [];
     content.matrixFragment.forValue((rowIndex, columnIndex, { v, t, p }) => {
       const sheetRow = rows[rowIndex] ?? 0;
       const sheetColumn = cols[columnIndex] ?? 0;
       const row = copiedRows.get(sheetRow);
       const column = copiedColumns.get(sheetColumn);
+      if (row === undefined || column === undefined) return;
+      const s = isOnlyColoredByRules(row, column)
+        ? sheet.getComposedCellStyleByCellData(sheetRow, sheetColumn, sheet.getCellRaw(sheetRow, sheetColumn))
+        : undefined;
       // Formatted text is copied as HTML.
-      if (v === undefined || v === null || p || row === undefined || column === undefined) return;
-      const { n } = sheet.getComposedCellStyle(sheetRow, sheetColumn);
-      cells.push({ row, column, v, t, n });
+      const hasValue = v !== undefined && v !== null && !p;
+      if (hasValue) cells.push({ row, column, v, t, n: sheet.getComposedCellStyle(sheetRow, sheetColumn).n, s });
+      else if (s) cells.push({ row, column, s });
     });
 
     const names = Object.values(definedNames.getDefinedNameMap(unitId) ?? {}).map(({ name }) => name);
@@ -113,6 +129,7 @@ export function keepCopiedValues(injector: Injector): void {
       // Another document can have different tabs and names, so only the values of these formulas are copied.
       formulas: shownFormulas.filter(({ f }) => !usesTabsOrNames(f, names)),
       cells,
+      rules,
       sheet: openSheetId(),
     };
     return { ...content, ...shown, formulaClipboardPayload: JSON.stringify(payload) };
@@ -134,10 +151,12 @@ export function keepCopiedValues(injector: Injector): void {
     const usable = isOtherDocument ? formulas.filter(({ f }) => !readsOtherCells(f, range)) : formulas;
     const source = addFormulas(pasted, JSON.stringify({ ...copied, formulas: usable }));
     if (!source) return;
-    for (const { row, column, v, t, n } of cells) {
+    for (const { row, column, v, t, n, s } of cells) {
       const cell = pasted.getValue(row, column);
-      if (cell) Object.assign(cell, { v, t, s: { ...(cell.s as object), ...(n && { n }) } });
+      if (cell)
+        Object.assign(cell, v !== undefined && { v, t }, { s: s ?? { ...(cell.s as object), ...(n && { n }) } });
     }
+    pasteColorRules(copied.rules);
     return source;
   };
 }
