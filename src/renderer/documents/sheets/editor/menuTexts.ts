@@ -1,8 +1,10 @@
 import type { ILanguagePack } from '@univerjs/presets';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 
-/** The texts before and after the number of rows. The editor repeats itself in Korean: "위에 행 삽입 1 행 위". */
-const KOREAN_INSERT_TEXTS = {
+const KOREAN_MENU_TEXTS = {
+  // The editor's own text means that only the borders are pasted.
+  pasteBesidesBorder: '테두리 빼고 붙여넣기',
+  // The texts before and after the number of rows. The editor repeats itself in Korean: "위에 행 삽입 1 행 위".
   insertRowsAbove: '위에',
   insertRowsAboveSuffix: '행 삽입',
   insertRowsAfter: '아래에',
@@ -13,7 +15,16 @@ const KOREAN_INSERT_TEXTS = {
   insertColsRightSuffix: '열 삽입',
 };
 
-export function shortenInsertTexts(texts: ILanguagePack): ILanguagePack {
+/** The editor's own text leaves out which character is forbidden at the start and the end. */
+const KOREAN_NAME_ERROR =
+  "이름은 31자까지 쓸 수 있고, 작은따옴표(')로 시작하거나 끝날 수 없어요. [ ] : \\ ? * / 는 쓸 수 없어요.";
+
+export function correctKoreanTexts(texts: ILanguagePack): ILanguagePack {
   const menus = recordOf(texts['sheets-ui']);
-  return { ...texts, 'sheets-ui': { ...menus, rightClick: { ...recordOf(menus.rightClick), ...KOREAN_INSERT_TEXTS } } };
+  const corrected = {
+    ...menus,
+    rightClick: { ...recordOf(menus.rightClick), ...KOREAN_MENU_TEXTS },
+    sheetConfig: { ...recordOf(menus.sheetConfig), sheetNameSpecCharError: KOREAN_NAME_ERROR },
+  };
+  return { ...texts, 'sheets-ui': corrected };
 }

@@ -61,7 +61,7 @@ import { showAmountsInKorean } from './koreanAmounts.ts';
 import { keepUndoOfLargeTabs } from './largeTabs.ts';
 import { copyLateResults } from './lateResults.ts';
 import { askBeforeLoadingImages } from './linkedImages.ts';
-import { shortenInsertTexts } from './menuTexts.ts';
+import { correctKoreanTexts } from './menuTexts.ts';
 import { selectMergedCells } from './mergedSelections.ts';
 import { keepMergedTexts } from './mergedTexts.ts';
 import { keepMovedReferences } from './movedReferences.ts';
@@ -153,7 +153,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const { container, isDark, onChange, onStartTyping } = options;
   const { type: locale, load } = LOCALES[options.language];
   const editorTexts = mergeLocales(...(await load()).map((file) => file.default));
-  const menuTexts = options.language === 'ko' ? shortenInsertTexts(editorTexts) : editorTexts;
+  const menuTexts = options.language === 'ko' ? correctKoreanTexts(editorTexts) : editorTexts;
   const texts = {
     ...explainReadOnly(menuTexts, options.readOnlyTexts),
     // The editor looks for the name of its toolbar here, but has no text for it.
