@@ -376,7 +376,7 @@ function updatedCellSelection(
   const sizeOf = ({ rows, columns }: TableModel) => [cells.nodeId, rows, columns].join();
   const isLarger = lastTable && (table.rows > lastTable.rows || table.columns > lastTable.columns);
   if (isOwnChange && isLarger) cellsBefore.set(sizeOf(lastTable), cells.selection);
-  const returnTo = isOwnChange ? cellsBefore.get(sizeOf(table)) : undefined;
+  const returnTo = isOwnChange && !isLarger ? cellsBefore.get(sizeOf(table)) : undefined;
   const selection = normalizeTableSelection(moved ?? returnTo ?? cells.selection, table);
   if (selection.row !== moved?.row || selection.column !== moved.column) {
     // Another user merged the edited cell with others. The next letter would replace all their texts.
