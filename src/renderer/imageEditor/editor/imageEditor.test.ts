@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import { pause } from '../../../shared/async/pause.ts';
-import { createNewImageDocument } from '../document/documentActions.ts';
+import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
 import type { Canvas } from '../document/surfaces.ts';
 import { newTextLayer } from '../tools/layerTools.ts';
@@ -64,4 +64,14 @@ test('fits a large photo to the document, and clears the selection unless it was
   editor.document.select(selection);
   addPicture(photo, 'Slow photo', { startedAt: 0 });
   expect(editor.document.state.getState().selection).toBe(selection);
+});
+
+test('adds a layer to the selection and removes it again', () => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const [wall, sofa] = [createRasterLayer('Wall'), createRasterLayer('Sofa')];
+  const editor = createImageEditor(createEditorDocument({ ...doc, layers: [wall, sofa], activeLayerId: wall.id }));
+  editor.chooseLayer(sofa.id, { adds: true });
+  expect([...editor.ui.getState().selectedIds]).toEqual([wall.id, sofa.id]);
+  editor.chooseLayer(sofa.id, { adds: true });
+  expect([...editor.ui.getState().selectedIds]).toEqual([wall.id]);
 });

@@ -160,8 +160,7 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
       editor.endTransform({ isApplied: true });
       // Activating a layer creates no undo step. Otherwise, undo would stop at each click in the layer list.
       document.annotate((each) => (id === null || findLayer(each.layers, id) ? activateLayer(each, id) : each));
-      const { selectedIds } = ui.getState();
-      const next = new Set(adds ? selectedIds : []);
+      const next = new Set(adds ? chosen : []);
       if (id !== null) next.add(id);
       ui.setState({ selectedIds: next, editsMask, textId: null, comparedId: null });
     },
