@@ -29,7 +29,15 @@ export function BrushOptionsPopover({ place, onClose }: { place: PopoverPlace; o
   useEscape(true, onClose);
   const position = popoverPosition(place, { width: innerWidth, height: innerHeight });
   return (
-    <div ref={element} className={styles.popover} role="dialog" aria-label={t('options.brush')} style={position}>
+    <div
+      ref={element}
+      className={styles.popover}
+      role="dialog"
+      aria-label={t('options.brush')}
+      style={position}
+      // Otherwise, the next number keys would change the field instead of the opacity.
+      onKeyDown={({ key }) => key === 'Enter' && onClose()}
+    >
       <BrushFields tool={place.tool} />
     </div>
   );
