@@ -25,6 +25,18 @@ export interface MovedNode {
   after: BoardNode;
 }
 
+export interface CardOptions {
+  /** The key of the undo step that the files share. */
+  merge?: string | undefined;
+  /** By default, the nearest free place is searched. */
+  positionOf?: ((file: File) => Point) | undefined;
+}
+
+export interface FileCards {
+  accepts: (file: File) => boolean;
+  add: (canvas: BoardCanvasCore, files: readonly File[], at: Point, options?: CardOptions) => void;
+}
+
 export interface BoardFeature {
   id: string;
   /** The text namespaces of its labels, besides "canvas". They are loaded before the board is shown. */
@@ -42,11 +54,10 @@ export interface BoardFeature {
   actions?: readonly BoardAction[];
   /** Settings in the toolbar, shown while only nodes of this kind are selected. */
   settings?: Readonly<Record<string, ComponentType<SettingsProps>>>;
-  /**
-   * Handles dropped or chosen files. Returns the files that it does not handle, which the board then adds. `merge` is the key
-   * of their common undo step.
-   */
-  takeFiles?: (canvas: BoardCanvasCore, files: readonly File[], at: Point, merge: string) => readonly File[];
+  /** Asks the user what to do with dropped or chosen files. Returns the others, which the board then adds. */
+  takeFiles?: (canvas: BoardCanvasCore, files: readonly File[], at: Point) => readonly File[];
+  /** The files that this feature adds as cards. */
+  fileCards?: FileCards;
   /** Returns the part of the copied items that this user may paste. */
   limitPaste?: (canvas: BoardCanvasCore, clip: BoardClip) => BoardClip;
   /** Copies the documents of nodes from another project, before they are pasted. If it rejects, they are not pasted. */

@@ -1,21 +1,19 @@
 /** Adds chosen or dropped files to the board: as images, documents, or whatever a feature makes of them. */
 import { documentKindOf, isDocumentForBoard } from '../../../shared/board/assets/boardDocuments.ts';
-import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
-import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
-import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { DECK_FILES } from '../../../shared/files/slideSources.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
+import type { CardOptions, FileCards } from '../features.ts';
 import type { BringOptions } from '../files/boardDocuments.ts';
-import { takenAreas } from '../gestures/freePlace.ts';
+import { findFilePlaces } from './filePlaces.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { addPictures, PICTURE_FILES, type PictureImport } from './pictures.ts';
 
-const GAP = 24;
 const CHOSEN_FILES = `${PICTURE_FILES},.pdf,${DECK_FILES},.dwg`;
 
+/** Adds all files at one place, as one undo step. */
 export async function addFiles(
   canvas: BoardCanvasCore,
   given: readonly File[],
@@ -23,21 +21,33 @@ export async function addFiles(
   { merge = `files ${crypto.randomUUID()}` }: Pick<PictureImport, 'merge'> = {},
 ): Promise<void> {
   const { list: features } = canvas.features;
-  const files = features.reduce((left, feature) => feature.takeFiles?.(canvas, left, at, merge) ?? left, given);
-  const isDocument = ({ name }: File) => canvas.assets.documents !== undefined && documentKindOf(name) !== null;
-  const [sent, pictures] = [files.filter(isDocument), files.filter((file) => !isDocument(file))];
-  if (sent.length) addDocuments(canvas, sent, at, merge);
-  // The cards of documents appear later than the images, and would be covered by them.
-  const hasDocuments = sent.length > 0 || files.length < given.length;
-  const below = hasDocuments ? at.y + BOARD_NODE_KINDS.documentFileNode.size.height / 2 : undefined;
-  if (pictures.length) await addPictures(canvas, pictures, at, { below, merge });
+  const files = features.reduce((left, feature) => feature.takeFiles?.(canvas, left, at) ?? left, given);
+  const makers = features.flatMap(({ fileCards }) => fileCards ?? []);
+  if (canvas.assets.documents) makers.push(documentCards);
+  const byMaker = Map.groupBy(files, (file) => makers.find(({ accepts }) => accepts(file)));
+  const images = byMaker.get(undefined) ?? [];
+  if (images.length === files.length) {
+    if (images.length) await addPictures(canvas, images, at, { merge });
+    return;
+  }
+  const cards = files.filter((file) => !images.includes(file));
+  const places = findFilePlaces(canvas, cards, at, images.length);
+  for (const [maker, own] of byMaker) maker?.add(canvas, own, at, { merge, positionOf: places.positionOf });
+  if (images.length) await addPictures(canvas, images, places.images.at, { below: places.images.below, merge });
 }
 
-export function addDocuments(canvas: BoardCanvasCore, files: readonly File[], at: Point, merge?: string): void {
+const documentCards: FileCards = { accepts: ({ name }) => documentKindOf(name) !== null, add: addDocuments };
+
+export function addDocuments(
+  canvas: BoardCanvasCore,
+  files: readonly File[],
+  at: Point,
+  options: CardOptions = {},
+): void {
   canvas.board.clearRedo();
   const accepted = files.filter(({ name }) => isDocumentForBoard(canvas.board.boardId, name));
   if (accepted.length < files.length) showBoardNotice('canvas:boardDocument.notForTeams', { type: 'warning' });
-  const notSent = bringDocuments(canvas, accepted, at, { merge });
+  const notSent = bringDocuments(canvas, accepted, at, options);
   if (notSent) showBoardNotice('canvas:boardDocument.dropInstead', { type: 'warning' });
 }
 
@@ -49,7 +59,7 @@ export function bringDocuments(
   canvas: BoardCanvasCore,
   files: readonly File[],
   about: Point,
-  { placeOf, merge = `documents ${crypto.randomUUID()}` }: BringOptions = {},
+  { placeOf, merge = `documents ${crypto.randomUUID()}`, positionOf }: BringOptions & CardOptions = {},
 ): number {
   const { documents } = canvas.assets;
   if (!documents) return 0;
@@ -57,13 +67,12 @@ export function bringDocuments(
   const latestUndone = () => canvas.board.history().redoEntries.at(-1);
   const undone = latestUndone();
   const before = new Set(arriving.getState().map(({ id }) => id));
-  const row = findFreeRow(canvas, files.length, about);
-  const notSent = documents.bring(files, { x: row.x + row.width / 2, y: row.y + row.height / 2 }, { placeOf, merge });
-  if (files.length > notSent) {
-    canvas.showAdded(row);
-    // The user now looks at the new files, so Delete must not remove what was selected before.
-    canvas.selectAdded({ nodes: [] });
-  }
+  const notSent = documents.bring(files, positionOf ?? findFilePlaces(canvas, files, about).positionOf, {
+    placeOf,
+    merge,
+  });
+  // The user now looks at the new files, so Delete must not remove what was selected before.
+  if (files.length > notSent) canvas.selectAdded({ nodes: [] });
   const ids = new Set(arriving.getState().map(({ id }) => id)).difference(before);
   const unfinished = () =>
     arriving.getState().filter(({ id, state }) => ids.has(id) && (state === 'uploading' || latestUndone() === undone));
@@ -80,13 +89,6 @@ export function bringDocuments(
     onRedo: () => void (canceled.length > 0 && bringDocuments(canvas, canceled, about, { placeOf, merge })),
   });
   return notSent;
-}
-
-/** Returns the nearest free place for a row of cards. Spreadsheets that were dropped with them may have cards there by now. */
-function findFreeRow(canvas: BoardCanvasCore, count: number, { x, y }: Point): Rect {
-  const { width: cardWidth, height } = BOARD_NODE_KINDS.documentFileNode.size;
-  const width = count * (cardWidth + GAP) - GAP;
-  return nearestFreePlace({ x: x - width / 2, y: y - height / 2, width, height }, takenAreas(canvas), GAP);
 }
 
 export async function chooseAndAddFiles(canvas: BoardCanvasCore): Promise<void> {

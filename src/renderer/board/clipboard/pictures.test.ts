@@ -1,13 +1,14 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
-import { contains, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
+import { contains, overlaps, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { createTable } from '../../../shared/board/table/tableModel.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
 import { coreFeature } from '../coreFeature.ts';
+import type { FileCards } from '../features.ts';
 import type { BoardDocuments } from '../files/boardDocuments.ts';
 import { handleBoardKey } from '../keyboard/boardKeys.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
@@ -190,6 +191,33 @@ test('keeps images inside the frame on which they are dropped', async () => {
   const { items, byId } = canvas.state.getState().scene;
   const inside = items.filter((item) => item.id !== 'frame' && contains(byId.get('frame') as Rect, item));
   expect(inside.map(({ node }) => node.parentId)).toEqual(Array(4).fill('frame'));
+});
+
+test('finds one place for cards and images that are dropped together, also for cards that grow later', async () => {
+  const { canvas } = openBoard();
+  const at = { x: 500, y: 500 };
+  const crowd = { ...note, id: 'crowd', position: { x: 0, y: 0 }, style: { width: 1000, height: 1000 } };
+  canvas.edit([{ type: 'nodes.add', nodes: [crowd] }]);
+  const cards: Rect[] = [];
+  const add: FileCards['add'] = (_canvas, files, _at, { positionOf } = {}) => {
+    for (const file of files) if (positionOf) cards.push({ ...positionOf(file), width: 240, height: 390 });
+  };
+  Object.assign(canvas.features, {
+    list: [{ id: 'cards', fileCards: { accepts: ({ name }: File) => name !== 'oak.png', add } }],
+  });
+  const names = ['oak.png', 'plan.pdf', 'offer.xlsx', 'contract.docx'];
+  await addFiles(
+    canvas,
+    names.map((name) => new File([name], name)),
+    at,
+  );
+  const { items } = canvas.state.getState().scene;
+  const all = [...items, ...cards];
+  const covered = all.filter((item) => all.some((other) => other !== item && overlaps(item, other)));
+  const [plan, offer, contract] = cards.map(({ x }) => x);
+  expect([covered, offer, contract]).toEqual([[], plan! + 264, plan! + 528]);
+  const together = unionOf([...items.filter(({ id }) => id !== 'crowd'), ...cards]);
+  expect(together).toMatchObject({ width: 768, height: 390 + 24 + 270 });
 });
 
 test('undoes a dropped image that is still being saved instead of the edit before', async () => {

@@ -10,6 +10,7 @@ import { showBoardNotice } from '../canvas/notices.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
 import { takenAreas } from '../gestures/freePlace.ts';
 import { imageNodeSize, newPicture } from '../nodes/picture/newPicture.ts';
+import { columnsFor } from './filePlaces.ts';
 import { confirmLargePictures, preparePictures, type ReadPicture, readPictures } from './importPictures.ts';
 import type { ArrivingPicture } from './PastePreview.tsx';
 import { type PendingAddition, startAddition } from './pendingAdditions.ts';
@@ -19,8 +20,6 @@ import { reportRefusedFiles } from './refusedFiles.ts';
 const GAP = 24;
 /** The distance of new images from the window's edge, in pixels. */
 const VIEW_MARGIN = 12;
-const MIN_COLUMNS = 4;
-const WINDOW_RATIO = 1.5;
 
 /** The file picker accepts all images, because the program converts those that the browser can't read. */
 export const PICTURE_FILES = 'image/*';
@@ -184,8 +183,8 @@ function bottomOf(placed: readonly PlacedImage[]): number {
 }
 
 /**
- * Arranges up to four images in one row, and more in rows with about the proportions of a window. Images that are dropped
- * on a frame stay inside if they fit. Otherwise, they would be cut off in its export, or missing.
+ * Arranges images in rows. Images that are dropped on a frame stay inside if they fit. Otherwise, they would be cut off in its
+ * export, or missing.
  */
 function placeImages(
   canvas: BoardCanvasCore,
@@ -194,7 +193,7 @@ function placeImages(
   below?: number,
 ): PlacedImage[] {
   const pictures = read.map((picture) => ({ picture, ...imageNodeSize(picture.natural) }));
-  const columns = Math.max(MIN_COLUMNS, Math.ceil(Math.sqrt(pictures.length * WINDOW_RATIO)));
+  const columns = columnsFor(pictures.length);
   // The user chooses the exact place of a single image.
   const isInFrame = pictures.length > 1 && below === undefined;
   const frame = isInFrame && canvas.storedScene().frames.findLast((one) => containsPoint(one, about));

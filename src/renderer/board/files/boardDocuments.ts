@@ -32,10 +32,10 @@ export interface BringOptions {
 export interface BoardDocuments {
   readonly arriving: StoreApi<readonly ArrivingDocument[]>;
   /**
-   * Uploads files and places them side by side around the given point. Returns how many files can't be uploaded because
-   * they have no path on this computer.
+   * Uploads files and places their cards at the given positions. Returns how many files can't be uploaded because they have
+   * no path on this computer.
    */
-  bring(files: readonly File[], about: Point, options?: BringOptions): number;
+  bring(files: readonly File[], positionOf: (file: File) => Point, options?: BringOptions): number;
   retry(id: string): void;
   /** Cancels the upload and deletes the data that was already sent. Returns the file if it was added in this window. */
   giveUp(id: string): File | undefined;

@@ -4,7 +4,7 @@ import {
   type BoardDocumentUpload,
   documentKindOf,
 } from '../../../shared/board/assets/boardDocuments.ts';
-import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { PresentationExtractRequest } from '../../../shared/channels/file.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -47,7 +47,19 @@ export function buildDocumentFileNode(upload: BoardDocumentUpload, { x, y }: Poi
 /** The height of the name and details below the page. */
 export const FACTS_HEIGHT = 60;
 export const PAGE_MARGIN = 12;
-const TALLEST_CARD = 480;
+/** Shows a portrait A4 page in full. */
+const TALLEST_CARD = 390;
+
+export function hasPages(kind: BoardDocumentKind): boolean {
+  return kind !== 'dwg';
+}
+
+/** New cards grow when the image of their first page arrives. Returns the size that they can get, so that it stays free. */
+export function withRoomForPage<Card extends Size>(card: Card, kind: BoardDocumentKind | null): Card {
+  const { width, height } = BOARD_NODE_KINDS.documentFileNode.size;
+  const grows = kind !== null && hasPages(kind) && card.width === width && card.height === height;
+  return grows ? { ...card, height: TALLEST_CARD } : card;
+}
 
 /** Returns a card size that fits the first page, or the current size if the user has changed it. */
 export function fittedCard({ style }: BoardNode, ratio: number): { width: number; height: number } {

@@ -1,12 +1,11 @@
 /** Renders the pages of stored documents as images. */
-import type { BoardDocumentKind } from '../../../shared/board/assets/boardDocuments.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import type { PresentationExtractRequest } from '../../../shared/channels/file.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { createPromiseCache } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { readDocument } from './documentActions.ts';
-import { type DocumentFacts, documentOf, presentationRequestOf } from './documentNode.ts';
+import { type DocumentFacts, documentOf, hasPages, presentationRequestOf } from './documentNode.ts';
 import { showMissingLinks } from './missingLinks.ts';
 import { openPdfFile, type PdfPages, pictureOf, renderPage } from './pdfRenderer.ts';
 import { processPPT } from './presentationImport.ts';
@@ -18,10 +17,6 @@ export interface FirstPage {
   pageCount: number;
   /** Height divided by width. */
   ratio: number;
-}
-
-export function hasPages(kind: BoardDocumentKind): boolean {
-  return kind !== 'dwg';
 }
 
 /**

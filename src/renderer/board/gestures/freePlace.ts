@@ -3,6 +3,7 @@ import { contains, overlaps, type Rect } from '../../../shared/board/geometry/re
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { findFreeNodePosition } from '../../../shared/board/nodes/placement.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { documentOf, withRoomForPage } from '../files/documentNode.ts';
 
 const GAP = 24;
 
@@ -31,11 +32,18 @@ export function findFreePlace(canvas: BoardCanvasCore, size: Size, about?: Point
  */
 export function takenAreas(canvas: BoardCanvasCore): Rect[] {
   const nodes = canvas.storedScene().items.filter(({ node }) => node.type !== 'frameNode');
-  return [...nodes, ...arrivingAreas(canvas)];
+  return [
+    ...nodes.map((item) => {
+      const document = documentOf(item.node);
+      return document?.previewAssetId === null ? withRoomForPage(item, document.kind) : item;
+    }),
+    ...arrivingAreas(canvas),
+  ];
 }
 
 /** Returns the areas of the images and documents that are still being added to the board. */
 export function arrivingAreas({ state, assets }: BoardCanvasCore): Rect[] {
   const images = state.getState().arriving.map(({ item }) => item);
-  return [...images, ...(assets.documents?.arriving.getState() ?? [])];
+  const documents = assets.documents?.arriving.getState() ?? [];
+  return [...images, ...documents.map((document) => withRoomForPage(document, document.kind))];
 }

@@ -2,6 +2,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type {
   BoardDocumentCompletion,
   BoardDocumentImportRequest,
+  BoardDocumentKind,
 } from '../../../shared/board/assets/boardDocuments.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
@@ -20,7 +21,7 @@ beforeEach(() => {
 });
 
 /** A server that stores documents by their operation key, and windows that open the board one after the other. */
-function createComputer() {
+function createComputer(kind: BoardDocumentKind = 'dwg') {
   const stored = new Map<string, string>();
   const drafts = createDrafts('documents', {
     read: async (key) => stored.get(key.join()),
@@ -49,7 +50,7 @@ function createComputer() {
     if (answer instanceof Error) throw answer;
     await answer;
     const { filePath: _, ...source } = input;
-    return { ...source, assetId: 'a', assetObjectId: 'o', fileName: 'Plan.dwg', kind: 'dwg', sizeBytes: 6 };
+    return { ...source, assetId: 'a', assetObjectId: 'o', fileName: 'Plan.dwg', kind, sizeBytes: 6 };
   }) as unknown as InvokeMain;
 
   return {
@@ -90,7 +91,7 @@ it('continues an upload of an earlier window and adds the document only once', a
   const answer = Promise.withResolvers<void>();
   computer.answers.push(answer.promise);
   const first = await computer.open();
-  expect(first.documents.bring([FILE, new File([''], 'pasted.pdf')], { x: 0, y: 0 })).toBe(1);
+  expect(first.documents.bring([FILE, new File([''], 'pasted.pdf')], () => ({ x: 0, y: 0 }))).toBe(1);
   // The list is written asynchronously.
   await new Promise(setImmediate);
   first.close();
@@ -109,7 +110,7 @@ it.each([
   const computer = createComputer();
   computer.answers.push(new Error(code));
   const { documents, states, shown, close } = await computer.open();
-  documents.bring([FILE], { x: 0, y: 0 });
+  documents.bring([FILE], () => ({ x: 0, y: 0 }));
   await vi.waitFor(() => expect(states()).toEqual([state]));
   documents.retry(documents.arriving.getState()[0]?.id ?? '');
   await vi.waitFor(() => expect(shown()).toHaveLength(1));
@@ -121,7 +122,7 @@ it('deletes the stored document if the upload was canceled while it was running'
   const answer = Promise.withResolvers<void>();
   computer.answers.push(answer.promise);
   const { documents, shown } = await computer.open();
-  documents.bring([FILE], { x: 0, y: 0 });
+  documents.bring([FILE], () => ({ x: 0, y: 0 }));
   documents.giveUp(documents.arriving.getState()[0]?.id ?? '');
   answer.resolve();
   await vi.waitFor(() => expect(computer.outcomes).toEqual(['aborted']));
@@ -133,7 +134,7 @@ it('asks before the window closes while a document waits for a connection, and k
   computer.answers.push(new Error('offline'));
   const { documents, states, close } = await computer.open();
   onTestFinished(close);
-  documents.bring([FILE], { x: 0, y: 0 });
+  documents.bring([FILE], () => ({ x: 0, y: 0 }));
   await vi.waitFor(() => expect(states()).toEqual(['waiting']));
   await expect(windowClose.flush()).rejects.toMatchObject({ code: 'close_document_upload_pending' });
   expect(computer.forgotten).toEqual([]);
@@ -148,7 +149,7 @@ it('places and sends a document whose upload ends while the window is closing', 
   computer.answers.push(answer.promise);
   const { board, documents, shown, close } = await computer.open();
   onTestFinished(close);
-  documents.bring([FILE], { x: 0, y: 0 });
+  documents.bring([FILE], () => ({ x: 0, y: 0 }));
   board.freeze();
   windowClose.store.setState({ closing: 'window' });
   onTestFinished(windowClose.thaw);
@@ -164,7 +165,7 @@ it('does not retry an upload that was canceled before it failed', async () => {
   const computer = createComputer();
   computer.answers.push(new Error('offline'));
   const { documents } = await computer.open();
-  documents.bring([FILE], { x: 0, y: 0 });
+  documents.bring([FILE], () => ({ x: 0, y: 0 }));
   documents.giveUp(documents.arriving.getState()[0]?.id ?? '');
   await vi.advanceTimersByTimeAsync(60_000);
   expect(computer.operations).toHaveLength(1);
@@ -179,7 +180,7 @@ it.each([
   const computer = createComputer();
   computer.refusals.push(refusal);
   const { documents } = await computer.open();
-  documents.bring([FILE], { x: 0, y: 0 });
+  documents.bring([FILE], () => ({ x: 0, y: 0 }));
   documents.giveUp(documents.arriving.getState()[0]?.id ?? '');
   await vi.advanceTimersByTimeAsync(60_000);
   expect(computer.outcomes).toEqual(outcomes);
@@ -195,10 +196,10 @@ it('renders the first pages of at most two documents at once', async () => {
   };
   // Documents of earlier tests may still be waiting for this module. With the mock, they would be counted, too.
   await import('../../board/files/documentPages.ts');
-  vi.doMock('../../board/files/documentPages.ts', () => ({ hasPages: () => true, openPages, firstPageOf: openPages }));
+  vi.doMock('../../board/files/documentPages.ts', () => ({ openPages, firstPageOf: openPages }));
   onTestFinished(() => void vi.doUnmock('../../board/files/documentPages.ts'));
-  const { documents, shown } = await createComputer().open();
-  documents.bring([FILE, FILE, FILE], { x: 0, y: 0 });
+  const { documents, shown } = await createComputer('pdf').open();
+  documents.bring([FILE, FILE, FILE], () => ({ x: 0, y: 0 }));
   await vi.waitFor(() => expect([shown().length, rendering.length]).toEqual([3, 2]));
   await new Promise(setImmediate);
   expect(rendering).toHaveLength(2);

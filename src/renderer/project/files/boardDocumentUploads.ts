@@ -18,7 +18,7 @@ import type { BoardId } from '../../../shared/ids.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { createScene } from '../../board/canvas/scene.ts';
 import { type ArrivingDocument, type BoardDocuments, countUnfinished } from '../../board/files/boardDocuments.ts';
-import { buildDocumentFileNode } from '../../board/files/documentNode.ts';
+import { buildDocumentFileNode, hasPages } from '../../board/files/documentNode.ts';
 import { addFirstPage } from '../../board/files/firstPage.ts';
 import { frameFor } from '../../board/gestures/frameMembers.ts';
 import { editEvenIfClosing } from '../../board/store/editEvenIfClosing.ts';
@@ -41,7 +41,6 @@ export interface BoardDocumentUploadsOptions {
   waiting?: WaitingDocuments;
 }
 
-const GAP = 24;
 /** A small document is finished first, without a question. */
 const CLOSING_WAIT_MS = 5_000;
 const FIRST_TIMEOUT_MS = 5_000;
@@ -173,8 +172,9 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
 
   /** Adds an image of the first page to the node, so that other users see it without rendering the document. */
   async function drawFirstPage(id: string, { assetId, kind, fileName }: BoardDocumentUpload): Promise<void> {
-    const { firstPageOf, hasPages, openPages } = await import('../../board/files/documentPages.ts');
-    if (isClosed || !hasPages(kind)) return;
+    if (!hasPages(kind)) return;
+    const { firstPageOf, openPages } = await import('../../board/files/documentPages.ts');
+    if (isClosed) return;
     try {
       const file = files.get(id) ?? new File([await readFile(assetId)], fileName);
       const pages = await openPages(file, { kind, assetId });
@@ -226,11 +226,9 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
 
   const documents: BoardDocuments = {
     arriving,
-    bring(dropped, about, { placeOf = pathOf, merge } = {}) {
+    bring(dropped, positionOf, { placeOf = pathOf, merge } = {}) {
       const sendable = dropped.filter((file) => placeOf(file) !== '');
-      const { width, height } = BOARD_NODE_KINDS.documentFileNode.size;
-      const left = about.x - (sendable.length * (width + GAP) - GAP) / 2;
-      for (const [index, file] of sendable.entries()) {
+      for (const file of sendable) {
         const nodeId = `document_${crypto.randomUUID()}`;
         const document: WaitingDocument = {
           nodeId,
@@ -238,8 +236,7 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
           filePath: placeOf(file),
           fileName: file.name.normalize('NFC'),
           sizeBytes: file.size,
-          x: Math.round(left + index * (width + GAP)),
-          y: Math.round(about.y - height / 2),
+          ...positionOf(file),
         };
         files.set(nodeId, file);
         waiting.note(document);

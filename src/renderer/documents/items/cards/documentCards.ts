@@ -70,10 +70,10 @@ export function createCards<Document extends CardDocument>(
     canvas: BoardCanvasCore,
     document: Document,
     about?: Point,
-    options: Pick<AddOptions, 'merge' | 'undo' | 'select'> = {},
+    { position: given, ...options }: Pick<AddOptions, 'merge' | 'undo' | 'select'> & { position?: Point } = {},
   ): Rect {
     const { size } = BOARD_NODE_KINDS[type];
-    const position = findFreePlace(canvas, size, about);
+    const position = given ?? findFreePlace(canvas, size, about);
     const shown = { ...document, title: splitAssetIds(document.title) };
     const node = create(shown, { position, boardId: document.boardId ?? canvas.board.boardId });
     if (node) addNode(canvas, node, { hasFreePlace: true, select: canvas.selectAdded, ...options });

@@ -1,6 +1,6 @@
 /** The cards for office files on a board. Opening a card opens the file in its own program. */
 
-import { containsPoint, type Rect, unionOf } from '../../../../shared/board/geometry/rects.ts';
+import { nearestFreePlace } from '../../../../shared/board/geometry/freePlace.ts';
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { createOfficeFileNode } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
@@ -9,13 +9,15 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { isOfficeFileId, isOfficeFileKind, type OfficeFileKind } from '../../../../shared/office/officeFiles.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
+import { findFilePlaces } from '../../../board/clipboard/filePlaces.ts';
 import { type AdditionOptions, startAddition } from '../../../board/clipboard/pendingAdditions.ts';
+import type { CardOptions } from '../../../board/features.ts';
+import { takenAreas } from '../../../board/gestures/freePlace.ts';
 import { editEvenIfClosing } from '../../../board/store/editEvenIfClosing.ts';
 import { type CardDocument, createCards } from '../../items/cards/documentCards.ts';
 import { importOfficeFiles } from '../officeCommands.ts';
 
 const GAP = 24;
-const MAX_IN_ROW = 4;
 
 export interface CardOfficeFile extends CardDocument {
   kind: OfficeFileKind;
@@ -31,48 +33,47 @@ export function officeFileOf({ data }: BoardNode): CardOfficeFile | null {
   return isOfficeFileId(id) && isOfficeFileKind(kind) ? { id, title: textOf(title), kind } : null;
 }
 
-/**
- * Adds the files to the project and places a card for each on the board. The next free place can be outside the window,
- * so the board scrolls there, unless the user has moved on during the upload.
- */
+/** Adds the files to the project and places a card for each on the board. */
 export async function addOfficeFiles(
   canvas: BoardCanvasCore,
   files: readonly File[],
   at: Point,
-  { merge, keepsRedo }: Pick<AdditionOptions, 'merge' | 'keepsRedo'> = {},
+  {
+    merge,
+    keepsRedo,
+    positionOf = findFilePlaces(canvas, files, at).positionOf,
+  }: CardOptions & Pick<AdditionOptions, 'keepsRedo'> = {},
 ): Promise<void> {
-  const { board, viewport } = canvas;
+  const { board } = canvas;
   const left = new Set(files);
   const addition = startAddition(board, {
     merge,
     keepsRedo,
     onRedo() {
-      if (left.size) void addOfficeFiles(canvas, [...left], at, { merge: addition.merge, keepsRedo: true });
+      const { merge } = addition;
+      if (left.size) void addOfficeFiles(canvas, [...left], at, { merge, keepsRedo: true, positionOf });
     },
   });
-  const { width, height } = BOARD_NODE_KINDS.officeFileNode.size;
-  const placed: Rect[] = [];
   const selectedBefore = canvas.selectedIds();
   const select: BoardCanvasCore['select'] = (selection) => canvas.selectAdded(selection, selectedBefore);
   const onAdded = (file: CardOfficeFile, index: number) => {
     const added = files[index];
-    if (added) left.delete(added);
-    const [column, row] = [index % MAX_IN_ROW, Math.floor(index / MAX_IN_ROW)];
-    const about = { x: at.x + column * (width + GAP), y: at.y + row * (height + GAP) };
-    const hasMovedOn = !containsPoint(viewport.visible(), placed.at(-1) ?? at);
-    const { undo } = addition;
+    if (!added) return;
+    left.delete(added);
+    // The place may have been taken during the upload.
+    const wanted = { ...positionOf(added), ...BOARD_NODE_KINDS.officeFileNode.size };
+    const { x, y } = nearestFreePlace(wanted, takenAreas(canvas), GAP);
+    const place = { position: { x, y }, undo: addition.undo };
     if (addition.isCanceled()) {
       // The file is in the project already, so redo only has to bring back its card.
       if (board.isClosed()) return;
       editEvenIfClosing(board, () => {
-        officeCards.place(canvas, file, about, { undo, select() {} });
+        officeCards.place(canvas, file, at, { ...place, select() {} });
         addition.undoLatePart();
       });
       return;
     }
-    placeUploaded(canvas, file, () => placed.push(officeCards.place(canvas, file, about, { undo, select })));
-    const all = unionOf(placed);
-    if (all && !hasMovedOn) canvas.showAdded(all);
+    placeUploaded(canvas, file, () => officeCards.place(canvas, file, at, { ...place, select }));
   };
   const isWanted = () => {
     // Redo must start a new import, because this one ends here.

@@ -16,6 +16,7 @@ import { chooseOfficeFile, OfficeLayer } from './OfficeLayer.tsx';
 import { officeView } from './OfficeNode.tsx';
 import { addOfficeFiles, type CardOfficeFile, officeFileOf } from './officeCards.ts';
 
+/** Leaves presentations to the slides feature, which asks whether to convert them. */
 const OFFICE_FILE = /\.(docx|hwpx?|xls[xm]?|ods|csv)$/i;
 
 /** The file may have been renamed since its card was added. */
@@ -62,20 +63,20 @@ export const officeFeature: BoardFeature = {
       run: (context) => void downloadOfficeFile(onlyFile(context)?.id ?? ''),
     },
   ],
-  /** Leaves presentations to the slides feature, which asks whether to convert them. */
-  takeFiles(canvas, files, at, merge) {
+  takeFiles(canvas, files, at) {
     const card = nodeAt(canvas.state.getState().scene, at, canvas.viewport.get());
     const onCard = card && officeFileOf(card.node);
     const file = onCard && currentFile(onCard);
     const next = file && files.find(({ name }) => isSameFile(file, name));
-    if (next) {
-      void offerNewVersion(canvas.board.boardId, file, next).then((isVersion) => {
-        if (isVersion === false) void addOfficeFiles(canvas, [next], at);
-      });
-    }
-    const taken = files.filter((given) => given !== next && OFFICE_FILE.test(given.name));
-    if (taken.length) void addOfficeFiles(canvas, taken, at, { merge });
-    return files.filter((given) => given !== next && !taken.includes(given));
+    if (!next) return files;
+    void offerNewVersion(canvas.board.boardId, file, next).then((isVersion) => {
+      if (isVersion === false) void addOfficeFiles(canvas, [next], at);
+    });
+    return files.filter((given) => given !== next);
+  },
+  fileCards: {
+    accepts: ({ name }) => OFFICE_FILE.test(name),
+    add: (...given) => void addOfficeFiles(...given),
   },
   offerUnsentEdits: () => void offerUnsyncedEdits(),
   /** The server copies its own versions, so the user first decides about newer edits on this computer. */
