@@ -144,6 +144,7 @@ const canvas: English<typeof korean> = {
   table: {
     newer: 'This table was made in a newer version. Update the app to see it.',
     cellText: 'Cell text',
+    move: 'Move table',
     addRow: 'Add row',
     addColumn: 'Add column',
     insertRow: 'Insert row below',

@@ -141,6 +141,7 @@ const canvas = {
   table: {
     newer: '새 버전에서 만든 표예요. 앱을 업데이트하면 볼 수 있어요.',
     cellText: '셀 내용',
+    move: '표 이동',
     addRow: '행 추가',
     addColumn: '열 추가',
     insertRow: '아래에 행 추가',

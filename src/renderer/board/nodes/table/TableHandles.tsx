@@ -1,11 +1,12 @@
-import { Plus } from 'lucide-react';
+import { GripVertical, Plus } from 'lucide-react';
 import { type CSSProperties, type PointerEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Size } from '../../../../shared/board/model.ts';
 import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, type TableModel } from '../../../../shared/board/table/tableModel.ts';
-import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
+import { useCanvas, useCanvasState, usePointerInput } from '../../canvas/CanvasContext.ts';
 import { CLICK_DISTANCE } from '../../gestures/gesture.ts';
+import { beginMove } from '../../gestures/moveGesture.ts';
 import type { BorderMove } from './boardTables.ts';
 import styles from './TableNode.module.css';
 import { edgesOf } from './tableEdges.ts';
@@ -25,7 +26,7 @@ interface TableHandlesProps {
 /** Borders of smaller rows and columns have no handles, because these would cover the whole cell. In window pixels. */
 const SMALLEST_TRACK = 16;
 
-/** The draggable borders of a table, and the buttons that add a row or column. */
+/** The draggable borders of a table, and the buttons that move it and add a row or column. */
 export function TableHandles({ table, size, onAdd, ...handlers }: TableHandlesProps) {
   const { t } = useTranslation('canvas');
   const zoom = useCanvasState(({ restZoom }) => restZoom);
@@ -40,6 +41,7 @@ export function TableHandles({ table, size, onAdd, ...handlers }: TableHandlesPr
   ];
   return (
     <>
+      <MoveButton />
       {borders.map(({ axis, edge, index }) => (
         <Border key={`${axis}:${index}`} axis={axis} border={index + 1} edge={edge} size={size} {...handlers} />
       ))}
@@ -58,6 +60,27 @@ export function TableHandles({ table, size, onAdd, ...handlers }: TableHandlesPr
         onAdd={onAdd}
       />
     </>
+  );
+}
+
+/** While cells are selected, a drag inside the table selects other cells. */
+function MoveButton() {
+  const { t } = useTranslation('canvas');
+  const canvas = useCanvas();
+  const pointerInput = usePointerInput();
+  return (
+    <div
+      className={styles.move}
+      title={t('table.move')}
+      data-own-pointer
+      onPointerDown={(event) => {
+        if (event.button !== 0) return;
+        const point = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
+        pointerInput.startGesture(beginMove(canvas, point), event.nativeEvent);
+      }}
+    >
+      <GripVertical strokeWidth={1.8} aria-hidden />
+    </div>
   );
 }
 

@@ -149,13 +149,12 @@ export const tableView: NodeView = {
     const cell = table && cellAt(table, item, point);
     if (before && cell && (before.mode === 'editing' || !contains(before, cell))) canvas.selectCells(item.id, cell);
   },
-  /** A drag that starts in a selected cell selects more cells. Any other drag moves the table. */
+  /** While cells are selected, a drag selects others, as in a spreadsheet. `TableHandles` has a button that moves the table. */
   drag(canvas, item, start) {
     const table = tableOfNode(item.node);
     const before = canvas.state.getState().cells?.selection;
     if (!table || !before || isLocked(item.node)) return null;
     const first = cellAt(table, item, start);
-    if (!contains(before, first)) return null;
     return {
       move: (point) => canvas.selectCells(item.id, rectBetween(first, cellAt(table, item, point))),
       end: () => {},
