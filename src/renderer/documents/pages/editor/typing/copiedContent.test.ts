@@ -1,5 +1,7 @@
 // @vitest-environment jsdom
+import { BlockNoteEditor } from '@blocknote/core';
 import { expect, test } from 'vitest';
+import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { correctCopied } from './copiedContent.ts';
 
 const CELLS = '<table><tbody><tr><td><p>Oak</p></td><td><p>12,500</p></td></tr></tbody></table>';
@@ -59,3 +61,28 @@ test('copies the looks of cells for other programs', () => {
     `${LINES};text-align:center;background-color:#1f3864;color:#ffffff`,
   ]);
 });
+
+const PARENTS = ['numberedListItem', 'bulletListItem', 'checkListItem', 'toggleListItem', 'paragraph', 'quote'];
+const CHILDREN = [...PARENTS, 'heading', 'table'];
+
+test.each([...PARENTS.map((type) => ({ type })), { type: 'heading', props: { isToggleable: true } }])(
+  'copies the blocks in $type in their order',
+  (parent) => {
+    const editor = BlockNoteEditor.create({ schema: pageSchema });
+    const cells = (text: string) => ({ type: 'tableContent', rows: [{ cells: [text] }] });
+    for (const first of CHILDREN.keys()) {
+      const types = [...CHILDREN.slice(first), ...CHILDREN.slice(0, first)];
+      const children = types.map((type, index) => {
+        if (type === 'table') return { type, content: cells(`${index}a`) };
+        return { type, content: `${index}a`, children: [{ type: 'bulletListItem', content: `${index}b` }] };
+      });
+      const blocks = [
+        { ...parent, children },
+        { type: 'paragraph', content: '9a' },
+      ] as PagePartialBlock[];
+      const copied = correctCopied(editor.blocksToHTMLLossy(blocks)).text.match(/\d[ab]/g);
+      expect(copied, types[0]).toEqual(copied?.toSorted());
+      expect(copied).toHaveLength(16);
+    }
+  },
+);

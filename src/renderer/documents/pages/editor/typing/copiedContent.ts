@@ -19,9 +19,20 @@ const AMOUNTS = '[data-column="q"], [data-column="p"], [data-column="a"]';
 
 /** `own` is the same content as the editor copies it for pages. Only there, tables have their lines. */
 export function correctCopied(html: string, own = ''): { html: string; text: string } {
-  const numbered = html.replace(NUMBERED_LIST, '<ol start="$1">');
+  const numbered = inReadingOrder(html).replace(NUMBERED_LIST, '<ol start="$1">');
   const corrected = withCellStyles(numbered.replace(EMPTY_AT_END, '').replaceAll(EMPTY, '<br>'), own);
   return { html: corrected, text: textOfCells(corrected) ?? textOf(corrected) };
+}
+
+/** The editor writes lists at the start of a collapsible item behind the other blocks in it. */
+function inReadingOrder(html: string): string {
+  if (!html.includes('<details')) return html;
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  for (const item of body.querySelectorAll('li:has(> details)')) {
+    const [details, ...lists] = item.children;
+    details?.querySelector(':scope > summary')?.after(...lists);
+  }
+  return body.innerHTML;
 }
 
 function withCellStyles(html: string, own: string): string {
