@@ -335,12 +335,13 @@ test('keeps the alignment and the bold text of cells from spreadsheets', () => {
   ]);
 });
 
-test('keeps the alignment of cells from Word and Hangul', () => {
-  const word = '<td><p class="MsoNormal" align="center" style="text-align:center"><span>Oak</span></p></td>';
+test('keeps the alignment and the bold text of cells from Word and Hangul', () => {
+  const word = '<td><p class="MsoNormal" align="center" style="text-align:center"><b><span>Oak</span></b></p></td>';
   const hangul = '<td valign="middle"><p class="HStyle0" style="text-align:right;">12</p></td>';
-  const html = `<table><tr>${word}${hangul}<td align="center"><p>m</p></td></tr></table>`;
+  const html = `<table><tr>${word}${hangul}<td align="center"><p><b>m</b>²</p></td></tr></table>`;
   const cells = readCells({ getData: () => html })?.cells.flat();
   expect(cells?.map(({ textAlign }) => textAlign)).toEqual(['center', 'right', 'center']);
+  expect(cells?.map(({ fontWeight }) => fontWeight)).toEqual([700, undefined, undefined]);
 });
 
 test('reads the items of a copied estimate without its title and notes', () => {

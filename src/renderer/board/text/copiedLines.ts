@@ -131,9 +131,13 @@ export function replaceListItems(
 
 /** Returns null if there is no text other than white space. */
 export function firstTextOf(root: Element): Text | null {
+  return textsOf(root).next().value ?? null;
+}
+
+/** Leaves out white space. */
+export function* textsOf(root: Element): Generator<Text, undefined> {
   const texts = root.ownerDocument.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-  while (texts.nextNode()) if (NOT_BLANK.test(texts.currentNode.nodeValue ?? '')) return texts.currentNode as Text;
-  return null;
+  while (texts.nextNode()) if (NOT_BLANK.test(texts.currentNode.nodeValue ?? '')) yield texts.currentNode as Text;
 }
 
 /** Returns the number that a browser shows. */

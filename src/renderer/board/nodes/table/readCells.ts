@@ -14,7 +14,7 @@ import {
   type TableModel,
 } from '../../../../shared/board/table/tableModel.ts';
 import { TABLE_ATTRIBUTE, textToLines } from '../../../../shared/board/table/tableTransfer.ts';
-import { firstTextOf, textWithLines } from '../../text/copiedLines.ts';
+import { firstTextOf, textsOf, textWithLines } from '../../text/copiedLines.ts';
 import { createStyleReader } from './copiedStyles.ts';
 import { correctSpreadsheetTables, removeEmptyRest } from './spreadsheetTables.ts';
 
@@ -119,11 +119,10 @@ function cellsFromHtml(table: HTMLTableElement): TableBlock {
     // Word and Hangul align the paragraphs in the cell.
     const paragraph = firstTextOf(cell)?.parentElement?.closest<HTMLElement>('p, div, td, th') ?? cell;
     const textAlign = styleOf(paragraph, 'textAlign') || styleOf(cell, 'textAlign');
-    const weight = styleOf(cell, 'fontWeight');
     return {
       text: textWithLines(cell),
       ...(/^(center|right)$/.test(textAlign) && { textAlign }),
-      ...((weight === 'bold' || Number(weight) >= 600) && { fontWeight: 700 }),
+      ...(isBold(cell, styleOf) && { fontWeight: 700 }),
     };
   };
   const merges: TableMerge[] = [];
@@ -146,6 +145,20 @@ function cellsFromHtml(table: HTMLTableElement): TableBlock {
   }
   const columns = Math.max(0, ...cells.map(({ length }) => length));
   return { cells: cells.map((line) => Array.from({ length: columns }, (_, at) => line[at] ?? { text: '' })), merges };
+}
+
+/** Returns whether the whole text is bold. Spreadsheets format the cell, and Word the text in it. */
+function isBold(cell: HTMLTableCellElement, styleOf: ReturnType<typeof createStyleReader>): boolean {
+  const weightOf = (element: HTMLElement | null): string => {
+    if (!element) return '';
+    const own = styleOf(element, 'fontWeight') || (element.matches('b, strong') ? 'bold' : '');
+    return own || element === cell ? own : weightOf(element.parentElement);
+  };
+  const parents = [...textsOf(cell)].map(({ parentElement }) => parentElement);
+  return (parents.length ? parents : [cell]).every((parent) => {
+    const weight = weightOf(parent);
+    return weight === 'bold' || Number(weight) >= 600;
+  });
 }
 
 /** One row and column more than a table can have, so that the paste can report missing cells. */
