@@ -456,15 +456,18 @@ test.each([
   expect(await pasteAgain()).not.toBe(first);
 });
 
-test('copies an office file that somebody is editing, but does not move it', async () => {
+test.each([
+  ['a page', 0, 'rpc_page_edit_acquire'],
+  ['a sheet', 1, 'rpc_sheet_edit_acquire'],
+  ['slides', 2, 'rpc_markup_edit_acquire'],
+  ['an office file', 3, 'rpc_office_file_edit_acquire'],
+])('copies %s while somebody is editing, but does not move it', async (_kind, index, acquire) => {
   const { user, folder, boardId, ids } = await makeSource();
-  const [target, fileId = ''] = [`board_own_${people}`, ids[3]];
+  const [target, id = ''] = [`board_own_${people}`, ids[index]];
   await call(user, 'create_private_board_snapshot', user.id, folder, row(target));
-  expect(await call(user, 'rpc_office_file_edit_acquire', fileId, crypto.randomUUID())).toMatchObject({
-    granted: true,
-  });
-  const paste = (cutIds: string[]) => call(user, 'rpc_board_documents_copy', [fileId], target, 'key', boardId, cutIds);
-  expect(await paste([fileId])).toEqual({ success: false, error: 'office_file_edit_locked' });
+  expect(await call(user, acquire, id, crypto.randomUUID())).toMatchObject({ granted: true });
+  const paste = (cutIds: string[]) => call(user, 'rpc_board_documents_copy', [id], target, 'key', boardId, cutIds);
+  expect(await paste([id])).toEqual({ success: false, error: 'item_edit_locked' });
   expect(await paste([])).toMatchObject({ success: true });
 });
 

@@ -174,8 +174,8 @@ create function internal.key_of_pasted_copies(p_document_ids text[], p_key text)
 $$;
 
 -- Copies the documents of pasted cards, and returns their ids. Documents that are in the project already keep their id. Slides
--- keep their review comments only if their cards were cut, and office files that somebody is editing can't be moved. The list
--- of cut documents is null for programs that don't send it.
+-- keep their review comments only if their cards were cut, and documents that somebody is editing can't be moved. The list of
+-- cut documents is null for programs that don't send it.
 -- `p_new_node_ids` contains the new ids of pasted images by old id. Slides that were drawn on them have no card: the program
 -- finds them by the id of the image's node.
 create function rpc_board_documents_copy(p_document_ids text[], p_target_board_id text, p_key text,
@@ -191,8 +191,8 @@ begin
     return internal.refusal('board_not_found');
   end if;
   -- The editor would keep saving to the original, whose card is gone.
-  if exists (select from api.office_files where id = any(p_cut_document_ids) and (internal.live_edit_lease(id)).item_id is not null) then
-    return internal.refusal('office_file_edit_locked');
+  if exists (select from unnest(p_cut_document_ids) as id where (internal.live_edit_lease(id)).item_id is not null) then
+    return internal.refusal('item_edit_locked');
   end if;
   perform internal.note_closed_cards(p_document_ids, p_source_board_id, p_target_board_id);
   p_document_ids := array(select id from internal.documents()

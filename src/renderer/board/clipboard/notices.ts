@@ -19,7 +19,7 @@ const PASTE_FAILURES: Failures = {
   office_file_edit_forbidden: 'canvas:paste.notAllowed',
   edit_forbidden: 'canvas:paste.notAllowed',
   office_file_open_here: 'canvas:paste.fileOpen',
-  office_file_edit_locked: 'canvas:paste.fileEdited',
+  item_edit_locked: 'canvas:paste.documentEdited',
   office_edits_separate: 'canvas:paste.editsSeparate',
   team_document_import_type_invalid: 'canvas:boardDocument.notForTeams',
   item_copy_unsent: 'canvas:paste.documentsUnsent',

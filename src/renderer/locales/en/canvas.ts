@@ -289,7 +289,7 @@ const canvas: English<typeof korean> = {
       'Couldn’t paste because photos are still being added to a copied document. Paste again when they’re done.',
     editsSeparate: 'Your edits are now in a separate file. To paste them, copy the card of that file.',
     fileOpen: 'Couldn’t move a file because it’s open in another program. Close it, then try again.',
-    fileEdited: 'Couldn’t move a file because it’s being edited on another computer. Try again once it’s closed there.',
+    documentEdited: 'Couldn’t move a document because it’s being edited elsewhere. Try again once it’s closed there.',
     cutReturned: 'The items you cut are back on their original board.',
   },
   missingLinks: {
