@@ -36,6 +36,8 @@ export async function attempt(
 
 interface OfficeImport {
   onAdded?: ((file: AddedFile, index: number) => void) | undefined;
+  /** Called with the notice that a file is being added. It disappears after the upload. */
+  onNotice?: (notice: string) => void;
   /** Asked before each file. If it returns false, the import ends. */
   isWanted?: () => boolean;
 }
@@ -52,13 +54,14 @@ export function importOfficeFiles(
 async function importAll(
   boardId: ProjectId,
   files: readonly File[],
-  { onAdded, isWanted = () => true }: OfficeImport,
+  { onAdded, onNotice, isWanted = () => true }: OfficeImport,
 ): Promise<void> {
   const notifyFailure = createFileNotices((name) => t('officeFiles:addFailed', { name }));
   for (const [index, file] of files.entries()) {
     if (!isWanted()) break;
     const { name } = file;
     const notice = addToast({ message: t('officeFiles:adding', { name }), duration: 0 });
+    onNotice?.(notice);
     try {
       const added = await callOffice('office-files:import-bytes', { boardId, ...(await givenFile(file)) });
       if (added.hasMissingLinks) void showMissingLinks(name);

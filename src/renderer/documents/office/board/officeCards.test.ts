@@ -44,7 +44,9 @@ it('saves the card of a file whose upload ends while the window is closing', asy
 
 it('cancels files that are still being uploaded when the user presses undo, and continues after redo', async () => {
   const uploads: { name: string; finish: () => void }[] = [];
-  const invoke = (channel: string, { name }: { name: string }) => {
+  const removed: string[] = [];
+  const invoke = (channel: string, { name, fileId }: { name: string; fileId: string }) => {
+    if (channel === 'office-files:delete') removed.push(fileId);
     if (channel !== 'office-files:import-bytes') return Promise.resolve({ success: true, files: [] });
     const { promise, resolve } = Promise.withResolvers<object>();
     const file = { id: `office_${String(uploads.length).repeat(24)}`, title: name, kind: 'docx' };
@@ -67,9 +69,10 @@ it('cancels files that are still being uploaded when the user presses undo, and 
   expect(cancelAddition(board)).toBe(true);
   await finish(2);
   await adding;
-  expect([titles(), uploads.length]).toEqual([[], 2]);
+  expect([titles(), uploads.length, removed]).toEqual([[], 2, [`office_${'1'.repeat(24)}`]]);
   expect(resumeAddition(board)).toBe(true);
   await finish(3);
+  await finish(4);
   await vi.waitFor(() => expect(titles()).toEqual(['Offer', 'Plan', 'Bill']));
-  expect(uploads.map(({ name }) => name)).toEqual(['Offer', 'Plan', 'Bill']);
+  expect(uploads.map(({ name }) => name)).toEqual(['Offer', 'Plan', 'Plan', 'Bill']);
 });

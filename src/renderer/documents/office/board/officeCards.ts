@@ -14,8 +14,9 @@ import { type AdditionOptions, startAddition } from '../../../board/clipboard/pe
 import type { CardOptions } from '../../../board/features.ts';
 import { takenAreas } from '../../../board/gestures/freePlace.ts';
 import { editEvenIfClosing } from '../../../board/store/editEvenIfClosing.ts';
+import { dismissToast } from '../../../ui/index.ts';
 import { type CardDocument, createCards } from '../../items/cards/documentCards.ts';
-import { importOfficeFiles } from '../officeCommands.ts';
+import { importOfficeFiles, removeOfficeFile } from '../officeCommands.ts';
 
 const GAP = 24;
 
@@ -46,9 +47,11 @@ export async function addOfficeFiles(
 ): Promise<void> {
   const { board } = canvas;
   const left = new Set(files);
+  let notice = '';
   const addition = startAddition(board, {
     merge,
     keepsRedo,
+    onCancel: () => dismissToast(notice),
     onRedo() {
       const { merge } = addition;
       if (left.size) void addOfficeFiles(canvas, [...left], at, { merge, keepsRedo: true, positionOf });
@@ -59,20 +62,17 @@ export async function addOfficeFiles(
   const onAdded = (file: CardOfficeFile, index: number) => {
     const added = files[index];
     if (!added) return;
+    if (addition.isCanceled()) {
+      // Redo must upload the file again.
+      addition.finish();
+      void removeOfficeFile(board.boardId, file, { isConfirmed: true });
+      return;
+    }
     left.delete(added);
     // The place may have been taken during the upload.
     const wanted = { ...positionOf(added), ...BOARD_NODE_KINDS.officeFileNode.size };
     const { x, y } = nearestFreePlace(wanted, takenAreas(canvas), GAP);
     const place = { position: { x, y }, undo: addition.undo };
-    if (addition.isCanceled()) {
-      // The file is in the project already, so redo only has to bring back its card.
-      if (board.isClosed()) return;
-      editEvenIfClosing(board, () => {
-        officeCards.place(canvas, file, at, { ...place, select() {} });
-        addition.undoLatePart();
-      });
-      return;
-    }
     placeUploaded(canvas, file, () => officeCards.place(canvas, file, at, { ...place, select }));
   };
   const isWanted = () => {
@@ -80,7 +80,10 @@ export async function addOfficeFiles(
     if (addition.isCanceled()) addition.finish();
     return !addition.isCanceled();
   };
-  await importOfficeFiles(board.boardId, files, { onAdded, isWanted }).finally(addition.finish);
+  const onNotice = (shown: string) => {
+    notice = shown;
+  };
+  await importOfficeFiles(board.boardId, files, { onAdded, onNotice, isWanted }).finally(addition.finish);
 }
 
 /** Adds the card of a new file that was not uploaded from its board, now if the board is open, otherwise later. */
