@@ -117,10 +117,20 @@ test('makes header rows bold and shaded, and repeats them on every page', () => 
   }
 });
 
+test('keeps rows, and the totals of an estimate, on one page', () => {
+  const { type, content } = table([100]);
+  const rows = Array(5).fill(content.rows[0]);
+  const written = bodyOf({ type, content: { ...content, footerRows: 2, rows } })
+    .split('</w:tr>')
+    .slice(0, -1);
+  expect(written.map((row) => row.includes('<w:cantSplit/>'))).toEqual(Array(5).fill(true));
+  expect(written.map((row) => row.includes('<w:keepNext/>'))).toEqual([false, false, true, true, false]);
+});
+
 test('keeps the row heights of forms', () => {
   const [first, second] = bodyOf({ ...table([100]), props: { rowHeights: '[null,80]' } }).split('</w:tr>');
   expect(first).not.toContain('w:trHeight');
-  expect(second).toContain('<w:trPr><w:trHeight w:val="1200"/></w:trPr>');
+  expect(second).toContain('<w:trPr><w:cantSplit/><w:trHeight w:val="1200"/></w:trPr>');
 });
 
 test('rejects a page with a picture that was not passed in', () => {

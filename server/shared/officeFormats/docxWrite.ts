@@ -105,13 +105,14 @@ function itemXml(item: FlowItem, pictures: DocxPictures): string {
 function paragraphXml(
   paragraph: FlowParagraph,
   pictures: DocxPictures,
-  { isBold = false, size = 0, isCell = false } = {},
+  { isBold = false, size = 0, isCell = false, staysWithNext = false } = {},
 ): string {
   const { role, align, color, background, indent, prefix, margin } = paragraph;
   const style = role in STYLES ? STYLES[role as keyof typeof STYLES] : undefined;
   const bar = element('w:left', { 'w:val': 'single', 'w:sz': 18, 'w:space': 8, 'w:color': QUOTE_BAR });
   const properties = [
     style && element('w:pStyle', { 'w:val': style }),
+    staysWithNext && element('w:keepNext'),
     role === 'quote' && element('w:pBdr', {}, bar),
     background && shading(background),
     // The space below a paragraph would push the text to the upper border of its cell.
@@ -167,7 +168,7 @@ function textXml(text: string): string {
 }
 
 function tableXml(
-  { columnWidths, headerRows, headerColumns = 0, rowHeights = [], rows, zoom }: FlowTable,
+  { columnWidths, headerRows, headerColumns = 0, footerRows = 0, rowHeights = [], rows, zoom }: FlowTable,
   pictures: DocxPictures,
 ): string {
   const widths = tableColumnWidths(columnWidths, TABLE_ROOM, zoom);
@@ -198,6 +199,8 @@ function tableXml(
         widths,
         height: rowHeights[index] ?? null,
         isHeader: index < headerRows,
+        // The last row above the footer stays with it, too, or the next page would begin with a subtotal.
+        staysWithNext: index >= rows.length - 1 - footerRows && index < rows.length - 1,
         headerColumns,
         size,
         scale,
@@ -217,6 +220,7 @@ function rowXml(
     widths,
     height,
     isHeader,
+    staysWithNext,
     headerColumns,
     size,
     scale,
@@ -225,6 +229,7 @@ function rowXml(
     widths: readonly number[];
     height: number | null;
     isHeader: boolean;
+    staysWithNext: boolean;
     headerColumns: number;
     size: number;
     scale: number;
@@ -251,10 +256,14 @@ function rowXml(
     ];
     const runs = fitPicturesInCell(cell.runs, scale, (width - 2 * CELL_MARGIN * scale) / TABLE_ROOM.unitsPerPixel);
     const text = { ...cell, runs, type: 'paragraph', role: 'body', background: null, indent: 0, prefix: null } as const;
-    const content = isContinued ? element('w:p') : paragraphXml(text, pictures, { isBold, size, isCell: true });
+    const content = isContinued
+      ? element('w:p')
+      : paragraphXml(text, pictures, { isBold, size, isCell: true, staysWithNext });
     return element('w:tc', {}, element('w:tcPr', {}, ...properties), content);
   };
   const properties = [
+    // Word still splits rows that are higher than a page.
+    element('w:cantSplit'),
     height !== null && element('w:trHeight', { 'w:val': Math.round(height * TABLE_ROOM.unitsPerPixel) }),
     isHeader && element('w:tblHeader'),
   ];

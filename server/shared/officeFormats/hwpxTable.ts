@@ -32,6 +32,8 @@ const TABLE_ROOM = { unitsPerPixel: UNITS_PER_PX, textWidth: TEXT_WIDTH, minShru
 /** On the left and right of the text in a table cell. It shrinks with the table. */
 const CELL_MARGIN = 510;
 const LINE_HEIGHT = 1400;
+/** About half a page. */
+const MAX_KEPT_HEIGHT = 32_000;
 /** In hundredths of a point. */
 const TEXT_HEIGHT = 1000;
 const MIN_TEXT_HEIGHT = 500;
@@ -57,6 +59,14 @@ export function hwpxTable(
     });
     return element('hp:tr', {}, ...cellsXml);
   });
+  /** Such a row must be split, or its end would be cut off. */
+  const mayFillPage = ({ runs, column, colSpan }: FlowTable['rows'][number][number]) => {
+    const width = sumOf(widths.slice(column, column + colSpan)) - 2 * CELL_MARGIN * scale;
+    const lines = runs
+      .flatMap(({ text }) => text.split('\n'))
+      .map((line) => Math.ceil((line.length * textHeight) / width));
+    return runs.some(({ picture }) => picture) || sumOf(lines) * LINE_HEIGHT > MAX_KEPT_HEIGHT;
+  };
   const borderFill = surroundings.shapes.fillId(ALL_SIDES);
   return element(
     'hp:tbl',
@@ -68,7 +78,8 @@ export function hwpxTable(
       textFlow: 'BOTH_SIDES',
       lock: 0,
       dropcapstyle: 'None',
-      pageBreak: 'CELL',
+      // "TABLE" keeps each row on one page.
+      pageBreak: Math.max(...heights) > MAX_KEPT_HEIGHT || rows.flat().some(mayFillPage) ? 'CELL' : 'TABLE',
       repeatHeader: Number(headerRows > 0),
       rowCnt: rows.length,
       colCnt: widths.length,

@@ -102,6 +102,14 @@ test('writes the spacing of headings in both units', () => {
   expect(valuesOf(header, 'hh:charPr', 'height').at(-1)).toBe('1500');
 });
 
+test.each([
+  ['keeps rows on one page', 'a', 'TABLE'],
+  ['splits rows that are higher than a page', 'a'.repeat(5_000), 'CELL'],
+])('%s', (_case, words, pageBreak) => {
+  const rows = [{ cells: ['b', words].map((content) => ({ content: [text(content)] })) }];
+  expect(valuesOf(sectionOf([{ type: 'table', content: { rows } }]), 'hp:tbl', 'pageBreak')).toEqual([pageBreak]);
+});
+
 test('keeps seals beside the names, in lines and in cells', () => {
   const content = [text('Han'), { type: 'inlineImage', props: { id: 'seal', previewWidth: 48 } }, text('(seal)')];
   const table = { type: 'table', content: { rows: [{ cells: [{ type: 'tableCell', content }] }] } };

@@ -79,6 +79,8 @@ export interface FlowTable {
   headerRows: number;
   /** The number of columns that look like headers; missing if there are none. */
   headerColumns?: number;
+  /** The number of rows at the end that stay on one page, such as totals; missing if there are none. */
+  footerRows?: number;
   /** In screen pixels; null if not set. */
   columnWidths: (number | null)[];
   /** In screen pixels; null if the text determines the height. */
@@ -214,7 +216,7 @@ function marginOf(props: LooseRecord): Pick<FlowParagraph, 'margin'> {
 }
 
 function tableItem(content: LooseRecord, props: LooseRecord, pictures: Pictures): FlowTable {
-  const { rows: given, headerRows, headerCols, columnWidths } = content;
+  const { rows: given, headerRows, headerCols, footerRows, columnWidths } = content;
   const borders = parseBorderGrid(props[CELL_BORDERS_PROP]);
   const formats = parseCellFormats(props[PAGE_CELL_FORMAT_PROP]);
   const cells = listOf(given).map((row, rowIndex) =>
@@ -232,6 +234,7 @@ function tableItem(content: LooseRecord, props: LooseRecord, pictures: Pictures)
     type: 'table',
     headerRows: Number.isInteger(headerRows) ? (headerRows as number) : 0,
     ...(typeof headerCols === 'number' && headerCols > 0 && { headerColumns: headerCols }),
+    ...(typeof footerRows === 'number' && { footerRows }),
     columnWidths: Array.from({ length: columns }, (_, column) => {
       const width = listOf(columnWidths)[column];
       return typeof width === 'number' && Number.isFinite(width) && width > 0 ? width : null;

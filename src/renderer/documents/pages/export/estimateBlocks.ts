@@ -109,7 +109,7 @@ function itemsTable(data: EstimateDocument, isForm: boolean): PageBlock {
     cell(formatEstimateWon(amount), { bold: name === 'estimate:total', isRight: true }),
   ]);
   const widths = columns.map((column) => WIDTHS[column] + (column === 'd' && !isForm ? WIDTHS.n : 0));
-  return tableOf([header, ...rows, ...totals], widths);
+  return tableOf([header, ...rows, ...totals], { columnWidths: widths, footerRows: totals.length });
 }
 
 const partyText = (party: Partial<EstimateSupplier>) => partyLines(party).join('\n');
@@ -139,9 +139,12 @@ function paragraph(words: string, look: Look = {}): PageBlock {
   return { type: 'paragraph', content: [run(words, look)] };
 }
 
-function tableOf(rows: readonly ReturnType<typeof cell>[][], columnWidths: readonly number[] = [306, 306]): PageBlock {
+function tableOf(
+  rows: readonly ReturnType<typeof cell>[][],
+  looks: { columnWidths: readonly number[]; footerRows?: number } = { columnWidths: [306, 306] },
+): PageBlock {
   const cells = rows.map((row) => ({ cells: row }));
-  return { type: 'table', content: { type: 'tableContent', columnWidths, headerRows: 1, rows: cells } };
+  return { type: 'table', content: { type: 'tableContent', ...looks, headerRows: 1, rows: cells } };
 }
 
 function cell(words: string, look: Look = {}) {
