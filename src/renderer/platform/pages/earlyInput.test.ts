@@ -63,8 +63,11 @@ function press(...keys: string[]): void {
 }
 /** `detail` is 2 for the second click of a double click. */
 function click(target: Element, clientX: number, detail = 1): void {
-  for (const type of ['pointerdown', 'mousedown', 'mouseup', 'click'])
+  const send = (type: string) =>
     target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, clientX, detail }));
+  // Like the browser, which leaves these events out if the page has canceled the first one.
+  if (send('pointerdown')) for (const type of ['mousedown', 'mouseup']) send(type);
+  send('click');
 }
 /** Types with an input method, which replaces the keys with "Process". */
 function compose(text: string, code: string): void {
@@ -143,10 +146,13 @@ test('keeps a click on "Done" until the editor has received the cells, but not w
   const onClick = vi.fn();
   done.addEventListener('click', onClick);
   press('a', 'Tab', 'b');
-  hearRepeated.mockImplementationOnce(() => click(done, 40));
+  hearRepeated.mockImplementationOnce(() => {
+    click(main(), 20);
+    click(done, 40);
+  });
   await repeatEarlyInput(section(), { whenReady: async () => repeated.length === 0 && click(done, 10) });
   expect(onClick).toHaveBeenCalledOnce();
-  expect(repeated).toEqual(['SECTION a', 'SECTION Tab', 'SECTION b', 'SECTION 40']);
+  expect(repeated).toEqual(['SECTION a', 'SECTION Tab', 'SECTION b', 'SECTION 20', 'SECTION 40']);
 });
 
 test('does not click where the user releases a press that was dragged off a button to cancel it', async () => {
@@ -358,12 +364,15 @@ test('keeps nothing that the visible page has handled, and tells the user if the
   await expect(creation).rejects.toThrow('offline');
   await new Promise((resolve) => setTimeout(resolve));
   expect(addToast).not.toHaveBeenCalled();
-  await expect(
-    keepInputWhile(async () => {
+  for (const page of ['#/home', '#/project?id=a']) {
+    vi.mocked(addToast).mockClear();
+    const failing = keepInputWhile(async () => {
+      await open(page);
       drop(main);
       throw new Error('offline');
-    }),
-  ).rejects.toThrow();
-  await new Promise((resolve) => setTimeout(resolve));
-  expect(addToast).toHaveBeenCalledTimes(1);
+    });
+    await expect(failing).rejects.toThrow('offline');
+    await new Promise((resolve) => setTimeout(resolve));
+    expect(addToast).toHaveBeenCalledTimes(1);
+  }
 });

@@ -90,7 +90,7 @@ export function followOpenedDocuments(): void {
 
 /** Keeps the input while a document is created that opens afterwards. */
 export async function keepInputWhile<Result>(create: () => Promise<Result>): Promise<Result> {
-  const { hash } = location;
+  const before = documentIn(location.href);
   const left = workArea.current;
   keepEarlyInput(left);
   creations += 1;
@@ -102,7 +102,8 @@ export async function keepInputWhile<Result>(create: () => Promise<Result>): Pro
     // The `hashchange` event of the new document comes later and must still find the input.
     setTimeout(() => {
       creations -= 1;
-      if (location.hash !== hash) return;
+      // The input is for the document that has opened, or for one that is still being created.
+      if (creations > 0 || documentIn(location.href) !== before) return;
       dropEarlyInput();
       if (document.activeElement === document.body) left?.focus({ preventScroll: true });
     });
