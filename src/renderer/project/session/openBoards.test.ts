@@ -139,6 +139,18 @@ it('shows the server content if the response arrives while the board is opening'
   expect(opened.ok && labelsOf(opened.session.board.store.getState().content)).toEqual(['Newer']);
 });
 
+it('shows the edits of another computer when the user returns to an open board', async () => {
+  const { openBoards, answers } = await setUp();
+  const canvasId = primaryBoardCanvasId('b');
+  const row = { id: 'b', name: 'House', canvasId };
+  answers['project:get-board-detail'] = () => ({ ...row, revision: 4, ...textBoard('Older') });
+  await openBoards.open('b', canvasId);
+  answers['project:get-board-detail'] = () => ({ ...row, revision: 5, ...textBoard('Newer') });
+  await openBoards.open('b', canvasId);
+  const shown = () => openBoards.get('b')?.board.store.getState().content ?? textBoard();
+  await vi.waitFor(() => expect(labelsOf(shown())).toEqual(['Newer']));
+});
+
 it.each([
   ['the last open board of a project', false, 'Bath'],
   ['another board if the last one was deleted here with unsynced edits', true, 'Kitchen'],

@@ -137,7 +137,11 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     return queue.run(boardId, async () => {
       const open = held.get(boardId);
       const isWanted = open && (!canvasId || open.session.canvasId === canvasId);
-      if (isWanted && !hasOtherAuthority(open)) return { ok: true, session: open.session };
+      if (isWanted && !hasOtherAuthority(open)) {
+        // The user may have edited the board on another computer in the meantime.
+        void open.session.loadLatest();
+        return { ok: true, session: open.session };
+      }
       await saveAndEnd(boardId);
       try {
         return await openFresh(boardId, canvasId ?? open?.session.canvasId ?? null, dropsUnreadable);
