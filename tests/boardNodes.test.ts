@@ -302,6 +302,14 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
             data: { label: '제안서' },
           },
           {
+            id: 'inner',
+            type: 'frameNode',
+            parentId: 'page',
+            position: { x: 1500, y: 860 },
+            style: { width: 300, height: 60 },
+            data: { label: '주방' },
+          },
+          {
             id: 'waiting',
             type: 'mediaNode',
             parentId: 'page',
@@ -362,6 +370,7 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
       const widthOf = (path: Element) => getComputedStyle(path).strokeWidth;
       const cell = [...document.querySelectorAll('div')].findLast(({ textContent }) => textContent === '6 m²');
       const page = document.querySelector('section');
+      const heightOf = (selector: string) => document.querySelector(selector)?.getBoundingClientRect().height ?? 0;
       const isLight = (id: string) => {
         const text = document.querySelector(`[data-item="${id}"] [class*="words"]`);
         return text && /^rgb\(2\d\d/.test(getComputedStyle(text).color);
@@ -373,6 +382,7 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
         tableLine: cell && getComputedStyle(cell).borderBottomWidth,
         hasTypeface: document.fonts.check('12px "Pretendard Variable"', '한'),
         size: [page?.clientWidth, page?.clientHeight],
+        nameHeight: heightOf('[data-item="inner"] [data-node-caption]') / heightOf('[data-item="inner"]'),
         placeholder: document.querySelector('[data-missing-picture]')?.textContent,
       };
     });
@@ -384,6 +394,8 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
       tableLine: '1px',
       hasTypeface: true,
       size: [1840, 940],
+      // The name is as large as in a window that shows the whole frame.
+      nameHeight: expect.closeTo((22 * (1840 / 1200)) / 60, 2),
       placeholder: '',
     });
   }

@@ -2,7 +2,7 @@
  * Renders the content of a frame outside the visible window for an export. The board itself can't be used: when it is
  * zoomed out, most nodes are only painted in low detail.
  */
-import { Fragment, type Ref, useMemo } from 'react';
+import { type CSSProperties, Fragment, type Ref, useMemo } from 'react';
 import { createPortal } from 'react-dom';
 import type { BoardEdge } from '../../../shared/board/model.ts';
 import { CanvasContext, usePointerInput } from '../canvas/CanvasContext.ts';
@@ -16,6 +16,8 @@ import { StrokeLayer } from '../strokes/StrokeLayer.tsx';
 import { backgroundIdOf, lookOf } from './captionColors.ts';
 import styles from './FrameStage.module.css';
 import { itemsOn } from './itemsOn.ts';
+
+const USUAL_WINDOW = { width: 1200, height: 800 };
 
 interface FrameStageProps {
   /** A separate canvas, so that selections and open text editors of the board are not exported. */
@@ -37,7 +39,7 @@ export function FrameStage({ canvas, frame, ref }: FrameStageProps) {
   return createPortal(
     <CanvasContext value={context}>
       <div className={styles.stage} data-export-stage inert aria-hidden>
-        <div ref={ref} className={styles.content} style={{ translate: `${-frame.x}px ${-frame.y}px` }}>
+        <div ref={ref} className={styles.content} style={styleOf(frame)}>
           <Edges edges={edgesOver.get(null)} scene={scene} />
           {items.map((item) => (
             <Fragment key={item.id}>
@@ -66,6 +68,12 @@ export function FrameStage({ canvas, frame, ref }: FrameStageProps) {
     </CanvasContext>,
     document.body,
   );
+}
+
+/** Names of frames get the size that they have in a window that shows the whole frame. */
+function styleOf({ x, y, width, height }: SceneItem): CSSProperties {
+  const screenPixel = Math.max(1, width / USUAL_WINDOW.width, height / USUAL_WINDOW.height);
+  return { translate: `${-x}px ${-y}px`, '--board-screen-pixel': screenPixel } as CSSProperties;
 }
 
 function Edges({ edges, scene: { byId } }: { edges: readonly BoardEdge[] | undefined; scene: Scene }) {
