@@ -71,6 +71,8 @@ export interface FarText {
   text: string;
   fontSize: number;
   color: string;
+  /** The color behind the letters, for text that can lie on a photo. */
+  background?: string;
   weight?: number;
   align?: 'left' | 'center' | 'right';
   /** Centers the text vertically instead of starting at the top. */
@@ -80,12 +82,11 @@ export interface FarText {
 /** Draws text wrapped into the rectangle, in less detail when it is too small to read. */
 export function drawText(
   brush: Brush,
-  { text, fontSize, color, weight = 400, align = 'left', centered }: FarText,
+  { text, fontSize, color, background, weight = 400, align = 'left', centered }: FarText,
   rect: Rect,
 ): void {
   const { surface, scale } = brush;
   if (!text) return;
-  surface.fillStyle = color;
   const isReadable = fontSize * scale >= SMALLEST_LETTERS;
   surface.textAlign = 'left';
   surface.textBaseline = 'middle';
@@ -102,6 +103,11 @@ export function drawText(
     const middle = top + (index + 0.5) * lineHeight;
     const free = rect.width - line.width;
     const x = rect.x + (align === 'center' ? free / 2 : align === 'right' ? free : 0);
+    if (background && isReadable) {
+      surface.fillStyle = background;
+      surface.fillRect(x, middle - lineHeight / 2, line.width, lineHeight);
+    }
+    surface.fillStyle = color;
     if (isReadable) surface.fillText(line.text, x, middle);
     else surface.fillRect(x, middle - thickness / 2, line.width, thickness);
   }

@@ -74,7 +74,7 @@ function paint(brush: Brush, item: SceneItem): void {
   const fontSize = 12 / scale;
   if (width > fontSize * 5) {
     const name = { x, y: y - fontSize * 1.8, width, height: fontSize * 1.4 };
-    drawText(brush, { text: frameOf(node).label, fontSize, color: colors.muted }, name);
+    drawText(brush, { text: frameOf(node).label, fontSize, color: colors.muted, background: colors.canvas }, name);
   }
 }
 
