@@ -9,6 +9,7 @@ import { promisify } from 'node:util';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
+import { newWorkbook } from '../src/shared/office/newWorkbook.ts';
 import { type LocalCloud, signUp } from './support/program.ts';
 import { button, makeSharedFolder, openCloud, openProgram, openProgramFor } from './support/screens.ts';
 
@@ -530,4 +531,45 @@ test('shows which member is editing, and lets the next one continue', async () =
   await mina.keyboard.press('Enter');
   const firstRow = async () => Object.values((await storedCells('desc'))[0] ?? {}).map(({ v }) => v);
   await expect.poll(firstRow, PATIENCE).toEqual([1250, 3]);
+});
+
+test('shows all amounts completely on the cards of sheets', async () => {
+  const [program, page] = await openProgram({ cloud });
+  const { userId: expectedUserId } = await signUp(program, { email: 'cards@example.com', password: 'correct horse 1' });
+  const boardId = 'board_cards';
+  await program.invoke('project:create-catalog', { expectedUserId, projectId: 'proj_cards', name: 'Cards' });
+  const total = '₩1,333,333,333';
+  const tables = {
+    estimate: [
+      ['강마루', '오크 브러시', '32', '평', '₩85,000', '₩2,720,000'],
+      Array(6).fill('공정에 관한 긴 설명'),
+      [total],
+    ],
+    months: [['합계', ...Array(5).fill(total)]],
+  };
+  const nodes = Object.entries(tables).map(([title, rows], index) => {
+    const snapshot = newWorkbook(title, rows);
+    // The total is in merged cells.
+    const mergeData = [{ startRow: 2, endRow: 2, startColumn: 0, endColumn: 4 }];
+    Object.assign(snapshot.sheets.sheet1 ?? {}, { mergeData });
+    const data = { boardId, title, label: title, sheetId: crypto.randomUUID() };
+    const place = { position: { x: index * 400, y: 0 }, style: { width: 320, height: 240 } };
+    return { id: title, type: 'sheetNode', ...place, data, snapshot };
+  });
+  const board = { id: boardId, name: 'Cards', nodes: nodes.map(({ snapshot: _, ...node }) => node) } as never;
+  await program.invoke('board:create', { expectedUserId, projectId: 'proj_cards', board });
+  for (const { data, snapshot } of nodes) await program.invoke('sheets:create', { ...data, snapshot });
+  await page.evaluate((id) => location.assign(`#/board?id=${id}`), boardId);
+  const amounts = page.locator('td').filter({ hasText: '₩' });
+  await expect.poll(() => amounts.count(), PATIENCE).toBe(8);
+  const cutOff = () =>
+    amounts.evaluateAll((cells) =>
+      cells.flatMap((cell) => {
+        const [text, card] = [cell.querySelector('span'), cell.closest('table')?.parentElement];
+        const right = text?.getBoundingClientRect().right ?? Number.POSITIVE_INFINITY;
+        const limits = [cell, card].map((element) => element?.getBoundingClientRect().right ?? 0);
+        return right > Math.min(...limits) ? cell.textContent : [];
+      }),
+    );
+  await expect.poll(cutOff).toEqual([]);
 });

@@ -1,6 +1,6 @@
 /** The look of a sheet on a board. It doesn't load the sheet, because guests get its cells in another way. */
 import { Table2 } from 'lucide-react';
-import type { ComponentProps, CSSProperties } from 'react';
+import { type ComponentProps, type CSSProperties, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ExcerptCell } from '../../../../shared/office/sheetExcerpt.ts';
 import styles from './SheetCard.module.css';
@@ -20,16 +20,13 @@ export function SheetCard({ title, children, ...rest }: ComponentProps<'div'> & 
 /** Pass null while the cells are unknown. */
 export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[] | null }) {
   const { t } = useTranslation('sheets');
+  const table = useRef<HTMLTableElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other numbers can need more space
+  useEffect(() => (table.current ? fitWidth(table.current) : undefined), [rows]);
   if (!rows) return null;
   if (rows.length === 0) return <p>{t('cardEmpty')}</p>;
   return (
-    <table className={styles.grid}>
-      <colgroup>
-        {columnWeights(rows).map((weight, column, weights) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: columns have no id
-          <col key={column} style={{ width: `${(100 * weight) / weights.reduce((sum, one) => sum + one)}%` }} />
-        ))}
-      </colgroup>
+    <table className={styles.grid} ref={table}>
       <tbody>
         {rows.map((cells, row) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
@@ -41,11 +38,12 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
                 colSpan={columnSpan}
                 rowSpan={rowSpan}
                 data-number={isNumber || undefined}
+                data-whole={isNumber || NUMBER_WITH_UNIT.test(text) || undefined}
                 data-bold={isBold || undefined}
                 data-filled={background ? true : undefined}
                 style={{ '--fill': background } as CSSProperties}
               >
-                {text}
+                <span>{text}</span>
               </td>
             ))}
           </tr>
@@ -55,26 +53,16 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
   );
 }
 
-/** Columns of equal width would cut off the total of an estimate, although there is space beside short quantities. */
-function columnWeights(rows: readonly (readonly ExcerptCell[])[]): number[] {
-  const count = Math.max(...rows.map((cells) => cells.reduce((sum, { columnSpan = 1 }) => sum + columnSpan, 0)));
-  const weights = Array.from({ length: count }, () => 5);
-  /** The next row in which each column has a cell of its own. Beside merged cells, a cell's index isn't its column. */
-  const nextRows = weights.map(() => 0);
-  for (const [row, cells] of rows.entries())
-    for (const cell of cells) {
-      const { columnSpan = 1, rowSpan = 1 } = cell;
-      const column = nextRows.findIndex((next) => next <= row);
-      nextRows.fill(row + rowSpan, column, column + columnSpan);
-      if (columnSpan === 1) weights[column] = Math.max(weights[column] ?? 0, neededWidth(cell, count));
-    }
-  return weights;
-}
+/** Texts can be cut off, but the start of "7,291,500" would be read as another price. */
+const NUMBER_WITH_UNIT = /^[-₩$]?[\d,.]+\D{0,3}$/;
 
-/** Returns the width in digits, including the padding. Names can be cut off, but amounts can't. */
-function neededWidth({ text, isNumber }: ExcerptCell, columns: number): number {
-  const { length } = text.replaceAll(WIDE_CHARACTER, '00');
-  return isNumber ? Math.min(length + 3, 18) : Math.min(length + 1.5, 45 / columns);
+/** Makes the table smaller if its numbers need more than the width of the card. */
+function fitWidth(table: HTMLTableElement): () => void {
+  const card = table.parentElement as HTMLElement;
+  const observer = new ResizeObserver(() => {
+    table.style.zoom = '1';
+    table.style.zoom = `${Math.min(1, card.clientWidth / table.offsetWidth)}`;
+  });
+  observer.observe(card);
+  return () => observer.disconnect();
 }
-
-const WIDE_CHARACTER = /[\u1100-\u11ff\u3000-\uffdc]/g;
