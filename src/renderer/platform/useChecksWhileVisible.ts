@@ -38,13 +38,16 @@ export function useChecksWhileVisible(check: () => unknown, subject: unknown, in
   }, [subject, intervalMs, pauseMs]);
 }
 
-/** Reloads a list while it is shown. Otherwise, documents that a colleague adds, renames or deletes would look unchanged. */
+/**
+ * Reloads a list while it is shown. Otherwise, documents that a colleague adds, renames or deletes would look unchanged, and
+ * a failure would stay on the screen when the server is back. `refresh` is the second function of `useLoaded`.
+ */
 export function useFreshList(
   loaded: Loaded<unknown>,
-  reload: () => Promise<void>,
+  refresh: () => Promise<void>,
   subject: unknown,
   intervalMs = LIST_REFRESH_MS,
   pauseMs = 0,
 ): void {
-  useChecksWhileVisible(() => loaded.status === 'ready' && reload(), subject, intervalMs, pauseMs);
+  useChecksWhileVisible(() => loaded.status !== 'loading' && refresh(), subject, intervalMs, pauseMs);
 }

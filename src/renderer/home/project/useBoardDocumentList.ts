@@ -13,11 +13,11 @@ const NO_ROWS: readonly PageRecord[] = [];
 /** Returns the pages of a project: first the cached list, then the one from the server. */
 export function useBoardDocumentList(boardId: ProjectId) {
   const rows = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]);
-  const [loaded, retry] = useLoaded(async () => {
+  const [loaded, retry, refresh] = useLoaded(async () => {
     await pages.lists.loadPages(boardId);
     if (!pages.store.getState().pagesByBoard[boardId]) throw codedError('pages_list_failed');
   });
-  useFreshList(loaded, retry, boardId);
+  useFreshList(loaded, refresh, boardId);
   return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, retry } as const;
 }
 

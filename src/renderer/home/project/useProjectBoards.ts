@@ -1,13 +1,19 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
+import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { onMainEvent } from '../../bridge/index.ts';
+import { LIST_REFRESH_MS, useChecksWhileVisible, useFreshList } from '../../platform/useChecksWhileVisible.ts';
+import { useLoaded } from '../../platform/useLoaded.ts';
 import { openBoards, projectActions } from '../../project/index.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 
 /** How old the list may be when the user returns to the window. */
 const REFRESH_AFTER_MS = 30_000;
+
+const NO_BOARDS: readonly BoardCanvasEntry[] = [];
+const NO_PICTURES: ReadonlyMap<string, string> = new Map();
 
 export interface ProjectBoards {
   status: 'loading' | 'failed' | 'ready';
@@ -20,26 +26,19 @@ export interface ProjectBoards {
 /** Returns the boards of a project: first the cached list, then the one from the server. */
 export function useProjectBoards(boardId: ProjectId): ProjectBoards {
   const boards = useStore(canvasLists, (lists) => lists[boardId]);
-  const [hasFailed, setFailed] = useState(false);
-  const [pictures, setPictures] = useState<ReadonlyMap<string, string>>(new Map());
-  const [attempt, setAttempt] = useState(0);
+  const [list, reload, refresh] = useLoaded(async () => {
+    if (!(await openBoards.readCanvases(boardId))) throw codedError('board_list_failed');
+  });
+  // The answer contains the whole content of a board, so the list is not reloaded regularly after it was read.
+  useChecksWhileVisible(() => list.status === 'failed' && refresh(), boardId, LIST_REFRESH_MS);
+  const [read, , refreshPictures] = useLoaded(() => projectActions.readBoardPictures(boardId));
+  useFreshList(read, refreshPictures, boardId);
+  const pictures = read.status === 'ready' ? read.value : NO_PICTURES;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt has to read again
-  useEffect(() => {
-    let isShown = true;
-    setFailed(false);
-    void openBoards.readCanvases(boardId).then((isRead) => isShown && setFailed(!isRead));
-    projectActions.readBoardPictures(boardId).then((read) => isShown && setPictures(read));
-    return () => {
-      isShown = false;
-    };
-  }, [boardId, attempt]);
-
-  const reload = useCallback(() => setAttempt((count) => count + 1), []);
   useEffect(
     () =>
       onMainEvent('board-share:invites-changed', (_event, { reason }) => {
-        if (reason === 'personal_catalog_changed') reload();
+        if (reason === 'personal_catalog_changed') void reload();
       }),
     [reload],
   );
@@ -49,16 +48,16 @@ export function useProjectBoards(boardId: ProjectId): ProjectBoards {
     const refreshIfOutdated = () => {
       if (performance.now() - lastRead < REFRESH_AFTER_MS) return;
       lastRead = performance.now();
-      reload();
+      void reload();
     };
     addEventListener('focus', refreshIfOutdated);
     return () => removeEventListener('focus', refreshIfOutdated);
   }, [reload]);
   // Without a connection, only the boards with a local copy are listed.
   useEffect(() => {
-    addEventListener('online', reload);
-    return () => removeEventListener('online', reload);
+    const readAll = () => void reload();
+    addEventListener('online', readAll);
+    return () => removeEventListener('online', readAll);
   }, [reload]);
-  if (boards) return { status: 'ready', boards, pictures, reload };
-  return { status: hasFailed ? 'failed' : 'loading', boards: [], pictures, reload };
+  return { status: boards ? 'ready' : list.status, boards: boards ?? NO_BOARDS, pictures, reload };
 }

@@ -15,9 +15,9 @@ const PAUSE_MS = 30_000;
 /** Renders nothing if no page expires soon, or if the pages can't be loaded. */
 export function ExpiringPages() {
   const { t } = useTranslation();
-  const [loaded, reload] = useLoaded(readExpiringPages);
+  const [loaded, , refresh] = useLoaded(readExpiringPages);
   // The user may have updated a tour in the other window.
-  useFreshList(loaded, reload, null, REFRESH_MS, PAUSE_MS);
+  useFreshList(loaded, refresh, null, REFRESH_MS, PAUSE_MS);
   if (loaded.status !== 'ready' || loaded.value.length === 0) return null;
   return (
     <SectionHome title={t('home.expiringPages')}>

@@ -21,7 +21,7 @@ const NO_ITEMS: readonly UpcomingItem[] = [];
 
 /** Returns the upcoming items of one project, or of all. */
 export function useUpcoming(boardId: ProjectId | null = null) {
-  const [loaded, reload] = useLoaded(async () => {
+  const [loaded, reload, refresh] = useLoaded(async () => {
     const order = { place: { kind: 'all' }, order: 'edited', language: 'ko' } as const;
     const all = boardId ? [] : listProjects(projects.store.getState().projects, order);
     const boardIds = boardId ? [boardId] : all.map(({ board }) => board.id);
@@ -32,7 +32,7 @@ export function useUpcoming(boardId: ProjectId | null = null) {
   });
   useReloadWithProjects(reload);
   useReloadAfterSaving(reload, boardId);
-  useFreshList(loaded, reload, boardId, boardId ? undefined : ALL_PROJECTS_REFRESH_MS);
+  useFreshList(loaded, refresh, boardId, boardId ? undefined : ALL_PROJECTS_REFRESH_MS);
   const items = loaded.status === 'ready' ? loaded.value : NO_ITEMS;
   return { status: loaded.status, items, retry: reload } as const;
 }

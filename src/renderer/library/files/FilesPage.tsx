@@ -19,9 +19,9 @@ const VIEWS = ['files', 'documents'] as const;
 /** Shows the files or the documents of all projects in the selected space. */
 export default function FilesPage({ params: { view } }: PageProps) {
   const { t } = useTranslation('fileLibrary');
-  const [spaces, reload] = useLoaded(readSpaces);
+  const [spaces, reload, refresh] = useLoaded(readSpaces);
   // The user may join or leave a team meanwhile.
-  useFreshList(spaces, reload, 'spaces');
+  useFreshList(spaces, refresh, 'spaces');
   const [chosen, setChosen] = useState<string | null>(null);
   const shown = view === 'documents' ? view : 'files';
   const all = spaces.status === 'ready' ? spaces.value : [];

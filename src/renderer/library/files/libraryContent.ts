@@ -56,7 +56,7 @@ function endOfRestoring({ updatedAt }: LibraryFile): string {
 }
 
 export function useLibraryContent(place: LibraryPlace) {
-  const [content, reload] = useLoaded(() => readContent(place));
+  const [content, reload, refresh] = useLoaded(() => readContent(place));
   const arrived = useStore(transfers, (state) => state.arrived);
   const shown = useRef(arrived);
   useEffect(() => {
@@ -65,7 +65,7 @@ export function useLibraryContent(place: LibraryPlace) {
     void reload();
   }, [arrived, reload]);
 
-  useFreshList(content, reload, 'boardId' in place ? place.boardId : place.space);
+  useFreshList(content, refresh, 'boardId' in place ? place.boardId : place.space);
 
   const change = useChanges(reload);
   const [removalUndo] = useState(createRemovalUndo);

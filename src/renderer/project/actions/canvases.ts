@@ -12,7 +12,7 @@ import { createBoardCanvasFullError } from '../records/boardCanvasFull.ts';
 import type { BodyKey } from '../saving/localBodies.ts';
 import { noteCanvases } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
-import { type ActionParts, requireUserId } from './actionParts.ts';
+import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
 import { copyQueue } from './copyQueue.ts';
 import { type CopyResult, requestCopy, versionOf } from './copyRequests.ts';
 
@@ -85,13 +85,12 @@ export function createCanvases({ projects, openBoards, rows, localBodies, invoke
   }
 
   return {
-    /** Returns the first image of each board. The images are optional, so a failure returns none. */
+    /** Returns the first image of each board. */
     async readBoardPictures(boardId: ProjectId): Promise<Map<string, string>> {
       const expectedUserId = requireUserId();
-      const answer = await invoke('project:read-board-canvas-thumbnails', { expectedUserId, boardId }).catch(
-        () => null,
+      const { thumbnails } = confirmed(
+        await invoke('project:read-board-canvas-thumbnails', { expectedUserId, boardId }),
       );
-      const thumbnails = answer?.success ? answer.thumbnails : [];
       return new Map(thumbnails.map(({ canvasId, assetId }) => [canvasId, assetId]));
     },
     createBoard: (boardId: ProjectId, name: string, canvasId: BoardId) =>

@@ -1,7 +1,7 @@
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { PresetDetail, PresetFeature, PresetGroup } from '../../../../shared/presets/presetCatalog.ts';
 import { hasDesktopBridge, invokeMain } from '../../../bridge/index.ts';
-import { type Loaded, useLoaded } from '../../../platform/useLoaded.ts';
+import { useLoaded } from '../../../platform/useLoaded.ts';
 import type { SavedStyle } from '../../tools/savedStyle.ts';
 
 const loads = new Map<PresetFeature, Promise<readonly PresetGroup[]>>();
@@ -24,7 +24,7 @@ async function readGroups(feature: PresetFeature): Promise<readonly PresetGroup[
   return groups;
 }
 
-export function usePresetGroups(feature: PresetFeature): [Loaded<readonly PresetGroup[]>, () => Promise<void>] {
+export function usePresetGroups(feature: PresetFeature) {
   return useLoaded(() => loadPresetGroups(feature));
 }
 

@@ -11,10 +11,10 @@ const NO_ROWS: readonly SheetListEntry[] = [];
 /** Returns the sheets of a project: first the cached list, then the one from the server. */
 export function useSheetRows(boardId: ProjectId) {
   const rows = useStore(sheets.lists.store, ({ rowsByBoard }) => rowsByBoard[boardId]);
-  const [loaded, retry] = useLoaded(async () => {
+  const [loaded, retry, refresh] = useLoaded(async () => {
     if (!(await sheets.lists.load(boardId)) && !sheets.lists.store.getState().rowsByBoard[boardId])
       throw codedError('sheet_list_failed');
   });
-  useFreshList(loaded, retry, boardId);
+  useFreshList(loaded, refresh, boardId);
   return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, retry } as const;
 }

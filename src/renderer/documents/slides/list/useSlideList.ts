@@ -11,7 +11,7 @@ import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
 /** "all" includes the account's slides in other projects, and those that are in no project. */
 export function useSlideList(boardId: ProjectId, view: 'current' | 'all') {
-  const list = useLoaded(async () => {
+  const [loaded, reload, refresh] = useLoaded(async () => {
     await waitForClosingSlides();
     const documentSpace = drawingSpaceOf(boardId);
     const answer = await callDrawings('drawing-document:list-summaries', { documentSpace, boardId });
@@ -26,8 +26,8 @@ export function useSlideList(boardId: ProjectId, view: 'current' | 'all') {
     if (rows.length === 0 && !answer.isComplete) throw codedError('markup_server_unavailable');
     return rows;
   });
-  useFreshList(...list, `${boardId} ${view}`);
-  return list;
+  useFreshList(loaded, refresh, `${boardId} ${view}`);
+  return [loaded, reload] as const;
 }
 
 /**
