@@ -427,7 +427,6 @@ function keepClicks(kept: EarlyInput): void {
     if (type === 'click') kept.pressedAt = -Infinity;
     if (isInEditor || isNext) event.stopImmediatePropagation();
     if (!pressed) return;
-    if (isNext) event.preventDefault();
     // The focus stays where it is, but a Korean syllable ends before the click.
     if (type === 'mousedown') {
       event.preventDefault();
@@ -440,8 +439,10 @@ function keepClicks(kept: EarlyInput): void {
       : Math.hypot(pressed.clientX - x, pressed.clientY - y) <= LONGEST_CLICK_PX;
     const isClick = type === 'click' && isOnPlace;
     if (isClick) keep(kept, { type: 'click', x, y, clickCount: detail, modifiers: modifiersOf(event) });
+    if (type !== 'click') return;
+    if (isNext) event.preventDefault();
     // The next click can come from the keyboard, or from the button itself when it receives this one.
-    if (type === 'click') isNext = false;
+    isNext = false;
   };
   for (const type of POINTER_EVENTS) addEventListener(type, handle, { capture: true, signal: kept.ending.signal });
 }
