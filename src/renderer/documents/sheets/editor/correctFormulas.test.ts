@@ -1,6 +1,11 @@
+import { RegisterOtherFormulaService } from '@univerjs/preset-sheets-core';
+import type { Injector } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import type { CellSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { calculateFormulas } from './calculateFormulas.ts';
+import { whenCalculated } from './calculation.ts';
+import { correctFormulas } from './correctFormulas.ts';
+import { openEditedWorkbook } from './testWorkbook.ts';
 
 const ROWS = [
   ['Chair', 'Seats', 2, 100],
@@ -55,3 +60,38 @@ test('returns the same results as other spreadsheets', async () => {
   });
   expect(Object.fromEntries(calculated)).toEqual(results);
 });
+
+test.each(['=$D2>AVERAGE($D$2:$D$4)', '=$D2=MAX($D$2:$D$4)', '=$D2>$D$5/3'])(
+  'calculates amounts and totals in cells that are colored by %s',
+  async (formula) => {
+    let injector = null as unknown as Injector;
+    const workbook = openEditedWorkbook(
+      {
+        Estimate: [
+          ['Item', 'Quantity', 'Price', 'Amount'],
+          ['Chair', 1, 100, '=B2*C2'],
+          ['Lamp', 2, 100, '=B3*C3'],
+          ['Desk', 3, 100, '=B4*C4'],
+          [null, null, null, '=SUM(D2:D4)'],
+        ],
+      },
+      (created) => {
+        injector = created;
+        correctFormulas(injector);
+      },
+    );
+    const rules = injector.get(RegisterOtherFormulaService);
+    const id = rules.registerFormulaWithRange('w', 'Estimate', formula, [workbook.cell(1, 0, 3, 3)]);
+    const colored = async () => {
+      await whenCalculated(injector);
+      const { result } = rules.getFormulaValueSync('w', 'Estimate', id) ?? {};
+      return [0, 1, 2].map((row) => result?.[row]?.[0]?.[0]?.[0]?.v === 1);
+    };
+    const amounts = () => [1, 2, 3, 4].map((row) => workbook.value(row, 3));
+    expect(await colored()).toEqual([false, false, true]);
+    workbook.write(1, 1, [[10]]);
+    expect(await colored()).toEqual([true, false, false]);
+    expect(amounts()).toEqual([1000, 200, 300, 1500]);
+    workbook.close();
+  },
+);

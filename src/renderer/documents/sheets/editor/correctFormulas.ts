@@ -6,6 +6,7 @@ import {
   type ArrayValueObject,
   BaseReferenceObject,
   type BaseValueObject,
+  IDependencyManagerService,
   IFunctionService,
   NumberValueObject,
   StringValueObject,
@@ -22,6 +23,7 @@ separateRanges();
 
 export function correctFormulas(injector: Injector): void {
   keepFormulasWhole(injector);
+  separateColorsFromCells(injector);
   keepDatesInSums(injector);
   keepDatesInStatistics(injector);
   showCalculatedDays(injector);
@@ -42,6 +44,21 @@ function separateRanges(): void {
   const { setRangeData } = BaseReferenceObject.prototype;
   BaseReferenceObject.prototype.setRangeData = function (range) {
     setRangeData.call(this, { ...range });
+  };
+}
+
+/**
+ * Formulas of conditional formats return colors, not values of cells. The editor takes them for the formulas of the first
+ * cells of the tab. If they read amounts that depend on these cells, it would find a circular reference and keep the old
+ * amounts.
+ */
+function separateColorsFromCells(injector: Injector): void {
+  const dependencies = injector.get(IDependencyManagerService);
+  const add = dependencies.addOtherFormulaDependency.bind(dependencies);
+  const noCells = () => [];
+  dependencies.addOtherFormulaDependency = (unitId, sheetId, formulaId, formula) => {
+    formula.toRTreeItem = noCells;
+    add(unitId, sheetId, formulaId, formula);
   };
 }
 
