@@ -1,7 +1,8 @@
-import type { FUniver } from '@univerjs/presets';
+import { type FUniver, ICommandService } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
 import { widenForNumbers } from './columnWidths.ts';
 import type { HiddenNumber } from './generalNumbers.ts';
+import { openEditedWorkbook } from './testWorkbook.ts';
 
 type Worksheet = HiddenNumber['worksheet'];
 
@@ -41,4 +42,24 @@ test('widens a column for new amounts, but not after the user has narrowed it', 
   const ranges = [{ startColumn: 0, endColumn: 2 }];
   columns.noteChange('sheet.mutation.set-worksheet-col-width', { subUnitId: 'sheet', ranges });
   expect(draw(190)).toEqual([]);
+  vi.useRealTimers();
+});
+
+test('widens a column for amounts that are cut from another tab', async () => {
+  const widths: unknown[] = [];
+  const worksheet = { getSheetId: () => 'Summary', getColumnWidth: () => 80 } as unknown as Worksheet;
+  const columns = widenForNumbers({
+    getActiveWorkbook: () => ({ getId: () => 'w', getSheetBySheetId: () => ({ getSheet: () => worksheet }) }),
+    syncExecuteCommand: (_id: string, params: { colWidth: unknown }) => widths.push(params.colWidth),
+  } as unknown as FUniver);
+  const { cut, cell, close } = openEditedWorkbook({ Summary: [], Kitchen: [[46_385]] }, (injector) => {
+    injector.get(ICommandService).onCommandExecuted(({ id, params }) => columns.noteChange(id, params));
+  });
+  await cut(cell(0, 0), cell(2, 3), 'Kitchen');
+  vi.useFakeTimers();
+  for (const column of [0, 3]) drawing.hide({ worksheet, column, width: 120 });
+  vi.runAllTimers();
+  vi.useRealTimers();
+  expect(widths).toEqual([{ 3: 120 }]);
+  close();
 });

@@ -8,6 +8,7 @@ import { onHiddenNumber } from './generalNumbers.ts';
 
 const SET_WIDTHS = 'sheet.mutation.set-worksheet-col-width';
 const SET_CELLS = 'sheet.mutation.set-range-values';
+const MOVE_CELLS = 'sheet.mutation.move-range';
 
 export function widenForNumbers(api: FUniver) {
   /** The columns whose numbers have changed, as `sheetId:column`. */
@@ -38,13 +39,19 @@ export function widenForNumbers(api: FUniver) {
     missing.clear();
   }
 
+  function noteCells(sheetId: unknown, cells: unknown): void {
+    for (const row of Object.values(recordOf(cells)))
+      for (const column of Object.keys(recordOf(row))) changed.add(`${sheetId}:${column}`);
+  }
+
   return {
     /** Call it for each change of the workbook. */
     noteChange(id: string, params: unknown): void {
-      const { subUnitId, cellValue, ranges } = recordOf(params);
+      const { subUnitId, cellValue, ranges, to } = recordOf(params);
       if (id === SET_CELLS) {
-        for (const row of Object.values(recordOf(cellValue)))
-          for (const column of Object.keys(recordOf(row))) changed.add(`${subUnitId}:${column}`);
+        noteCells(subUnitId, cellValue);
+      } else if (id === MOVE_CELLS) {
+        noteCells(recordOf(to).subUnitId, recordOf(to).value);
       } else if (id === SET_WIDTHS && !isWidening) {
         for (const { startColumn, endColumn } of ranges as { startColumn: number; endColumn: number }[])
           for (let column = startColumn; column <= endColumn; column += 1) changed.delete(`${subUnitId}:${column}`);
