@@ -4,8 +4,10 @@
  */
 import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
 import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
+import { containsPoint } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
+import { clampNumber } from '../../../shared/records/numbers.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { withRoomForPage } from '../files/documentNode.ts';
 import { takenAreas } from '../gestures/freePlace.ts';
@@ -41,6 +43,11 @@ export function findFilePlaces(
   const width = Math.max(cardRows.width, imageRows.width);
   const height = cardRows.height + (imageCount && GAP + imageRows.height);
   const wanted = { x: about.x - width / 2, y: about.y - height / 2, width, height };
+  const frame = canvas.storedScene().frames.findLast((one) => containsPoint(one, about));
+  if (frame && width <= frame.width && height <= frame.height) {
+    wanted.x = keepInside(wanted.x, frame.x, frame.width - width);
+    wanted.y = keepInside(wanted.y, frame.y, frame.height - height);
+  }
   const area = nearestFreePlace(wanted, takenAreas(canvas), GAP);
   canvas.showAdded(area);
   const middle = area.x + width / 2;
@@ -61,6 +68,12 @@ export function findFilePlaces(
 /** Up to four files are arranged in one row, and more in rows with about the proportions of a window. */
 export function columnsFor(count: number): number {
   return Math.max(MIN_COLUMNS, Math.ceil(Math.sqrt(count * WINDOW_RATIO)));
+}
+
+/** Leaves a margin if there is room for it. */
+export function keepInside(position: number, start: number, room: number): number {
+  const margin = Math.min(GAP, room / 2);
+  return clampNumber(position, start + margin, start + room - margin);
 }
 
 function sizeOfRows(count: number, { width, height }: Size): Size {

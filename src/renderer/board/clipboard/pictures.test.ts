@@ -220,6 +220,24 @@ test('finds one place for cards and images that are dropped together, also for c
   expect(together).toMatchObject({ width: 768, height: 390 + 24 + 270 });
 });
 
+test('keeps cards and images inside the frame on whose edge they are dropped', async () => {
+  const { canvas } = openBoard();
+  const frame = { x: 300, y: 300, width: 1200, height: 900 };
+  const { x, y, ...style } = frame;
+  canvas.edit([
+    { type: 'nodes.add', nodes: [{ id: 'frame', type: 'frameNode', position: { x, y }, style, data: {} }] },
+  ]);
+  const cards: Rect[] = [];
+  const add: FileCards['add'] = (_canvas, [file], _at, { positionOf } = {}) => {
+    if (file && positionOf) cards.push({ ...positionOf(file), width: 240, height: 390 });
+  };
+  const accepts = ({ name }: File) => name === 'plan.pdf';
+  Object.assign(canvas.features, { list: [{ id: 'cards', fileCards: { accepts, add } }] });
+  await addFiles(canvas, [new File(['plan'], 'plan.pdf'), new File(['oak'], 'oak.png')], { x: 310, y: 310 });
+  const images = canvas.state.getState().scene.items.filter(({ id }) => id !== 'frame');
+  expect([...images, ...cards].map((item) => contains(frame, item))).toEqual([true, true]);
+});
+
 test('undoes a dropped image that is still being saved instead of the edit before', async () => {
   const { canvas, types, dropImage, undo, redo } = openBoard(() => undo());
   canvas.edit([{ type: 'nodes.add', nodes: [note] }]);

@@ -3,14 +3,13 @@ import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
 import { containsPoint, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import { clampNumber } from '../../../shared/records/numbers.ts';
 import { finishOnBoard } from '../assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
 import { takenAreas } from '../gestures/freePlace.ts';
 import { imageNodeSize, newPicture } from '../nodes/picture/newPicture.ts';
-import { columnsFor } from './filePlaces.ts';
+import { columnsFor, keepInside } from './filePlaces.ts';
 import { confirmLargePictures, preparePictures, type ReadPicture, readPictures } from './importPictures.ts';
 import type { ArrivingPicture } from './PastePreview.tsx';
 import { type PendingAddition, startAddition } from './pendingAdditions.ts';
@@ -220,12 +219,6 @@ function placeImages(
       return { ...picture, item, preview: read.length > MAX_PREVIEWS ? null : drawPreview(picture.image, width) };
     });
   });
-}
-
-/** Leaves a margin if there is room for it. */
-function keepInside(position: number, start: number, room: number): number {
-  const margin = Math.min(GAP, room / 2);
-  return clampNumber(position, start + margin, start + room - margin);
 }
 
 function arrangeInRows<Item extends Size>(items: readonly Item[], columns: number) {
