@@ -75,9 +75,13 @@ export function findAmountSources(
 /** Each of the added numbers can be rounded. */
 const isSame = (one: number, other: number) => Math.abs(one - other) <= 2;
 
-/** Below the merged cells "Before" and "After", the headings are the same. */
-function nameOf(headings: Lines, column: number): string {
-  const [group = [], line = []] = [[], [], ...headings].slice(-2);
+/**
+ * Returns the lowest text in the column, because the title of a section can be below the headings. Below the merged cells
+ * "Before" and "After", the headings are the same.
+ */
+function nameOf(lines: Lines, column: number): string {
+  const heading = lines.findLastIndex((line) => line[column]?.trim());
+  const [group = [], line = []] = [lines[heading - 1], lines[heading]];
   const name = line[column]?.trim() ?? '';
   const isRepeated = name !== '' && line.filter((text) => text.trim() === name).length > 1;
   const groupName = isRepeated ? group.slice(0, column + 1).findLast((text) => text.trim()) : '';
