@@ -71,6 +71,7 @@ const estimate: English<typeof korean> = {
       excluded: 'No, without VAT',
       included: 'Yes, remove it',
     },
+    sumOfAbove: 'Left out, because it is the sum of the rows above',
     leftOut: 'Left out, because it looks like a total, tax or payment',
     notPasted: 'Not pasted: {{values}}',
     subtracted: 'Subtracted as a discount: {{values}}',

@@ -68,6 +68,7 @@ const estimate = {
       excluded: '부가세 별도',
       included: '부가세 포함 (빼고 붙여넣어요)',
     },
+    sumOfAbove: '위 행을 모두 더한 금액이라서 제외했어요',
     leftOut: '합계나 세금 같은 행으로 보여서 제외했어요',
     notPasted: '붙여넣지 않아요: {{values}}',
     subtracted: '할인으로 빼요: {{values}}',

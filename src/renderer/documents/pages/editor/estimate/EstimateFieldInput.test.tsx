@@ -79,6 +79,20 @@ test('keeps the columns of tables whose plain text has a line for each cell, as 
   act(() => root.unmount());
 });
 
+test('pastes the items of another estimate without its totals, also into the column of the prices', () => {
+  const root = createRoot(document.body);
+  const pasteCells = vi.fn<EstimateSheetModel['pasteCells']>(() => true);
+  const model = { live: true, data: createEstimateData(), pasteCells };
+  act(() => root.render(<Field model={model as unknown as EstimateSheetModel} name="items.0.p" label="Price" />));
+  const cells = '<td data-column="d">Sofa</td><td data-column="q">2</td><td data-column="p">5,000</td>';
+  const html = `<h2>Estimate</h2><table><tbody><tr>${cells}</tr></tbody><tfoot><tr><td>10,000</td></tr></tfoot></table>`;
+  const getData = (type: string) => (type === 'text/html' ? html : 'Estimate\nSofa\t2\t5,000\n10,000');
+  const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
+  act(() => void document.querySelector('input')?.dispatchEvent(event));
+  expect(pasteCells.mock.calls).toEqual([['items.0.p', [['Sofa', '2', '', '5,000']]]]);
+  act(() => root.unmount());
+});
+
 test('pastes only the visible cell if the other copied cells are hidden', () => {
   const insert = vi.fn<typeof document.execCommand>();
   Object.assign(document, { execCommand: insert });

@@ -107,7 +107,7 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
     onPaste(event: ClipboardEvent<TextInput>) {
       const copied = event.clipboardData.getData('text/plain');
       const visible = readCopiedCells(event.clipboardData, name);
-      const items = name.endsWith('.d') ? readCopiedItems(event.clipboardData) : null;
+      const items = name.startsWith('items.') ? readCopiedItems(event.clipboardData) : null;
       const isTable = model.pasteCells(name, items ?? visible);
       const isChanged = visible !== copied;
       const text = isChanged

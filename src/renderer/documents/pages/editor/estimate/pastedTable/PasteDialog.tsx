@@ -40,7 +40,9 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
   /** The place of the source of the amounts in the list, or null if the user must choose it. */
   const [source, setSource] = useState(isSourceClear ? 0 : null);
   const { rows, fields, unexplained, vat } = table;
-  const [selected, setSelected] = useState(() => itemsOf(table));
+  /** The user's answers. They remain valid if the amounts come from another column, because the rows are the same. */
+  const [ticks, setTicks] = useState<Readonly<Record<number, boolean>>>({});
+  const selected = rows.map(({ kind }, row) => ticks[row] ?? kind === 'item');
   const [vatAnswer, setVatAnswer] = useState<boolean | null>(null);
   const isVatIncluded = vatAnswer ?? vat?.isIncluded ?? null;
   const [hasError, setHasError] = useState(false);
@@ -85,7 +87,6 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
     // One column can be with VAT, and another one without it.
     setVatAnswer(null);
     setTable(chosen);
-    setSelected(itemsOf(chosen));
   };
   const submit = () => {
     if (!isUnanswered) return onPaste(result.data);
@@ -153,7 +154,7 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
               const cells = unexplained[row] ?? [];
               // The heading of a section can contain its title.
               const hasTitle = cells.includes(item.d);
-              const { kind, titleSum } = rows[row] ?? {};
+              const { kind, titleSum, isSumOfAbove } = rows[row] ?? {};
               const missing = titleSum === undefined ? cells : [formatEstimateKrw(titleSum), ...cells];
               const note = missing.length > 0 && t('paste.notPasted', { values: listOf(missing) });
               if (kind === 'heading' && !hasTitle) return null;
@@ -163,9 +164,11 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
                   <td>
                     <Checkbox
                       checked={selected[row] ?? false}
-                      onChange={({ currentTarget }) => setSelected(selected.with(row, currentTarget.checked))}
+                      onChange={({ currentTarget }) => setTicks({ ...ticks, [row]: currentTarget.checked })}
                       label={item.d || '–'}
-                      description={selected[row] ? note : kind === 'sum' && t('paste.leftOut')}
+                      description={
+                        selected[row] ? note : kind === 'sum' && t(isSumOfAbove ? 'paste.sumOfAbove' : 'paste.leftOut')
+                      }
                     />
                   </td>
                   <td>{formatEstimateQuantity(item.q)}</td>
@@ -187,8 +190,6 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
     </Dialog>
   );
 }
-
-const itemsOf = ({ rows }: PastedTable) => rows.map(({ kind }) => kind === 'item');
 
 const VALUES_MAX = 5;
 const TEXTS_MAX = 12;

@@ -18,15 +18,15 @@ import {
   numberWithUnit,
 } from './copiedNumbers.ts';
 import {
-  canBeDiscountName,
   canBeSectionSumName,
-  canBeTotalName,
   isDiscountName,
   isPaymentName,
   isSubtotalName,
   isSumName,
   isTaxName,
+  withoutRemarks,
 } from './sumNames.ts';
+import { mentionsVat } from './vatRemarks.ts';
 
 export interface CopiedRow {
   /** The copied line. */
@@ -40,18 +40,10 @@ export interface CopiedRow {
   hasEmptyAmount?: boolean;
   /** The copied amount of the title of a section, which isn't pasted. */
   titleSum?: number;
+  /** Whether this amount is the sum of several items above it. */
+  isSumOfAbove?: boolean;
   /** Whether this is a discount that was copied without a minus sign. */
   isSignAdded?: boolean;
-}
-
-/** What only a copied total can prove. */
-export interface Reading {
-  /** Which lump sums are the titles of sections with the sum of the next items. */
-  titles: 'clear' | 'none' | 'all';
-  /** Whether amounts such as "Coupon" are subtracted, although they have no minus sign. */
-  hasPlainDiscounts: boolean;
-  /** Whether prices with an empty amount are part of the total. */
-  hasOptions: boolean;
 }
 
 /** For example "(단위: 천원)" or "금액(만원)". */
@@ -63,7 +55,7 @@ export function priceUnitOf(lines: Lines): number {
   return WON_FACTORS[WON_UNIT.exec(lines.slice(0, 10).flat().join('\n'))?.[1] ?? ''] ?? 1;
 }
 
-/** Doesn't know yet which rows are sums, see `createSumMarker`. */
+/** Doesn't know yet which rows are sums, see `markSums`. */
 export function readRows(lines: Lines, columns: Columns): CopiedRow[] {
   const factor = priceUnitOf(lines);
   const hasLossRate = lines.some((line) => line.some((text) => /^(?:할증|로스)[율률]?(?:\s*\(|$)/.test(text.trim())));
@@ -149,65 +141,78 @@ function chargedNumbers(q: string, p: string, amount: string, hasLossRate: boole
 }
 
 /**
- * Returns a function that finds the sums for each reading. A row is an item unless its name and the other amounts show that it
- * is something else.
+ * Finds the sums and discounts by their amounts. Names only decide if the amounts don't prove it, for example if a total is
+ * different from the sum of the items. `hasTitles` means that the titles of sections can have the sum of the items below them,
+ * even in a list without quantities. Only a copied total proves that.
  */
-export function createSumMarker(rows: readonly CopiedRow[]): (reading: Reading) => CopiedRow[] {
+export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): CopiedRow[] {
   const amounts = rows.map(({ kind, item }) => (kind === 'item' && estimateLineAmount(item)) || 0);
-  const named = rows.map(({ item: { d } }) => isSumName(d) || isTaxName(d));
-  const noItems = rows.map(({ item: { d } }, index) => named[index] || isPaymentName(d));
+  const hasSumName = rows.map(({ item: { d } }) => isSumName(d));
+  const isNoItem = rows.map(({ item: { d } }, index) => hasSumName[index] || isTaxName(d) || isPaymentName(d));
   const hasQuantities = rows.some(({ item }) => !['', '1'].includes(item.q));
-  /** The amounts between each row and the next sum. */
-  const amountsBelow = rows.map((_, index) => {
-    const nextSum = named.indexOf(true, index + 1);
-    return amounts.slice(index + 1, nextSum < 0 ? undefined : nextSum).filter(Boolean);
+  const charged = rows.map(({ item, isLumpSum, hasEmptyAmount }, index) => {
+    const amount = isNoItem[index] || hasEmptyAmount ? 0 : (amounts[index] ?? 0);
+    return isLumpSum && isDiscountName(item.d) ? -Math.abs(amount) : amount;
   });
-  return (reading) => {
-    const above: number[] = [];
-    let sectionStart = 0;
-    // The items of a section can't be titles, although some are the sum of the next ones by chance.
-    let restOfSection = 0;
-    let hasTotal = false;
-    return rows.map((row, index) => {
-      const { item, isLumpSum } = row;
-      const amount = amounts[index] ?? 0;
-      const isNoItem = noItems[index];
-      if (!amount) return row.kind === 'item' && isNoItem ? { ...row, kind: 'sum' } : row;
-      if (row.hasEmptyAmount && !reading.hasOptions && !named[index]) return { ...row, kind: 'sum' };
-      const sum = above.reduce((before, other) => before + other, 0);
-      const isDiscount = reading.hasPlainDiscounts
-        ? ['', '1'].includes(item.q) && canBeDiscountName(item.d)
-        : isLumpSum && isDiscountName(item.d);
-      if (isDiscount && !isNoItem && amount > 0 && amount < sum * 0.8) {
-        above.push(-amount);
-        return { ...row, item: { ...item, p: `-${item.p}` }, isSignAdded: true };
-      }
-      const canBeTitle = reading.titles === 'all' || (reading.titles === 'clear' && hasQuantities);
-      // Two lump sums can be equal by chance.
-      const least = reading.titles === 'all' || rows[index + 1]?.item.q ? 1 : 2;
-      const isTitle = canBeTitle && isLumpSum && isSumOfNext(amount, amountsBelow[index] ?? [], least);
-      if (isTitle && restOfSection <= 1 && !isNoItem) {
-        restOfSection = amount;
-        return { ...row, item: { ...item, q: '', u: '', p: '' }, titleSum: amount };
-      }
-      const isLast = !amounts.some((other, place) => place > index && other && !noItems[place]);
-      const isPossibleTotal =
-        canBeTotalName(item.d) && isLast && above.length > 1 && isRounded(amount, [sum, sum * 1.1]);
-      const section = above.slice(sectionStart).reduce((before, other) => before + other, 0);
-      // In a list of such sums without their items, two can be equal by chance.
-      const isInList = canBeSectionSumName(rows[index - 1]?.item.d ?? '');
-      const isSectionSum =
-        isLumpSum && canBeSectionSumName(item.d) && !isInList && isRounded(amount, [section, section * 1.1]);
-      const isBelowTotal = hasTotal && amount > 0 && !named.includes(true, index);
-      if (isNoItem || isPossibleTotal || isSectionSum || isBelowTotal) {
-        if (isSumName(item.d)) hasTotal = !isSubtotalName(item.d) && isRounded(amount, [sum, sum * 1.1]);
-        restOfSection = 0;
-        sectionStart = above.length;
-        return { ...row, kind: 'sum' };
-      }
-      above.push(amount);
-      restOfSection -= amount;
-      return row;
-    });
-  };
+  const above: number[] = [];
+  let sectionStart = 0;
+  // The items of a section can't be titles or sums, although some are the sum of others by chance.
+  let restOfSection = 0;
+  let hasTotal = false;
+
+  return rows.map((row, index) => {
+    const { item, isLumpSum } = row;
+    const amount = amounts[index] ?? 0;
+    if (!amount) return row.kind === 'item' && isNoItem[index] ? { ...row, kind: 'sum' } : row;
+    const end = hasSumName.findIndex((isSum, place) => isSum && place > index && amounts[place]);
+    const next = charged.slice(index + 1, end < 0 ? undefined : end).filter(Boolean);
+    const section = above.slice(sectionStart);
+    const [sum, sectionSum] = [addUp(above), addUp(section)];
+    const isInTotal = (signed: number) => isTotalOf(amounts[end] ?? 0, [sum, sectionSum], signed, next);
+    if (row.hasEmptyAmount && isInTotal(0)) return { ...row, kind: 'sum' };
+
+    const hasDiscountName = isDiscountName(item.d);
+    // The first item of a section can be as large as everything above it.
+    const isUnclear = section.length > 0 && isInTotal(0);
+    const isAdded = restOfSection > 1 || (!isUnclear && isInTotal(amount));
+    const canBeSum = isLumpSum && !isAdded && !isNoItem[index] && !hasDiscountName;
+    // Two lump sums can be equal by chance.
+    const least = hasTitles || rows[index + 1]?.item.q ? 1 : 2;
+    if (canBeSum && (hasTitles || hasQuantities) && isSumOfNext(amount, next, least)) {
+      restOfSection = amount;
+      return { ...row, item: { ...item, q: '', u: '', p: '' }, titleSum: amount };
+    }
+    const isSumOf = (items: readonly number[], itemSum: number) =>
+      items.length >= (canBeSectionSumName(item.d) ? 1 : 2) && isRounded(amount, withAndWithoutVat(itemSum));
+    const isSumOfAbove = (isNoItem[index] || canBeSum) && (isSumOf(above, sum) || isSumOf(section, sectionSum));
+    const isTax = isLumpSum && mentionsVat(withoutRemarks(item.d)) && isRounded(amount, [sum / 10, sum / 11]);
+    const isSum = isNoItem[index] || isSumOfAbove || isTax;
+    const isSubtracted = !isUnclear && isInTotal(-amount);
+    const isDiscount = isLumpSum ? hasDiscountName || isSubtracted : hasDiscountName && isSubtracted;
+    if (isDiscount && !isAdded && !isSum && amount > 0 && amount < sum) {
+      above.push(-amount);
+      return { ...row, item: { ...item, p: `-${item.p}` }, isSignAdded: true };
+    }
+    const isBelowTotal = hasTotal && amount > 0 && end < 0;
+    if (isSum || isBelowTotal) {
+      if (hasSumName[index]) hasTotal = !isSubtotalName(item.d) && isRounded(amount, withAndWithoutVat(sum));
+      restOfSection = 0;
+      sectionStart = above.length;
+      return { ...row, kind: 'sum', isSumOfAbove };
+    }
+    above.push(amount);
+    restOfSection -= amount;
+    return row;
+  });
 }
+
+/** The total can be that of the section or of all items, so there are two sums above. The next amounts can be discounts. */
+function isTotalOf(total: number, above: readonly number[], amount: number, next: readonly number[]): boolean {
+  const rests = [addUp(next), -addUp(next.map(Math.abs))];
+  const sums = above.flatMap((sum) => rests.flatMap((rest) => withAndWithoutVat(sum + amount + rest)));
+  return total > 0 && sums.some((sum) => Math.abs(sum - total) <= 1);
+}
+
+const withAndWithoutVat = (amount: number): number[] => [amount, amount * 1.1];
+
+const addUp = (amounts: readonly number[]): number => amounts.reduce((sum, amount) => sum + amount, 0);

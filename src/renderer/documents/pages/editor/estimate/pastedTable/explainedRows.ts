@@ -99,8 +99,10 @@ function explainItem({ item, titleSum }: CopiedRow, hasTaxes: boolean, priceUnit
   };
   return ({ text, number, heading }: Cell): boolean => {
     if (number !== null) return explainNumber(number, heading);
+    const plain = text.replace(/[\s,]/g, '');
     if (unit && text === unit) unit = '';
-    else if (u && text.replace(/[\s,]/g, '') === (q + u).replace(/\s/g, '')) numbers.delete('quantity');
+    // `exactNumber` doesn't read three decimals, because they can be thousands in a price.
+    else if (plain === q || plain === (q + u).replace(/\s/g, '')) numbers.delete('quantity');
     else if (!PERCENTAGE.test(text) && `${name} `.startsWith(`${text} `)) name = name.slice(text.length).trim();
     else return false;
     return true;

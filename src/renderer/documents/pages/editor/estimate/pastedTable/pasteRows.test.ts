@@ -90,12 +90,26 @@ test.each([
   ['d', '철거|80만\n도배|120만원'],
   ['d', '(단위: 만원)||\n품목|수량|단가\n도배|60|6.62\n장판|42|10'],
   ['p', '80만\n120만원'],
-] as const)('lists no converted amounts as left out, pasted into "%s": %s', (field, lines) => {
+  ['d', '타일|12.345|10,000|123,450\n마루|1,234.500|10,000|12,345,000'],
+  ['q', '12.345\n1,234.500'],
+] as const)('lists no converted numbers as left out, pasted into "%s": %s', (field, lines) => {
   const table = readPastedTable(
     lines.split('\n').map((line) => line.split('|')),
     field,
   );
   expect(table.unexplained.flat()).toEqual([]);
+});
+
+test.each([
+  '원목마루 3,200,000원\n\n총 금액은 450만원입니다\n목공은 300만원 입니다',
+  '부가세 포함 견적입니다\n소파 220만원\n할인 10만원\n합계 210만원',
+  '[김반장] [오후 3:12] 타일공 560,000원\n블라인드 165,000원 x 4개',
+  '1,200,000원\n450,000원',
+])('pastes the lines of a message as names without prices: %s', (text) => {
+  const lines = text.split('\n').map((line) => [line]);
+  const table = readPastedTable(lines, 'd');
+  const items = pasteAtOnce(createEstimateData(), { row: 0, field: 'd' }, table)?.items;
+  expect(items).toEqual(text.split(/\n+/).map((line) => row(line, '', '', '')));
 });
 
 test('leaves out a copied total beside the name of a total', () => {
@@ -131,7 +145,7 @@ test.each<[string, EstimateItemField, string, boolean]>([
   ['names and sizes', 'd', '도배|실크\n바닥|강마루', true],
   ['units', 'u', 'ea\nm', true],
   ['a total without its amount', 'd', '도배|실크\n합계|', false],
-  ['an amount in a name', 'd', '도배\n철거 150만원 정도', false],
+  ['an amount in a name', 'd', '도배\n철거 150만원 정도', true],
   ['a clear table', 'd', '도배|60|㎡|9,000|540,000', false],
   ['a quantity', 'd', '의자|2개\n소파|1개', false],
   ['a discount in percent', 'd', '소파|\n할인|10%', false],
@@ -238,6 +252,7 @@ test.each([
   ['구분|1차 견적|2차 견적\n도배|1,200,000|1,500,000', '?', '1차 견적 1,200,000', '2차 견적 1,500,000'],
   ['품명|수량|재료비|노무비|합계\n도배|10|20,000|30,000|500,000', '합계 500,000'],
   ['공종|재료비|노무비|계\n도배|500,000|700,000|1,200,000', '계 1,200,000', '재료비 500,000'],
+  ['품목|수량|정가|판매가\n1. 거실|||\n의자|4|200,000|150,000', '?', '판매가 × 600,000', '정가 × 800,000'],
   ['품목|수량|정가|판매가\n의자|4|200,000|150,000', '?', '판매가 × 600,000', '정가 × 800,000'],
   ['품목|판매가|원가\n의자|220,000|200,000', '?', '판매가 220,000', '원가 200,000'],
   ['품목|수량|가격\n의자|4|200,000', '가격 × 800,000', '가격 200,000'],
@@ -251,7 +266,7 @@ test.each([
     const { rows } = (index > 0 && table.withSource?.(source)) || table;
     const items = rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []));
     expect(
-      items.every(({ p }) => p),
+      items.every(({ d, p }) => p || /^\d\. /.test(d)),
       'no heading is an item',
     ).toBe(true);
     const sum = sumOf(items);

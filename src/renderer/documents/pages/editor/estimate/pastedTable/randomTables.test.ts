@@ -156,7 +156,11 @@ function randomTable(seed: number): Table {
   }
   if (chance(0.3)) addLumpSum(pick('이윤', '일반관리비', 'Contingency'), Math.round(table.sum * pick(0.03, 0.1)));
   if (chance(0.2)) addLumpSum(pick('설치', 'Montage', '가구'), step * Math.ceil(random() * 40));
-  if (chance(0.2)) addLumpSum(pick('할인', 'Discount'), -step);
+  const discount = chance(0.2) && step < table.sum / 2 ? step : 0;
+  if (discount) {
+    addSum(pick('할인', 'Discount'), pick(-discount, discount));
+    table.sum -= discount;
+  }
   if (includesVat) {
     const isMarkedTotal = !vatInHeader || chance(0.5);
     if (chance(0.5)) addSum(pick('합계', 'Grand total') + (isMarkedTotal ? ' (VAT 포함)' : ''), table.sum);

@@ -25,7 +25,7 @@ import { FIELD_FORMATS, kindOfField, plainAmount, readPrice } from '../fieldText
 import { type AmountSource, addSumColumn } from './amountSources.ts';
 import { type Columns, findColumns, type Heading, headingOf } from './copiedColumns.ts';
 import { exactNumber, isNumber, isSumOfNext, type Lines } from './copiedNumbers.ts';
-import { type CopiedRow, createSumMarker, type Reading, readRows } from './copiedRows.ts';
+import { type CopiedRow, markSums, readRows } from './copiedRows.ts';
 import { type Explanation, explainRows } from './explainedRows.ts';
 import { isSumName } from './sumNames.ts';
 import { findVatInPrices, type VatInPrices } from './vatInPrices.ts';
@@ -56,19 +56,6 @@ const NOTHING = {
   difference: Infinity,
 };
 
-const USUAL: Reading = { titles: 'clear', hasPlainDiscounts: false, hasOptions: true };
-/** The other ones are only used if they lead to the copied total. */
-const READINGS: readonly Reading[] = [
-  USUAL,
-  { ...USUAL, titles: 'none' },
-  { ...USUAL, titles: 'all' },
-  { ...USUAL, hasPlainDiscounts: true },
-  { ...USUAL, hasOptions: false },
-];
-/** For example "Discount 10%" or "Painting 1,500,000 won extra". */
-const AMOUNT_IN_NAME =
-  /\d\s*[%％]|\d[\d,.]*\s*[천백만억]*\s*(?:원|won)|\d\s*[만억]|\d{1,3},\d{3}|\d{5}|[천만]\s*원|[$€¥£]|usd|달러/i;
-
 /** `field` is the one where the user pastes, and `names` are those of the rows there. */
 export function readPastedTable(pasted: Lines, field: EstimateItemField, names: readonly string[] = []): PastedTable {
   // Whole sheets are copied with hundreds of empty rows, which would fill the estimate.
@@ -76,7 +63,8 @@ export function readPastedTable(pasted: Lines, field: EstimateItemField, names: 
   const copied = pasted.slice(0, end);
   const width = copied.reduce((most, { length }) => Math.max(most, length), 0);
   const isTable = field === 'd' && width > 1;
-  const filled = isTable ? copied.filter((line) => line.some((text) => text.trim())) : copied;
+  // In other columns, an empty cell keeps the prices beside their rows.
+  const filled = field === 'd' ? copied.filter((line) => line.some((text) => text.trim())) : copied;
   const lines = filled
     .slice(0, LINES_MAX)
     .map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
@@ -95,9 +83,9 @@ function readItems(copied: Lines, skippedLines: number, source: AmountSource | n
   const isSum = source !== null && source.columns.length > 1;
   const lines = isSum ? addSumColumn(copied, source.columns) : copied;
   const columns = findColumns(lines, isSum ? { ...source, columns: [copied[0]?.length ?? 0] } : source);
-  const markSums = createSumMarker(readRows(lines, columns));
-  const tables = READINGS.map((reading) => {
-    const rows = markSums(reading);
+  const copiedRows = readRows(lines, columns);
+  const tables = [false, true].map((hasTitles) => {
+    const rows = markSums(copiedRows, hasTitles);
     return { rows, ...explainRows(rows, columns.sources) };
   });
   const least = Math.min(...tables.map(({ difference }) => difference));
@@ -115,8 +103,7 @@ function readItems(copied: Lines, skippedLines: number, source: AmountSource | n
 }
 
 function hasOnlyNames({ rows, unexplained }: Pick<PastedTable, 'rows' | 'unexplained'>): boolean {
-  const isName = ({ kind, item: { d, q, p } }: CopiedRow) =>
-    kind === 'item' && q === '' && p === '' && !AMOUNT_IN_NAME.test(d);
+  const isName = ({ kind, item: { q, p } }: CopiedRow) => kind === 'item' && q === '' && p === '';
   return rows.every(isName) && unexplained.flat().length === 0;
 }
 
@@ -144,7 +131,6 @@ const FIELD_HEADINGS: Readonly<Record<EstimateItemField, Heading>> = {
   u: 'unit',
   p: 'price',
 };
-const TEXT_MAX = { d: ESTIMATE_DESCRIPTION_MAX, u: ESTIMATE_UNIT_MAX };
 
 /** Reads cells in the order of the estimate, beginning at one field, for example a column of prices. */
 function readFields(lines: Lines, { start, names, skippedLines }: PastedFields): PastedTable {
@@ -178,7 +164,9 @@ function readFields(lines: Lines, { start, names, skippedLines }: PastedFields):
     return { cells, kind: isSum ? 'sum' : 'item', item, isLumpSum: false };
   });
   const isExplained = (text: string, field: EstimateItemField | undefined, item: EstimateItem) => {
-    if (field === 'd' || field === 'u') return text.trim().length <= TEXT_MAX[field] && !isNumber(text);
+    if (field === 'd') return text.trim().length <= ESTIMATE_DESCRIPTION_MAX;
+    if (field === 'u') return text.trim().length <= ESTIMATE_UNIT_MAX && !isNumber(text);
+    if (field === 'q' && text.replace(/[\s,]/g, '') === item.q) return true;
     return exactNumber(plainAmount(text)) === (field ? Number(item[field]) : estimateLineAmount(item));
   };
   // A heading such as "단가(만원)" changes the meaning of the numbers below it.

@@ -2,7 +2,6 @@
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { exactNumber, isRounded } from './copiedNumbers.ts';
 import type { CopiedRow } from './copiedRows.ts';
-import { isTaxName } from './sumNames.ts';
 import { excludesVat, includesVat, mentionsVat } from './vatRemarks.ts';
 
 export interface VatInPrices {
@@ -25,9 +24,8 @@ export function findVatInPrices(rows: readonly CopiedRow[]): VatInPrices | null 
         isWanted(cells.join('\n')) &&
         [...cells.map(exactNumber), estimateLineAmount(item)].some((number) => isRounded(number ?? 0, [amount])),
     );
-  const isTax = (text: string) => text.split('\n').some(isTaxName);
   const isWithout =
-    hasSum(sum / 10, isTax) || hasSum(sum * 1.1, (text) => !excludesVat(text)) || hasSum(sum, excludesVat);
-  const isWith = hasSum(sum / 11, isTax) || hasSum(sum, includesVat);
+    hasSum(sum / 10, mentionsVat) || hasSum(sum * 1.1, (text) => !excludesVat(text)) || hasSum(sum, excludesVat);
+  const isWith = hasSum(sum / 11, mentionsVat) || hasSum(sum, includesVat);
   return { isIncluded: isWithout ? false : isWith || null, remarks };
 }
