@@ -4,11 +4,12 @@ import { useStore } from 'zustand';
 import type { ProjectRecord } from '../../../shared/board/records.ts';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import type { InspectedLinkInvite, LinkInviteTarget } from '../../../shared/channels/linkInvite.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
+import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { useIsMounted } from '../../platform/useIsMounted.ts';
-import { projects, syncSupabaseProjects, teams } from '../../project/index.ts';
+import type { Invitation } from '../../project/access/invitations.ts';
+import { invitations, projects, syncSupabaseProjects, teams } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
 import { accountOfCommand } from '../../project/teams/teamCommands.ts';
 import { addToast, Button, Dialog, SkeletonRows } from '../../ui/index.ts';
@@ -40,6 +41,7 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
   const isShown = useIsMounted();
   // The link may have started the program, which then still loads the projects.
   const { projects: folders, isComplete, isOffline } = useStore(projects.store);
+  const inbox = useStore(invitations.inbox);
   const close = () => void closeOpenedLink(token);
 
   const inspect = useCallback(async () => {
@@ -49,10 +51,20 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
   }, [token]);
   useEffect(() => void inspect(), [inspect]);
 
+  const opened = reading && 'invite' in reading ? reading.invite : null;
+  const isUsed = opened !== null && opened.status !== 'pending' && opened.isForThisAccount;
+  const isJoined = isUsed && opened.status === 'accepted' && hasAccess(folders, opened.target);
+  // People who have left and are invited again may still open the link of the earlier invitation.
+  const next = isUsed && !isJoined ? inbox.invitations.find((received) => isFor(received, opened.target)) : undefined;
+  const invite = opened && next ? withNext(opened, next) : opened;
+
   async function accept(): Promise<void> {
     setBusy(true);
     const { hash } = location;
-    const answer = await invokeMain('link-invite:accept', { ...accountOfCommand(), token });
+    const answer =
+      opened && next
+        ? await acceptReceived(next, opened.target)
+        : await invokeMain('link-invite:accept', { ...accountOfCommand(), token });
     if (answer.success) {
       const { target } = answer;
       await Promise.allSettled([teams.read(), syncSupabaseProjects()]);
@@ -70,12 +82,13 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
     if (!UNANSWERED.includes(answer.error)) void inspect();
   }
 
-  const invite = reading && 'invite' in reading ? reading.invite : null;
   const textOf = (code: string) =>
     commonFailureTextOr(codedError(code), t(refusalTextOf(code), { owner: invite?.invitedBy }));
   const isOpen = invite?.status === 'pending' && invite.isForThisAccount;
-  const isJoined = invite?.status === 'accepted' && invite.isForThisAccount && hasAccess(folders, invite.target);
-  const hasLeft = invite?.status === 'accepted' && invite.isForThisAccount && !isJoined && isComplete && !isOffline;
+  // While an invitation is being accepted, it is no longer listed, and the projects of the team are not listed yet.
+  const isListing = !isComplete || inbox.status === 'loading' || isBusy;
+  const isUndecided = isUsed && !isJoined && !next && !isOffline && isListing;
+  const hasLeft = isUsed && opened.status === 'accepted' && !isJoined && !isOffline;
   const canRetry = reading && 'error' in reading && reading.error !== 'link_invite_not_found';
   return (
     <Dialog
@@ -91,7 +104,7 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
             </Button>
           )}
           {isJoined && (
-            <Button variant="primary" onClick={() => void closeOpenedLink(token).then(() => openTarget(invite.target))}>
+            <Button variant="primary" onClick={() => void closeOpenedLink(token).then(() => openTarget(opened.target))}>
               {t('common:boardList.open')}
             </Button>
           )}
@@ -110,7 +123,11 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
     >
       {/* Keep the initial focus off the close button, because its tooltip would cover the text. */}
       <span tabIndex={-1} data-autofocus />
-      {reading ? <Explanation reading={reading} user={user} hasLeft={hasLeft} /> : <SkeletonRows count={1} />}
+      {reading && !isUndecided ? (
+        <Explanation reading={invite ? { invite } : reading} user={user} hasLeft={hasLeft} />
+      ) : (
+        <SkeletonRows count={1} />
+      )}
       {/* Otherwise, the text above already contains the reason. */}
       {refusal && isOpen && <p role="alert">{textOf(refusal)}</p>}
     </Dialog>
@@ -127,6 +144,26 @@ function hasAccess(folders: readonly ProjectRecord[], target: LinkInviteTarget):
   return target.targetKind === 'board'
     ? findBoard(folders, target.boardId) !== null
     : folders.some(({ organizationId }) => organizationId === target.organizationId);
+}
+
+function isFor({ kind, boardId, organizationId, expiresAt }: Invitation, target: LinkInviteTarget): boolean {
+  if (expiresAt !== null && Date.parse(expiresAt) <= Date.now()) return false;
+  return target.targetKind === 'board'
+    ? boardId === target.boardId
+    : kind === 'team' && organizationId === target.organizationId;
+}
+
+function withNext(invite: InspectedLinkInvite, { owner, expiresAt }: Invitation): InspectedLinkInvite {
+  return { ...invite, status: 'pending', invitedBy: owner.name, expiresAt: expiresAt ?? invite.expiresAt };
+}
+
+async function acceptReceived(invitation: Invitation, target: LinkInviteTarget) {
+  try {
+    const answer = await invitations.respond(invitation, true);
+    return answer === 'accepted' ? ({ success: true, target } as const) : ({ success: false, error: answer } as const);
+  } catch (error) {
+    return { success: false, error: codeOf(error) ?? messageOf(error) } as const;
+  }
 }
 
 function refusalTextOf(code: string) {
