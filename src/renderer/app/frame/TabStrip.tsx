@@ -10,9 +10,10 @@ import styles from './TabStrip.module.css';
 export function TabStrip() {
   const { t } = useTranslation();
   const { tabs } = useTopBarTabs();
+  const current = tabs.find((tab) => tab.current);
   // Only one tab is in the tab order. The arrow keys reach the others.
-  const entrance = tabs.find(({ current }) => current) ?? tabs[0];
-  const strip = useCurrentInSight(entrance?.id);
+  const entrance = current ?? tabs[0];
+  const strip = useCurrentInSight(current?.id);
   return (
     <div
       ref={strip}
