@@ -20,6 +20,19 @@ test.each([
     ],
   ],
   ['Tiles\t2027-02-22\t2027-02-22\r\n', [[[{ name: 'Old Tiles', start: '2027-02-22', days: 1 }]]]],
+  [
+    'Tiles\t2027-03-02\t2027-03-06\t5일\nPaint\t7\t2027-03-08\t2027-03-12\tKitchen\nDoors\t2027-03-15\t3\tKitchen\nLamps\t2027-03-18\t\t2 days',
+    [
+      [
+        [
+          { name: 'Old Tiles', start: '2027-03-02', days: 5 },
+          { name: 'Paint Kitchen', start: '2027-03-08', days: 5 },
+          { name: 'Doors Kitchen', start: '2027-03-15', days: 3 },
+          { name: 'Lamps', start: '2027-03-18', days: 2 },
+        ],
+      ],
+    ],
+  ],
   ['Tiles\n', []],
 ])('adds a task for each pasted line, and leaves a single name to the browser', async (pasted, expected) => {
   const onAdd = vi.fn();

@@ -26,6 +26,8 @@ interface QuickAddProps {
 }
 
 const MAX_NAME_LENGTH = 200;
+/** A cell such as "5", "5일" or "5 days". */
+const DAYS = /^[1-9]\d{0,2} ?(일|d|days?)?$/i;
 
 /** Adds a task with only a name, or one of the common trades. */
 export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: QuickAddProps) {
@@ -87,11 +89,21 @@ function readTasks(text: string): QuickTask[] {
   });
 }
 
-/** Reads a copied row with a name, the first day and perhaps the last day. Returns null for all other rows. */
+/**
+ * Reads a copied row with a name, the first day, and perhaps the last day or the number of days. Other cells are added to the
+ * name. Returns null for rows without dates.
+ */
 function readDatedTask(line: string): QuickTask | null {
-  const [name = '', ...dates] = line.trim().split('\t');
-  const [start, end] = dates.map((text) => readDateKey(text.trim()));
-  const areDates = start && (end === undefined || (end && end >= start));
-  if (!name.trim() || !areDates || dates.length > 2) return null;
-  return { name: name.trim().slice(0, MAX_NAME_LENGTH), start, ...(end && { days: daysBetween(start, end) + 1 }) };
+  const [name = '', ...cells] = line
+    .trim()
+    .split('\t')
+    .map((cell) => cell.trim());
+  const length = cells.findIndex((cell) => DAYS.test(cell));
+  const [first = '', last = '', ...others] = cells.filter((_, index) => index !== length);
+  const start = readDateKey(first);
+  const end = readDateKey(last);
+  if (!name || !start || (end && end < start)) return null;
+  const days = end ? daysBetween(start, end) + 1 : Number.parseInt(cells[length] ?? '', 10);
+  const fullName = [name, !end && last, ...others].filter(Boolean).join(' ');
+  return { name: fullName.slice(0, MAX_NAME_LENGTH), start, ...(days && { days }) };
 }
