@@ -171,8 +171,10 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     return isMoved ? documentId : null;
   }
 
-  async function load(doc: Doc): Promise<void> {
+  async function load(doc: Doc, lookingForHolder?: Promise<unknown>): Promise<void> {
     const answer = await kind.read(doc.id);
+    // Until then, the document would look editable, and letters typed while somebody else has the lease would be lost.
+    await lookingForHolder;
     // If a save is on its way, this answer may already be outdated.
     if (open !== doc || doc.saving) return;
     if (answer.success) {
@@ -193,16 +195,24 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     show(doc, { detailLoading: false, detailError });
   }
 
-  function receive(doc: Doc, { revision, title, content }: StoredDocument<Content>): void {
+  /** Returns true if the user has to choose between this version of the server and the unsent changes. */
+  function isConflicting(doc: Doc, { revision, content }: StoredDocument<Content>): boolean {
+    if (!doc.isDirty || revision === doc.revision) return false;
+    const fingerprint = kind.fingerprint(content);
+    const isSame = doc.content !== null && fingerprint === kind.fingerprint(doc.content);
+    return !isSame && !doc.unanswered.has(fingerprint);
+  }
+
+  function receive(doc: Doc, stored: StoredDocument<Content>): void {
+    const { revision, title, content } = stored;
     doc.storedTitle = title;
+    if (isConflicting(doc, stored)) {
+      showConflict(doc, kind.errors.conflict);
+      return;
+    }
     const isNew = revision !== doc.revision;
     if (doc.isDirty) {
-      const fingerprint = kind.fingerprint(content);
-      doc.isDirty = doc.content === null || fingerprint !== kind.fingerprint(doc.content);
-      if (doc.isDirty && isNew && !doc.unanswered.has(fingerprint)) {
-        showConflict(doc, kind.errors.conflict);
-        return;
-      }
+      doc.isDirty = doc.content === null || kind.fingerprint(content) !== kind.fingerprint(doc.content);
       if (!hasUnsentChanges(doc)) void removeDraft(doc);
     } else if (isNew) {
       doc.content = content;
@@ -293,6 +303,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       const sent = await save(doc);
       clearTimeout(doc.retry);
       await lease.release(doc);
+      // The lease of the other person or computer will end, but the user has to choose anyway if they have saved changes.
+      const stored = doc.conflict === kind.errors.locked ? await kind.read(id) : null;
+      if (stored?.success && isConflicting(doc, stored.document)) doc.conflict = kind.errors.conflict;
       const reason = !sent.success && sent.error === kind.errors.tooLarge ? sent.error : doc.conflict;
       // Try again later if somebody else is editing, or if the document is deleted: it can be restored.
       if (reason && ![kind.errors.locked, ...kind.errors.final].includes(reason)) {
@@ -477,7 +490,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       if (hasUnsentChanges(doc)) await writeDraft(doc);
       // Without a connection, `load` fails only after several retries. The user can already continue with the draft.
       if (doc.isDirty) show(doc, { detailLoading: false, unsentTitle: doc.title });
-      if (open === doc) await Promise.all([load(doc), lease.lookForHolder(doc)]);
+      if (open === doc) await load(doc, lease.lookForHolder(doc));
     },
 
     closeDocument,

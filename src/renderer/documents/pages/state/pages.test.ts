@@ -127,6 +127,22 @@ test('takes the lease with the first edit, and shows a reader what the editor sa
   expect(owner.detail.blocks()).toEqual(text('from the reader'));
 });
 
+test('shows a page only when it is known whether a colleague is editing it', async () => {
+  const server = createServer();
+  const [owner, reader] = [server.openWindow('a1'), server.openWindow('b1')];
+  await owner.detail.openPage('p');
+  owner.detail.change(() => text('new'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  server.leaseStatusMs = 3_000;
+  const shown: string[] = [];
+  reader.store.subscribe(({ selectedPageId, detailLoading, editLeaseStatus }) => {
+    if (selectedPageId && !detailLoading) shown.push(editLeaseStatus);
+  });
+  void reader.detail.openPage('p');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(new Set(shown)).toEqual(new Set(['locked']));
+});
+
 test("unlocks a page only when it shows the colleague's last words", async () => {
   const server = createServer();
   const [owner, reader] = [server.openWindow('a1'), server.openWindow('b1')];
@@ -564,6 +580,11 @@ test('sends a page that was closed offline, unless it is open in another window 
   expect(other.detail.hasDraftConflict('p')).toBe(true);
   expect([server.page.content, server.holder, server.draftsOf('a').length]).toEqual([text('theirs'), null, 1]);
   expect([await other.detail.sendDraft('p'), other.detail.hasDraftConflict('p')]).toEqual([false, true]);
+  // While the other person is still editing, the server only reports the lease.
+  server.holder = 'b1';
+  const late = server.openWindow('a3');
+  expect([await late.detail.sendDraft('p'), late.detail.hasDraftConflict('p')]).toEqual([false, true]);
+  server.holder = null;
 
   // The user decides in the first window, and goes on writing there.
   await first.detail.openPage('p');

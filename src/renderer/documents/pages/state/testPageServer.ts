@@ -30,6 +30,8 @@ export function createPageServer() {
     delayMs: 0,
     /** How long the content of a page is on its way. */
     readMs: 0,
+    /** How long the answer about the lease is on its way. */
+    leaseStatusMs: 0,
     /** How long it takes before and after a draft is read from the disk. */
     draftReadMs: [0, 0] as [before: number, after: number],
   };
@@ -77,7 +79,8 @@ export function createPageServer() {
       if (server.delayMs) await new Promise((resolve) => setTimeout(resolve, server.delayMs));
       if (next === 'lose-request' || server.isOffline || connection.isOffline) throw new Error('offline');
       const answered = answer(channel, sent, me);
-      if (channel === 'pages:get' && server.readMs) await new Promise((resolve) => setTimeout(resolve, server.readMs));
+      const answerMs = { 'pages:get': server.readMs, 'pages:edit-status': server.leaseStatusMs }[channel];
+      if (answerMs) await new Promise((resolve) => setTimeout(resolve, answerMs));
       if (next === 'lose-answer') throw new Error('offline');
       return answered;
     };
