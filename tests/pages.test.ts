@@ -173,6 +173,9 @@ test('lets a member read a page while its owner edits it, and edit it afterwards
   await jun.getByText('저장됨').waitFor();
   await button(jun, '편집 마치기').click();
   const address = await jun.evaluate(() => location.hash);
+  await jun.reload();
+  await words(jun).waitFor(PATIENCE);
+  await jun.setViewportSize({ width: 1400, height: 300 });
 
   await mina.evaluate((hash) => {
     location.hash = hash;
@@ -181,9 +184,13 @@ test('lets a member read a page while its owner edits it, and edit it afterwards
   await mina.keyboard.type('바닥은 오크');
   await words(jun).getByText('바닥은 오크').waitFor(PATIENCE);
   await jun.getByText('미나 님이 편집하고 있어요').waitFor();
+  const title = jun.getByLabel('페이지 제목');
+  expect(await title.evaluate((field) => field.closest('main')?.scrollTop), 'the notice leaves the title in view').toBe(
+    0,
+  );
+  await jun.setViewportSize({ width: 1400, height: 900 });
   await button(mina, '편집 마치기').click();
-  await button(jun, '편집').click(PATIENCE);
-  await words(jun).click();
+  await words(jun).and(jun.locator('[contenteditable=true]')).click(PATIENCE);
   await jun.keyboard.press('End');
   await jun.keyboard.type(', 벽은 석회');
   await words(mina).getByText('바닥은 오크, 벽은 석회').waitFor(PATIENCE);
