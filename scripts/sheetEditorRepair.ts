@@ -7,6 +7,22 @@ const EDITOR = resolve(import.meta.dirname, '../src/renderer/documents/sheets/ed
 /** The faulty code, and what replaces it. */
 type Changes = readonly (readonly [faulty: RegExp, correct: string])[];
 
+/**
+ * The header of a row or column means only that one, even if its first or last cell is merged with others. Otherwise,
+ * formulas would read the wrong column.
+ */
+const CHOSEN_HEADERS: Changes = [
+  [
+    /const (\w+) = this\._skeleton\.getCellByOffset\(.*\);\n\t*if \(!\1\) return;/,
+    `$&
+    if (rangeType !== RANGE_TYPE.NORMAL) {
+      const { actualRow: row, actualColumn: column } = $1;
+      const ownCell = { startRow: row, endRow: row, startColumn: column, endColumn: column };
+      Object.assign($1, ownCell, { isMerged: false, isMergedMainCell: false });
+    }`,
+  ],
+];
+
 /** How cells are chosen for an open formula. `chosenCells.ts` replaces the code that writes them into the formula. */
 const CHOSEN_CELLS: Changes = [
   [
@@ -111,8 +127,10 @@ const FILES: readonly { name: string; imports: string; changes: Changes }[] = [
   {
     name: '@univerjs/sheets-formula-ui/lib/es/index.js',
     imports: `import { withChosenCells } from '${EDITOR}/chosenCells.ts';`,
-    changes: CHOSEN_CELLS,
+    changes: [...CHOSEN_HEADERS, ...CHOSEN_CELLS],
   },
+  // Dragging over headers.
+  { name: '@univerjs/sheets-ui/lib/es/index.js', imports: '', changes: CHOSEN_HEADERS },
   {
     name: '@univerjs/sheets-conditional-formatting-ui/lib/es/index.js',
     imports: `import { limitOf, rangeFrom, rangeWithin, ruleClipboard, withRanges } from '${EDITOR}/colorRules.ts';`,
