@@ -42,6 +42,7 @@ const EXCEPTIONS: Readonly<Record<string, readonly string[]>> = {
     'src/shared/ai/editVocabulary.ts',
     'src/shared/history/canonicalHistoryMetadata.ts',
     'src/shared/office/amounts.ts',
+    'src/shared/office/koreanNumerals.ts',
     'src/shared/office/newWorkbook.ts',
     'src/shared/office/sheetExcerpt.ts',
     'src/shared/pages/estimateFields.ts',
