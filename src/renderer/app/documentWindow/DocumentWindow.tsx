@@ -9,7 +9,7 @@ import { windowClose } from '../../platform/closing/index.ts';
 import { followOpenedDocuments } from '../../platform/pages/earlyInput.ts';
 import { usePlace } from '../../platform/pages/navigation.ts';
 import type { PageRoute } from '../../platform/pages/pageRegistry.ts';
-import { readProfileName } from '../../platform/session/accountName.ts';
+import { useProfileNameUpdates } from '../../platform/session/accountName.ts';
 import { accountOf, useSession } from '../../platform/session/session.ts';
 import { isHomeProject } from '../../project/access/homeProject.ts';
 import { followLostAccess } from '../../project/access/lostAccess.ts';
@@ -36,7 +36,8 @@ export function DocumentWindow({
   children: ReactNode;
 }) {
   // The document stays open while the session is expired, so that no edits are lost.
-  const userId = accountOf(useSession())?.id;
+  const user = accountOf(useSession());
+  const userId = user?.id;
   const { t } = useTranslation();
   const [hasRights, setRights] = useState(false);
   const [isLost, setLost] = useState(false);
@@ -45,11 +46,10 @@ export function DocumentWindow({
   useDropsOnDocuments();
   useUnusedFiles();
   useOtherPages(route, boardId);
+  // Without the profile name, review comments would be signed with the email address, which clients see in PDFs.
+  useProfileNameUpdates(user);
   useEffect(() => {
-    if (!userId) return;
-    // Without the profile name, review comments would be signed with the email address, which clients see in PDFs.
-    void readProfileName();
-    void readProjectsOnce().then(() => setRights(true));
+    if (userId) void readProjectsOnce().then(() => setRights(true));
   }, [userId]);
   useEffect(() => (hasRights ? followLostAccess(boardId, setLost) : undefined), [hasRights, boardId]);
   useEffect(() => (hasRights ? retryMissingProject(boardId) : undefined), [hasRights, boardId]);

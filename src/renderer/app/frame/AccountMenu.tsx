@@ -1,10 +1,9 @@
 import { LogOut, Settings } from 'lucide-react';
-import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import { languageSetting } from '../../platform/language.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
-import { readProfileName, useAccountName } from '../../platform/session/accountName.ts';
+import { useAccountName, useProfileNameUpdates } from '../../platform/session/accountName.ts';
 import { useOwnPicture } from '../../project/access/ownPicture.ts';
 import { useBoardTheme } from '../../ui/appearance.ts';
 import { ActionMenu, Avatar, type MenuGroup } from '../../ui/index.ts';
@@ -18,8 +17,7 @@ export function AccountMenu({ user }: { user: SessionUser }) {
   const name = useAccountName(user);
   const picture = useOwnPicture(user);
   const { choice: themeChoice, setTheme } = useBoardTheme();
-  // The top bar stays mounted, so the name is loaded only once for each account.
-  useEffect(() => void readProfileName(), []);
+  useProfileNameUpdates(user);
 
   const groups = (): MenuGroup[] => [
     {

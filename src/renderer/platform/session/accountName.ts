@@ -2,17 +2,27 @@
 import { create } from 'zustand';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { useChecksWhileVisible } from '../useChecksWhileVisible.ts';
 
+const NAME_CHECK_MS = 60_000;
 const NAME_FIELDS = ['displayName', 'display_name', 'fullName', 'full_name', 'name'] as const;
 
 /** The display name of the profile. Null until it is loaded, or if there is none. */
 const useProfileName = create<{ name: string | null }>(() => ({ name: null }));
 
-export async function readProfileName(): Promise<void> {
+/** Keeps the name up to date in this window, because the user may change it on another computer. */
+export function useProfileNameUpdates(user: SessionUser | null): void {
+  useChecksWhileVisible(() => user && readProfileName(), user, NAME_CHECK_MS);
+}
+
+async function readProfileName(): Promise<void> {
   const scope = captureAccountScope();
+  const before = useProfileName.getState().name;
   const answer = await invokeMain('auth:get-display-name').catch(() => null);
   // If the request fails, the name from the sign-in is shown.
-  if (answer?.ok && isAccountScopeCurrent(scope)) useProfileName.setState({ name: answer.displayName });
+  if (!answer?.ok || !isAccountScopeCurrent(scope)) return;
+  // The user may have saved a new name meanwhile.
+  if (useProfileName.getState().name === before) useProfileName.setState({ name: answer.displayName });
 }
 
 export async function saveProfileName(displayName: string) {
