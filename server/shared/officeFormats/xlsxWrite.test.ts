@@ -122,6 +122,8 @@ test.each([
   ['합계IFS(1)+NORM.S.DIST(1)', '합계IFS(1)+_xlfn.NORM.S.DIST(1)'],
   ['"IFS(', '"IFS('],
   ["B1!B1+1F!B1*'2 F'!C1+#REF!+2층!#REF!", "'B1'!B1+'1F'!B1*'2 F'!C1+#REF!+'2층'!#REF!"],
+  ['IF(B1/Jan!B1=#DIV/0!,SUM(Jan:Dec!B5),1)', "IF(B1/'Jan'!B1=#DIV/0!,SUM('Jan:Dec'!B5),1)"],
+  ['SUM(1F!$A$1:1F!B2,A1:1F!B2)', "SUM('1F'!$A$1:'1F'!B2,A1:'1F'!B2)"],
 ])('formula %s', (formula, written) => {
   expect(excelFormulaText(formula)).toBe(written);
 });

@@ -23,8 +23,11 @@ const PARAMETER = '_xlpm.';
 const SCOPE = /(?<![\p{L}\d_.])(LET|LAMBDA)\s*\(/giu;
 /** A name, but not the name of a sheet or of something in another sheet. */
 const NAME = /(?<![\p{L}\d_.!])[\p{L}_][\p{L}\d_.]*(?![\p{L}\d_.!])/gu;
-/** The name of a sheet without quotes, but not an error such as #REF!. */
-const SHEET_NAME = /(?<![\p{L}\d_.#\]])[\p{L}\d_.]+(?=!)/gu;
+/**
+ * The name of a sheet without quotes, or two names, as in SUM(Jan:Dec!A1). Does not match errors such as #REF! and #DIV/0!, or
+ * the cell before the colon in A1:Jan!B2.
+ */
+const SHEET_NAME = /(?<![\p{L}\d_.#\]!$]|#DIV\/)(?:(?![A-Z]{1,3}\d+:)[\p{L}\d_.]+:)?[\p{L}\d_.]+(?=!)/giu;
 const CALL = /(?<![\p{L}\d_.])[A-Za-z][A-Za-z\d.]*(?=\s*\()/gu;
 
 /**
