@@ -78,3 +78,16 @@ test('copies a table with its cells, for sheets and other programs', () => {
   setCopiedObjects({ ...place, objects: newer });
   expect(copiedObjects(written[1]?.['text/html'] ?? '')?.objects).toEqual(newer);
 });
+
+test.each([
+  ['the rows of a legend', 'legend', ['치수 목록', '거실 12.00 m²', '의자 2개'], '치수 목록\n거실 12.00 m²\n의자 2개'],
+  ['the result of a measure', 'count', ['1', '2', '의자 2개'], '의자 2개'],
+])('copies %s as text for sheets, and as an image for pages', (_case, kind, labels, text) => {
+  const written: Record<string, string>[] = [];
+  vi.stubGlobal('ClipboardItem', Object);
+  vi.stubGlobal('navigator', { clipboard: { write: async ([item]: never[]) => void (item && written.push(item)) } });
+  const parts = [{ type: 'Rect' }, ...labels.map((label) => ({ type: 'Text', text: label }))];
+  const objects = [{ type: 'Group', sornMeasure: { kind }, objects: parts }];
+  setCopiedObjects({ documentSpace: { kind: 'personal' }, documentId: 'drawing_1', objects });
+  expect(written[0]).toMatchObject({ 'text/plain': text, 'text/html': expect.stringContaining('data-slide-photos') });
+});

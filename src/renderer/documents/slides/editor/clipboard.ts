@@ -11,7 +11,7 @@ import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { type DrawingPageMeasure, normalizePageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
-import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
+import { type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { readSystemClipboard } from '../../../board/clipboard/readTransfer.ts';
 import { readTable } from '../../../board/nodes/table/tableOfNode.ts';
 import { currentAccount } from '../../../bridge/index.ts';
@@ -57,7 +57,8 @@ export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | nul
   newestMark = written;
   const { text, html: content, tag } = contentFor(next.objects);
   // Pages then paste the image of the objects instead of their texts.
-  const photos = next.objects.some(({ type }) => type === DRAWING_IMAGE_TYPE) ? ' data-slide-photos' : '';
+  const isPicture = ({ type, sornMeasure }: LooseRecord) => type === DRAWING_IMAGE_TYPE || Boolean(sornMeasure);
+  const photos = next.objects.some(isPicture) ? ' data-slide-photos' : '';
   const html = `<${tag} data-slide-objects="${written}"${photos} ${CONTENT}="${encoded(next)}">${content}</${tag}>`;
   const formats = { 'text/html': html, 'text/plain': text };
   const write = async (content: Record<string, string | Blob>) => {
@@ -88,9 +89,9 @@ export function setCopiedCells(cells: TableModel): void {
 
 /** Returns the texts and tables for other programs, and for sheets, estimates, pages and boards. */
 function contentFor(objects: readonly LooseRecord[]) {
-  const parts = objects.flatMap(({ sornTable, text }) => {
-    const table = sornTable ? readTable(sornTable) : null;
-    const words = table ? tableToText(table) : textOf(text);
+  const parts = objects.flatMap((object) => {
+    const table = object.sornTable ? readTable(object.sornTable) : null;
+    const words = table ? tableToText(table) : wordsOf(object);
     return words || table ? { words, table } : [];
   });
   const text = parts.flatMap(({ words }) => words || []).join('\n');
@@ -102,6 +103,13 @@ function contentFor(objects: readonly LooseRecord[]) {
   }
   // A text continues the line into which it is pasted.
   return { text, html: linesOf(text), tag: 'span' };
+}
+
+/** Measures are groups of shapes and labels. The last label is the result; a legend has one for each measure. */
+function wordsOf({ text, sornMeasure, objects }: LooseRecord): string {
+  if (!sornMeasure) return textOf(text);
+  const labels = listOf(objects).flatMap((part) => textOf(recordOf(part).text) || []);
+  return recordOf(sornMeasure).kind === 'legend' ? labels.join('\n') : (labels.at(-1) ?? '');
 }
 
 /** `html` is the content of the system clipboard. Returns null if something else was copied after the objects. */
