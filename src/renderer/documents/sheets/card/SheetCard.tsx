@@ -1,6 +1,6 @@
 /** The look of a sheet on a board. It doesn't load the sheet, because guests get its cells in another way. */
 import { Table2 } from 'lucide-react';
-import { type ComponentProps, type CSSProperties, useEffect, useRef } from 'react';
+import { type ComponentProps, type CSSProperties, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ExcerptCell } from '../../../../shared/office/sheetExcerpt.ts';
 import styles from './SheetCard.module.css';
@@ -22,7 +22,7 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
   const { t } = useTranslation('sheets');
   const table = useRef<HTMLTableElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: other numbers can need more space
-  useEffect(() => (table.current ? fitWidth(table.current) : undefined), [rows]);
+  useLayoutEffect(() => (table.current ? fitWidth(table.current) : undefined), [rows]);
   if (!rows) return null;
   if (rows.length === 0) return <p>{t('cardEmpty')}</p>;
   return (
@@ -59,10 +59,13 @@ const NUMBER_WITH_UNIT = /^[-₩$]?[\d,.]+\D{0,3}$/;
 /** Makes the table smaller if its numbers need more than the width of the card. */
 function fitWidth(table: HTMLTableElement): () => void {
   const card = table.parentElement as HTMLElement;
-  const observer = new ResizeObserver(() => {
+  const shrink = () => {
     table.style.zoom = '1';
     table.style.zoom = `${Math.min(1, card.clientWidth / table.offsetWidth)}`;
-  });
+  };
+  // An export can follow before the observer calls it.
+  shrink();
+  const observer = new ResizeObserver(shrink);
   observer.observe(card);
   return () => observer.disconnect();
 }
