@@ -3,6 +3,8 @@
  * passes in a page, is notified of every change, and saves it.
  */
 import { ActiveSelection, Canvas, type FabricObject, IText } from 'fabric';
+import type { Rect } from '../../../../shared/board/geometry/rects.ts';
+import type { Size } from '../../../../shared/board/model.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -68,6 +70,8 @@ export interface CanvasPorts {
   onPlanResized?: (measure: DrawingPageMeasure) => void;
   /** Undo or redo has changed the page, and maybe its scale. */
   onStep?: (step: { isScaleChanged: boolean }) => void;
+  /** Called if an object has become too large for the page, so that its end is outside. */
+  onCutOff?: () => void;
   onSelection: () => void;
   onView: () => void;
 }
@@ -367,6 +371,23 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.requestRenderAll();
   }
 
+  /**
+   * Call it after a text or table has grown, for example by a new row. PDFs don't contain what is outside of the page.
+   * `before` is the box that the object had.
+   */
+  function keepGrownOnPage(object: FabricObject, before: Rect): void {
+    if (!page || object.sornLabelOf) return;
+    const { width, height } = page;
+    object.setCoords();
+    const box = boxOf(object);
+    const isGrown = box.width > before.width + 1 || box.height > before.height + 1;
+    const fits = (size: Size) => size.width <= width && size.height <= height;
+    // The user already knows that an object is too large, and may have moved it to see its end.
+    if (!isGrown || !fits(before)) return;
+    keepOnPage(object, page);
+    if (!fits(box)) ports.onCutOff?.();
+  }
+
   /** Changes the scale of the page and updates the labels of all measures. The user has set the scale with `line`. */
   function setMeasure(measure: DrawingPageMeasure, line?: PlanLine): void {
     if (!page) return;
@@ -512,11 +533,19 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     isEndingDrag = true;
     try {
       const table = resizedTable(target, action);
-      if (table) replace(target, table);
+      if (table) {
+        // In narrower columns, texts need more lines.
+        keepGrownOnPage(table, boxOf(target));
+        replace(target, table);
+      }
       commit();
     } finally {
       isEndingDrag = false;
     }
+  });
+  let boxBeforeTyping: Rect | null = null;
+  canvas.on('text:editing:entered', ({ target }) => {
+    boxBeforeTyping = boxOf(target);
   });
   // Unfinished text is saved while the user is typing, so that a crash does not lose it. It becomes a single undo step
   // at the end.
@@ -531,7 +560,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       // The library sends another event through this reference. Without it, the click or page turn that ended the
       // editing would fail.
       target.canvas = canvas;
-    }
+    } else if (boxBeforeTyping) keepGrownOnPage(target, boxBeforeTyping);
     commit();
     // An empty text may have been saved while it was open, for example with an earlier change.
     if (hasTyped || isEmpty) ports.onChange();
@@ -555,6 +584,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     commitArrived,
     focusOpenText,
     endTextEditing,
+    keepGrownOnPage,
     suspendTextEditing,
     /**
      * Returns whether a reload has removed the text in which the user was typing. The next letters belong to it, so they

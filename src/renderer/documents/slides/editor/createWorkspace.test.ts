@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { type FabricObject, IText, Point, Rect } from 'fabric';
+import { type FabricObject, IText, Point, Rect, type Textbox } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { pause } from '../../../../shared/async/pause.ts';
@@ -8,11 +8,14 @@ import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRe
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createLegend, createMeasure } from '../objects/measures.ts';
 import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
+import { DEFAULT_STYLE } from '../objects/style.ts';
 import { createTableObject, withTextSize } from '../objects/table.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { CLOSED_SLIDES, type PageSource, type SlideState } from '../session/slideState.ts';
+import { createText } from '../tools/drawingTools.ts';
 import { type CopiedObjects, copiedObjects } from './clipboard.ts';
 import { createWorkspace, type Workspace, type WorkspacePorts } from './createWorkspace.ts';
+import { changeLook } from './selectionRecord.ts';
 
 test('restores deleted objects before the page is saved and closed', async () => {
   const { surface, source } = await openPage([{ type: 'rect', id: 'wall', width: 10, height: 10 }]);
@@ -175,6 +178,32 @@ test.each([
   expect(object).toMatchObject(look);
   expect(object?.getBoundingRect().top).toBeCloseTo(top);
   expect(onCutOff).toHaveBeenCalledTimes(warnings);
+});
+
+test.each<[string, (workspace: Pick<Workspace, 'editor' | 'surface'>) => void]>([
+  ['a table with new rows', ({ editor }) => editor.changeTable({ action: 'insert-row' })],
+  ['a table with larger letters', ({ editor, surface }) => editor.changeTable(largerCells(surface))],
+  ['a text with new lines', ({ editor, surface }) => typeLines(editor, surface, 4)],
+  ['a text with larger letters', ({ surface }) => enlargeText(surface)],
+])('moves %s up while it fits on the page, and then warns once', async (kind, grow) => {
+  const onCutOff = vi.fn();
+  const { surface, editor } = await openPage([], {}, { onCutOff });
+  const object = kind.startsWith('a table')
+    ? createTableObject(withTextSize(createTable(2, 2), 20))
+    : createText('Oak floor', { left: 0, top: 0, width: 400 }, DEFAULT_STYLE);
+  object.setPositionByOrigin(new Point(100, BLANK.height), 'left', 'bottom');
+  surface.add(object);
+  surface.select([object]);
+  const box = () => surface.ownObjects()[0]?.getBoundingRect() ?? { top: 0, height: 0 };
+  const { height } = box();
+  grow({ editor, surface });
+  expect(box().height).toBeGreaterThan(height + 1);
+  expect(box().top + box().height).toBeCloseTo(BLANK.height);
+  expect(onCutOff).not.toHaveBeenCalled();
+  while (box().height <= BLANK.height) grow({ editor, surface });
+  grow({ editor, surface });
+  expect(box().top).toBeCloseTo(0);
+  expect(onCutOff).toHaveBeenCalledOnce();
 });
 
 test('removes texts that were pasted together with one undo', async () => {
@@ -606,6 +635,23 @@ test('finds the saved objects of an imported page, which lack fields of the canv
   draw('door');
   expect(source.savedOverlay()).toEqual(saved);
 });
+
+function largerCells(surface: Workspace['surface']) {
+  const fontSize = surface.selected()[0]?.sornTable?.cells[0]?.fontSize ?? 0;
+  return { action: 'change-cells', payload: { fontSize: fontSize * 1.3 } } as const;
+}
+
+function enlargeText(surface: Workspace['surface']): void {
+  const [text] = surface.selected() as [Textbox];
+  changeLook(surface, [text], { text: { fontSize: text.fontSize * 1.3 } }, {} as never);
+}
+
+function typeLines(editor: Workspace['editor'], surface: Workspace['surface'], count: number): void {
+  const [text] = surface.selected() as [Textbox];
+  editor.editText(text);
+  text.set({ text: text.text + '\nOak floor'.repeat(count) });
+  text.exitEditing();
+}
 
 function draw(surface: Workspace['surface'], id: string): void {
   surface.add(new Rect({ id, width: 10, height: 10 }));

@@ -53,8 +53,8 @@ export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author
   onStep?: CanvasPorts['onStep'];
   onOtherScale?: CommandPorts['onOtherScale'];
   onUngroupable?: CommandPorts['onUngroupable'];
-  /** Called if the end of a new text or table is outside of the page. */
-  onCutOff?: () => void;
+  /** Called if a text or table is too large for the page, so that its end is outside. */
+  onCutOff?: CanvasPorts['onCutOff'];
 }
 
 interface InsertOptions {
@@ -80,6 +80,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     onBackground: session.changeBackground,
     onPlanResized: (measure) => ports.onPlanResized?.(measure),
     onStep: (step) => ports.onStep?.(step),
+    onCutOff: () => ports.onCutOff?.(),
     onSelection: () => editor.refresh(),
     onView: () => editor.followView(),
   });

@@ -11,6 +11,7 @@ import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { isCaretInText, setTypingStyle, typingStyleOf } from '../canvas/typingStyle.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import { stampLookOf } from '../objects/figureStamps.ts';
+import { boxOf } from '../objects/geometry.ts';
 import { isLineObject, redrawLine } from '../objects/lines.ts';
 import { type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
 import { createPin } from '../objects/reviewMarks.ts';
@@ -242,8 +243,11 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
     if (next) replaceParts(object, next);
   } else if (object.sornTool === 'review-pin' && color) {
     redrawPin(surface, object, object.sornReview, color);
-  } else if (object instanceof FabricText) changeText(object, change);
-  else if (!(object instanceof Group) && !object.sornDrawingMediaId) {
+  } else if (object instanceof FabricText) {
+    const before = boxOf(object);
+    changeText(object, change);
+    surface.keepGrownOnPage(object, before);
+  } else if (!(object instanceof Group) && !object.sornDrawingMediaId) {
     const width = strokeWidth ?? object.strokeWidth;
     const isFilled = filled ?? (object.fill !== 'transparent' && object.fill !== null);
     const style = dash ?? dashStyleOf(object.strokeDashArray, object.strokeWidth);

@@ -25,6 +25,7 @@ import { isLetter } from '../../../board/keyboard/isEditableTarget.ts';
 import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
+import { boxOf } from '../objects/geometry.ts';
 import type { MarkupStyle } from '../objects/style.ts';
 import { createTableObject, placeLike, TABLE_BORDER, tableCellBoxes, withTextSize } from '../objects/table.ts';
 import { createText } from '../tools/drawingTools.ts';
@@ -311,6 +312,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       height: ((object.height - TABLE_BORDER) / before.rows) * state.model.rows,
     });
     placeLike(next, object);
+    surface.keepGrownOnPage(next, boxOf(object));
     // The selection changes for a moment, which resets these.
     const { pausedCell } = store.getState();
     surface.replace(object, next);
