@@ -67,6 +67,8 @@ export interface MarkupFields {
   sornArc?: { start: XY; control: XY; end: XY };
   /** The URL that a click on the object opens in a PDF. */
   sornLink?: string;
+  /** True until the user sets the width of a text. See `widenText`. */
+  sornAutoWidth?: boolean | undefined;
   /** The alignment of each paragraph, if they differ. */
   sornTextAligns?: readonly string[] | undefined;
   /** The space above each paragraph of an imported text, in multiples of the font size. */
@@ -112,6 +114,7 @@ const STORED_FIELDS: readonly (keyof MarkupFields)[] = [
   'sornArrow',
   'sornLine',
   'sornArc',
+  'sornAutoWidth',
   'sornTextAligns',
   'sornParagraphSpaces',
   'sornLink',

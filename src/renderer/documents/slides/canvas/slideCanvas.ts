@@ -2,12 +2,13 @@
  * The canvas of one page: its objects, selection, undo history and zoom. It does not know the document. The caller
  * passes in a page, is notified of every change, and saves it.
  */
-import { ActiveSelection, Canvas, type FabricObject, IText } from 'fabric';
+import { ActiveSelection, Canvas, type FabricObject, IText, Textbox } from 'fabric';
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../../shared/board/model.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
+import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { boxOf, coveredShare, keepOnPage } from '../objects/geometry.ts';
 import { createLegend, isDimension, isLegendCurrent, type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
@@ -372,6 +373,19 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   }
 
   /**
+   * Call it after a text or its font size was changed. Until the user sets its width, the text grows to the edge of the page
+   * before it wraps.
+   */
+  function widenText(text: FabricObject): void {
+    if (!page || !(text instanceof Textbox) || !text.sornAutoWidth || text.angle !== 0) return;
+    const { width, scaleX } = text;
+    const room = (page.width - text.getPositionByOrigin('left', 'top').x) / scaleX;
+    if (room <= width) return;
+    text.set({ width: room });
+    text.set({ width: clampNumber(text.calcTextWidth() + 1, width, room) });
+  }
+
+  /**
    * Call it after a text or table has grown, for example by a new row. PDFs don't contain what is outside of the page.
    * `before` is the box that the object had.
    */
@@ -538,6 +552,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
         keepGrownOnPage(table, boxOf(target));
         replace(target, table);
       }
+      if (action === 'resizing') target.set({ sornAutoWidth: undefined });
       commit();
     } finally {
       isEndingDrag = false;
@@ -549,8 +564,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   });
   // Unfinished text is saved while the user is typing, so that a crash does not lose it. It becomes a single undo step
   // at the end.
-  canvas.on('text:changed', () => {
+  canvas.on('text:changed', ({ target }) => {
     hasTyped = true;
+    widenText(target);
     ports.onChange();
   });
   canvas.on('text:editing:exited', ({ target }) => {
@@ -585,6 +601,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     focusOpenText,
     endTextEditing,
     keepGrownOnPage,
+    widenText,
     suspendTextEditing,
     /**
      * Returns whether a reload has removed the text in which the user was typing. The next letters belong to it, so they

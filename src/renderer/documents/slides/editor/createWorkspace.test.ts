@@ -206,6 +206,28 @@ test.each<[string, (workspace: Pick<Workspace, 'editor' | 'surface'>) => void]>(
   expect(onCutOff).toHaveBeenCalledOnce();
 });
 
+test('widens a text that is typed after a click up to the edge of the page, until the user sets its width', async () => {
+  const { surface, editor } = await openPage([]);
+  editor.chooseTool('text');
+  for (const name of ['mouse:down', 'mouse:up'] as const) {
+    surface.canvas.fire(name, { e: new MouseEvent('click'), scenePoint: { x: 50, y: 50 } } as never);
+  }
+  const [text] = surface.ownObjects() as [Textbox];
+  const type = (typed: string) => {
+    text.set({ text: text.text + typed });
+    surface.canvas.fire('text:changed', { target: text } as never);
+    return text.textLines.length;
+  };
+  while (text.calcTextWidth() < BLANK.width - 100) expect(type('Oak ')).toBe(1);
+  expect(type('Oak floor and linen curtains')).toBe(2);
+  expect(text.left + text.width).toBeLessThanOrEqual(BLANK.width);
+  text.set({ width: 200 });
+  surface.canvas.fire('object:modified', { target: text, action: 'resizing' } as never);
+  type('.');
+  expect(text.width).toBe(200);
+  text.exitEditing();
+});
+
 test('removes texts that were pasted together with one undo', async () => {
   const { surface, insertText } = await openPage([]);
   for (const undoKey of ['first', 'second', 'second']) insertText('Oak floor', { undoKey });

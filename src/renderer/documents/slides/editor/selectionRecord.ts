@@ -246,6 +246,7 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
   } else if (object instanceof FabricText) {
     const before = boxOf(object);
     changeText(object, change);
+    surface.widenText(object);
     surface.keepGrownOnPage(object, before);
   } else if (!(object instanceof Group) && !object.sornDrawingMediaId) {
     const width = strokeWidth ?? object.strokeWidth;

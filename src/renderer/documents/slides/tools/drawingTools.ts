@@ -162,7 +162,9 @@ export function textTool(context: ToolContext): ToolRun {
       if (!isClick || !page) return createText('', { ...place, width: Math.abs(end.x - start.x) }, context.style());
       const scale = context.surface.markScale();
       const width = clampNumber(page.width - start.x, MIN_TEXT_WIDTH * scale, TEXT_WIDTH * scale);
-      return createText('', { ...place, width }, context.style());
+      const text = createText('', { ...place, width }, context.style());
+      text.set({ sornAutoWidth: true });
+      return text;
     },
     // The text box and its text are one undo step. Otherwise, an undo could leave an empty, invisible text on the page.
     { placed: context.edit, commitsWhenPlaced: false },
