@@ -10,26 +10,26 @@ const merged = (content: string, props: { colspan?: number; rowspan?: number }) 
   props,
   content,
 });
-/** "Living" is to the left of "Total", and both reach into the third row. */
+/** "Living" is to the left of "Total", and "Cost" to the right of it. All reach into the third row. */
 const TABLE = {
   type: 'table',
   content: {
     type: 'tableContent',
     rows: [
-      { cells: [merged('Living', { colspan: 3, rowspan: 3 }), 'Sum', 'a'] },
+      { cells: [merged('Living', { colspan: 3, rowspan: 3 }), 'Sum', 'a', merged('Cost', { rowspan: 3 })] },
       { cells: [merged('Total', { rowspan: 2 }), 'b'] },
       { cells: ['c'] },
-      { cells: ['1', '2', '3', '4', '5'] },
+      { cells: ['1', '2', '3', '4', '5', '6'] },
     ],
   },
 } as PagePartialBlock;
 
 test.each([
-  ['deletes the first rows of both', deleteRows, 'a', 'b', ['Living^1 Total^1 c', '1 2 3 4 5']],
-  ['deletes the first row of one', deleteRows, 'b', 'b', ['Living^2 Sum a', 'Total^1 c', '1 2 3 4 5']],
-  ['deletes the last row of both', deleteRows, 'c', 'c', ['Living^2 Sum a', 'Total^1 b', '1 2 3 4 5']],
-  ['adds a row within both', addRowAbove, 'c', 'c', ['Living^4 Sum a', 'Total^3 b', '', 'c', '1 2 3 4 5']],
-  ['adds a row below both', addRowBelow, 'c', 'c', ['Living^3 Sum a', 'Total^2 b', 'c', '    ', '1 2 3 4 5']],
+  ['deletes the first rows of all', deleteRows, 'a', 'b', ['Living^1 Total^1 c Cost^1', '1 2 3 4 5 6']],
+  ['deletes the first row of one', deleteRows, 'b', 'b', ['Living^2 Sum a Cost^2', 'Total^1 c', '1 2 3 4 5 6']],
+  ['deletes the last row of all', deleteRows, 'c', 'c', ['Living^2 Sum a Cost^2', 'Total^1 b', '1 2 3 4 5 6']],
+  ['adds a row within all', addRowAbove, 'c', 'c', ['Living^4 Sum a Cost^4', 'Total^3 b', '', 'c', '1 2 3 4 5 6']],
+  ['adds a row below all', addRowBelow, 'c', 'c', ['Living^3 Sum a Cost^3', 'Total^2 b', 'c', '     ', '1 2 3 4 5 6']],
 ])('%s, and keeps merged cells in their columns', (_name, command, first, last, rows) => {
   const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: [TABLE] });
   editor.mount(document.body.appendChild(document.createElement('div')));
@@ -43,6 +43,6 @@ test.each([
   });
   const table = editor.prosemirrorState.doc.firstChild?.firstChild?.firstChild;
   const textOf = ({ textContent, attrs }: { textContent: string; attrs: { rowspan?: number } }) =>
-    /Living|Total/.test(textContent) ? `${textContent}^${attrs.rowspan}` : textContent;
+    /Living|Total|Cost/.test(textContent) ? `${textContent}^${attrs.rowspan}` : textContent;
   expect(table?.children.map((row) => row.children.map(textOf).join(' '))).toEqual(rows);
 });

@@ -40,8 +40,8 @@ export const deleteRows: Command = (state, dispatch) => {
   if (!area || area.bottom - area.top === area.map.height) return false;
   const { map, table, tableStart, top, bottom } = area;
   const change = state.tr;
-  // Start at the right, so that the positions of the remaining cells stay valid.
-  for (const position of [...new Set(map.map)].sort((first, second) => second - first)) {
+  // Start in the last column, so that the positions of the remaining cells stay valid.
+  for (const position of [...new Set(map.map)].sort((first, second) => map.colCount(second) - map.colCount(first))) {
     const cell = table.nodeAt(position);
     const place = map.findCell(position);
     const isAbove = place.top < top;
