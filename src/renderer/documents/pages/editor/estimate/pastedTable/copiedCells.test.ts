@@ -32,6 +32,12 @@ test.each<[string, string, string, string]>([
     `<table><tr><td><div>Hello<br></div><div><table><tr><td><div>Paint</div></td><td><div>5,000</div></td></tr>${cells('Oak', '9,000')}</table></div></td></tr></table>`,
     'Hello\nPaint\t5,000\nOak\t9,000',
   ],
+  [
+    'the visible one of two tables',
+    '',
+    `<div style="mso-hide:all"><table>${cells('Margin', '900')}</table></div><p>Walls</p><table>${cells('Paint', '5,000')}</table>`,
+    'Walls\nPaint\t5,000',
+  ],
   ['a message as it is', '도배 1,500,000원\n문 2개 x 350,000원', '', '도배 1,500,000원\n문 2개 x 350,000원'],
   ['a single line', 'Door ₩20,000\r\n', '', 'Door ₩20,000\r\n'],
 ])('reads %s', (_name, plain, html, expected) => {

@@ -3,7 +3,7 @@ import { tableToText } from '../../../../../../shared/board/table/tableTransfer.
 import { ESTIMATE_ITEM_FIELDS } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { readWholeTable } from '../../../../../board/nodes/table/readCells.ts';
 import { visibleText } from '../../../../../board/nodes/table/spreadsheetTables.ts';
-import { textWithLines } from '../../../../../board/text/copiedLines.ts';
+import { removeHiddenText, textWithLines } from '../../../../../board/text/copiedLines.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
@@ -56,6 +56,8 @@ function parse(html: string): HTMLElement {
 /** Returns null if there is no table. Emails also use tables around their whole text, so only the innermost ones are read. */
 function textWithTables(html: string): string | null {
   const body = parse(html);
+  // Remove it before the tables are replaced. Otherwise, a hidden table would be pasted instead of the next one.
+  removeHiddenText(body);
   const tables: string[] = [];
   for (const element of body.querySelectorAll('table')) {
     const getData = (type: string) => (type === 'text/html' ? element.outerHTML : '');
