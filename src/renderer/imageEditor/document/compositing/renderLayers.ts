@@ -155,10 +155,11 @@ function drawSurface(pen: Pen, { id, x, y, width, height }: RasterLayer, context
   const canvas = surfaces.get(id)?.canvas;
   if (!canvas) return;
   // The canvas can have more pixels than its box, for example those of a large photo in a small document.
-  const source = reduced?.(id, canvas, (scale * width) / canvas.width) ?? canvas;
+  const pixelScale = (scale * width) / canvas.width;
+  const source = reduced?.(id, canvas, pixelScale) ?? canvas;
   inDocumentPixels(pen, context, () => {
     // Without smoothing, enlarged pixels stay visible as squares.
-    pen.imageSmoothingEnabled = scale < 2;
+    pen.imageSmoothingEnabled = Math.min(scale, pixelScale) < 2;
     pen.imageSmoothingQuality = reduced ? 'low' : 'high';
     pen.drawImage(source, x, y, width, height);
   });
