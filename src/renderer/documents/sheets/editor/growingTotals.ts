@@ -178,15 +178,16 @@ export function addNewRowsToTotals(injector: Injector): void {
   function totalsBelowNewSections(workbook: Workbook, step: UndoStep): Total[] {
     const subtotals = amountsAddedBy(workbook, step, command).flatMap(({ sheet, column, rows }) =>
       rows.flatMap((row) => {
-        const subtotal = { sheet, row, column, formula: formulaIn(sheet, row, column) };
+        const addsUp = referencesIn(formulaIn(sheet, row, column)).some(
+          ({ isRange, tab, rows }) => isRange && tab === null && rows[1] < row,
+        );
+        // Searching below every new amount would take seconds when a long list is pasted.
+        if (!addsUp) return [];
         const next = rowsBetween(row, sheet.getLastRowWithContent()).find((below) =>
           hasAmount(sheet.getCellRaw(below, column)),
         );
         const first = next === undefined ? null : sheet.getCellRaw(next, column);
-        const addsUp = referencesIn(subtotal.formula).some(
-          ({ isRange, tab, rows }) => isRange && tab === null && rows[1] < row,
-        );
-        return next !== undefined && first && formerFirstItems.has(first) && addsUp ? { ...subtotal, next } : [];
+        return next !== undefined && first && formerFirstItems.has(first) ? { sheet, row, column, next } : [];
       }),
     );
     if (subtotals.length === 0) return [];
