@@ -28,7 +28,10 @@ export function showAmountsInKorean(injector: Injector): void {
     handler(cell, { workbook }, next) {
       const pattern = cell?.t === CellValueType.NUMBER && workbook.getStyles().getStyleByCell(cell)?.n?.pattern;
       if (!pattern || numfmt.isDateFormat(pattern)) return next(cell);
-      return next({ ...cell, v: withKoreanNumerals(String(cell?.v ?? ''), pattern) });
+      const text = String(cell?.v ?? '');
+      const shown = withKoreanNumerals(text, pattern);
+      // Other numbers must not become texts. With the format "General", they would be shown as "1.14E+06".
+      return next(shown === text ? cell : { ...cell, v: shown });
     },
   });
 }
