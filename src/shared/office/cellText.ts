@@ -18,8 +18,11 @@ export function formatNumber(value: number, numberFormat = 'General'): string {
   const format = section.replace(/"[^"]*"|\[[^\]]*\]|\\./g, '');
   if (/\[h+\]/i.test(section)) return elapsedTime(value);
   const { before, after } = textsAround(section);
-  if (/^\s*(?:general|@)?\s*$/i.test(format))
-    return withKoreanNumerals(`${before}${generalText(value)}${after}`, section);
+  const withTexts = (number: string) => {
+    const sign = number.startsWith('-') ? '-' : '';
+    return withKoreanNumerals(`${sign}${before}${number.slice(sign.length)}${after}`, section);
+  };
+  if (/^\s*(?:general|@)?\s*$/i.test(format)) return withTexts(generalText(value));
   if (/[ymdhs]|aaa/i.test(format)) return formatDate(value, format);
   // "0.0#" shows one decimal, and a second one only if it isn't 0.
   const [, decimals = '', optional = ''] = /\.(?=[0#?])(0*)([#?]*)/.exec(format) ?? [];
@@ -32,8 +35,7 @@ export function formatNumber(value: number, numberFormat = 'General'): string {
     useGrouping: format.includes(','),
     signDisplay: 'negative',
   }).format((percent ? value * 100 : value) / divisorOf(format));
-  const sign = number.startsWith('-') ? '-' : '';
-  return withKoreanNumerals(`${sign}${before}${number.slice(sign.length)}${percent ? '%' : ''}${after}`, section);
+  return withTexts(`${number}${percent ? '%' : ''}`);
 }
 
 /** An empty section hides its numbers: ";;;" hides all, and "0;-0;" hides zeros. */
