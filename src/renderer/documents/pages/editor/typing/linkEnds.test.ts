@@ -10,7 +10,9 @@ test.each([
   [`${OAK}를`, OAK],
   [`${OAK},`, OAK],
   [OAK, OAK],
+  [`${OAK}에서는`, OAK],
   ['https://example.com/wiki/한옥', 'https://example.com/wiki/한옥'],
+  ['https://example.com/wiki/LG전자', 'https://example.com/wiki/LG전자'],
 ])('links only the address in %s', (text, address) => {
   vi.stubGlobal('ClipboardEvent', Event);
   vi.stubGlobal('DragEvent', Event);

@@ -6,8 +6,9 @@ import { createExtension } from '@blocknote/core';
 import { Plugin } from 'prosemirror-state';
 import { AddMarkStep } from 'prosemirror-transform';
 
-/** Addresses can contain Korean words, for example "/wiki/한옥", but they don't begin within a Latin word or number. */
-const TEXT_BEHIND = /(?:(?<=[a-z\d])[가-힣]+)?[,;]*$/i;
+/** Addresses can end with Korean words, for example "/wiki/한옥" or "/wiki/LG전자", so only particles are left out. */
+const TEXT_BEHIND =
+  /(?:(?<=[a-z\d])(?:[을를이가은는의에로와과도만랑요]|으로|에서|까지|부터|라고|하고|예요|입니다)+)?[,;]*$/i;
 
 export const linkEnds = createExtension(() => ({
   key: 'linkEnds',
