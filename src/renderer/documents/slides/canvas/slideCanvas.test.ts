@@ -130,6 +130,17 @@ test.each([
   expect(surface.ownObjects().map(({ id }) => id)).toEqual(expected);
 });
 
+test('adds an area that surrounds two plans above both', async () => {
+  const surface = createSurface();
+  await surface.show({ ...pageOf({}), own: [] });
+  const { width = 0, height = 0 } = surface.page() ?? {};
+  const plan = { top: height / 2, width: width * 0.4, height: height * 0.8, sornDrawingMediaId: 'plan' };
+  const images = [0.25, 0.75].map((x) => new FabricImage(new Image(), { ...plan, id: `plan ${x}`, left: width * x }));
+  surface.add(...images);
+  surface.addArea(new Rect({ id: 'area', left: width / 2, top: height / 2, width, height, sornTool: 'region' }));
+  expect(surface.ownObjects().map(({ id }) => id)).toEqual(['plan 0.25', 'plan 0.75', 'area']);
+});
+
 const DIAGONAL = {
   kind: 'length',
   points: [20, 400].map((x) => ({ x, y: x })),

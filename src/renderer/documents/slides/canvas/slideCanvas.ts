@@ -349,7 +349,10 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   function addArea(area: FabricObject): void {
     add(area);
     const box = boxOf(area);
-    const hidesArea = (image: FabricObject) => coveredShare(box, boxOf(image)) > 0.5;
+    const shareOn = (image: FabricObject) => coveredShare(box, boxOf(image));
+    // Without a plan below most of it, the area surrounds smaller images, which would hide it.
+    const leastShare = imagesIn(ownObjects()).some((image) => shareOn(image) > 0.5) ? 0.5 : 0;
+    const hidesArea = (image: FabricObject) => shareOn(image) > leastShare;
     const lower = (object: FabricObject) =>
       object.sornRole === 'background' ||
       object.sornTool === 'region' ||
