@@ -99,7 +99,7 @@ export function References({ boardId, assets, addSelected, focusPrompt, settings
   return (
     <>
       {references.map((reference) => (
-        <Popover key={reference.assetId} position="top" width={260}>
+        <Popover key={reference.assetId} position="top" width={260} trapFocus returnFocus>
           <Popover.Target>
             <button type="button" className={styles.reference} aria-label={t('reference', { name: reference.label })}>
               <Thumbnail assets={assetsFor(reference)} assetId={reference.assetId} />

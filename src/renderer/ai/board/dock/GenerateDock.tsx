@@ -48,7 +48,8 @@ function Dock({ boardId }: { boardId: ProjectId }) {
     const field = frame.current?.querySelector<HTMLInputElement>('textarea, input:not([readonly])');
     if (event.key === 'Escape' && !nativeEvent.isComposing) {
       event.stopPropagation();
-      close();
+      // The menus of the dock are rendered outside of it, and close themselves.
+      if (event.currentTarget.contains(event.target as Element)) close();
     } else if (command && field && !isEditableTarget(event.target)) {
       // After a click on a setting, Ctrl+Z is still for the prompt, and not for the board behind it.
       event.preventDefault();
