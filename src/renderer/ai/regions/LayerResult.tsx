@@ -8,7 +8,7 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { Button, Message, Progress, Skeleton } from '../../ui/index.ts';
 import { showOnBoard } from '../board/showOnBoard.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
-import type { ToolResult } from '../kit/page/ToolStage.tsx';
+import type { ToolResult } from '../kit/page/shownResult.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';

@@ -1,6 +1,5 @@
 import { Copy, Download, Ellipsis, Frame, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import type { ProjectId } from '../../../../shared/ids.ts';
 import { copyPicture, savePictureAs } from '../../../board/nodes/picture/pictureFiles.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
 import { textOf } from '../../../locales/index.ts';
@@ -8,24 +7,23 @@ import { ActionMenu, Button, IconButton } from '../../../ui/index.ts';
 import { showOnBoard } from '../../board/showOnBoard.ts';
 import { allAiTools } from '../../tools/registry.ts';
 import { openTool } from './openTool.ts';
+import { type PictureResult, sourceOfResult } from './shownResult.ts';
 import styles from './ToolStage.module.css';
 import type { ToolSession } from './useTool.ts';
 
 interface ResultActionsProps {
   session: ToolSession;
-  assetId: string;
+  result: PictureResult;
   assets: ReadableAssets;
-  /** The board that contains the result. */
-  boardId: ProjectId | null;
 }
 
 /** The actions for the shown result: save it, show it on its board, or open it in another tool. */
-export function ResultActions({ session, assetId, assets, boardId }: ResultActionsProps) {
+export function ResultActions({ session, result, assets }: ResultActionsProps) {
   const { t } = useTranslation('aiTools');
+  const { assetId, boardId } = result;
   const name = textOf(session.tool.label);
-  const source = { assetId, name, boardId, nodeId: null };
   // The other tool may still have the destination of an earlier picture, such as the board of a team.
-  const next = { source, boardId: session.boardId };
+  const next = { source: sourceOfResult(session, result), boardId: session.boardId };
   const others = allAiTools().flatMap(({ id, label, icon, page, takesNoPicture }) =>
     page && !takesNoPicture ? [{ label: textOf(label), icon, run: () => openTool(id, next) }] : [],
   );

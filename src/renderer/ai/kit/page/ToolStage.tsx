@@ -3,8 +3,6 @@ import { CircleAlert, CircleHelp, ImageUp, RotateCw, SlidersHorizontal, X } from
 import { Fragment, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
-import type { ProjectId } from '../../../../shared/ids.ts';
-import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, IconButton, Message, Progress, Skeleton } from '../../../ui/index.ts';
 import { canRetry, failureText, jobFailureText } from '../../run/failures.ts';
@@ -18,8 +16,9 @@ import { useSourceFile } from '../source/useSourceFile.ts';
 import { CompareView, comparedPicture } from '../viewer/CompareView.tsx';
 import { PictureViewer } from '../viewer/PictureViewer.tsx';
 import { usePicture } from '../viewer/usePicture.ts';
-import { editShownEntry, sourceOfEntry } from './openTool.ts';
+import { editShownEntry } from './openTool.ts';
 import { ResultActions } from './ResultActions.tsx';
+import { type ToolResult, useShownResult } from './shownResult.ts';
 import type { ToolPageProps } from './ToolPage.tsx';
 import styles from './ToolStage.module.css';
 import { hideRun, isPictureOpen, replacePicture, type ShownResult } from './toolState.ts';
@@ -31,36 +30,20 @@ interface ToolStageProps extends Pick<ToolPageProps, 'stage' | 'empty' | 'result
   onAgain: (() => void) | undefined;
 }
 
-export interface ToolResult {
-  assetId: string;
-  /** The board that contains the result. */
-  boardId: ProjectId | null;
-  /** The id of the job that made the result. */
-  jobId: string | null;
-  source: SourcePicture | null;
-}
-
 export function ToolStage({ session, stage, empty, result, onAgain }: ToolStageProps) {
   const { shown, source, boardId } = session;
+  const made = useShownResult(session);
   const show = result ?? ((shownResult: ToolResult) => <Result {...shownResult} session={session} />);
-  if (shown?.kind === 'run') {
-    return <Run key={shown.jobId} run={shown} session={session} show={show} onAgain={onAgain} />;
-  }
-  if (shown?.kind === 'made') {
-    return <Fragment key={shown.assetId}>{show({ ...shown, jobId: null })}</Fragment>;
-  }
-  if (shown?.kind === 'entry') {
-    const { resultAssetId, apiGenerationId, id, boardId: madeOn = null } = shown.entry;
-    // Results on a team board can only be read through that board, even if they were removed from it.
-    const readThrough = namesTeamBoard(madeOn) ? madeOn : null;
-    const found = { assetId: resultAssetId ?? '', boardId: readThrough, jobId: apiGenerationId ?? null };
+  if (made && shown?.kind === 'entry') {
     return (
-      <div className={styles.entry} key={id}>
-        {show({ ...found, source: sourceOfEntry(shown.entry) })}
+      <div className={styles.entry} key={shown.entry.id}>
+        {show(made)}
         <EntryActions session={session} entry={shown.entry} />
       </div>
     );
   }
+  if (made) return <Fragment key={made.jobId ?? made.assetId}>{show(made)}</Fragment>;
+  if (shown?.kind === 'run') return <Run key={shown.jobId} run={shown} session={session} onAgain={onAgain} />;
   if (stage && source) return <ChangeableSource session={session}>{stage}</ChangeableSource>;
   if (source) return <Source session={session} source={source} />;
   return empty ?? <SourceDrop boardId={boardId} onPick={(picked) => replaceSource(session, picked)} />;
@@ -136,12 +119,11 @@ function ChangeableSource({ session, children }: { session: ToolSession; childre
 
 interface RunProps {
   session: ToolSession;
-  show: (result: ToolResult) => ReactNode;
   run: Extract<ShownResult, { kind: 'run' }>;
   onAgain: ToolStageProps['onAgain'];
 }
 
-function Run({ session, run, show, onAgain }: RunProps) {
+function Run({ session, run, onAgain }: RunProps) {
   const { t } = useTranslation(['aiTools', 'activity']);
   const state = useRunState(run.jobId);
   const { picture, source, tool } = session;
@@ -150,9 +132,6 @@ function Run({ session, run, show, onAgain }: RunProps) {
     session.change({ shown: { ...run, isRepeated: true } });
     onAgain?.();
   };
-  if (state?.kind === 'done') {
-    return show({ assetId: state.assetId, boardId: run.boardId, jobId: run.jobId, source: run.source });
-  }
   if (!state || state.kind === 'failed' || state.kind === 'unconfirmed') {
     const isFailed = state?.kind !== 'unconfirmed';
     return (
@@ -210,7 +189,7 @@ function Result({ session, assetId, source, boardId }: ToolResult & { session: T
         before={before instanceof HTMLImageElement ? comparedPicture(before) : null}
         after={comparedPicture(after)}
       />
-      <ResultActions session={session} assetId={assetId} assets={assets} boardId={boardId} />
+      <ResultActions session={session} result={{ assetId, boardId, source }} assets={assets} />
     </div>
   );
 }

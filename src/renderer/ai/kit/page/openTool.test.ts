@@ -2,8 +2,8 @@
 import { expect, test } from 'vitest';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { type AiTool, registerAiTools } from '../../tools/registry.ts';
-import { editShownEntry, openTool, switchTool } from './openTool.ts';
-import { changeToolState, readToolState, type ToolState } from './toolState.ts';
+import { continueInTool, editShownEntry, openTool, switchTool } from './openTool.ts';
+import { changeToolState, openToolState, readToolState, type ToolState } from './toolState.ts';
 
 const entry = { id: 'entry', options: { size: 1 } } as unknown as HistoryEntry;
 const other = { ...entry, id: 'other' };
@@ -46,4 +46,31 @@ test.each<[string, Partial<ToolState>, string]>([
   changeToolState(id, { boardId: 'board', ...state });
   switchTool(id, 'other');
   expect(readToolState(id)).toMatchObject({ ...state, boardId: expected });
+});
+
+const texture = {
+  assetId: 'texture',
+  name: '',
+  boardId: 'board',
+  nodeId: null,
+  madeFrom: { tool: 'extract', source: photo },
+};
+const tiles = { ...texture, assetId: 'tiles', madeFrom: { tool: 'tiles', source: texture } };
+const region = { region: 'the floor' };
+
+// Otherwise, the user would lose the photo with its selected part, or arrange the photo of the whole room as tiles.
+test.each<[string, ToolState['source'], string, ToolState['source'], ToolState['source']]>([
+  ['carries the texture over', texture, 'tiles', null, texture],
+  ['replaces an older texture', texture, 'tiles', { ...texture, assetId: 'older' }, texture],
+  ['goes back to the photo of a texture', texture, 'extract', photo, photo],
+  ['goes back to the photo of tiles', tiles, 'extract', photo, photo],
+  ['goes back to the photo after another one was opened', texture, 'extract', { ...photo, nodeId: 'other' }, photo],
+  ['returns from the photo to its texture', photo, 'tiles', texture, texture],
+  ['keeps the photo if the current page has none', null, 'extract', photo, photo],
+])('%s', (_, shown, id, source, expected) => {
+  registerAiTools([{ id: 'extract', pictureSettings: ['region'] } as unknown as AiTool]);
+  changeToolState(id, { source: photo, settings: region, shown: { kind: 'entry', entry } });
+  openToolState(id, { source });
+  continueInTool(id, shown, 'board');
+  expect(readToolState(id)).toMatchObject({ source: expected, settings: region, shown: null, boardId: 'board' });
 });

@@ -18,7 +18,14 @@ import { readGeneration } from '../../run/waitingNode.ts';
 import { type AiTool, aiToolOf, canReopenTool, toolOfEntry, toolRoute } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
 import { settingsOnBoard } from './settingsOnBoard.ts';
-import { isOfOtherProject, openToolState, readToolState, restoreToolState, type ToolState } from './toolState.ts';
+import {
+  isOfOtherProject,
+  openToolState,
+  pictureKey,
+  readToolState,
+  restoreToolState,
+  type ToolState,
+} from './toolState.ts';
 
 export function openTool(id: string, changes: Partial<ToolState> = {}): void {
   const editor = aiToolOf(id)?.editor;
@@ -42,6 +49,25 @@ export function openTool(id: string, changes: Partial<ToolState> = {}): void {
 export function switchTool(id: string, boardId: ProjectId | null): void {
   const hasOwnProject = aiToolOf(id)?.hasOwnDraft || readToolState(id).source?.boardId;
   openTool(id, boardId && !hasOwnProject ? { boardId } : {});
+}
+
+/**
+ * Opens another tool for the picture on the page. If one of the two pictures was made from the other, the other tool keeps
+ * or gets back its own. Otherwise, going back would replace a photo by the texture that was made from a part of it.
+ */
+export function continueInTool(id: string, picture: SourcePicture | null, boardId: ProjectId | null): void {
+  if (!picture) {
+    switchTool(id, boardId);
+    return;
+  }
+  const own = readToolState(id).source;
+  const isOwn = withEarlierPictures(own).some((each) => pictureKey(each) === pictureKey(picture));
+  const earlier = withEarlierPictures(picture).find(({ madeFrom }) => madeFrom?.tool === id)?.madeFrom?.source;
+  openTool(id, { source: isOwn ? own : (earlier ?? picture), boardId });
+}
+
+function withEarlierPictures(picture: SourcePicture | null | undefined): SourcePicture[] {
+  return picture ? [picture, ...withEarlierPictures(picture.madeFrom?.source)] : [];
 }
 
 /** Returns true for results on a board whose settings can be opened. */

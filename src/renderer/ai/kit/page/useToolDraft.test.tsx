@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, it, vi } from 'vitest';
 import type { Draft } from '../../../platform/drafts/drafts.ts';
 import type { AiTool } from '../../tools/registry.ts';
+import type { SourcePicture } from '../source/sourcePicture.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -45,7 +46,9 @@ async function openWindow() {
   return {
     settings: () => JSON.parse(screen.textContent).settings,
     boardId: () => JSON.parse(screen.textContent).boardId,
-    open: (assetId: string) => act(async () => openToolState('retouch', { source: photo(assetId) })),
+    source: () => JSON.parse(screen.textContent).source,
+    open: (assetId: string, madeFrom?: SourcePicture['madeFrom']) =>
+      act(async () => openToolState('retouch', { source: { ...photo(assetId), ...(madeFrom && { madeFrom }) } })),
     change: (exposure: number) => act(async () => changeToolState('retouch', { settings: { exposure } })),
     reopen: (exposure: number) =>
       act(async () => restoreToolState('retouch', { source: photo('result'), settings: { exposure } })),
@@ -91,5 +94,16 @@ it('keeps the unfinished settings after a restart if the user has only looked at
   expect(page.settings()).toEqual({ exposure: 7 });
   await page.undo();
   expect(page.settings()).toEqual({ exposure: 1 });
+  await page.close();
+});
+
+it('remembers after a restart which photo a texture was made from', async () => {
+  const madeFrom = { tool: 'seamless', source: { ...photo('b'), madeFrom: { tool: 'texture', source: photo('a') } } };
+  let page = await openWindow();
+  await page.open('c', madeFrom);
+  await page.close();
+
+  page = await openWindow();
+  expect(page.source()).toEqual({ ...photo('c'), madeFrom });
   await page.close();
 });

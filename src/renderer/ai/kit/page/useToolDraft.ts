@@ -53,12 +53,25 @@ function readDraft(saved: unknown): SavedToolState {
 
 function readWork(saved: unknown): SavedToolState {
   const { source, settings, pictureSettings } = recordOf(saved);
-  const { assetId, name, boardId, nodeId, photo } = recordOf(source);
-  const picture = { name: textOf(name), boardId: textOf(boardId) || null, nodeId: textOf(nodeId) || null };
   return {
-    source: textOf(assetId) ? { assetId: textOf(assetId), ...picture, ...readPhoto(photo) } : null,
+    source: readSource(source),
     settings: recordOf(settings) as PlainRecord,
     pictureSettings: recordOf(pictureSettings) as Record<string, PlainRecord>,
+  };
+}
+
+function readSource(saved: unknown): SourcePicture | null {
+  const { assetId, name, boardId, nodeId, photo, madeFrom } = recordOf(saved);
+  if (!textOf(assetId)) return null;
+  const { tool, source } = recordOf(madeFrom);
+  const earlier = readSource(source);
+  return {
+    assetId: textOf(assetId),
+    name: textOf(name),
+    boardId: textOf(boardId) || null,
+    nodeId: textOf(nodeId) || null,
+    ...readPhoto(photo),
+    ...(earlier && { madeFrom: { tool: textOf(tool), source: earlier } }),
   };
 }
 

@@ -34,6 +34,8 @@ export interface SourcePicture {
   nodeId: string | null;
   /** Undefined for pictures from other places, and in sources that older versions have saved. */
   photo?: BoardPhoto;
+  /** The tool page that the result was carried over from, with the picture on that page. The user can go back to it. */
+  madeFrom?: { tool: string; source: SourcePicture };
 }
 
 /**

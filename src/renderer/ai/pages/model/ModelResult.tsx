@@ -2,8 +2,8 @@ import { Frame, X } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Button, IconButton } from '../../../ui/index.ts';
 import { showOnBoard } from '../../board/showOnBoard.ts';
+import type { ToolResult } from '../../kit/page/shownResult.ts';
 import stage from '../../kit/page/ToolStage.module.css';
-import type { ToolResult } from '../../kit/page/ToolStage.tsx';
 import type { ToolSession } from '../../kit/page/useTool.ts';
 import { ModelView } from '../../models/ModelView.tsx';
 
