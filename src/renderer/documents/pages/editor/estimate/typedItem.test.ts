@@ -19,6 +19,7 @@ test.each<[string, string, string | null, boolean?]>([
   ['할인', '100000', 'discount'],
   ['할인', '-100000', null],
   ['할인', '', null],
+  ['단수 조정', '3', null],
   ['소계', '50000', 'subtotal'],
   ['목공 소계', '50000', 'subtotal'],
   ['합계', '80000', 'subtotal'],

@@ -44,7 +44,8 @@ export function wronglyAdded(
   const name = items[row]?.d ?? '';
   const amount = estimateLineAmount(items[row]) ?? 0;
   if (amount <= 0) return null;
-  if (isDiscountName(name)) return 'discount';
+  // An adjustment such as "단수 조정" can also increase the total.
+  if (isDiscountName(name) && !name.includes('조정')) return 'discount';
   if (vat && isTaxName(name)) return 'vat';
   if (!isSumName(name) && !canBeSectionSumName(name)) return null;
   let sum = 0;
