@@ -71,6 +71,12 @@ const estimate: English<typeof korean> = {
       excluded: 'No, without VAT',
       included: 'Yes, remove it',
     },
+    row: {
+      question: 'Is “{{name}}” an item or a total?',
+      item: 'Item',
+      total: 'Total, don’t add it',
+    },
+    belowTotal: 'Left out, because it is below the total',
     sumOfAbove: 'Left out, because it is the sum of the rows above',
     leftOut: 'Left out, because it looks like a total, tax or payment',
     notPasted: 'Not pasted: {{values}}',

@@ -68,6 +68,12 @@ const estimate = {
       excluded: '부가세 별도',
       included: '부가세 포함 (빼고 붙여넣어요)',
     },
+    row: {
+      question: '‘{{name}}’ 행은 항목인가요, 합계인가요?',
+      item: '항목',
+      total: '합계 (더하지 않아요)',
+    },
+    belowTotal: '합계 아래에 있어서 제외했어요',
     sumOfAbove: '위 행을 모두 더한 금액이라서 제외했어요',
     leftOut: '합계나 세금 같은 행으로 보여서 제외했어요',
     notPasted: '붙여넣지 않아요: {{values}}',

@@ -15,11 +15,14 @@ import {
 import { Button, Checkbox, Dialog, Form } from '../../../../../ui/index.ts';
 import { followRow } from '../estimateRows.ts';
 import { isRounded } from './copiedNumbers.ts';
+import { answerRow } from './copiedRows.ts';
+import { findTotal } from './explainedRows.ts';
 import { listAddedSigns, listLeftOutValues } from './leftOutValues.ts';
 import styles from './PasteDialog.module.css';
 import { PasteQuestions } from './PasteQuestions.tsx';
 import { type PastePlace, pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
 import type { PastedTable } from './readPastedTable.ts';
+import { excludesVat } from './vatRemarks.ts';
 
 export interface PasteDialogProps {
   /** The current estimate. A colleague can edit it while the dialog is open. */
@@ -39,14 +42,23 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
   const [table, setTable] = useState(copiedTable);
   /** The place of the source of the amounts in the list, or null if the user must choose it. */
   const [source, setSource] = useState(isSourceClear ? 0 : null);
-  const { rows, fields, unexplained, vat } = table;
-  /** The user's answers. They remain valid if the amounts come from another column, because the rows are the same. */
+  const { fields, unexplained, vat } = table;
+  /** Whether each unclear row is an item. The answers remain valid for another column, because the rows are the same. */
+  const [answers, setAnswers] = useState<Readonly<Record<number, boolean>>>({});
+  const rows = table.rows.map((row, index) => answerRow(row, answers[index]));
+  const unclearRows = table.rows.flatMap(({ isUnclear, pricedTitle, item }, row) => {
+    const amount = formatEstimateKrw(estimateLineAmount(pricedTitle ?? item));
+    // Another column has other amounts.
+    const isAsked = isUnclear && source !== null;
+    return isAsked ? { row, name: `${shorten(item.d)} ${amount}`.trim(), isItem: answers[row] ?? null } : [];
+  });
   const [ticks, setTicks] = useState<Readonly<Record<number, boolean>>>({});
   const selected = rows.map(({ kind }, row) => ticks[row] ?? kind === 'item');
   const [vatAnswer, setVatAnswer] = useState<boolean | null>(null);
   const isVatIncluded = vatAnswer ?? vat?.isIncluded ?? null;
   const [hasError, setHasError] = useState(false);
-  const isUnanswered = source === null || (vat !== null && isVatIncluded === null);
+  const isUnanswered =
+    source === null || (vat !== null && isVatIncluded === null) || unclearRows.some(({ isItem }) => isItem === null);
   const [{ place, items: earlier }, setPlace] = useState({ place: firstPlace, items: data.items });
   if (earlier !== data.items) {
     setPlace({ place: { ...place, row: followRow(place.row, earlier, data.items) }, items: data.items });
@@ -64,21 +76,28 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
     ? [...items.filter(isSelected), ...rounding]
     : items.map((item, row) => (selected[row] ? item : null));
   const result = pasteRows(data, place, chosen, fields);
-  const shown = hasNames ? items : items.map((item, row) => result.data.items[place.row + row] ?? item);
   const end = chosen.length - result.skippedRows;
-  const pasted = hasNames ? chosen.slice(0, end) : shown.slice(0, end).filter(isSelected);
-  const sum = sumOf(pasted.filter((item) => item !== null));
+  const written = result.data.items.slice(place.row, place.row + end);
+  // A row can keep values of the estimate, for example the price if only names are pasted.
+  const shown = items.map((item, row) => {
+    if (!hasNames) return written[row] ?? item;
+    return (selected[row] && written[selected.slice(0, row).filter(Boolean).length]) || item;
+  });
+  const pasted = hasNames ? written : written.filter(isSelected);
+  const sum = sumOf(pasted);
   const skipped = result.skippedRows + table.skippedLines;
   const copiedSum = sumOf(copied.filter(isSelected).slice(0, end));
-  const canTotalHaveVat = vat !== null && isVatIncluded !== true && !table.isTotalWithoutVat;
-  const total = table.total ?? copiedSum;
+  const copiedTotal = findTotal(rows, ({ isUnclear }, row) => !selected[row] && (!isUnclear || answers[row] === false));
+  const isTotalWithoutVat = excludesVat(copiedTotal?.cells.join('\n') ?? '');
+  const canTotalHaveVat = vat !== null && isVatIncluded !== true && !isTotalWithoutVat;
+  const total = estimateLineAmount(copiedTotal?.item) ?? copiedSum;
   const isSameTotal = Math.abs(total - copiedSum) <= 1 || (canTotalHaveVat && isRounded(total, [copiedSum * 1.1]));
   const leftOut = listLeftOutValues(
-    table,
+    { rows, unexplained },
     selected,
     shown.map(({ d }) => d),
   );
-  const addedSigns = listAddedSigns(table, selected);
+  const addedSigns = listAddedSigns(rows, selected);
 
   const chooseSource = (next: number) => {
     const wanted = sources[next];
@@ -133,6 +152,8 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
           vatRemarks={vat && listOf(vat.remarks)}
           isVatIncluded={isVatIncluded}
           onVat={setVatAnswer}
+          unclearRows={unclearRows}
+          onRow={(row, isItem) => setAnswers({ ...answers, [row]: isItem })}
           hasError={hasError}
         />
         <div className={styles.notes}>
@@ -154,7 +175,7 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
               const cells = unexplained[row] ?? [];
               // The heading of a section can contain its title.
               const hasTitle = cells.includes(item.d);
-              const { kind, titleSum, isSumOfAbove } = rows[row] ?? {};
+              const { kind, titleSum, isUnclear, reason } = rows[row] ?? {};
               const missing = titleSum === undefined ? cells : [formatEstimateKrw(titleSum), ...cells];
               const note = missing.length > 0 && t('paste.notPasted', { values: listOf(missing) });
               if (kind === 'heading' && !hasTitle) return null;
@@ -164,10 +185,11 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
                   <td>
                     <Checkbox
                       checked={selected[row] ?? false}
+                      disabled={isUnclear && answers[row] === undefined}
                       onChange={({ currentTarget }) => setTicks({ ...ticks, [row]: currentTarget.checked })}
                       label={item.d || '–'}
                       description={
-                        selected[row] ? note : kind === 'sum' && t(isSumOfAbove ? 'paste.sumOfAbove' : 'paste.leftOut')
+                        selected[row] ? note : kind === 'sum' && !isUnclear && t(`paste.${reason ?? 'leftOut'}`)
                       }
                     />
                   </td>

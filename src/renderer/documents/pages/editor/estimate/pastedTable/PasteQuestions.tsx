@@ -3,6 +3,13 @@ import { Radio, Select } from '../../../../../ui/index.ts';
 import type { AmountSource } from './amountSources.ts';
 import styles from './PasteDialog.module.css';
 
+/** A row that can be an item or a total. */
+interface UnclearRow {
+  row: number;
+  name: string;
+  isItem: boolean | null;
+}
+
 export interface PasteQuestionsProps {
   sources: readonly AmountSource[];
   /** The place of the selected source in the list. */
@@ -12,6 +19,8 @@ export interface PasteQuestionsProps {
   vatRemarks: string | null;
   isVatIncluded: boolean | null;
   onVat: (isIncluded: boolean) => void;
+  unclearRows: readonly UnclearRow[];
+  onRow: (row: number, isItem: boolean) => void;
   /** Whether the user has tried to paste without an answer. */
   hasError: boolean;
 }
@@ -56,6 +65,20 @@ export function PasteQuestions(props: PasteQuestionsProps) {
           </div>
         </Radio.Group>
       )}
+      {props.unclearRows.map(({ row, name, isItem }) => (
+        <Radio.Group
+          key={row}
+          label={t('paste.row.question', { name })}
+          error={isItem === null && error}
+          value={isItem === null ? null : String(isItem)}
+          onChange={(value) => props.onRow(row, value === 'true')}
+        >
+          <div className={styles.choices}>
+            <Radio value="true" label={t('paste.row.item')} data-unanswered={isItem === null || undefined} />
+            <Radio value="false" label={t('paste.row.total')} />
+          </div>
+        </Radio.Group>
+      ))}
     </>
   );
 }

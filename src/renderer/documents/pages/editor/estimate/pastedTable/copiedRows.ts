@@ -1,4 +1,7 @@
-/** Guesses what the lines of a copied table are: headings, items, or sums of other lines. */
+/**
+ * Finds out what the lines of a copied table are: headings, items, or sums of other lines. If the name and the amounts of a line
+ * disagree about that, the user must answer it.
+ */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { cleanOneLine } from '../../../../../../shared/pages/estimateFields.ts';
 import {
@@ -40,8 +43,12 @@ export interface CopiedRow {
   hasEmptyAmount?: boolean;
   /** The copied amount of the title of a section, which isn't pasted. */
   titleSum?: number;
-  /** Whether this amount is the sum of several items above it. */
-  isSumOfAbove?: boolean;
+  /** The title with its amount, in case it is an item. */
+  pricedTitle?: EstimateItem;
+  /** Whether only the user knows if this is an item or a total, see `answerRow`. Until then, its amount is left out. */
+  isUnclear?: boolean;
+  /** Why the row is left out, if not because of its name. */
+  reason?: 'sumOfAbove' | 'belowTotal' | null;
   /** Whether this is a discount that was copied without a minus sign. */
   isSignAdded?: boolean;
 }
@@ -121,7 +128,9 @@ function readName(cells: readonly string[], { names }: Columns): string {
   if (texts[0] && (isSumName(texts[0]) || isTaxName(texts[0]))) return texts[0];
   // The names of sections and totals are often in another column.
   const other = () => cells.find((text) => /\p{L}{2}/u.test(text) && !numberWithUnit(text)) ?? '';
-  return cleanOneLine((texts.join(' ') || other()).replace(/\s+/g, ' ').trim(), ESTIMATE_DESCRIPTION_MAX);
+  // For example the offers A, B and C.
+  const letter = () => names.map((column) => cells[column]?.trim() ?? '').find((text) => /^\p{L}$/u.test(text)) ?? '';
+  return cleanOneLine((texts.join(' ') || other() || letter()).replace(/\s+/g, ' ').trim(), ESTIMATE_DESCRIPTION_MAX);
 }
 
 /** The amount is what the client pays, so the quantity and the price must lead to it. */
@@ -141,9 +150,8 @@ function chargedNumbers(q: string, p: string, amount: string, hasLossRate: boole
 }
 
 /**
- * Finds the sums and discounts by their amounts. Names only decide if the amounts don't prove it, for example if a total is
- * different from the sum of the items. `hasTitles` means that the titles of sections can have the sum of the items below them,
- * even in a list without quantities. Only a copied total proves that.
+ * Finds the sums and discounts by their amounts and names. If these don't agree, the row is unclear. `hasTitles` means that the
+ * titles of sections can have the sum of the items below them, even in a list without quantities. Only a copied total proves that.
  */
 export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): CopiedRow[] {
   const amounts = rows.map(({ kind, item }) => (kind === 'item' && estimateLineAmount(item)) || 0);
@@ -173,37 +181,61 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
 
     const hasDiscountName = isDiscountName(item.d);
     // The first item of a section can be as large as everything above it.
-    const isUnclear = section.length > 0 && isInTotal(0);
-    const isAdded = restOfSection > 1 || (!isUnclear && isInTotal(amount));
+    const isTotalComplete = section.length > 0 && isInTotal(0);
+    const isAdded = restOfSection > 1 || (!isTotalComplete && isInTotal(amount));
     const canBeSum = isLumpSum && !isAdded && !isNoItem[index] && !hasDiscountName;
-    // Two lump sums can be equal by chance.
-    const least = hasTitles || rows[index + 1]?.item.q ? 1 : 2;
-    if (canBeSum && (hasTitles || hasQuantities) && isSumOfNext(amount, next, least)) {
-      restOfSection = amount;
-      return { ...row, item: { ...item, q: '', u: '', p: '' }, titleSum: amount };
-    }
     const isSumOf = (items: readonly number[], itemSum: number) =>
       items.length >= (canBeSectionSumName(item.d) ? 1 : 2) && isRounded(amount, withAndWithoutVat(itemSum));
     const isSumOfAbove = (isNoItem[index] || canBeSum) && (isSumOf(above, sum) || isSumOf(section, sectionSum));
+    // Two lump sums can be equal by chance.
+    const least = hasTitles || rows[index + 1]?.item.q ? 1 : 2;
+    if (canBeSum && (hasTitles || hasQuantities || !isSumOfAbove) && isSumOfNext(amount, next, least)) {
+      restOfSection = amount;
+      const title = { ...item, q: '', u: '', p: '' };
+      const isUnclear = !hasQuantities || !isSumOfNext(amount, next, 2);
+      return { ...row, item: title, titleSum: amount, pricedTitle: item, isUnclear };
+    }
     const isTax = isLumpSum && mentionsVat(withoutRemarks(item.d)) && isRounded(amount, [sum / 10, sum / 11]);
     const isSum = isNoItem[index] || isSumOfAbove || isTax;
-    const isSubtracted = !isUnclear && isInTotal(-amount);
-    const isDiscount = isLumpSum ? hasDiscountName || isSubtracted : hasDiscountName && isSubtracted;
+    const isSubtracted = !isTotalComplete && isInTotal(-amount);
+    // "네고 후" and "할인 적용가" are the price after the discount.
+    const canBeDiscount = hasDiscountName && amount <= sum / 2;
+    const isDiscount = isLumpSum ? canBeDiscount || isSubtracted : hasDiscountName && isSubtracted;
     if (isDiscount && !isAdded && !isSum && amount > 0 && amount < sum) {
       above.push(-amount);
       return { ...row, item: { ...item, p: `-${item.p}` }, isSignAdded: true };
     }
     const isBelowTotal = hasTotal && amount > 0 && end < 0;
-    if (isSum || isBelowTotal) {
+    const hasSectionName = canBeSectionSumName(item.d);
+    // An agreed price can have any name. The next total can repeat it, with or without VAT.
+    const isLast = next.length === 0 && (end < 0 || isRounded(amounts[end] ?? 0, withAndWithoutVat(amount)));
+    const isOnlyRepeated = section.length + next.length === 0 && !isSubtotalName(rows[end]?.item.d ?? '');
+    const isProvenItem = restOfSection > 1 || (isAdded && !isOnlyRepeated);
+    const canBeTotal =
+      ['', '1'].includes(item.q) &&
+      ((hasDiscountName && amount > sum / 2) || hasSectionName || (isLumpSum && isLast && isAbout(amount, sum)));
+    // "공사금액" can also be an item.
+    const hasFittingName = hasSumName[index]
+      ? [sum, sectionSum, addUp(next)].some((expected) => isAbout(amount, expected))
+      : isNoItem[index] || item.d === '' || mentionsVat(withoutRemarks(item.d));
+    const isUnclear = isSum ? !hasSectionName && !hasFittingName : above.length > 0 && !isProvenItem && canBeTotal;
+    if (isSum || isBelowTotal || isUnclear) {
       if (hasSumName[index]) hasTotal = !isSubtotalName(item.d) && isRounded(amount, withAndWithoutVat(sum));
       restOfSection = 0;
       sectionStart = above.length;
-      return { ...row, kind: 'sum', isSumOfAbove };
+      const reason = isSumOfAbove ? 'sumOfAbove' : isBelowTotal && !isSum ? 'belowTotal' : null;
+      return { ...row, kind: 'sum', isUnclear, reason };
     }
     above.push(amount);
-    restOfSection -= amount;
+    if (restOfSection > 0) restOfSection -= amount;
     return row;
   });
+}
+
+/** Returns an unclear row as the user has answered it. */
+export function answerRow(row: CopiedRow, isItem = false): CopiedRow {
+  if (!row.isUnclear || !isItem) return row;
+  return { ...row, kind: 'item', item: row.pricedTitle ?? row.item, titleSum: undefined };
 }
 
 /** The total can be that of the section or of all items, so there are two sums above. The next amounts can be discounts. */
@@ -212,6 +244,9 @@ function isTotalOf(total: number, above: readonly number[], amount: number, next
   const sums = above.flatMap((sum) => rests.flatMap((rest) => withAndWithoutVat(sum + amount + rest)));
   return total > 0 && sums.some((sum) => Math.abs(sum - total) <= 1);
 }
+
+/** Whether this can be a total that is reduced, rounded or with VAT. */
+const isAbout = (amount: number, sum: number) => amount >= sum * 0.8 && amount < sum * 1.11;
 
 const withAndWithoutVat = (amount: number): number[] => [amount, amount * 1.1];
 

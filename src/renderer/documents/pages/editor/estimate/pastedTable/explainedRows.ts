@@ -6,15 +6,10 @@ import { type Heading, headingOf } from './copiedColumns.ts';
 import { exactNumber, hasRowNumbers, isRounded } from './copiedNumbers.ts';
 import { type CopiedRow, priceUnitOf } from './copiedRows.ts';
 import { isSumName } from './sumNames.ts';
-import { excludesVat } from './vatRemarks.ts';
 
 export interface Explanation {
   /** The copied cells of each row that are neither in the estimate nor calculated by it. */
   unexplained: string[][];
-  /** The last copied total, or null. */
-  total: number | null;
-  /** Whether the text beside this total says that it is without VAT. */
-  isTotalWithoutVat: boolean;
   /** The difference from the sum of the items, with or without VAT, or infinite if it is more than rounding. */
   difference: number;
 }
@@ -34,8 +29,7 @@ const PERCENTAGE = /^[\d.]+\s*[%％]$/;
 /** The user sees the columns of the `sources` above the rows. */
 export function explainRows(rows: readonly CopiedRow[], sources: readonly AmountSource[]): Explanation {
   const sum = rows.reduce((before, { kind, item }) => before + ((kind === 'item' && estimateLineAmount(item)) || 0), 0);
-  const last = rows.findLast(({ kind, item }) => kind === 'sum' && isSumName(item.d));
-  const total = estimateLineAmount(last?.item);
+  const total = estimateLineAmount(findTotal(rows, ({ isUnclear }) => !isUnclear)?.item);
   const possible = [sum, Math.round(sum * WITH_VAT)].filter((amount) => amount > 0 && isRounded(total ?? 0, [amount]));
   const titles = rows.filter(({ kind }) => kind === 'heading').map(({ cells }) => cells);
   const headings = (rows[0]?.cells ?? []).map(
@@ -59,10 +53,15 @@ export function explainRows(rows: readonly CopiedRow[], sources: readonly Amount
   });
   return {
     unexplained,
-    total,
-    isTotalWithoutVat: excludesVat(last?.cells.join('\n') ?? ''),
     difference: Math.min(...possible.map((amount) => Math.abs(amount - (total ?? 0)))),
   };
+}
+
+/** Returns the last copied total, of those that are left out. */
+export function findTotal(rows: readonly CopiedRow[], isLeftOut: (row: CopiedRow, index: number) => boolean) {
+  return rows.findLast(
+    (row, index) => row.kind === 'sum' && (row.isUnclear || isSumName(row.item.d)) && isLeftOut(row, index),
+  );
 }
 
 function explainHeading(rows: readonly CopiedRow[]) {

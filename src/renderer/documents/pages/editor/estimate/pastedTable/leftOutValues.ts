@@ -3,17 +3,20 @@ import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmoun
 import { formatEstimateKrw } from '../../../../../../shared/pages/estimateTexts.ts';
 import type { PastedTable } from './readPastedTable.ts';
 
-/** Returns the excluded rows first, because they change the sum. `names` are those of all rows. */
+/**
+ * Returns the excluded rows first, because they change the sum. Unclear ones are named in their question. `names` are those of all
+ * rows.
+ */
 export function listLeftOutValues(
-  { rows, unexplained }: PastedTable,
+  { rows, unexplained }: Pick<PastedTable, 'rows' | 'unexplained'>,
   selected: readonly boolean[],
   names: readonly string[],
 ): string[] {
   const withName = (row: number, text: string) => `${names[row] ?? ''} ${text}`.trim();
-  const sums = rows.flatMap(({ kind, item, titleSum }, row) => {
+  const sums = rows.flatMap(({ kind, item, titleSum, isUnclear }, row) => {
     const amount = selected[row] ? titleSum : estimateLineAmount(item);
     const isLeftOut = selected[row] ? titleSum !== undefined : kind !== 'heading';
-    return isLeftOut ? withName(row, formatEstimateKrw(amount)) : [];
+    return isLeftOut && !isUnclear ? withName(row, formatEstimateKrw(amount)) : [];
   });
   const cells = rows.flatMap(({ titleSum }, row) =>
     selected[row] && titleSum === undefined ? (unexplained[row] ?? []).map((text) => withName(row, text)) : [],
@@ -22,7 +25,7 @@ export function listLeftOutValues(
 }
 
 /** Returns the selected discounts that were copied without a minus sign. */
-export function listAddedSigns({ rows }: PastedTable, selected: readonly boolean[]): string[] {
+export function listAddedSigns(rows: PastedTable['rows'], selected: readonly boolean[]): string[] {
   return rows.flatMap(({ item, isSignAdded }, row) =>
     selected[row] && isSignAdded ? `${item.d} ${formatEstimateKrw(estimateLineAmount(item))}` : [],
   );

@@ -39,7 +39,7 @@ test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
   ],
   ['quantities like row numbers', 'q', ['1', '2'], [row('Skirting', '1', 'm', '100'), row('Lamp', '2', 'ea', '200')]],
   ['units', 'u', ['m', '단위'], [row('Skirting', '18', 'm', '100'), row('Lamp', '2', '단위', '200')]],
-  ['names', 'd', ['Door 2 ea', '합계'], [row('Door 2 ea', '18', 'm', '100'), row('합계', '2', 'ea', '200')]],
+  ['names', 'd', ['Door 2 ea', 'Lamp'], [row('Door 2 ea', '', '', ''), row('Lamp', '2', 'ea', '200')]],
   [
     'quantities, units and prices',
     'q',
@@ -137,7 +137,7 @@ test('lists what is left out or subtracted, sums first', () => {
     '합계 1,400,000',
     '소파 전시품',
   ]);
-  expect(listAddedSigns(table, selected)).toEqual(['특별 할인 -100,000']);
+  expect(listAddedSigns(table.rows, selected)).toEqual(['특별 할인 -100,000']);
 });
 
 test.each<[string, EstimateItemField, string, boolean]>([
@@ -299,6 +299,7 @@ test.each<[string, string[], EstimateItem[]]>([
     [row('강마루', '33', '', '45000'), row('타일', '12', '', '30000')],
   ],
   ['no amounts', ['합판|12T|장|10|45000'], [BOARDS]],
+  ['single letters as names', ['A|3000', 'B|1000'], [row('A', '', '', '3000'), row('B', '', '', '1000')]],
   ['no units and amounts', ['Door|2|350000'], [row('Door', '2', '', '350000')]],
   [
     'names and prices only',

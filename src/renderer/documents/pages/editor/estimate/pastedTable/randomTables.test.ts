@@ -183,15 +183,20 @@ const UNCLEAR_NUMBERS = /\.\d{3}|만원|자재비|재료비/;
 
 test('the rows that the dialog selects have the right sum', () => {
   const wrong: string[] = [];
+  let asked = 0;
   for (let seed = 1; seed <= TABLES; seed += 1) {
     const { lines, sum, quantities } = randomTable(seed);
     const cells = lines.flat();
     // Without quantities, only a total tells the titles of sections from items.
     const isPriceList = quantities.every((quantity) => quantity === 1) && !lines.slice(1).flat().some(isSumName);
     if (isPriceList || cells.some((text) => UNCLEAR_NUMBERS.test(text))) continue;
-    const selected = sumOf(readPastedTable(lines, 'd').rows.flatMap(({ kind, item }) => (kind === 'item' ? item : [])));
-    if (selected !== sum)
+    const { rows } = readPastedTable(lines, 'd');
+    const isAsked = rows.some(({ isUnclear }) => isUnclear);
+    if (isAsked) asked += 1;
+    const selected = sumOf(rows.flatMap(({ kind, item }) => (kind === 'item' ? item : [])));
+    if (selected !== sum && !isAsked)
       wrong.push(`Table ${seed} has ${selected} instead of ${sum}:\n${lines.map((line) => line.join('|')).join('\n')}`);
   }
   expect(wrong).toEqual([]);
+  expect(asked, 'tables with a question about a row').toBeLessThan(TABLES / 50);
 });

@@ -9,8 +9,9 @@
  * 1. `copiedColumns.ts` and `copiedRows.ts` make a simple guess: which columns are the fields, and which rows are sums.
  * 2. `explainedRows.ts` compares the guess with the copied cells and the total.
  * 3. `PasteDialog.tsx` always shows the items before `pasteRows.ts` writes them, because a guess can be wrong. If the copied
- *    totals don't prove which column has the amounts (`amountSources.ts`) and whether they include VAT (`vatInPrices.ts`), the
- *    user must answer that first. Don't guess it from names or remarks: that has led to wrong totals.
+ *    totals don't prove which column has the amounts (`amountSources.ts`), whether they include VAT (`vatInPrices.ts`), and
+ *    whether a row is an item or a total (`isUnclear`), the user must answer that first. Don't guess it from names or remarks:
+ *    that has led to wrong totals.
  */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
@@ -26,7 +27,7 @@ import { type AmountSource, addSumColumn } from './amountSources.ts';
 import { type Columns, findColumns, type Heading, headingOf } from './copiedColumns.ts';
 import { exactNumber, isNumber, isSumOfNext, type Lines } from './copiedNumbers.ts';
 import { type CopiedRow, markSums, readRows } from './copiedRows.ts';
-import { type Explanation, explainRows } from './explainedRows.ts';
+import { type Explanation, explainRows, findTotal } from './explainedRows.ts';
 import { isSumName } from './sumNames.ts';
 import { findVatInPrices, type VatInPrices } from './vatInPrices.ts';
 
@@ -47,10 +48,8 @@ export interface PastedTable extends Explanation, Pick<Columns, 'sources' | 'isS
 }
 
 const NOTHING = {
-  rows: [],
+  rows: [] as CopiedRow[],
   unexplained: [],
-  total: null,
-  isTotalWithoutVat: false,
   sources: [],
   isSourceClear: true,
   difference: Infinity,
@@ -90,8 +89,12 @@ function readItems(copied: Lines, skippedLines: number, source: AmountSource | n
   });
   const least = Math.min(...tables.map(({ difference }) => difference));
   const best = tables.find(({ difference }) => difference === least) ?? NOTHING;
+  // A total that is the sum of the items proves what the rows above it are.
+  const total = best.difference < Infinity ? findTotal(best.rows, ({ isUnclear }) => !isUnclear) : undefined;
+  const end = total ? best.rows.indexOf(total) : 0;
   return {
     ...best,
+    rows: best.rows.map((row, index) => (row.isUnclear && index < end ? { ...row, isUnclear: false } : row)),
     isCertain: hasOnlyNames(best),
     fields: ESTIMATE_ITEM_FIELDS,
     vat: findVatInPrices(best.rows),

@@ -1,6 +1,6 @@
 /**
- * Recognizes totals, taxes, payments and discounts by their names. For copied tables, this only matters if the other amounts
- * don't prove it, see `markSums`. So don't add every possible name.
+ * Recognizes totals, taxes, payments and discounts by their names. Don't add every possible name: if a copied amount doesn't fit
+ * its name, the user must say what it is, see `markSums`.
  */
 
 const TAX = /^\+?(?:\d+%)?(?:부가(?:가치)?세액?|vat|세액|세금|제세|tax|gst|mwst)(?:\d+%)?(?:별도)?$/;
