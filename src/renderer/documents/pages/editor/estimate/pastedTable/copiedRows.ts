@@ -24,6 +24,7 @@ import {
   canBeSectionSumName,
   isDiscountName,
   isPaymentName,
+  isPriceName,
   isSubtotalName,
   isSumName,
   isTaxName,
@@ -188,7 +189,7 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
       items.length >= (canBeSectionSumName(item.d) ? 1 : 2) && isRounded(amount, withAndWithoutVat(itemSum));
     const isSumOfAbove = (isNoItem[index] || canBeSum) && (isSumOf(above, sum) || isSumOf(section, sectionSum));
     // Two lump sums can be equal by chance.
-    const least = hasTitles || rows[index + 1]?.item.q ? 1 : 2;
+    const least = hasTitles || rows[index + 1]?.isLumpSum === false ? 1 : 2;
     if (canBeSum && (hasTitles || hasQuantities || !isSumOfAbove) && isSumOfNext(amount, next, least)) {
       restOfSection = amount;
       const title = { ...item, q: '', u: '', p: '' };
@@ -207,13 +208,15 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
     }
     const isBelowTotal = hasTotal && amount > 0 && end < 0;
     const hasSectionName = canBeSectionSumName(item.d);
-    // An agreed price can have any name. The next total can repeat it, with or without VAT.
+    // Below several items, an agreed price can have any name. The next total can repeat it, with or without VAT.
     const isLast = next.length === 0 && (end < 0 || isRounded(amounts[end] ?? 0, withAndWithoutVat(amount)));
     const isOnlyRepeated = section.length + next.length === 0 && !isSubtotalName(rows[end]?.item.d ?? '');
     const isProvenItem = restOfSection > 1 || (isAdded && !isOnlyRepeated);
     const canBeTotal =
       ['', '1'].includes(item.q) &&
-      ((hasDiscountName && amount > sum / 2) || hasSectionName || (isLumpSum && isLast && isAbout(amount, sum)));
+      ((hasDiscountName && amount > sum / 2) ||
+        hasSectionName ||
+        (isLumpSum && isLast && isAbout(amount, sum) && (above.length > 1 || isPriceName(item.d))));
     // "공사금액" can also be an item.
     const hasFittingName = hasSumName[index]
       ? [sum, sectionSum, addUp(next)].some((expected) => isAbout(amount, expected))

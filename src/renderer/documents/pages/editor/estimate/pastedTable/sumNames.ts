@@ -16,6 +16,9 @@ const PAYMENT =
 const DISCOUNT =
   /^(?:할인(?!가|매장)|에누리|네고|nego|절사|단수|우수리|끝자리|조정금액|sale$|discount)|(?:할인|에누리|네고|절사|인하|discount|(?<![\dv])d\/?c)(?:\d+%)?$/;
 
+/** For example "계약금액", "최종 협의" or "Agreed price". */
+const PRICE = /^(?:최종|final)|(?:금액|가격|amount|price)$/;
+
 /** For example "- ", "▶ ", "1. " or "①". */
 const LIST_MARKER = /^\s*(?:[-–—•·※■□●○◆◇▶▷►]|[①-⑳]|\d{1,2}[.)](?!\d))/;
 
@@ -40,3 +43,6 @@ export const canBeSectionSumName = (name: string): boolean => SECTION_SUM.test(c
 export const isPaymentName = (name: string): boolean => PAYMENT.test(compactName(name));
 
 export const isDiscountName = (name: string): boolean => DISCOUNT.test(compactName(name));
+
+/** Whether this names a price and not what is paid for. */
+export const isPriceName = (name: string): boolean => PRICE.test(compactName(name));
