@@ -72,6 +72,17 @@ test.each([
   expect(items.map(({ d, p }) => `${d} ${p}`).join(', ')).toBe(pasted);
 });
 
+test('leaves out an unclear row that is a total after all, although it was selected again as an item', async () => {
+  const onPaste = openDialog(['철거|1,000,000', '목공|2,000,000', '가구|2,900,000']);
+  await click('[type="radio"][value="true"]');
+  await click('tbody tr:last-child [type="checkbox"]:checked');
+  await click('tbody tr:last-child [type="checkbox"]:not(:checked)');
+  await click('[type="radio"][value="false"]');
+  await vi.waitFor(() => expect(document.querySelector('[type="radio"][value="false"]:checked')).not.toBeNull());
+  await click('[type="submit"]');
+  expect(onPaste.mock.lastCall?.[0].items.map(({ d }) => d)).toEqual(['철거', '목공']);
+});
+
 test('shows the prices that rows keep if only their names are pasted', async () => {
   const items = ['소파', '침대'].map((d) => ({ d, q: '', u: '', p: '500000' }));
   openDialog(['소파', '의자'], items);

@@ -52,7 +52,7 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
     const isAsked = isUnclear && source !== null;
     return isAsked ? { row, name: `${shorten(item.d)} ${amount}`.trim(), isItem: answers[row] ?? null } : [];
   });
-  const [ticks, setTicks] = useState<Readonly<Record<number, boolean>>>({});
+  const [ticks, setTicks] = useState<Readonly<Record<number, boolean | undefined>>>({});
   const selected = rows.map(({ kind }, row) => ticks[row] ?? kind === 'item');
   const [vatAnswer, setVatAnswer] = useState<boolean | null>(null);
   const isVatIncluded = vatAnswer ?? vat?.isIncluded ?? null;
@@ -107,6 +107,11 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
     setVatAnswer(null);
     setTable(chosen);
   };
+  const answerQuestion = (row: number, isItem: boolean) => {
+    setAnswers({ ...answers, [row]: isItem });
+    // Otherwise, an item that was selected again would still be pasted if it is a total after all.
+    setTicks({ ...ticks, [row]: undefined });
+  };
   const submit = () => {
     if (!isUnanswered) return onPaste(result.data);
     setHasError(true);
@@ -153,7 +158,7 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
           isVatIncluded={isVatIncluded}
           onVat={setVatAnswer}
           unclearRows={unclearRows}
-          onRow={(row, isItem) => setAnswers({ ...answers, [row]: isItem })}
+          onRow={answerQuestion}
           hasError={hasError}
         />
         <div className={styles.notes}>
