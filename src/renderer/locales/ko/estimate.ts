@@ -74,7 +74,7 @@ const estimate = {
       total: '합계 (더하지 않아요)',
     },
     belowTotal: '합계 아래에 있어서 제외했어요',
-    sumOfAbove: '위 행을 모두 더한 금액이라서 제외했어요',
+    sumOfAbove: '위 항목을 더한 금액이라서 제외했어요',
     leftOut: '합계나 세금 같은 행으로 보여서 제외했어요',
     notPasted: '붙여넣지 않아요: {{values}}',
     subtracted: '할인으로 빼요: {{values}}',
