@@ -7,22 +7,17 @@ import {
   formatEstimateWon,
   groupEstimateKrwDigits,
 } from '../../../../../../shared/pages/estimateTexts.ts';
-import {
-  ESTIMATE_ITEM_MAX,
-  type EstimateDocument,
-  type EstimateItem,
-} from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { ESTIMATE_ITEM_MAX, type EstimateDocument } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { Button, Checkbox, Dialog, Form } from '../../../../../ui/index.ts';
 import { followRow } from '../estimateRows.ts';
-import { isRounded } from './copiedNumbers.ts';
 import { answerRow } from './copiedRows.ts';
 import { findTotal } from './explainedRows.ts';
 import { listAddedSigns, listLeftOutValues } from './leftOutValues.ts';
 import styles from './PasteDialog.module.css';
 import { PasteQuestions } from './PasteQuestions.tsx';
-import { type PastePlace, pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
+import { differentTotal, previewPaste } from './pastePreview.ts';
+import { type PastePlace, sumOf } from './pasteRows.ts';
 import type { PastedTable } from './readPastedTable.ts';
-import { excludesVat } from './vatRemarks.ts';
 
 export interface PasteDialogProps {
   /** The current estimate. A colleague can edit it while the dialog is open. */
@@ -42,56 +37,41 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
   const [table, setTable] = useState(copiedTable);
   /** The place of the source of the amounts in the list, or null if the user must choose it. */
   const [source, setSource] = useState(isSourceClear ? 0 : null);
-  const { fields, unexplained, vat } = table;
+  const [vatAnswer, setVatAnswer] = useState<boolean | null>(null);
   /** Whether each unclear row is an item. The answers remain valid for another column, because the rows are the same. */
   const [answers, setAnswers] = useState<Readonly<Record<number, boolean>>>({});
-  const rows = table.rows.map((row, index) => answerRow(row, answers[index]));
+  /** The checkboxes that the user has changed. */
+  const [ticks, setTicks] = useState<Readonly<Record<number, boolean | undefined>>>({});
+  const [hasError, setHasError] = useState(false);
+  const [{ place, items: earlier }, setPlace] = useState({ place: firstPlace, items: data.items });
+  if (earlier !== data.items) {
+    setPlace({ place: { ...place, row: followRow(place.row, earlier, data.items) }, items: data.items });
+  }
+
+  const { fields, unexplained, vat } = table;
+  const isVatIncluded = vatAnswer ?? vat?.isIncluded ?? null;
   const unclearRows = table.rows.flatMap(({ isUnclear, pricedTitle, item }, row) => {
     const amount = formatEstimateKrw(estimateLineAmount(pricedTitle ?? item));
     // Another column has other amounts.
     const isAsked = isUnclear && source !== null;
     return isAsked ? { row, name: `${shorten(item.d)} ${amount}`.trim(), isItem: answers[row] ?? null } : [];
   });
-  const [ticks, setTicks] = useState<Readonly<Record<number, boolean | undefined>>>({});
-  const selected = rows.map(({ kind }, row) => ticks[row] ?? kind === 'item');
-  const [vatAnswer, setVatAnswer] = useState<boolean | null>(null);
-  const isVatIncluded = vatAnswer ?? vat?.isIncluded ?? null;
-  const [hasError, setHasError] = useState(false);
   const isUnanswered =
     source === null || (vat !== null && isVatIncluded === null) || unclearRows.some(({ isItem }) => isItem === null);
-  const [{ place, items: earlier }, setPlace] = useState({ place: firstPlace, items: data.items });
-  if (earlier !== data.items) {
-    setPlace({ place: { ...place, row: followRow(place.row, earlier, data.items) }, items: data.items });
-  }
 
-  const copied = rows.map(({ item }) => item);
-  const isVatRemoved = vat !== null && isVatIncluded === true;
-  const items = copied.map((item, row) => (isVatRemoved && selected[row] ? withoutVat(item) : item));
-  const isSelected = (_: EstimateItem, row: number) => selected[row];
-  const rounded = isVatRemoved ? vatRounding(copied.filter(isSelected), items.filter(isSelected)) : 0;
-  // Without names, the cells belong to the rows of the estimate, so an excluded one must not move the others up.
-  const hasNames = fields.includes('d');
-  const rounding = hasNames && rounded !== 0 ? [{ d: t('rounding'), q: '', u: '', p: String(rounded) }] : [];
-  const chosen = hasNames
-    ? [...items.filter(isSelected), ...rounding]
-    : items.map((item, row) => (selected[row] ? item : null));
-  const result = pasteRows(data, place, chosen, fields);
-  const end = chosen.length - result.skippedRows;
-  const written = result.data.items.slice(place.row, place.row + end);
-  // A row can keep values of the estimate, for example the price if only names are pasted.
-  const shown = items.map((item, row) => {
-    if (!hasNames) return written[row] ?? item;
-    return (selected[row] && written[selected.slice(0, row).filter(Boolean).length]) || item;
+  const rows = table.rows.map((row, index) => answerRow(row, answers[index]));
+  const selected = rows.map(({ kind }, row) => ticks[row] ?? kind === 'item');
+  const { shown, pasted, rounding, copiedSum, ...result } = previewPaste(data, place, {
+    fields,
+    copied: rows.map(({ item }) => item),
+    selected,
+    isVatRemoved: vat !== null && isVatIncluded === true,
+    roundingName: t('rounding'),
   });
-  const pasted = hasNames ? written : written.filter(isSelected);
   const sum = sumOf(pasted);
   const skipped = result.skippedRows + table.skippedLines;
-  const copiedSum = sumOf(copied.filter(isSelected).slice(0, end));
   const copiedTotal = findTotal(rows, ({ isUnclear }, row) => !selected[row] && (!isUnclear || answers[row] === false));
-  const isTotalWithoutVat = excludesVat(copiedTotal?.cells.join('\n') ?? '');
-  const canTotalHaveVat = vat !== null && isVatIncluded !== true && !isTotalWithoutVat;
-  const total = estimateLineAmount(copiedTotal?.item) ?? copiedSum;
-  const isSameTotal = Math.abs(total - copiedSum) <= 1 || (canTotalHaveVat && isRounded(total, [copiedSum * 1.1]));
+  const otherTotal = differentTotal(copiedTotal, copiedSum, vat !== null && isVatIncluded !== true);
   const leftOut = listLeftOutValues(
     { rows, unexplained },
     selected,
@@ -135,10 +115,10 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
           <p className={styles.sum} aria-live="polite">
             {t('paste.items', { count: pasted.filter((item) => estimateLineAmount(item) !== null).length })}{' '}
             <strong>{formatEstimateWon(sum)}</strong>
-            {!isSameTotal && (
-              <small data-different>{t('paste.differentTotal', { total: formatEstimateWon(total) })}</small>
+            {otherTotal !== null && (
+              <small data-different>{t('paste.differentTotal', { total: formatEstimateWon(otherTotal) })}</small>
             )}
-            {data.vat && isSameTotal && !isUnanswered && (
+            {data.vat && otherTotal === null && !isUnanswered && (
               <small>{t('paste.withVat', { sum: formatEstimateWon(sum + Math.round(sum / 10)) })}</small>
             )}
           </p>
@@ -205,12 +185,12 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
                 </tr>
               );
             })}
-            {rounding.map((item) => (
-              <tr key="rounding">
-                <td colSpan={4}>{item.d}</td>
-                <td>{formatEstimateKrw(rounded)}</td>
+            {rounding && (
+              <tr>
+                <td colSpan={4}>{rounding.d}</td>
+                <td>{formatEstimateKrw(estimateLineAmount(rounding))}</td>
               </tr>
-            ))}
+            )}
           </tbody>
         </table>
       </Form>
