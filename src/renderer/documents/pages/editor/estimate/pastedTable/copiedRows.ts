@@ -157,13 +157,17 @@ function chargedNumbers(q: string, p: string, amount: string, hasLossRate: boole
 export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): CopiedRow[] {
   const amounts = rows.map(({ kind, item }) => (kind === 'item' && estimateLineAmount(item)) || 0);
   const hasSumName = rows.map(({ item: { d } }) => isSumName(d));
-  const isNoItem = rows.map(({ item: { d } }, index) => hasSumName[index] || isTaxName(d) || isPaymentName(d));
+  /** Whether the row is named like a total, a tax or a payment. */
+  const hasNoItemName = rows.map(({ item: { d } }, index) => hasSumName[index] || isTaxName(d) || isPaymentName(d));
   const hasQuantities = rows.some(({ item }) => !['', '1'].includes(item.q));
+  /** What each row adds to the next total. */
   const charged = rows.map(({ item, isLumpSum, hasEmptyAmount }, index) => {
-    const amount = isNoItem[index] || hasEmptyAmount ? 0 : (amounts[index] ?? 0);
+    const amount = hasNoItemName[index] || hasEmptyAmount ? 0 : (amounts[index] ?? 0);
     return isLumpSum && isDiscountName(item.d) ? -Math.abs(amount) : amount;
   });
+  /** The amounts of the items and discounts above the row. */
   const above: number[] = [];
+  /** The place in `above` where the items below the last total begin. */
   let sectionStart = 0;
   // The items of a section can't be titles or sums, although some are the sum of others by chance.
   let restOfSection = 0;
@@ -172,23 +176,27 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
   return rows.map((row, index) => {
     const { item, isLumpSum } = row;
     const amount = amounts[index] ?? 0;
-    if (!amount) return row.kind === 'item' && isNoItem[index] ? { ...row, kind: 'sum' } : row;
+    if (!amount) return row.kind === 'item' && hasNoItemName[index] ? { ...row, kind: 'sum' } : row;
     const end = hasSumName.findIndex((isSum, place) => isSum && place > index && amounts[place]);
+    const nextTotal = amounts[end] ?? 0;
     const next = charged.slice(index + 1, end < 0 ? undefined : end).filter(Boolean);
     const section = above.slice(sectionStart);
     const [sum, sectionSum] = [addUp(above), addUp(section)];
-    const isInTotal = (signed: number) => isTotalOf(amounts[end] ?? 0, [sum, sectionSum], signed, next);
+    const isInTotal = (signed: number) => isTotalOf(nextTotal, [sum, sectionSum], signed, next);
     if (row.hasEmptyAmount && isInTotal(0)) return { ...row, kind: 'sum' };
 
     const hasDiscountName = isDiscountName(item.d);
+    /** For example "Kitchen total", also if there is only one item above it. */
+    const hasSectionName = canBeSectionSumName(item.d);
     // The first item of a section can be as large as everything above it.
     const isTotalComplete = section.length > 0 && isInTotal(0);
     const isAdded = restOfSection > 1 || (!isTotalComplete && isInTotal(amount));
-    const canBeSum = isLumpSum && !isAdded && !isNoItem[index] && !hasDiscountName;
+    const canBeSum = isLumpSum && !isAdded && !hasNoItemName[index] && !hasDiscountName;
     const isSumOf = (items: readonly number[], itemSum: number) =>
-      items.length >= (canBeSectionSumName(item.d) ? 1 : 2) && isRounded(amount, withAndWithoutVat(itemSum));
-    const isSumOfAbove = (isNoItem[index] || canBeSum) && (isSumOf(above, sum) || isSumOf(section, sectionSum));
-    // Two lump sums can be equal by chance.
+      items.length >= (hasSectionName ? 1 : 2) && isRounded(amount, withAndWithoutVat(itemSum));
+    const isSumOfAbove = (hasNoItemName[index] || canBeSum) && (isSumOf(above, sum) || isSumOf(section, sectionSum));
+
+    // Is it the title of a section, with the sum of the items below it? Two lump sums can be equal by chance.
     const least = hasTitles || rows[index + 1]?.isLumpSum === false ? 1 : 2;
     if (canBeSum && (hasTitles || hasQuantities || !isSumOfAbove) && isSumOfNext(amount, next, least)) {
       restOfSection = amount;
@@ -196,32 +204,33 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
       const isUnclear = !hasQuantities || !isSumOfNext(amount, next, 2);
       return { ...row, item: title, titleSum: amount, pricedTitle: item, isUnclear };
     }
+
+    // Is it a discount without a minus sign? "네고 후" and "할인 적용가" are the price after the discount.
     const isTax = isLumpSum && mentionsVat(withoutRemarks(item.d)) && isRounded(amount, [sum / 10, sum / 11]);
-    const isSum = isNoItem[index] || isSumOfAbove || isTax;
+    const isSum = hasNoItemName[index] || isSumOfAbove || isTax;
     const isSubtracted = !isTotalComplete && isInTotal(-amount);
-    // "네고 후" and "할인 적용가" are the price after the discount.
     const canBeDiscount = hasDiscountName && amount <= sum / 2;
     const isDiscount = isLumpSum ? canBeDiscount || isSubtracted : hasDiscountName && isSubtracted;
     if (isDiscount && !isAdded && !isSum && amount > 0 && amount < sum) {
       above.push(-amount);
       return { ...row, item: { ...item, p: `-${item.p}` }, isSignAdded: true };
     }
-    const isBelowTotal = hasTotal && amount > 0 && end < 0;
-    const hasSectionName = canBeSectionSumName(item.d);
-    // Below several items, an agreed price can have any name. The next total can repeat it, with or without VAT.
-    const isLast = next.length === 0 && (end < 0 || isRounded(amounts[end] ?? 0, withAndWithoutVat(amount)));
+
+    // Is it an agreed price? Below several items, it can have any name. The next total can repeat it, with or without VAT.
+    const isLast = next.length === 0 && (end < 0 || isRounded(nextTotal, withAndWithoutVat(amount)));
+    const isLikeTotal = isLumpSum && isLast && isAbout(amount, sum) && (above.length > 1 || isPriceName(item.d));
+    const canBeTotal =
+      ['', '1'].includes(item.q) && ((hasDiscountName && amount > sum / 2) || hasSectionName || isLikeTotal);
     const isOnlyRepeated = section.length + next.length === 0 && !isSubtotalName(rows[end]?.item.d ?? '');
     const isProvenItem = restOfSection > 1 || (isAdded && !isOnlyRepeated);
-    const canBeTotal =
-      ['', '1'].includes(item.q) &&
-      ((hasDiscountName && amount > sum / 2) ||
-        hasSectionName ||
-        (isLumpSum && isLast && isAbout(amount, sum) && (above.length > 1 || isPriceName(item.d))));
-    // "공사금액" can also be an item.
+    const canBeAgreedPrice = above.length > 0 && !isProvenItem && canBeTotal;
+
+    // Is it another sum? "공사금액" can also be an item, so its amount must fit.
     const hasFittingName = hasSumName[index]
       ? [sum, sectionSum, addUp(next)].some((expected) => isAbout(amount, expected))
-      : isNoItem[index] || item.d === '' || mentionsVat(withoutRemarks(item.d));
-    const isUnclear = isSum ? !hasSectionName && !hasFittingName : above.length > 0 && !isProvenItem && canBeTotal;
+      : hasNoItemName[index] || item.d === '' || mentionsVat(withoutRemarks(item.d));
+    const isUnclear = isSum ? !hasSectionName && !hasFittingName : canBeAgreedPrice;
+    const isBelowTotal = hasTotal && amount > 0 && end < 0;
     if (isSum || isBelowTotal || isUnclear) {
       if (hasSumName[index]) hasTotal = !isSubtotalName(item.d) && isRounded(amount, withAndWithoutVat(sum));
       restOfSection = 0;
@@ -229,6 +238,7 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
       const reason = isSumOfAbove ? 'sumOfAbove' : isBelowTotal && !isSum ? 'belowTotal' : null;
       return { ...row, kind: 'sum', isUnclear, reason };
     }
+
     above.push(amount);
     if (restOfSection > 0) restOfSection -= amount;
     return row;
