@@ -87,7 +87,7 @@ test('pastes a copied estimate unchanged into another one, whatever its items ar
     const props = { design, data: serializeEstimateData({ ...createEstimateData(), items }) };
     const html = editor.blocksToHTMLLossy([{ type: PAGE_ESTIMATE_TYPE, props }]);
     const copied = readCopiedItems({ getData: () => html }) ?? [];
-    const result = pasteAtOnce(createEstimateData(), { row: 0, field: 'd' }, readPastedItems(copied));
+    const result = pasteAtOnce(createEstimateData(), 0, readPastedItems(copied));
     expect(result?.items).toEqual(items);
   }
 });

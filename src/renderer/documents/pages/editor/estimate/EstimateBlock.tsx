@@ -30,7 +30,7 @@ import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
 import { insertEstimateRow } from './estimateRows.ts';
 import { PasteDialog } from './pastedTable/PasteDialog.tsx';
-import { type PastePlace, pasteAtOnce } from './pastedTable/pasteRows.ts';
+import { pasteAtOnce } from './pastedTable/pasteRows.ts';
 import { type PastedTable, readPastedItems, readPastedTable } from './pastedTable/readPastedTable.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { completeQuantity, type TypedValue } from './typedItem.ts';
@@ -121,7 +121,7 @@ function LiveEstimate({
   const [editingKey, setEditingKey] = useState<string | null>(null);
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
   /** The copied table that the user checks before it is pasted. */
-  const [paste, setPaste] = useState<{ table: PastedTable; place: PastePlace } | null>(null);
+  const [paste, setPaste] = useState<{ table: PastedTable; row: number } | null>(null);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
   const { frame, focusField, focusNext, focusRow } = useEstimateFocus(history);
@@ -202,9 +202,9 @@ function LiveEstimate({
       if (!lines.flat().some((text) => text.trim())) return true;
       const names = data.items.slice(place.row).map(({ d }) => d);
       const table = typeof copied === 'string' ? readPastedTable(lines, place.field, names) : readPastedItems(lines);
-      const next = pasteAtOnce(data, place, table);
+      const next = pasteAtOnce(data, place.row, table);
       if (next) change(next);
-      else setPaste({ table, place });
+      else setPaste({ table, row: place.row });
       return true;
     },
     leaveField(key) {

@@ -26,7 +26,7 @@ function openDialog(lines: readonly string[], items = createEstimateData().items
   const data = { ...createEstimateData(), items };
   root.render(
     <MantineProvider env="test">
-      <PasteDialog data={data} table={table} place={{ row: 0, field: 'd' }} onPaste={onPaste} onClose={() => {}} />
+      <PasteDialog data={data} table={table} row={0} onPaste={onPaste} onClose={() => {}} />
     </MantineProvider>,
   );
   onTestFinished(() => root.unmount());

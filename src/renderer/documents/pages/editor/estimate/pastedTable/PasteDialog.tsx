@@ -16,21 +16,21 @@ import { listAddedSigns, listLeftOutValues } from './leftOutValues.ts';
 import styles from './PasteDialog.module.css';
 import { PasteQuestions } from './PasteQuestions.tsx';
 import { differentTotal, previewPaste } from './pastePreview.ts';
-import { type PastePlace, sumOf } from './pasteRows.ts';
+import { sumOf } from './pasteRows.ts';
 import type { PastedTable } from './readPastedTable.ts';
 
 export interface PasteDialogProps {
   /** The current estimate. A colleague can edit it while the dialog is open. */
   data: EstimateDocument;
   table: PastedTable;
-  /** Where the user has pasted. */
-  place: PastePlace;
+  /** The row where the user has pasted. */
+  row: number;
   onPaste: (data: EstimateDocument) => void;
   onClose: () => void;
 }
 
 /** Shows the rows of a copied table before they are in the estimate. */
-export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPaste, onClose }: PasteDialogProps) {
+export function PasteDialog({ data, table: copiedTable, row: firstRow, onPaste, onClose }: PasteDialogProps) {
   const { t } = useTranslation(['estimate', 'common']);
   const form = useId();
   const { sources, isSourceClear } = copiedTable;
@@ -43,10 +43,8 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
   /** The checkboxes that the user has changed. */
   const [ticks, setTicks] = useState<Readonly<Record<number, boolean | undefined>>>({});
   const [hasError, setHasError] = useState(false);
-  const [{ place, items: earlier }, setPlace] = useState({ place: firstPlace, items: data.items });
-  if (earlier !== data.items) {
-    setPlace({ place: { ...place, row: followRow(place.row, earlier, data.items) }, items: data.items });
-  }
+  const [{ start, items: earlier }, setStart] = useState({ start: firstRow, items: data.items });
+  if (earlier !== data.items) setStart({ start: followRow(start, earlier, data.items), items: data.items });
 
   const { fields, unexplained, vat } = table;
   const isVatIncluded = vatAnswer ?? vat?.isIncluded ?? null;
@@ -61,7 +59,7 @@ export function PasteDialog({ data, table: copiedTable, place: firstPlace, onPas
 
   const rows = table.rows.map((row, index) => answerRow(row, answers[index]));
   const selected = rows.map(({ kind }, row) => ticks[row] ?? kind === 'item');
-  const { shown, pasted, rounding, copiedSum, ...result } = previewPaste(data, place, {
+  const { shown, pasted, rounding, copiedSum, ...result } = previewPaste(data, start, {
     fields,
     copied: rows.map(({ item }) => item),
     selected,

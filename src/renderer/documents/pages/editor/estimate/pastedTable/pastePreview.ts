@@ -3,7 +3,7 @@ import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmoun
 import type { EstimateDocument, EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { isRounded } from './copiedNumbers.ts';
 import type { CopiedRow } from './copiedRows.ts';
-import { type PastePlace, type PasteResult, pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
+import { type PasteResult, pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
 import type { PastedTable } from './readPastedTable.ts';
 import { excludesVat } from './vatRemarks.ts';
 
@@ -30,7 +30,7 @@ interface PastePreview extends PasteResult {
 
 export function previewPaste(
   data: EstimateDocument,
-  place: PastePlace,
+  start: number,
   { fields, copied, selected, isVatRemoved, roundingName }: PasteChoices,
 ): PastePreview {
   const isSelected = (_: EstimateItem, row: number) => selected[row];
@@ -43,9 +43,9 @@ export function previewPaste(
   const chosen = hasNames
     ? [...items.filter(isSelected), ...(rounding ? [rounding] : [])]
     : items.map((item, row) => (selected[row] ? item : null));
-  const result = pasteRows(data, place, chosen, fields);
+  const result = pasteRows(data, start, chosen, fields);
   const end = chosen.length - result.skippedRows;
-  const written = result.data.items.slice(place.row, place.row + end);
+  const written = result.data.items.slice(start, start + end);
   // A row can keep values of the estimate, for example the price if only names are pasted.
   const shown = items.map((item, row) => {
     if (!hasNames) return written[row] ?? item;

@@ -3,7 +3,7 @@ import { createEstimateData, type EstimateItem } from '../../../../../../shared/
 import type { EstimateItemField } from '../estimateFields.ts';
 import { listAddedSigns, listLeftOutValues } from './leftOutValues.ts';
 import { pasteAtOnce, pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
-import { readPastedTable } from './readPastedTable.ts';
+import { readPastedItems, readPastedTable } from './readPastedTable.ts';
 
 const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, q, u, p });
 const DOOR_CELLS = ['Door', '2', 'ea', '350000', '700000'];
@@ -19,7 +19,7 @@ function paste(
 ) {
   const table = readPastedTable(lines, field);
   const chosen = table.rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []));
-  const result = pasteRows({ ...createEstimateData(), items }, { row: start, field }, chosen, table.fields);
+  const result = pasteRows({ ...createEstimateData(), items }, start, chosen, table.fields);
   return { ...result, items: result.data.items, table };
 }
 
@@ -108,7 +108,7 @@ test.each([
 ])('pastes the lines of a message as names without prices: %s', (text) => {
   const lines = text.split('\n').map((line) => [line]);
   const table = readPastedTable(lines, 'd');
-  const items = pasteAtOnce(createEstimateData(), { row: 0, field: 'd' }, table)?.items;
+  const items = pasteAtOnce(createEstimateData(), 0, table)?.items;
   expect(items).toEqual(text.split(/\n+/).map((line) => row(line, '', '', '')));
 });
 
@@ -157,7 +157,7 @@ test.each<[string, EstimateItemField, string, boolean]>([
     lines.split('\n').map((line) => line.split('|')),
     field,
   );
-  expect(pasteAtOnce(createEstimateData(), { row: 0, field }, table) !== null).toBe(isAtOnce);
+  expect(pasteAtOnce(createEstimateData(), 0, table) !== null).toBe(isAtOnce);
 });
 
 test('leaves out what does not fit, but no rows of the estimate', () => {
@@ -188,6 +188,13 @@ test('leaves out what does not fit, but no rows of the estimate', () => {
   expect([database.items.length, database.skippedRows + database.table.skippedLines]).toEqual([100, 199_900]);
   const sheet = Array.from({ length: 1_000 }, (_, line) => (line ? ['', '', '', '', ''] : DOOR_CELLS));
   expect(paste(sheet)).toMatchObject({ items: [DOOR] });
+});
+
+test('keeps the rows below an empty one if the items of another estimate are pasted there', () => {
+  const items = [row('', '', '', ''), row('Walls', '80', 'm', '1000')];
+  const table = readPastedItems([DOOR_CELLS, ['Lamp', '1', 'ea', '5000']]);
+  const pasted = pasteAtOnce({ ...createEstimateData(), items }, 0, table);
+  expect(names(pasted?.items ?? [])).toEqual(['Door', 'Lamp', 'Walls']);
 });
 
 test('names the overwritten rows, without those that only the totals would need', () => {

@@ -10,11 +10,6 @@ import {
 import type { EstimateItemField } from '../estimateFields.ts';
 import type { PastedTable } from './readPastedTable.ts';
 
-export interface PastePlace {
-  row: number;
-  field: EstimateItemField;
-}
-
 export interface PasteResult {
   data: EstimateDocument;
   /** The names of the earlier rows that were overwritten. */
@@ -24,24 +19,24 @@ export interface PasteResult {
 }
 
 /** Returns null if the user must see the rows first. */
-export function pasteAtOnce(data: EstimateDocument, place: PastePlace, table: PastedTable): EstimateDocument | null {
+export function pasteAtOnce(data: EstimateDocument, start: number, table: PastedTable): EstimateDocument | null {
   const items = table.rows.filter(({ kind }) => kind === 'item').map(({ item }) => item);
-  const result = pasteRows(data, place, items, table.fields);
+  const result = pasteRows(data, start, items, table.fields);
   const isComplete = result.replaced.length === 0 && result.skippedRows + table.skippedLines === 0;
   return table.isCertain && isComplete ? result.data : null;
 }
 
 /**
- * Writes the fields of the items, beginning at one row, and adds rows if necessary. Null keeps the row of the estimate. If the
+ * Writes the fields of the items, beginning at the row `start`, and adds rows if necessary. Null keeps the row of the estimate. If the
  * user pastes into an empty row, for example to add a section, the filled rows below it are kept.
  */
 export function pasteRows(
   data: EstimateDocument,
-  { row: start, field }: PastePlace,
+  start: number,
   items: readonly (EstimateItem | null)[],
   fields: readonly EstimateItemField[],
 ): PasteResult {
-  const keepsRows = field === 'd' && isEstimateEmptyRow(data.items[start]);
+  const keepsRows = fields.includes('d') && isEstimateEmptyRow(data.items[start]);
   const rows = [...data.items];
   const replaced: string[] = [];
   for (const [index, item] of items.entries()) {
