@@ -68,7 +68,9 @@ export function PasteDialog({ data, table: copiedTable, row: firstRow, onPaste, 
   });
   const sum = sumOf(pasted);
   const skipped = result.skippedRows + table.skippedLines;
-  const copiedTotal = findTotal(rows, ({ isUnclear }, row) => !selected[row] && (!isUnclear || answers[row] === false));
+  // Above other items, an unclear row is only the total of a section.
+  const isTotal = (row: number) => answers[row] === false && row > selected.lastIndexOf(true);
+  const copiedTotal = findTotal(rows, ({ isUnclear }, row) => !selected[row] && (!isUnclear || isTotal(row)));
   const otherTotal = differentTotal(copiedTotal, copiedSum, vat !== null && isVatIncluded !== true);
   const leftOut = listLeftOutValues(
     { rows, unexplained },
