@@ -235,6 +235,8 @@ test('keeps review comments out of copies in other projects', async () => {
   const reviews = { reviews: [{ id: 'r', author: 'Mina' }], reviewCount: 1, reviewMaxNumber: 1 };
   const saved = { ...manifestOf(id, [], 'Reviewed'), pages: [{ id: 'page_1', ...reviews }] };
   expect(await program.save(1, [], saved)).toMatchObject({ success: true });
+  // Otherwise, the cut document couldn't be moved.
+  await program.release();
   const project = { p_source_board_id: BOARD, p_new_board_id: 'board_client', p_title: 'Client' };
   expect(await ask(owner, 'rpc_project_duplicate', project)).toMatchObject({ success: true });
   const { documents } = await ask(owner, 'rpc_markup_documents_list', { p_board_id: 'board_client' });
