@@ -201,8 +201,7 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
     if (canBeSum && (hasTitles || hasQuantities || !isSumOfAbove) && isSumOfNext(amount, next, least)) {
       restOfSection = amount;
       const title = { ...item, q: '', u: '', p: '' };
-      const isUnclear = !hasQuantities || !isSumOfNext(amount, next, 2);
-      return { ...row, item: title, titleSum: amount, pricedTitle: item, isUnclear };
+      return { ...row, item: title, titleSum: amount, pricedTitle: item, isUnclear: true };
     }
 
     // Is it a discount without a minus sign? "네고 후" and "할인 적용가" are the price after the discount.
