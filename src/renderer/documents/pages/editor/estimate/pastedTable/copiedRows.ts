@@ -197,7 +197,8 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
     const isSumOfAbove = (hasNoItemName[index] || canBeSum) && (isSumOf(above, sum) || isSumOf(section, sectionSum));
 
     // Is it the title of a section, with the sum of the items below it? Two lump sums can be equal by chance.
-    const least = hasTitles || rows[index + 1]?.isLumpSum === false ? 1 : 2;
+    const following = rows[index + 1];
+    const least = hasTitles || following?.isLumpSum === false || isIndented(following, row) ? 1 : 2;
     if (canBeSum && (hasTitles || hasQuantities || !isSumOfAbove) && isSumOfNext(amount, next, least)) {
       restOfSection = amount;
       const title = { ...item, q: '', u: '', p: '' };
@@ -242,6 +243,12 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
     if (restOfSection > 0) restOfSection -= amount;
     return row;
   });
+}
+
+/** Whether the name of the row is in a column that is empty in the row above it, like the items of a section. */
+function isIndented(row: CopiedRow | undefined, above: CopiedRow): boolean {
+  const start = row?.cells.findIndex((text) => text.trim()) ?? 0;
+  return start > 0 && !above.cells[start]?.trim();
 }
 
 /** Returns an unclear row as the user has answered it. */
