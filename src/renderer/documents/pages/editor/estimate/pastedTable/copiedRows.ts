@@ -190,7 +190,7 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
     const hasSectionName = canBeSectionSumName(item.d);
     // The first item of a section can be as large as everything above it.
     const isTotalComplete = section.length > 0 && isInTotal(0);
-    const isAdded = restOfSection > 1 || (!isTotalComplete && isInTotal(amount));
+    const isAdded = (restOfSection > 1 && !hasDiscountName) || (!isTotalComplete && isInTotal(amount));
     const canBeSum = isLumpSum && !isAdded && !hasNoItemName[index] && !hasDiscountName;
     const isSumOf = (items: readonly number[], itemSum: number) =>
       items.length >= (hasSectionName ? 1 : 2) && isRounded(amount, withAndWithoutVat(itemSum));
@@ -213,6 +213,7 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
     const isDiscount = isLumpSum ? canBeDiscount || isSubtracted : hasDiscountName && isSubtracted;
     if (isDiscount && !isAdded && !isSum && amount > 0 && amount < sum) {
       above.push(-amount);
+      if (restOfSection > 0) restOfSection += amount;
       return { ...row, item: { ...item, p: `-${item.p}` }, isSignAdded: true };
     }
 

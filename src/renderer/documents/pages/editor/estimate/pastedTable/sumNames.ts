@@ -14,7 +14,7 @@ const PAYMENT =
   /^(?:계약금|착수금|선급?금|예약금|선입금|중도금|잔금|잔액|기지급액?|기?입금액?|계약시)(?![가-힣])|^(?:deposit|balance|downpayment)(?:due|paid|payment|\d+%)*$/;
 /** Not "할인매장 철거" or "욕실 환풍기 DC". */
 const DISCOUNT =
-  /^(?:할인(?!가|매장)|에누리|네고|nego|절사|단수|우수리|끝자리|조정금액|sale$|discount)|(?:할인|에누리|네고|절사|인하|discount)(?:\d+%)?$|^(?:특별|추가|업체|고객|단골|현금)*d\/?c(?:\d+%)?$/;
+  /^(?:할인(?!가|매장)|에누리|네고|nego|절사|단수|우수리|끝자리|조정금액|sale$|discount)|(?:할인|에누리|네고|절사|인하|discount|d\/c)(?:\d+%)?$|^(?:특별|추가|업체|고객|단골|현금|지인|카드|오픈|vip|special|\d+%)*dc(?:\d+%)?$/;
 
 /** For example "계약금액", "최종 협의" or "Agreed price". */
 const PRICE = /^(?:최종|final)|(?:금액|가격|amount|price)$/;
