@@ -43,6 +43,9 @@ let pendingCut: PendingCut | null = null;
 /** The clipboard only contains the last cut. */
 let lastCut: (CutItems & Removal & { board: OpenBoard }) | null = null;
 
+/** The ids of all nodes that were cut in this window. */
+const cutNodeIds = new Set<string>();
+
 onAccountCleanup(forgetCut);
 
 /**
@@ -104,6 +107,9 @@ export async function untilCut(): Promise<void> {
 export function forgetCut(): void {
   lastCut = null;
 }
+
+/** Returns whether the node was cut at some time. Then it can also be on the clipboard or on another board. */
+export const wasNodeCut = (id: string): boolean => cutNodeIds.has(id);
 
 /** Returns false for other boards of the same project. */
 export const wasCutFrom = (board: OpenBoard): boolean => lastCut?.board === board;
@@ -215,6 +221,7 @@ function removeUnchanged({ board, clip, copied: earlier, addition }: PendingCut)
     forgetCutDocuments({ nodes: free });
     throw codedError('board_read_only');
   }
+  for (const { id } of free) cutNodeIds.add(id);
   const { content: after } = board.store.getState();
   lastCut = { board, before, after, ...missingItems(before, after) };
 }

@@ -1,5 +1,8 @@
+// @vitest-environment jsdom
 import { expect, onTestFinished, test } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
+import type { BoardClip } from '../../board/clipboard/boardClip.ts';
+import { cutItems } from '../../board/clipboard/cutItems.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
 import { windowClose } from '../../platform/closing/index.ts';
@@ -111,6 +114,24 @@ test.each([
   expect(board.store.getState().content.nodes).toEqual([]);
   board[restore]();
   expect(nodeOf('card')?.data).toMatchObject({ imageDocRef: { saveId: 'save' }, assetId: preview.assetId });
+});
+
+test('adds a document again that was cut during its save, because the clipboard has the earlier version', async () => {
+  const card = {
+    ...node('cut', 'imageDocNode', [0, 0, 300, 200]),
+    data: { imageDocRef: { docId: 'doc', saveId: 'old' } },
+  };
+  const { board, nodeOf } = openBoard(card);
+  const startedAt = Date.now();
+  const clip = { nodes: [card], strokes: [] } as unknown as BoardClip;
+  await cutItems(
+    board,
+    clip,
+    async () => {},
+    async () => true,
+  );
+  const id = await showDocumentOnBoard(board, save, { nodeId: 'cut', label: 'Room', startedAt });
+  expect(nodeOf(id)).toMatchObject({ data: { imageDocRef: { docId: 'doc', saveId: 'save' } } });
 });
 
 test('adds a document again that was deleted before it was saved', async () => {
