@@ -111,14 +111,15 @@ const CONDITIONAL_FORMATS: Changes = [
     `
     const number = limitOf(next);
     const isValid = Number.isFinite(number);
-    const bounded = Math.min(max, Math.max(min, number));
+    // Without the addition, "-0" would be another value than 0, and typing "-0.5" would lose its minus.
+    const bounded = Math.min(max, Math.max(min, number)) + 0;
     setDraftState({ value: isValid ? bounded : value, text: isValid && bounded !== number ? String(bounded) : next });
     if (isValid) onChange(bounded);`,
   ],
   [
     /const handleSubmit = \(\) => \{(?=\n\t\tconst getRanges)/,
     `$&
-    const invalid = document.querySelector('[data-u-comp="sidebar"] [aria-invalid="true"]');
+    const invalid = document.querySelector('[data-u-comp="sidebar"] [aria-invalid="true"]:not(:disabled)');
     if (invalid) return invalid.focus();`,
   ],
 ];
