@@ -3,37 +3,38 @@
  * while, and then selects the pasted cells. The next text would replace one of them.
  */
 import {
-  type ISelectionWithStyle,
-  type ISetSelectionsOperationParams,
+  ISheetClipboardService,
   type ISheetRangeLocation,
-  SetSelectionsOperation,
-  SheetPasteShortKeyCommand,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core';
-import { ICommandService, type Injector, Rectangle } from '@univerjs/presets';
+import { type Injector, Rectangle } from '@univerjs/presets';
 
-/** A paste that is refused, for example while a colleague edits the sheet, sends no event at its end. */
-const LONGEST_PASTE_MS = 200;
+/** Returns the command that selects the pasted cells, or null. Not public. */
+interface PasteSelection {
+  _getSetSelectionOperation(...pasted: unknown[]): object | null;
+}
 
 export function keepSelectionAfterPaste(injector: Injector): void {
   const selections = injector.get(SheetsSelectionsService);
-  const commands = injector.get(ICommandService);
-  let left: ISheetRangeLocation | null = null;
+  const clipboard = injector.get(ISheetClipboardService);
+  /** Where the user has pasted. */
+  let target: ISheetRangeLocation | null = null;
 
-  commands.beforeCommandExecuted(({ id, params }) => {
-    if (id === SheetPasteShortKeyCommand.id) {
-      const { target } = params as { target?: ISheetRangeLocation };
-      const selected = selections.getCurrentLastSelection()?.range;
-      left = target && selected && !Rectangle.equals(selected, target.range) ? target : null;
-      setTimeout(() => {
-        left = null;
-      }, LONGEST_PASTE_MS);
+  const paste = clipboard.legacyPaste.bind(clipboard);
+  clipboard.legacyPaste = async (html, text, files, formulas, location) => {
+    target = location ?? null;
+    try {
+      return await paste(html, text, files, formulas, location);
+    } finally {
+      target = null;
     }
-    const change = params as ISetSelectionsOperationParams;
-    if (id === SetSelectionsOperation.id && left)
-      change.selections = structuredClone(selections.getCurrentSelections()) as ISelectionWithStyle[];
-  });
-  commands.onCommandExecuted(({ id }) => {
-    if (id === SheetPasteShortKeyCommand.id) left = null;
-  });
+  };
+
+  const service = clipboard as unknown as PasteSelection;
+  const selectPasted = service._getSetSelectionOperation.bind(clipboard);
+  service._getSetSelectionOperation = (...pasted) => {
+    const selected = selections.getCurrentLastSelection()?.range;
+    const hasMoved = target && selected && !Rectangle.equals(selected, target.range);
+    return hasMoved ? null : selectPasted(...pasted);
+  };
 }

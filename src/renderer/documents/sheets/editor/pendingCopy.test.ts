@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { ISheetClipboardService } from '@univerjs/preset-sheets-core';
+import { ISheetClipboardService, type ISheetRangeLocation } from '@univerjs/preset-sheets-core';
 import { Injector } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
 import { pastePendingCopy } from './pendingCopy.ts';
@@ -11,17 +11,22 @@ test('pastes copied cells before the browser has written them to the clipboard',
   const clipboard = {
     copy: () => written.promise,
     copyContentCache: () => ({ getLastCopyId: () => 'copied' }),
+    capturePasteTarget: () => ({}),
     pasteByCopyId,
     legacyPaste,
   } as unknown as ISheetClipboardService;
   pastePendingCopy(new Injector([[ISheetClipboardService, { useValue: clipboard }]]));
+  const paste = (text: string, target: ISheetRangeLocation | null) =>
+    clipboard.legacyPaste(text, undefined, undefined, undefined, target);
 
   const copying = clipboard.copy();
-  await clipboard.legacyPaste('previous');
-  expect(pasteByCopyId.mock.calls).toEqual([['copied', undefined, undefined]]);
-
+  const during = clipboard.capturePasteTarget();
   written.resolve(true);
   await copying;
-  await clipboard.legacyPaste('from another program');
-  expect(legacyPaste.mock.calls).toEqual([['from another program', undefined, undefined, undefined, undefined]]);
+  await paste('previous', during);
+  expect(pasteByCopyId.mock.calls).toEqual([['copied', undefined, during]]);
+
+  const after = clipboard.capturePasteTarget();
+  await paste('from another program', after);
+  expect(legacyPaste.mock.calls).toEqual([['from another program', undefined, undefined, undefined, after]]);
 });

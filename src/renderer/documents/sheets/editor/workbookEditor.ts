@@ -334,12 +334,12 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       fixReferencesWithKey(univer.__getInjector());
       keepResultsOfUnknownFunctions(univer.__getInjector());
       dropResultsOfMovedFormulas(univer.__getInjector());
-      keepSelectionAfterPaste(univer.__getInjector());
       keepCopiedValues(univer.__getInjector());
       keepCopiedTexts(univer.__getInjector());
       keepPastedCellsEmpty(univer.__getInjector());
       keepPastedLines(univer.__getInjector());
       pastePendingCopy(univer.__getInjector());
+      keepSelectionAfterPaste(univer.__getInjector());
       emptyCoveredCells(univer.__getInjector());
       keepMovedReferences(univer.__getInjector());
       keepTabsInRules(univer.__getInjector());
