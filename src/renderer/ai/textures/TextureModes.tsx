@@ -20,7 +20,7 @@ export function TextureModes({ session }: { session: ToolSession }) {
       size="xs"
       data={MODES.map((value) => ({ value, label: t(`texture.toolNames.${value}`) }))}
       value={tool.id}
-      onChange={(next) => continueInTool(next, picture, boardId)}
+      onChange={(next) => void continueInTool(next, picture, boardId)}
     />
   );
 }

@@ -67,10 +67,10 @@ test.each<[string, ToolState['source'], string, ToolState['source'], ToolState['
   ['goes back to the photo after another one was opened', texture, 'extract', { ...photo, nodeId: 'other' }, photo],
   ['returns from the photo to its texture', photo, 'tiles', texture, texture],
   ['keeps the photo if the current page has none', null, 'extract', photo, photo],
-])('%s', (_, shown, id, source, expected) => {
+])('%s', async (_, shown, id, source, expected) => {
   registerAiTools([{ id: 'extract', pictureSettings: ['region'] } as unknown as AiTool]);
   changeToolState(id, { source: photo, settings: region, shown: { kind: 'entry', entry } });
   openToolState(id, { source });
-  continueInTool(id, shown, 'board');
+  await continueInTool(id, shown, 'board');
   expect(readToolState(id)).toMatchObject({ source: expected, settings: region, shown: null, boardId: 'board' });
 });

@@ -26,6 +26,7 @@ import {
   restoreToolState,
   type ToolState,
 } from './toolState.ts';
+import { readToolDraft } from './useToolDraft.ts';
 
 export function openTool(id: string, changes: Partial<ToolState> = {}): void {
   const editor = aiToolOf(id)?.editor;
@@ -55,11 +56,19 @@ export function switchTool(id: string, boardId: ProjectId | null): void {
  * Opens another tool for the picture on the page. If one of the two pictures was made from the other, the other tool keeps
  * or gets back its own. Otherwise, going back would replace a photo by the texture that was made from a part of it.
  */
-export function continueInTool(id: string, picture: SourcePicture | null, boardId: ProjectId | null): void {
+export async function continueInTool(
+  id: string,
+  picture: SourcePicture | null,
+  boardId: ProjectId | null,
+): Promise<void> {
   if (!picture) {
     switchTool(id, boardId);
     return;
   }
+  const isWanted = beginOpening();
+  // After a restart, the page still has its own picture, too.
+  await readToolDraft(id);
+  if (!isWanted()) return;
   const own = readToolState(id).source;
   const isOwn = withEarlierPictures(own).some((each) => pictureKey(each) === pictureKey(picture));
   const earlier = withEarlierPictures(picture).find(({ madeFrom }) => madeFrom?.tool === id)?.madeFrom?.source;

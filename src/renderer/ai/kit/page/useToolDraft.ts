@@ -16,6 +16,14 @@ const readTools = new Set<string>();
 
 export const draftOfTool = (toolId: string): Draft => toolDrafts.of(toolId);
 
+/** Brings back the work of the last session, unless this has already happened. */
+export async function readToolDraft(toolId: string, draft = draftOfTool(toolId)): Promise<void> {
+  if (readTools.has(toolId)) return;
+  const saved = await draft.read();
+  if (!readTools.has(toolId)) fillToolState(toolId, readDraft(saved));
+  readTools.add(toolId);
+}
+
 /** `draft` must stay the same between renders. Null if the page persists its settings itself. */
 export function useToolDraft(toolId: string, state: ToolState, draft: Draft | null): void {
   const work = unfinishedWork(state);
@@ -28,11 +36,7 @@ export function useToolDraft(toolId: string, state: ToolState, draft: Draft | nu
 
   useEffect(() => {
     if (!draft || isRead) return;
-    void draft.read().then((saved) => {
-      if (!readTools.has(toolId)) fillToolState(toolId, readDraft(saved));
-      readTools.add(toolId);
-      setRead(true);
-    });
+    void readToolDraft(toolId, draft).then(() => setRead(true));
   }, [draft, toolId, isRead]);
 
   useEffect(() => {
