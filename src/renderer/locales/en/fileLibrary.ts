@@ -30,7 +30,7 @@ const fileLibrary: English<typeof korean> = {
     rename: 'Rename category',
     remove: 'Delete category',
     removeQuestion: 'Delete the category “{{name}}”?',
-    removeDetail: 'Its files and pages will be kept, without a category.',
+    removeDetail: 'It will be deleted in all projects. Its files and pages will be kept, without a category.',
   },
   open: 'Open',
   openOutside: 'Open in another program',

@@ -27,7 +27,7 @@ const fileLibrary = {
     rename: '분류 이름 바꾸기',
     remove: '분류 삭제',
     removeQuestion: '‘{{name}}’ 분류를 삭제할까요?',
-    removeDetail: '안에 있는 항목은 삭제되지 않고 미분류로 옮겨져요.',
+    removeDetail: '모든 프로젝트에서 이 분류가 삭제돼요. 안에 있는 항목은 삭제되지 않고 미분류로 옮겨져요.',
   },
   open: '열기',
   openOutside: '다른 프로그램으로 열기',
