@@ -3,7 +3,7 @@
  * passes in a page, is notified of every change, and saves it.
  */
 import { ActiveSelection, Canvas, type FabricObject, IText, Textbox } from 'fabric';
-import type { Rect } from '../../../../shared/board/geometry/rects.ts';
+import { overlaps, type Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../../shared/board/model.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
@@ -399,8 +399,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const box = boxOf(object);
     const isGrown = box.width > before.width + 1 || box.height > before.height + 1;
     const fits = (size: Size) => size.width <= width && size.height <= height;
-    // The user already knows that an object is too large, and may have moved it to see its end.
-    if (!isGrown || !fits(before)) return;
+    // The user already knows that an object is too large, and may have moved it to see its end. Others are beside the page
+    // on purpose.
+    if (!isGrown || !fits(before) || !overlaps({ x: 0, y: 0, width, height }, before)) return;
     keepOnPage(object, page);
     if (!fits(box)) ports.onCutOff?.();
   }

@@ -206,6 +206,16 @@ test.each<[string, (workspace: Pick<Workspace, 'editor' | 'surface'>) => void]>(
   expect(onCutOff).toHaveBeenCalledOnce();
 });
 
+test('leaves a growing table beside the page', async () => {
+  const { surface, editor } = await openPage([]);
+  const table = createTableObject(createTable(2, 2));
+  table.setPositionByOrigin(new Point(BLANK.width + 20, 100), 'left', 'top');
+  surface.add(table);
+  surface.select([table]);
+  editor.changeTable({ action: 'insert-row' });
+  expect(surface.ownObjects()[0]?.getBoundingRect().left).toBeCloseTo(BLANK.width + 20);
+});
+
 test('widens a text that is typed after a click up to the edge of the page, until the user sets its width', async () => {
   const { surface, editor } = await openPage([]);
   editor.chooseTool('text');
