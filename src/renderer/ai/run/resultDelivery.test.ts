@@ -31,6 +31,7 @@ function openComputer() {
     removeAllOf: async () => saved.clear(),
   };
   const acknowledged = vi.fn(async () => ({ success: true, reason: '' }));
+  const onFailed = vi.fn();
   /** Simulates a window on this computer, also after the previous one has crashed. */
   const openWindow = async (changes: Partial<RendererJob> = {}, now = Date.now()) => {
     const listed = [{ ...job, createdAt: new Date().toISOString(), ...changes }];
@@ -38,12 +39,12 @@ function openComputer() {
     const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
     const drafts = createDrafts('ai-run', database);
     const options = { jobs, drafts, invoke: invoke as unknown as InvokeMain, wait: async () => {}, now: () => now };
-    const delivery = createResultDelivery(options);
+    const delivery = createResultDelivery({ ...options, onFailed });
     jobs.store.subscribe(delivery.settle);
     await jobs.readList();
     return { jobs, drafts };
   };
-  return { openWindow, acknowledged, drafts: createDrafts('ai-run', database) };
+  return { openWindow, acknowledged, onFailed, drafts: createDrafts('ai-run', database) };
 }
 
 test('places a result once, although placing and acknowledging fail at first', async () => {
@@ -94,16 +95,18 @@ test('places a result after its project was restored from the trash', async () =
   expect(place).toHaveLastResolvedWith('placed');
 });
 
-test('reports a failed job once, although acknowledging it fails at first', async () => {
-  const { openWindow, acknowledged, drafts } = openComputer();
-  await drafts.of('job').write({ ...run, destination: { ...run.destination, name: 'failing-layer' } as never });
-  const fail = vi.fn(async () => {});
-  registerDestination({ name: 'failing-layer', place: async () => 'placed', fail });
+test.each<[string, SavedRun['destination']]>([
+  ['a destination', { ...run.destination, name: 'failing-layer' } as SavedRun['destination']],
+  ['the history', { kind: 'window' }],
+])('reports a failed job for %s once, although acknowledging it fails at first', async (_, destination) => {
+  const { openWindow, acknowledged, onFailed, drafts } = openComputer();
+  await drafts.of('job').write({ ...run, destination });
+  registerDestination({ name: 'failing-layer', place: async () => 'placed', fail: async () => onFailed() });
   acknowledged.mockRejectedValueOnce(new Error('offline'));
   const { jobs } = await openWindow({ status: 'failed' });
   await vi.waitFor(() => expect(jobs.get('job')).toBeNull());
   expect(acknowledged).toHaveBeenCalledTimes(2);
-  expect(fail).toHaveBeenCalledOnce();
+  expect(onFailed).toHaveBeenCalledOnce();
 });
 
 test('leaves runs of another computer alone for a week', async () => {

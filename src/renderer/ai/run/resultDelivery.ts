@@ -24,13 +24,15 @@ export interface ResultDeliveryOptions {
   jobs: Jobs;
   drafts?: Drafts;
   onPlaced?: (run: SavedRun, job: RendererJob) => void;
+  /** Called once for each failed job whose result was to go to the history only. */
+  onFailed?: (run: SavedRun, job: RendererJob) => void;
   invoke?: InvokeMain;
   wait?: (ms: number) => Promise<void>;
   now?: () => number;
 }
 
 export function createResultDelivery(options: ResultDeliveryOptions) {
-  const { jobs, drafts = savedRuns, onPlaced, invoke = invokeMain, wait = pause, now = Date.now } = options;
+  const { jobs, drafts = savedRuns, onPlaced, onFailed, invoke = invokeMain, wait = pause, now = Date.now } = options;
   /** Jobs that are being handled, or that wait for a retry. */
   const busy = new Set<string>();
   /** Failed jobs that were reported to the user, but not acknowledged yet. Each retry would report them again. */
@@ -78,6 +80,7 @@ export function createResultDelivery(options: ResultDeliveryOptions) {
     const finished = { job, generation, target: destination.kind === 'feature' ? destination.target : {} };
     if (job.status !== 'success') {
       if (!reported.has(job.id)) await place.fail?.(finished);
+      if (!reported.has(job.id) && destination.kind === 'window' && job.status === 'failed') onFailed?.(run, job);
       reported.add(job.id);
     } else if (!run.isPlaced) {
       const outcome = await place.place(finished);

@@ -14,9 +14,11 @@ import { findBoard } from '../../project/state/projectsState.ts';
 import { addToast } from '../../ui/index.ts';
 import { measurePicture } from '../board/pictureFacts.ts';
 import { showOnBoard } from '../board/showOnBoard.ts';
+import { isRunShown } from '../kit/page/toolState.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { aiToolOf, toolRoute } from '../tools/registry.ts';
 import { destinationOf, onDestination } from './destinations.ts';
+import { jobFailureText } from './failures.ts';
 import { itemOfRun, itemRunsOf, keepMovedRuns, noteItemChanges } from './itemRuns.ts';
 import { aiJobs } from './jobs.ts';
 import { isSessionOpen, waitingBoardOf } from './openSessions.ts';
@@ -39,7 +41,11 @@ const results = createResults({
   onPlaced: (boardId, job) => void notifyElsewhere(boardId, job.resultAssetId),
 });
 
-const delivery = createResultDelivery({ jobs: aiJobs, onPlaced: (run) => void notifyAboutRun(run) });
+const delivery = createResultDelivery({
+  jobs: aiJobs,
+  onPlaced: (run) => void notifyAboutRun(run),
+  onFailed: (run, job) => void notifyAboutFailure(run, job),
+});
 
 export function useAccountJobs(): void {
   useEffect(() => {
@@ -155,6 +161,21 @@ async function notifyAboutRun(run: SavedRun): Promise<void> {
   const { route } = placeOf(location.hash);
   if (route === toolRoute(tool) || !aiToolOf(tool)?.page) return;
   await notify({ message: 'activity:ready', label: 'activity:openTool' }, () => openPage(toolRoute(tool)));
+}
+
+/** The run is on no board, so only the page of its tool shows that it has failed. */
+async function notifyAboutFailure({ generation: { tool } }: SavedRun, { id, error }: RendererJob): Promise<void> {
+  if (isRunShown(tool, id)) return;
+  await i18n.loadNamespaces('activity');
+  addToast({
+    type: 'error',
+    title: textOf('activity:failed'),
+    message: jobFailureText(error || 'failed'),
+    duration: 0,
+    ...(aiToolOf(tool)?.page && {
+      actions: [{ label: textOf('activity:openTool'), onClick: () => openPage(toolRoute(tool)) }],
+    }),
+  });
 }
 
 async function notify(texts: { message: TextKey; label: TextKey }, open: () => void): Promise<void> {

@@ -1,9 +1,16 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { type AiTool, registerAiTools } from '../../tools/registry.ts';
 import { continueInTool, editShownEntry, openTool, switchTool } from './openTool.ts';
 import { changeToolState, openToolState, readToolState, type ToolState } from './toolState.ts';
+
+const drafts: Readonly<Record<string, unknown>> = {
+  opened: { source: { assetId: 'texture', madeFrom: { tool: 'extract', source: { assetId: 'photo' } } } },
+};
+vi.mock('../../../platform/drafts/drafts.ts', () => ({
+  createDrafts: () => ({ of: (id: string) => ({ read: async () => drafts[id] ?? null }) }),
+}));
 
 const entry = { id: 'entry', options: { size: 1 } } as unknown as HistoryEntry;
 const other = { ...entry, id: 'other' };
@@ -73,4 +80,9 @@ test.each<[string, ToolState['source'], string, ToolState['source'], ToolState['
   openToolState(id, { source });
   await continueInTool(id, shown, 'board');
   expect(readToolState(id)).toMatchObject({ source: expected, settings: region, shown: null, boardId: 'board' });
+});
+
+test('keeps the texture of a page that is opened from its photo after a restart', async () => {
+  await continueInTool('opened', { ...photo, boardId: null, nodeId: null }, 'board');
+  expect(readToolState('opened').source).toMatchObject({ assetId: 'texture' });
 });

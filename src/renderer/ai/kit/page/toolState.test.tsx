@@ -2,6 +2,8 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, it } from 'vitest';
+import type { RendererJob } from '../../../../shared/channels/job.ts';
+import { aiJobs } from '../../run/jobs.ts';
 import { type AiTool, registerAiTools } from '../../tools/registry.ts';
 import {
   changeToolState,
@@ -91,6 +93,24 @@ it.each([
     );
   });
   expect(state()).toMatchObject({ source: open, ...expected });
+});
+
+// Otherwise, the user would start the same run again and pay twice.
+it.each<[string, 'processing' | 'success', Partial<ToolState>, boolean]>([
+  ['shows a run again', 'processing', {}, true],
+  ['shows a run again for the same photo', 'processing', { source: { ...first }, boardId: 'board' }, true],
+  ['shows a result that arrived on another page', 'success', { source: first }, true],
+  ['shows the photo of an earlier result if the user opens it again', 'success', { source: { ...first } }, false],
+  ['hides the run of another photo', 'processing', { source: { ...first, nodeId: 'other' } }, false],
+  ['hides the run of another project', 'processing', { boardId: 'other' }, false],
+])('%s', async (tool, status, changes, isShown) => {
+  aiJobs.store.setState({ jobs: new Map([['job', { status } as RendererJob]]) });
+  const state = await showState(tool);
+  await act(async () => {
+    changeToolState(tool, { source: first, shown });
+    openToolState(tool, changes);
+  });
+  expect(state().shown).toEqual(isShown ? shown : null);
 });
 
 it.each(['in the same session', 'after a restart'])('keeps the adjustments of all pictures %s', async (start) => {

@@ -10,6 +10,7 @@ import type { PlainRecord } from '../../../../shared/board/model.ts';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { placeOf } from '../../../platform/pages/navigation.ts';
+import { aiJobs } from '../../run/jobs.ts';
 import { aiToolOf, toolRoute } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
 
@@ -96,12 +97,23 @@ export function changeToolState(tool: string, changes: Partial<ToolState>): void
 
 /**
  * Opens the page with another picture, or with the current one if `changes` has none. The settings are kept, except those
- * that only fit the previous picture.
+ * that only fit the previous picture. The page still shows its run for the same picture and project, which the user would
+ * otherwise start and pay for again.
  */
 export function openToolState(tool: string, changes: Partial<Omit<ToolState, 'settings'>>): void {
   const { source } = changes;
-  const settings = source !== undefined && settingsFor(tool, source, states.getState()[tool] ?? EMPTY);
-  changeToolState(tool, { shown: null, ...settings, ...changes });
+  const before = states.getState()[tool] ?? EMPTY;
+  const settings = source !== undefined && settingsFor(tool, source, before);
+  changeToolState(tool, { shown: runOf(before, changes), ...settings, ...changes });
+}
+
+function runOf({ shown, source }: ToolState, next: Partial<ToolState>): ShownResult | null {
+  if (shown?.kind !== 'run') return null;
+  const isSamePicture = next.source === undefined || pictureKey(next.source) === pictureKey(source);
+  const isSamePlace = next.boardId === undefined || next.boardId === shown.boardId;
+  // A user who returns to the page wants to see the result, and one who opens the same picture again the picture.
+  const isOpenedAgain = next.source !== undefined && next.source !== source;
+  return isSamePicture && isSamePlace && !(isOpenedAgain && isDone(shown.jobId)) ? shown : null;
 }
 
 /**
@@ -117,6 +129,11 @@ export function replacePicture(tool: string, picked: SourcePicture | null): void
 /** Returns true if the page must not offer the picture for this project: it can be the photo of another client. */
 export function isOfOtherProject(source: SourcePicture | null, boardId: ProjectId | null | undefined): boolean {
   return Boolean(boardId && source?.boardId && source.boardId !== boardId);
+}
+
+function isDone(jobId: string): boolean {
+  const { jobs, past } = aiJobs.store.getState();
+  return (jobs.get(jobId) ?? past.get(jobId))?.status === 'success';
 }
 
 /** Returns the settings for the next picture, and remembers those that only fit the previous one. */

@@ -19,15 +19,12 @@ const draft = {
   },
 } as unknown as Draft;
 
-vi.mock('../../../platform/drafts/drafts.ts', () => ({ createDrafts: () => ({ of: () => draft }) }));
-
 const photo = (assetId: string) => ({ assetId, name: '', boardId: 'board', nodeId: `node-${assetId}` });
 
 const loadModules = async () => ({
   ...(await import('../../tools/registry.ts')),
   ...(await import('./toolState.ts')),
   ...(await import('./useToolDraft.ts')),
-  ...(await import('./openTool.ts')),
 });
 let modules: Awaited<ReturnType<typeof loadModules>>;
 
@@ -109,14 +106,4 @@ it('remembers after a restart which photo a texture was made from', async () => 
   page = await openWindow();
   expect(page.source()).toEqual({ ...photo('c'), madeFrom });
   await page.close();
-});
-
-it('keeps the texture of a page that is opened from its photo after a restart', async () => {
-  const madeFrom = { tool: 'extract', source: photo('room') };
-  saved = { source: { ...photo('texture'), madeFrom }, settings: { scale: 2 } };
-  vi.resetModules();
-  const { registerAiTools, continueInTool, readToolState } = await loadModules();
-  registerAiTools([{ id: 'retouch' } as unknown as AiTool]);
-  await continueInTool('retouch', photo('room'), 'board');
-  expect(readToolState('retouch')).toMatchObject({ source: photo('texture'), settings: { scale: 2 } });
 });
