@@ -62,22 +62,23 @@ export function amountsAddedBy(workbook: Workbook, step: UndoStep, command: stri
 /** Returns the cells that had no amount before this step. If there was one, the user may have left it out of the total. */
 function newAmounts(workbook: Workbook, { undoMutations }: UndoStep): Amounts[] {
   const previous = new Map<string, ObjectMatrix<ICellData>>();
-  const addPrevious = (sheetId: string, cells: ISetRangeValuesMutationParams['cellValue']) => {
+  const addPrevious = (sheetId: string, cells: ISetRangeValuesMutationParams['cellValue'], isWhole: boolean) => {
     const sheet = workbook.getSheetBySheetId(sheetId);
     const known = previous.get(sheetId) ?? new ObjectMatrix<ICellData>();
     previous.set(sheetId, known);
     new ObjectMatrix(cells ?? {}).forValue((row, column, cell) => {
-      const next = known.getValue(row, column) ?? sheet?.getCellRaw(row, column);
+      const next = isWhole ? null : (known.getValue(row, column) ?? sheet?.getCellRaw(row, column));
       known.setValue(row, column, cell ? { ...next, ...cell } : {});
     });
   };
   for (const { id, params } of undoMutations) {
     if (id === SetRangeValuesMutation.id) {
       const { subUnitId, cellValue } = params as ISetRangeValuesMutationParams;
-      addPrevious(subUnitId, cellValue);
+      addPrevious(subUnitId, cellValue, false);
     } else if (id === MoveRangeMutation.id) {
       const { from, to } = params as IMoveRangeMutationParams;
-      for (const { subUnitId, value } of [from, to]) addPrevious(subUnitId, value);
+      // These cells replace the moved ones completely. An empty cell can still have a format.
+      for (const { subUnitId, value } of [from, to]) addPrevious(subUnitId, value, true);
     }
   }
   return [...previous].flatMap(([sheetId, cells]) => {

@@ -48,6 +48,31 @@ test('adds cells that are filled down to the total below them', async () => {
   close();
 });
 
+type EditedWorkbook = ReturnType<typeof openWorkbook>;
+
+test.each<[string, (workbook: EditedWorkbook) => unknown]>([
+  ['typed', ({ write }) => write(6, 0, [[9]])],
+  ['filled down', ({ fillDown }) => fillDown(5, 0, 6)],
+  ['cut from another list', ({ cut, cell }) => cut(cell(1), cell(6))],
+  ['cut from the same list', ({ cut, cell }) => cut(cell(4), cell(6))],
+  ['cut from another column', ({ cut, cell }) => cut(cell(1, 1), cell(6))],
+  ['cut from another tab', ({ cut, cell }) => cut(cell(1), cell(6), 'Ideas')],
+  ['dragged with its row', ({ dragRows }) => dragRows(9, 6)],
+])('adds an amount to the total that is %s into an empty cell with a format', async (_name, addAmount) => {
+  const prices = [[1, 2], [4, 8], ['=SUM(A2:A3)'], [16], [32], [], ['=SUM(A5:A6)'], ['=A4+A8'], [64]];
+  const workbook = openWorkbook({ Kitchen: [['Floor'], ...prices], Ideas: [[128], [256]] });
+  const { makeBold, cell, formula, undo, redo, close } = workbook;
+  makeBold(cell(6));
+  const subtotal = () => formula(7) ?? formula(8);
+  await addAmount(workbook);
+  expect(subtotal()).toBe('=SUM(A5:A7)');
+  undo();
+  expect(subtotal()).toBe('=SUM(A5:A6)');
+  redo();
+  expect(subtotal()).toBe('=SUM(A5:A7)');
+  close();
+});
+
 test.each<[string, Value[], [row: number, value: Value][], string]>([
   ['one new last row', [5, 7, null, '=SUM(A1:A2)'], [[2, 8]], '=SUM(A1:A3)'],
   ['an item with a formula', [5, 7, null, '=SUM(A1:A2)'], [[2, '=B3*2']], '=SUM(A1:A3)'],
@@ -469,6 +494,8 @@ test.each(Array.from({ length: 24 }, (_, seed) => seed))(
       JSON.stringify(Array.from({ length: 60 }, (_, row) => [value(row), formula(row, 1) ?? value(row, 1)]));
     const log: string[] = [];
     for (let step = 0; step < 40; step += 1) {
+      // Empty cells often have a format.
+      if (seed % 2 > 0) workbook.makeBold(cell(0, 0, 60, 1));
       const from = sections()[random(2)] ?? [0, 0];
       const to = sections()[random(2)] ?? from;
       const items = rowsOf(from).filter((row) => amountAt(row) > 0);

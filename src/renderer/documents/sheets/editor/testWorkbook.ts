@@ -14,11 +14,13 @@ import {
   RemoveRowCommand,
   ReorderRangeCommand,
   SetRangeValuesCommand,
+  SetStyleCommand,
   UniverFormulaEnginePlugin,
   UniverSheetsFormulaPlugin,
   UniverSheetsPlugin,
 } from '@univerjs/preset-sheets-core';
 import {
+  BooleanNumber,
   Direction,
   type ICellData,
   ICommandService,
@@ -98,6 +100,12 @@ export function openEditedWorkbook(tabs: Record<string, Value[][]>, prepare: (in
         ...ids,
         range: cell(row, column, row + rows.length - 1, column + (rows[0]?.length ?? 1) - 1),
         value: rows.map((values) => values.map(toCell)),
+      }),
+    makeBold: (range: IRange) =>
+      commands.syncExecuteCommand(SetStyleCommand.id, {
+        ...ids,
+        range,
+        style: { type: 'bl', value: BooleanNumber.TRUE },
       }),
     fillDown: (row: number, column: number, endRow: number) =>
       commands.executeCommand(AutoFillCommand.id, {
