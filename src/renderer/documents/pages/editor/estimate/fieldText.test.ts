@@ -25,6 +25,8 @@ test.each<[FieldKind, string, string | null]>([
   ['price', '백만원', '1000000'],
   ['price', '1억 5천', '150000000'],
   ['price', '3,300,000원 (VAT 별도)', '3300000'],
+  ['price', '3,300,000 VAT 별도', '3300000'],
+  ['price', '45,000원/㎡', '45000'],
   ['price', '1억 2만5천원', '100025000'],
   ...[
     '12,5',
@@ -38,6 +40,9 @@ test.each<[FieldKind, string, string | null]>([
     `1${'천 '.repeat(40)}x`,
     '$5,000',
     '10%',
+    '850k',
+    '1.5M',
+    '15 K원',
     '1,000~2,000',
     '1234567890123',
   ].map((text): [FieldKind, string, null] => ['price', text, null]),

@@ -33,11 +33,17 @@ interface FieldFormat {
 /** Large units such as "2만" are not supported. */
 const QUANTITY = /^(?:(?=\.?\d)(?:\d{0,6}|\d{1,3},\d{3})(?:\.\d*)?[^\d%％만억천백]*|\.?)$/;
 const PERCENTAGE = /^(\d{1,6}(?:\.\d*)?)\s*[%％]$/;
-/** For the result of `plainAmount` without commas, spaces and currency signs. */
-const PRICE = /^[-−－△▲(]*(?:(?=\.?\d)\d{0,12}(?:\.\d*)?[^\d%％만억천백]*|\.?)$/;
+/**
+ * For the result of `plainAmount` without commas, spaces and currency signs. Behind the number, there can be a remark, but no other
+ * letters: "850k" is not 850.
+ */
+const PRICE =
+  /^[-−－△▲(]*(?:(?=\.?\d)\d{0,12}(?:\.\d*)?(?:(?:원|won|krw|vat|부가세|[^\p{L}\d%％])[^\d%％만억천백]*)?|\.?)$/iu;
 
 /** Such prices would be read as won. */
 const FOREIGN_CURRENCY = /(?![₩￦])\p{Sc}|\b(?:USD|EUR|JPY|CNY|GBP)\b|달러|유로|엔|위안/iu;
+
+export const isForeignCurrency = (text: string): boolean => FOREIGN_CURRENCY.test(text);
 
 /** Prices are in whole won, and quantities have three decimals. */
 const LOST_DECIMALS: Partial<Record<FieldKind, RegExp>> = { price: /\.\d*[1-9]/, quantity: /\.\d{3}\d*[1-9]/ };
@@ -118,7 +124,7 @@ export function readPrice(typed: string): string | null {
   const isClear =
     !hasDecimalComma(text) &&
     !UNCLEAR_POINT.test(text) &&
-    !FOREIGN_CURRENCY.test(text) &&
+    !isForeignCurrency(text) &&
     PRICE.test(text.replace(/[\s,₩￦]/g, ''));
   if (!isClear) return null;
   const rounded = text.replace(/[\d,]*\.\d+/, (number) => String(Math.round(Number(number.replaceAll(',', '')))));
