@@ -63,7 +63,6 @@ const estimate: English<typeof korean> = {
     items_other: '{{count}} items, total',
     withVat: '{{sum}} with VAT',
     amounts: 'Amount column',
-    timesQuantity: '{{name}} × quantity',
     choose: 'Choose an option',
     vat: {
       question: 'Do the copied prices include VAT?',
@@ -74,10 +73,12 @@ const estimate: English<typeof korean> = {
     row: {
       question: 'Is “{{name}}” an item or a total?',
       item: 'Item',
+      discount: 'Discount, subtract it',
       total: 'Total, don’t add it',
     },
     belowTotal: 'Left out, because it is below the total',
     sumOfAbove: 'Left out, because it is the sum of the rows above',
+    emptyAmount: 'Left out, because its amount is empty',
     leftOut: 'Left out, because it looks like a total, tax or payment',
     notPasted: 'Not pasted: {{values}}',
     subtracted: 'Subtracted as a discount: {{values}}',

@@ -60,7 +60,6 @@ const estimate = {
     items_other: '항목 {{count}}개, 합계',
     withVat: '부가세를 더하면 {{sum}}',
     amounts: '금액으로 쓸 열',
-    timesQuantity: '{{name}} × 수량',
     choose: '선택해 주세요',
     vat: {
       question: '복사한 단가에 부가세가 들어 있나요?',
@@ -71,10 +70,12 @@ const estimate = {
     row: {
       question: '‘{{name}}’ 행은 항목인가요, 합계인가요?',
       item: '항목',
+      discount: '할인 (빼요)',
       total: '합계 (더하지 않아요)',
     },
     belowTotal: '합계 아래에 있어서 제외했어요',
     sumOfAbove: '위 항목을 더한 금액이라서 제외했어요',
+    emptyAmount: '금액이 비어 있어서 제외했어요',
     leftOut: '합계나 세금 같은 행으로 보여서 제외했어요',
     notPasted: '붙여넣지 않아요: {{values}}',
     subtracted: '할인으로 빼요: {{values}}',

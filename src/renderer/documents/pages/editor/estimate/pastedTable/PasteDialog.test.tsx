@@ -43,13 +43,15 @@ const footer = () => document.querySelector('footer')?.textContent;
 
 test('leaves out the rows that the user has excluded, also after another column was chosen', async () => {
   const onPaste = openDialog(['구분|변경 전|변경 후', '도배|1,200,000|1,500,000', '마루|2,500,000|2,600,000']);
-  await click('tbody [type="checkbox"]');
   await click('[data-unanswered]');
+  await click('[role="option"][value="0"]');
+  await click('tbody [type="checkbox"]');
+  await click('input[aria-haspopup="listbox"]');
   await click('[role="option"][value="1"]');
-  await vi.waitFor(() => expect(document.querySelector('[data-unanswered]')).toBeNull());
+  await vi.waitFor(() => expect(footer()).toContain('₩2,600,000'));
   await click('[type="submit"]');
   await vi.waitFor(() => expect(onPaste).toHaveBeenCalled());
-  expect(onPaste.mock.lastCall?.[0].items).toEqual([{ d: '마루', q: '', u: '', p: '2500000' }]);
+  expect(onPaste.mock.lastCall?.[0].items).toEqual([{ d: '마루', q: '', u: '', p: '2600000' }]);
 });
 
 test.each([
@@ -60,6 +62,7 @@ test.each([
     '철거 1000000, 설비 1000000, 전기 500000',
     ...['철거|1,000,000', '설비|1,000,000', '1차|2,000,000', '전기|500,000'],
   ],
+  ['discount', '소파 1000000, 할인 -700000', '소파|1,000,000', '할인|700,000'],
   ['total', '목공 , 문 700000, 합판 450000', '목공|1,150,000', '문|700,000', '합판|450,000'],
   ['item', '가구 1150000, 문 700000, 합판 450000', '가구|1,150,000', '문|700,000', '합판|450,000'],
 ])('asks whether an amount like the sum of others is an item, and with the answer "%s" pastes %s', async (...row) => {
@@ -68,7 +71,7 @@ test.each([
   await click('[type="submit"]');
   await vi.waitFor(() => expect(document.activeElement).toBe(document.querySelector('[data-unanswered]')));
   expect(onPaste).not.toHaveBeenCalled();
-  await click(`[type="radio"][value="${answer === 'item'}"]`);
+  await click(`[type="radio"][value="${answer}"]`);
   await vi.waitFor(() => expect(document.querySelector('[data-unanswered]')).toBeNull());
   const isDifferent = pasted === '철거 1000000, 목공 2000000';
   expect(document.querySelector('[data-different]') !== null, 'warns about another total').toBe(isDifferent);
@@ -79,11 +82,11 @@ test.each([
 
 test('leaves out an unclear row that is a total after all, although it was selected again as an item', async () => {
   const onPaste = openDialog(['철거|1,000,000', '목공|2,000,000', '가구|2,900,000']);
-  await click('[type="radio"][value="true"]');
+  await click('[type="radio"][value="item"]');
   await click('tbody tr:last-child [type="checkbox"]:checked');
   await click('tbody tr:last-child [type="checkbox"]:not(:checked)');
-  await click('[type="radio"][value="false"]');
-  await vi.waitFor(() => expect(document.querySelector('[type="radio"][value="false"]:checked')).not.toBeNull());
+  await click('[type="radio"][value="total"]');
+  await vi.waitFor(() => expect(document.querySelector('[type="radio"][value="total"]:checked')).not.toBeNull());
   await click('[type="submit"]');
   expect(onPaste.mock.lastCall?.[0].items.map(({ d }) => d)).toEqual(['철거', '목공']);
 });
@@ -91,6 +94,6 @@ test('leaves out an unclear row that is a total after all, although it was selec
 test('shows the prices that rows keep if only their names are pasted', async () => {
   const items = ['소파', '침대'].map((d) => ({ d, q: '', u: '', p: '500000' }));
   openDialog(['소파', '의자'], items);
-  await vi.waitFor(() => expect(footer()).toContain('₩500,000'));
+  await vi.waitFor(() => expect(footer()).toContain('₩1,000,000'));
   expect(document.querySelector('tbody')?.textContent).toContain('500,000');
 });

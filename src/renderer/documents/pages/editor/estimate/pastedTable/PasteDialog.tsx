@@ -10,14 +10,14 @@ import {
 import { ESTIMATE_ITEM_MAX, type EstimateDocument } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { Button, Checkbox, Dialog, Form } from '../../../../../ui/index.ts';
 import { followRow } from '../estimateRows.ts';
-import { answerRow } from './copiedRows.ts';
-import { findTotal } from './explainedRows.ts';
+import { answerRow, type RowAnswer } from './copiedRows.ts';
 import { listAddedSigns, listLeftOutValues } from './leftOutValues.ts';
 import styles from './PasteDialog.module.css';
 import { PasteQuestions } from './PasteQuestions.tsx';
 import { differentTotal, previewPaste } from './pastePreview.ts';
 import { sumOf } from './pasteRows.ts';
-import type { PastedTable } from './readPastedTable.ts';
+import { findTotal, type PastedTable } from './readPastedTable.ts';
+import { isDiscountName } from './sumNames.ts';
 
 export interface PasteDialogProps {
   /** The current estimate. A colleague can edit it while the dialog is open. */
@@ -30,34 +30,31 @@ export interface PasteDialogProps {
 }
 
 /** Shows the rows of a copied table before they are in the estimate. */
-export function PasteDialog({ data, table: copiedTable, row: firstRow, onPaste, onClose }: PasteDialogProps) {
+export function PasteDialog({ data, table, row: firstRow, onPaste, onClose }: PasteDialogProps) {
   const { t } = useTranslation(['estimate', 'common']);
   const form = useId();
-  const { sources, isSourceClear } = copiedTable;
-  const [table, setTable] = useState(copiedTable);
-  /** The place of the source of the amounts in the list, or null if the user must choose it. */
-  const [source, setSource] = useState(isSourceClear ? 0 : null);
+  const { fields, choices } = table;
+  /** The place of the column with the amounts in the choices, or null if the user must choose it. */
+  const [choice, setChoice] = useState(choices.length > 1 ? null : 0);
   const [vatAnswer, setVatAnswer] = useState<boolean | null>(null);
-  /** Whether each unclear row is an item. The answers remain valid for another column, because the rows are the same. */
-  const [answers, setAnswers] = useState<Readonly<Record<number, boolean>>>({});
+  /** What each unclear row is. The answers remain valid for another column, because the rows are the same. */
+  const [answers, setAnswers] = useState<Readonly<Record<number, RowAnswer>>>({});
   /** The checkboxes that the user has changed. */
   const [ticks, setTicks] = useState<Readonly<Record<number, boolean | undefined>>>({});
   const [hasError, setHasError] = useState(false);
   const [{ start, items: earlier }, setStart] = useState({ start: firstRow, items: data.items });
   if (earlier !== data.items) setStart({ start: followRow(start, earlier, data.items), items: data.items });
 
-  const { fields, unexplained, vat } = table;
+  const { rows: copiedRows, vat } = choice === null ? { rows: [], vat: null } : (choices[choice] ?? table);
   const isVatIncluded = vatAnswer ?? vat?.isIncluded ?? null;
-  const unclearRows = table.rows.flatMap(({ isUnclear, pricedTitle, item }, row) => {
-    const amount = formatEstimateKrw(estimateLineAmount(pricedTitle ?? item));
-    // Another column has other amounts.
-    const isAsked = isUnclear && source !== null;
-    return isAsked ? { row, name: `${shorten(item.d)} ${amount}`.trim(), isItem: answers[row] ?? null } : [];
+  const unclearRows = copiedRows.flatMap(({ isUnclear, pricedTitle, item }, row) => {
+    const name = `${shorten(item.d)} ${formatEstimateKrw(estimateLineAmount(pricedTitle ?? item))}`.trim();
+    return isUnclear ? { row, name, canBeDiscount: isDiscountName(item.d), answer: answers[row] ?? null } : [];
   });
   const isUnanswered =
-    source === null || (vat !== null && isVatIncluded === null) || unclearRows.some(({ isItem }) => isItem === null);
+    choice === null || (vat !== null && isVatIncluded === null) || unclearRows.some(({ answer }) => answer === null);
 
-  const rows = table.rows.map((row, index) => answerRow(row, answers[index]));
+  const rows = copiedRows.map((row, index) => answerRow(row, answers[index]));
   const selected = rows.map(({ kind }, row) => ticks[row] ?? kind === 'item');
   const { shown, pasted, rounding, copiedSum, ...result } = previewPaste(data, start, {
     fields,
@@ -69,26 +66,27 @@ export function PasteDialog({ data, table: copiedTable, row: firstRow, onPaste, 
   const sum = sumOf(pasted);
   const skipped = result.skippedRows + table.skippedLines;
   // Above other items, an unclear row is only the total of a section.
-  const isTotal = (row: number) => answers[row] === false && row > selected.lastIndexOf(true);
+  const isTotal = (row: number) => answers[row] === 'total' && row > selected.lastIndexOf(true);
   const copiedTotal = findTotal(rows, ({ isUnclear }, row) => !selected[row] && (!isUnclear || isTotal(row)));
-  const otherTotal = differentTotal(copiedTotal, copiedSum, vat !== null && isVatIncluded !== true);
+  const otherTotal = differentTotal(copiedTotal, {
+    sum: copiedSum,
+    count: pasted.length,
+    canHaveVat: vat !== null && isVatIncluded !== true,
+  });
   const leftOut = listLeftOutValues(
-    { rows, unexplained },
+    rows,
     selected,
     shown.map(({ d }) => d),
   );
   const addedSigns = listAddedSigns(rows, selected);
 
-  const chooseSource = (next: number) => {
-    const wanted = sources[next];
-    const chosen = (next > 0 && wanted && copiedTable.withSource?.(wanted)) || copiedTable;
-    setSource(next);
+  const chooseAmounts = (next: number) => {
+    setChoice(next);
     // One column can be with VAT, and another one without it.
     setVatAnswer(null);
-    setTable(chosen);
   };
-  const answerQuestion = (row: number, isItem: boolean) => {
-    setAnswers({ ...answers, [row]: isItem });
+  const answerQuestion = (row: number, answer: RowAnswer) => {
+    setAnswers({ ...answers, [row]: answer });
     // Otherwise, an item that was selected again would still be pasted if it is a total after all.
     setTicks({ ...ticks, [row]: undefined });
   };
@@ -113,8 +111,12 @@ export function PasteDialog({ data, table: copiedTable, row: firstRow, onPaste, 
       actions={
         <>
           <p className={styles.sum} aria-live="polite">
-            {t('paste.items', { count: pasted.filter((item) => estimateLineAmount(item) !== null).length })}{' '}
-            <strong>{formatEstimateWon(sum)}</strong>
+            {choice !== null && (
+              <>
+                {t('paste.items', { count: pasted.filter((item) => estimateLineAmount(item) !== null).length })}{' '}
+                <strong>{formatEstimateWon(sum)}</strong>
+              </>
+            )}
             {otherTotal !== null && (
               <small data-different>{t('paste.differentTotal', { total: formatEstimateWon(otherTotal) })}</small>
             )}
@@ -131,9 +133,9 @@ export function PasteDialog({ data, table: copiedTable, row: firstRow, onPaste, 
     >
       <Form id={form} onSubmit={submit}>
         <PasteQuestions
-          sources={sources}
-          source={source}
-          onSource={chooseSource}
+          choices={choices}
+          choice={choice}
+          onChoice={chooseAmounts}
           vatRemarks={vat && listOf(vat.remarks)}
           isVatIncluded={isVatIncluded}
           onVat={setVatAnswer}
@@ -147,7 +149,7 @@ export function PasteDialog({ data, table: copiedTable, row: firstRow, onPaste, 
           {result.replaced.length > 0 && <p>{t('paste.replaced', { names: listOf(result.replaced) })}</p>}
           {skipped > 0 && <p>{t('paste.full', { count: skipped, max: ESTIMATE_ITEM_MAX })}</p>}
         </div>
-        <table className={styles.rows}>
+        <table className={styles.rows} hidden={choice === null}>
           <thead>
             <tr>
               {(['d', 'q', 'u', 'p', 'a'] as const).map((column) => (
@@ -157,13 +159,10 @@ export function PasteDialog({ data, table: copiedTable, row: firstRow, onPaste, 
           </thead>
           <tbody>
             {shown.map((item, row) => {
-              const cells = unexplained[row] ?? [];
-              // The heading of a section can contain its title.
-              const hasTitle = cells.includes(item.d);
-              const { kind, titleSum, isUnclear, reason } = rows[row] ?? {};
+              const { kind, titleSum, isUnclear, reason, leftOut: cells = [] } = rows[row] ?? {};
               const missing = titleSum === undefined ? cells : [formatEstimateKrw(titleSum), ...cells];
               const note = missing.length > 0 && t('paste.notPasted', { values: listOf(missing) });
-              if (kind === 'heading' && !hasTitle) return null;
+              if (kind === 'heading' && cells.length === 0) return null;
               return (
                 // biome-ignore lint/suspicious/noArrayIndexKey: the rows keep their order
                 <tr key={row} data-selected={selected[row]}>

@@ -1,26 +1,30 @@
 import { useTranslation } from 'react-i18next';
+import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import { Radio, Select } from '../../../../../ui/index.ts';
-import type { AmountSource } from './amountSources.ts';
+import type { RowAnswer } from './copiedRows.ts';
 import styles from './PasteDialog.module.css';
+import { sumOf } from './pasteRows.ts';
+import type { PastedTable } from './readPastedTable.ts';
 
 /** A row that can be an item or a total. */
 interface UnclearRow {
   row: number;
   name: string;
-  isItem: boolean | null;
+  canBeDiscount: boolean;
+  answer: RowAnswer | null;
 }
 
 export interface PasteQuestionsProps {
-  sources: readonly AmountSource[];
-  /** The place of the selected source in the list. */
-  source: number | null;
-  onSource: (source: number) => void;
+  choices: PastedTable['choices'];
+  /** The place of the selected column in the choices. */
+  choice: number | null;
+  onChoice: (choice: number) => void;
   /** The copied texts about VAT. */
   vatRemarks: string | null;
   isVatIncluded: boolean | null;
   onVat: (isIncluded: boolean) => void;
   unclearRows: readonly UnclearRow[];
-  onRow: (row: number, isItem: boolean) => void;
+  onRow: (row: number, answer: RowAnswer) => void;
   /** Whether the user has tried to paste without an answer. */
   hasError: boolean;
 }
@@ -28,23 +32,23 @@ export interface PasteQuestionsProps {
 /** What changes the sum, but only the user can know. Null is no answer. */
 export function PasteQuestions(props: PasteQuestionsProps) {
   const { t } = useTranslation('estimate');
-  const { sources, source, vatRemarks, isVatIncluded } = props;
+  const { choices, choice, vatRemarks, isVatIncluded } = props;
   const error = props.hasError && t('paste.choose');
   return (
     <>
-      {sources.length > 1 && (
+      {choices.length > 1 && (
         <Select
           label={t('paste.amounts')}
           placeholder={t('paste.choose')}
-          error={source === null && error}
-          data-unanswered={source === null || undefined}
+          error={choice === null && error}
+          data-unanswered={choice === null || undefined}
           allowDeselect={false}
-          data={sources.map(({ name, isUnitPrice }, index) => ({
-            value: String(index),
-            label: isUnitPrice ? t('paste.timesQuantity', { name }) : name,
-          }))}
-          value={source === null ? null : String(source)}
-          onChange={(value) => props.onSource(Number(value))}
+          data={choices.map(({ name, rows }, index) => {
+            const items = rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []));
+            return { value: String(index), label: `${name}: ${formatEstimateWon(sumOf(items))}` };
+          })}
+          value={choice === null ? null : String(choice)}
+          onChange={(value) => props.onChoice(Number(value))}
         />
       )}
       {vatRemarks !== null && (
@@ -65,17 +69,18 @@ export function PasteQuestions(props: PasteQuestionsProps) {
           </div>
         </Radio.Group>
       )}
-      {props.unclearRows.map(({ row, name, isItem }) => (
+      {props.unclearRows.map(({ row, name, canBeDiscount, answer }) => (
         <Radio.Group
           key={row}
           label={t('paste.row.question', { name })}
-          error={isItem === null && error}
-          value={isItem === null ? null : String(isItem)}
-          onChange={(value) => props.onRow(row, value === 'true')}
+          error={answer === null && error}
+          value={answer}
+          onChange={(value) => props.onRow(row, value as RowAnswer)}
         >
           <div className={styles.choices}>
-            <Radio value="true" label={t('paste.row.item')} data-unanswered={isItem === null || undefined} />
-            <Radio value="false" label={t('paste.row.total')} />
+            <Radio value="item" label={t('paste.row.item')} data-unanswered={answer === null || undefined} />
+            {canBeDiscount && <Radio value="discount" label={t('paste.row.discount')} />}
+            <Radio value="total" label={t('paste.row.total')} />
           </div>
         </Radio.Group>
       ))}

@@ -1,138 +1,212 @@
-/** Guesses which columns of a copied table belong to which fields of an estimate. */
-import { type AmountSource, findAmountSources, type NumberColumns } from './amountSources.ts';
-import { hasRowNumbers, isNumber, isProduct, type Lines, numberWithUnit } from './copiedNumbers.ts';
+/** Finds the columns of a copied table by their headings. If several can have the amounts, the user must choose. */
+import { hasRowNumbers, isNumber, type Lines, numberWithUnit, wonFactor } from './copiedNumbers.ts';
+import { isSumName, isTaxName } from './sumNames.ts';
+import { includesVat } from './vatRemarks.ts';
 
-export interface Columns extends NumberColumns {
-  names: number[];
+/** One way to read the table. Each column is -1 if the table doesn't have it. */
+export interface Columns {
+  /** The heading of the amounts. Without one, this is the first number. */
+  name: string;
+  /** Several columns are added, such as material and labor. Without any, the amount is the quantity × the price. */
+  amounts: number[];
+  quantity: number;
   unit: number;
-  /** Where the amounts can come from. If there are several, the user can choose. */
-  sources: AmountSource[];
-  /** Whether the columns show that the first source is the right one. */
-  isSourceClear: boolean;
+  price: number;
+  names: number[];
+  /** Row numbers, taxes, and amounts that the user hasn't chosen. */
+  ignored: number[];
+  /** For each column, for example 10,000 below "단가(만원)", or null for another currency. */
+  factors: (number | null)[];
 }
 
-export type Heading = 'number' | 'name' | 'quantity' | 'unit' | 'price' | 'amount' | 'tax';
-
-const HEADINGS: Readonly<Record<Heading, RegExp>> = {
+const HEADINGS = {
   number: /^(?:no\.?|#|번호|순번|연번)$/,
   name: /^(?:품명|품목|항목|내역|내용|공종|직종|구분|상품(?:명|정보)?|제품명?|자재명?|규격|사양|공간|위치|브랜드|모델명?|색상|재질|description|items?|name|work|spec(?:ification)?|size|room|brand|model)$/,
-  quantity: /^(?:수량|물량|면적|개수|공수|m\/d|quantity|q['’]?ty\.?)$/,
+  quantity: /수량$|^(?:물량|면적|개수|공수|m\/d|quantity|q['’]?ty\.?)$/,
   unit: /^(?:단위|units?)$/,
-  price: /^(?:(?:적용|시공|공급|판매)?단가|가격|(?:정|원|도매|소비자|할인|판매|공급)가|unit(?:price|cost)|price|rate)$/,
-  amount: /^(?:(?:견적|공급|합계|주문)?금액|공급가액|견적가|비용|합계|계|amount|total)$/,
-  tax: /^(?:세액|부가세|vat|tax)$/,
-};
-/** Other remarks in a heading, such as "(USD)" or "(만원)", change the meaning of its numbers. */
-const PLAIN_REMARK = /\((?:원|₩|won|krw|(?:vat|부가세)(?:별도|제외)|excl\.?vat)\)$/;
+  tax: /^(?:세[액율]|부가(?:가치)?세|vat|tax)(?:10%)?$/,
+  price: /(?:단가|가격|price|rate|cost)$/,
+  amount: /(?:[금총잔]액|가액|합계|amount|total)$|^(?:계|비용|견적가)$/,
+} as const;
+type Heading = keyof typeof HEADINGS;
+
+/** "Price" can also be that of the whole quantity. */
+const UNIT_PRICE = /단가|unit|rate/i;
 const UNIT =
   /^(?:m[23²³]?|㎡|㎥|평|자|kg|ton|l|ea|pcs?|set|box|roll|lot|day|hr|식|개소?|매|장|조|대|인|명|일|회|통|포|롤|본|병|박스|세트|시간|개월)$/i;
-/** The size of a package, as in "Paint | 18 L". */
-const PACKAGE_UNIT = /^(?:kg|l)$/i;
 /** Every combination of three columns is tried, which would take too long in a very wide table. */
 const COLUMNS_MAX = 20;
 const LEAST_PRICE = 1_000;
 
-/** Returns null if the heading isn't known exactly, so that its column can have another meaning. */
+/** Returns null if the heading isn't known. Remarks such as "(VAT 별도)" are ignored. */
 export function headingOf(text = ''): Heading | null {
-  const name = text.replace(/\s/g, '').toLowerCase().replace(PLAIN_REMARK, '');
+  const name = text.replace(/\(.*/s, '').replace(/\s/g, '').toLowerCase();
   return (Object.keys(HEADINGS) as Heading[]).find((heading) => HEADINGS[heading].test(name)) ?? null;
 }
 
-const headingLike = (text = ''): Heading | null => headingOf(text.replace(/\(.*/s, ''));
-
-/** Sections can repeat the headings, and those of material and labor have two lines. */
-export function isHeadingLine(line: readonly string[]): boolean {
-  const isNumeric = (text: string) => ['quantity', 'price', 'amount'].includes(headingLike(text) ?? '');
-  return line.slice(1).some(isNumeric) && !line.some((text) => /\d/.test(text.replace(/\(.*/s, '')));
+/** Returns the headings, which can have two lines and be repeated for each section. */
+export function findHeadings(lines: Lines): Set<Lines[number]> {
+  const isKnown = (line: Lines[number]) =>
+    line.slice(1).some((text) => ['quantity', 'price', 'amount'].includes(headingOf(text) ?? '')) &&
+    !line.some((text) => /\d/.test(text.replace(/\(.*/s, '')));
+  const start = lines.findIndex((line) => isKnown(line) || line.some(isNumber));
+  const isAboveNumbers = (text: string, column: number) =>
+    column > 0 && text.trim() !== '' && lines.slice(start).some((line) => isNumber(line[column]));
+  // Those in another language are texts above the numbers. Others can contain digits, for example "Offer 2".
+  const isUnknown = (line: Lines[number]) =>
+    line.some(isAboveNumbers) && (headingOf(line[0]) === 'name' || !line.some((text) => /\d/.test(text)));
+  return new Set(lines.filter((line, index) => isKnown(line) || (index < start && isUnknown(line))));
 }
 
-/** `source` is the one that the user has chosen. */
-export function findColumns(lines: Lines, source: AmountSource | null = null): Columns {
-  const headings = lines.filter(isHeadingLine).slice(0, 2);
-  const items = lines.filter((line) => !isHeadingLine(line));
-  const width = Math.min(COLUMNS_MAX, lines[0]?.length ?? 0);
-  const kinds = Array.from(
-    { length: width },
-    (_, column) => headings.map((line) => headingLike(line[column])).findLast(Boolean) ?? null,
+interface Column {
+  index: number;
+  /** What the heading says. Without a known one, `count` has small numbers, and `numbers` can have prices. */
+  kind: Heading | 'count' | 'numbers' | 'text';
+  name: string;
+  /** The number of each item, or 0. */
+  numbers: number[];
+}
+
+/** Returns every possible reading, but only one if the headings are clear. */
+export function findColumns(lines: Lines): Columns[] {
+  const headings = findHeadings(lines);
+  const titles = [...headings].slice(0, 2);
+  const rows = lines.filter((line) => !headings.has(line));
+  const factors = (lines[0] ?? []).map((_, column) => wonFactor(titles.map((line) => line[column]).join('\n'), rows));
+  const columns = describeColumns(rows, titles, factors);
+  const ofKind = (...kinds: Column['kind'][]) => columns.filter(({ kind }) => kinds.includes(kind));
+
+  const quantities = ofKind('quantity').length > 0 ? ofKind('quantity').slice(0, 1) : ofKind('count');
+  const quantity = quantities.length === 1 ? quantities[0] : undefined;
+  const [unit] = ofKind('unit');
+  const prices = ofKind('price');
+  const hasAmounts = ofKind('amount').length > 0;
+  const product = findProduct(columns, quantity);
+  const all = ofKind('amount', 'numbers').filter((column) => column !== product?.quantity && column !== product?.price);
+  const isWithVat = (column: Column) =>
+    all.some((other) =>
+      includesVat(column.name)
+        ? isTrueForAll([other, column], (net, gross) => isSame(net * 1.1, gross))
+        : ofKind('tax').some((tax) =>
+            isTrueForAll([other, tax, column], (net, vat, gross) => isSame(net + vat, gross)),
+          ),
+    );
+  const amounts = all.filter((column) => !isWithVat(column));
+
+  const start = ofKind('quantity', 'count', 'price', 'amount', 'numbers')[0]?.index ?? 0;
+  const texts = ofKind('name', 'text').filter(({ kind, index }) => kind === 'name' || index < start);
+  const common = {
+    unit: indexOf(unit),
+    names: (texts.length > 0 ? texts : ofKind('text')).map(indexOf),
+    ignored: ofKind('number', 'tax', 'amount', 'numbers').map(indexOf),
+    factors,
+  };
+  const whole = (chosen: Column[]): Columns => {
+    const others = prices.filter((column) => !chosen.includes(column));
+    const price = product?.price ?? others.findLast(({ index }) => index < indexOf(chosen[0])) ?? others[0];
+    return {
+      ...common,
+      name: chosen.map(({ name }) => name).join(' + '),
+      amounts: chosen.map(indexOf),
+      quantity: indexOf(product?.quantity ?? quantity),
+      price: indexOf(price),
+    };
+  };
+  if (hasAmounts || product) return amounts.map((column) => whole([column]));
+
+  // Otherwise, the prices can be those of one piece or of the whole quantity.
+  const counts = quantities.filter(({ numbers }) => numbers.some((number) => number > 1));
+  // Items are also copied in the order of the estimate.
+  const isEstimate = titles.length === 0 && columns.length === 4 && quantity?.index === 1 && unit?.index === 2;
+  const readings = [...prices, ...amounts].flatMap((price) => {
+    const products = counts.map(
+      (count): Columns => ({
+        ...common,
+        name: `${price.name} × ${count.name}`,
+        amounts: [],
+        quantity: count.index,
+        price: price.index,
+      }),
+    );
+    const isUnitPrice = products.length > 0 && (isEstimate || UNIT_PRICE.test(price.name));
+    return isUnitPrice ? products : [...products, whole([price])];
+  });
+  if (readings.length === 0) return [whole([])];
+  return titles.length > 0 && amounts.length > 1 ? [...readings, whole(amounts)] : readings;
+}
+
+const indexOf = (column: Column | undefined) => column?.index ?? -1;
+
+function describeColumns(rows: Lines, titles: Lines, factors: readonly (number | null)[]): Column[] {
+  // The sums below the items can have other numbers in the place of the quantity, or their names in that of the price.
+  const items = rows.filter((line) => !line.some((text) => isSumName(text) || isTaxName(text)));
+  const isNumbered = hasRowNumbers(rows);
+  return factors.slice(0, COLUMNS_MAX).map((factor, index) => {
+    const cells = (items.length > 0 ? items : rows).flatMap((line) => line[index]?.trim() || []);
+    const hasMost = (isWanted: (text: string) => boolean) =>
+      cells.filter(isWanted).length >= Math.max(1, cells.length / 2);
+    const isCount = (text: string) => {
+      const { number = LEAST_PRICE, unit = '' } = numberWithUnit(text) ?? {};
+      return number < LEAST_PRICE && (unit === '' || UNIT.test(unit));
+    };
+    const kindOf = (): Column['kind'] => {
+      if (isNumbered && index === 0) return 'number';
+      const heading = titles.map((line) => headingOf(line[index])).findLast(Boolean);
+      if (heading) return ['price', 'amount'].includes(heading) && !hasMost(isNumber) ? 'text' : heading;
+      if (index > 0 && factor === 1 && cells.length > 0 && cells.every(isCount)) return 'count';
+      if (index > 0 && hasMost(isNumber)) return 'numbers';
+      return index > 0 && hasMost((text) => UNIT.test(text)) ? 'unit' : 'text';
+    };
+    const numbers = items.map((line) => numberWithUnit(line[index])?.number ?? 0);
+    return {
+      index,
+      kind: kindOf(),
+      name: nameOf(titles, index) || `${cells.find(isNumber) ?? cells[0] ?? ''} …`,
+      numbers,
+    };
+  });
+}
+
+/**
+ * Finds out which columns without a known heading are the quantity and the price. That is only clear if exactly one order of the
+ * columns explains all rows.
+ */
+function findProduct(columns: readonly Column[], quantity: Column | undefined) {
+  const numbers = columns.filter(({ kind }) => kind === 'numbers');
+  const headed = (heading: Heading) => {
+    const known = columns.filter(({ kind }) => kind === heading);
+    return known.length > 0 ? known : numbers;
+  };
+  const found = (quantity ? [quantity] : numbers).flatMap((count) =>
+    headed('price').flatMap((price) =>
+      headed('amount')
+        .filter((amount) => count !== price && count !== amount && price !== amount)
+        .filter((amount) => isTrueForAll([count, price, amount], (q, p, a) => q <= p && isSame(q * p, a)))
+        // If all quantities are 1, both columns have the same numbers.
+        .filter((amount) => price.index < amount.index || !isTrueForAll([price, amount], isSame))
+        .map(() => ({ quantity: count, price })),
+    ),
   );
-  const first = hasRowNumbers(lines) ? 1 : 0;
-  const all = [...kinds.keys()].filter((column) => column >= first && kinds[column] !== 'number');
-  const cellsOf = (column: number) => items.flatMap((line) => line[column]?.trim() || []);
-  const hasMost = (column: number, isWanted: (text: string) => boolean) => {
-    const cells = cellsOf(column);
-    return cells.length > 0 && cells.filter(isWanted).length >= cells.length / 2;
-  };
-  const isQuantity = (text: string) => {
-    const { unit = '' } = numberWithUnit(text) ?? {};
-    return UNIT.test(unit) && !PACKAGE_UNIT.test(unit);
-  };
-  const hasQuantities = (column: number) => {
-    const hasHeading = headings.some((line) => line[column]?.trim());
-    return !hasHeading && cellsOf(column).length > 0 && cellsOf(column).every(isQuantity);
-  };
-  const counts = kinds.includes('quantity') ? undefined : all.slice(1).find(hasQuantities);
-  if (counts !== undefined) kinds[counts] = 'quantity';
-  const numbers = all.filter((column) => hasMost(column, isNumber) && kinds[column] !== 'name');
-  const counted = all.filter((column) => numbers.includes(column) || hasMost(column, (text) => !!numberWithUnit(text)));
-  const product = findProduct(items, counted);
-  const usual = product ?? findByHeading(items, numbers, kinds);
-  const others = numbers.filter(
-    (column) => ![usual.quantity, product?.price].includes(column) && kinds[column] !== 'tax',
-  );
-  const { sources, isClear } = findAmountSources(lines, usual, others);
-  const columnsOf = ({ columns: [column = -1], isUnitPrice }: AmountSource): NumberColumns => {
-    const { quantity } = usual;
-    if (isUnitPrice) return { quantity, price: column, amount: -1 };
-    return findProduct(items, counted, [column]) ?? { quantity, price: -1, amount: column };
-  };
-  const found = source ? columnsOf(source) : usual;
-  const used = Object.values(found);
-  const texts = all.filter((column) => !used.includes(column) && !numbers.includes(column));
-  const isUnit = (column: number) => texts.indexOf(column) > 0 && hasMost(column, (text) => UNIT.test(text));
-  const named = kinds.indexOf('unit');
-  const unit = named >= 0 ? named : (texts.find(isUnit) ?? -1);
-  const end = Math.min(...used.filter((column) => column >= 0));
-  const names = texts.filter((column) => column !== unit && (kinds[column] === 'name' || column < end));
-  return {
-    ...found,
-    unit,
-    names: kinds.includes('name') || names.length > 0 ? names : texts,
-    sources,
-    isSourceClear: isClear,
-  };
+  return found.length === 1 ? found[0] : null;
 }
 
-/** Finds the columns whose numbers are the product of two others, in at least half of the rows. */
-function findProduct(lines: Lines, columns: readonly number[], amounts = columns): NumberColumns | null {
-  const rows = lines.slice(0, 100).map((line) => line.map((text) => numberWithUnit(text)?.number ?? 0));
-  let best: NumberColumns | null = null;
-  let most = 0;
-  for (const quantity of columns)
-    for (const price of columns)
-      for (const amount of amounts) {
-        if (new Set([quantity, price, amount]).size < 3) continue;
-        const priced = rows.filter((row) => row[quantity] && row[price] && row[amount]);
-        const correct = priced.filter((row) => isProduct(row[quantity] ?? 0, row[price] ?? 0, row[amount] ?? 0));
-        if (correct.length === 0 || correct.length < priced.length / 2) continue;
-        // With the quantity 1, several columns can have the same number. The last ones are the sum of material and labor, or
-        // the numbers after a change.
-        const isInOrder = correct.every((row) => (row[quantity] ?? 0) <= (row[price] ?? 0));
-        const score = correct.length + (isInOrder ? 0.1 : 0) + (price + amount) / 1_000;
-        if (score > most) [best, most] = [{ quantity, price, amount }, score];
-      }
-  return best;
+function isTrueForAll(columns: readonly Column[], isTrue: (a: number, b: number, c: number) => boolean): boolean {
+  const rows = (columns[0]?.numbers ?? []).map((_, row) => columns.map(({ numbers }) => numbers[row] ?? 0));
+  const complete = rows.filter((row) => row.every(Boolean));
+  return complete.length > 0 && complete.every(([a = 0, b = 0, c = 0]) => isTrue(a, b, c));
 }
 
-function findByHeading(lines: Lines, numbers: readonly number[], kinds: readonly (Heading | null)[]): NumberColumns {
-  const [price, amount] = [kinds.lastIndexOf('price'), kinds.indexOf('amount')];
-  const unknown = numbers.filter((column) => !kinds[column]);
-  const isCount = (column: number) => lines.every((line) => (numberWithUnit(line[column])?.number ?? 0) < LEAST_PRICE);
-  const quantity = kinds.includes('quantity') ? kinds.indexOf('quantity') : (unknown.find(isCount) ?? -1);
-  const sumOf = (column: number) => lines.reduce((sum, line) => sum + (numberWithUnit(line[column])?.number ?? 0), 0);
-  const prices = unknown.filter((column) => column !== quantity).sort((one, other) => sumOf(other) - sumOf(one));
-  if (amount >= 0) return { quantity, price, amount };
-  // The largest of several prices is the amount of the item.
-  const [largest = -1, next = -1] = prices;
-  if (price >= 0) return { quantity, price, amount: sumOf(largest) > sumOf(price) ? largest : -1 };
-  return next < 0 ? { quantity, price: largest, amount } : { quantity, price: next, amount: largest };
+/** Amounts can be rounded. */
+const isSame = (one: number, other: number) => Math.abs(one - other) <= 1;
+
+/**
+ * Returns the lowest text in the column. Below the merged cells "Before" and "After", the headings are the same, so it returns
+ * both.
+ */
+function nameOf(titles: Lines, column: number): string {
+  const [group = [], line = []] = titles.length > 1 ? titles : [[], ...titles];
+  const name = line[column]?.trim() || group[column]?.trim() || '';
+  const isRepeated = line.filter((text) => text.trim() === name).length > 1;
+  const groupName = isRepeated ? group.slice(0, column + 1).findLast((text) => text.trim()) : '';
+  return `${groupName ?? ''} ${name}`.trim();
 }

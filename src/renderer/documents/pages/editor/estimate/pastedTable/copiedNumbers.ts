@@ -1,6 +1,6 @@
 /** Reads the numbers in the cells of a copied table. */
 import { cleanEstimatePriceText } from '../../../../../../shared/pages/estimateFields.ts';
-import { plainAmount } from '../fieldText.ts';
+import { isForeignCurrency, plainAmount } from '../fieldText.ts';
 
 export type Lines = readonly (readonly string[])[];
 
@@ -35,9 +35,24 @@ export function hasRowNumbers(lines: Lines): boolean {
   return numbers.length > 0 && numbers.every((number, index) => number === index + 1);
 }
 
-/** The amounts of a copied table can be rounded. */
-export function isProduct(quantity: number, price: number, amount: number): boolean {
-  return Math.abs(quantity * price - amount) <= Math.max(1, Math.abs(amount) / 1_000);
+/** For example "(단위: 천원)", "금액(만원)" or "Price (KRW thousand)". */
+const WON_UNIT =
+  /(?:\(|단위\s*[:：])\s*(?:단위\s*[:：]?|krw|won|in)?\s*(?:([천만억]|백만)\s*원|(thousand|million)s?)[\s\w]*(?:[,)]|$)/im;
+const WON_FACTORS: Readonly<Record<string, number>> = {
+  천: 1_000,
+  만: 10_000,
+  백만: 1_000_000,
+  억: 100_000_000,
+  thousand: 1_000,
+  million: 1_000_000,
+};
+
+/** Returns what the numbers below the heading are multiplied with, or null for another currency. */
+export function wonFactor(heading: string, rows: Lines = []): number | null {
+  if (isForeignCurrency(heading)) return null;
+  const remarks = rows.slice(0, 10).flatMap((line) => line.filter((text) => /단위\s*[:：]/.test(text)));
+  const [, korean, english = ''] = WON_UNIT.exec(heading) ?? WON_UNIT.exec(remarks.join('\n')) ?? [];
+  return WON_FACTORS[korean ?? english.toLowerCase()] ?? 1;
 }
 
 /** Returns whether the amount is the sum of at least `least` of the numbers, beginning with the first one. */

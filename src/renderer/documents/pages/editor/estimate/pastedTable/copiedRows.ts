@@ -9,17 +9,9 @@ import {
   ESTIMATE_UNIT_MAX,
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { FIELD_FORMATS, readPrice } from '../fieldText.ts';
-import { type Columns, headingOf, isHeadingLine } from './copiedColumns.ts';
-import {
-  exactNumber,
-  isNumber,
-  isProduct,
-  isRounded,
-  isSumOfNext,
-  type Lines,
-  numberWithUnit,
-} from './copiedNumbers.ts';
+import { losesDecimals, readPrice, readQuantityAndUnit } from '../fieldText.ts';
+import { type Columns, findHeadings, headingOf } from './copiedColumns.ts';
+import { exactNumber, isNumber, isRounded, isSumOfNext, type Lines, numberWithUnit } from './copiedNumbers.ts';
 import {
   canBeSectionSumName,
   isDiscountName,
@@ -38,6 +30,8 @@ export interface CopiedRow {
   /** Only items are pasted, unless the user selects another row. */
   kind: 'heading' | 'item' | 'sum';
   item: EstimateItem;
+  /** The cells that aren't in the item. */
+  leftOut: string[];
   /** Whether the row has an amount only. Those with a quantity or unit price are never the title of a section. */
   isLumpSum: boolean;
   /** Whether the row has a price, but its amount is empty, for example that of an option. */
@@ -46,79 +40,104 @@ export interface CopiedRow {
   titleSum?: number;
   /** The title with its amount, in case it is an item. */
   pricedTitle?: EstimateItem;
-  /** Whether only the user knows if this is an item or a total, see `answerRow`. Until then, its amount is left out. */
+  /** Whether only the user knows what this is, see `answerRow`. Until then, its amount is left out. */
   isUnclear?: boolean;
   /** Why the row is left out, if not because of its name. */
-  reason?: 'sumOfAbove' | 'belowTotal' | null;
+  reason?: 'sumOfAbove' | 'belowTotal' | 'emptyAmount' | null;
   /** Whether this is a discount that was copied without a minus sign. */
   isSignAdded?: boolean;
 }
 
-/** For example "(단위: 천원)" or "금액(만원)". */
-const WON_UNIT = /(?:\(|단위\s*:)\s*(?:단위\s*:?)?\s*(천|만|백만)\s*원\s*(?:[,)]|$)/m;
-const WON_FACTORS: Readonly<Record<string, number>> = { 천: 1_000, 만: 10_000, 백만: 1_000_000 };
-
-/** Returns 1,000 or 10,000 if the prices are in such units, and otherwise 1. */
-export function priceUnitOf(lines: Lines): number {
-  return WON_FACTORS[WON_UNIT.exec(lines.slice(0, 10).flat().join('\n'))?.[1] ?? ''] ?? 1;
-}
-
 /** Doesn't know yet which rows are sums, see `markSums`. */
 export function readRows(lines: Lines, columns: Columns): CopiedRow[] {
-  const factor = priceUnitOf(lines);
-  const hasLossRate = lines.some((line) => line.some((text) => /^(?:할증|로스)[율률]?(?:\s*\(|$)/.test(text.trim())));
-  const start = lines.findIndex((line) => isHeadingLine(line) || line.some(isNumber));
-  // Headings in another language are texts above the numbers. Others can contain digits, for example "Offer 2".
-  const isUnknownHeading = (line: readonly string[], index: number) =>
-    index < start &&
-    [columns.quantity, columns.price, columns.amount].some((column) => line[column]?.trim()) &&
-    (headingOf(line.find((text) => text.trim())) === 'name' || !line.some((text) => /\d/.test(text)));
-  return lines.map((cells, index) => {
-    if (isHeadingLine(cells) || isUnknownHeading(cells, index))
-      return { cells, kind: 'heading', item: { d: readName(cells, columns), q: '', u: '', p: '' }, isLumpSum: false };
-    const item = readItem(cells, { columns, factor, hasLossRate });
-    const hasUnitPrice = isNumber(cells[columns.price]) && (item.q !== '' || isNumber(cells[columns.amount]));
-    const hasEmptyAmount = item.p !== '' && cells[columns.amount]?.trim() === '';
-    return { cells, kind: 'item', item, isLumpSum: ['', '1'].includes(item.q) && !hasUnitPrice, hasEmptyAmount };
+  const headings = findHeadings(lines);
+  return lines.map((cells) => {
+    if (!headings.has(cells)) return readRow(cells, columns);
+    const d = readName(cells, columns);
+    // A heading can contain the title of its section.
+    const leftOut = headingOf(d.split(' ')[0]) ? [] : [d];
+    return { cells, kind: 'heading', item: { d, q: '', u: '', p: '' }, leftOut, isLumpSum: false };
   });
 }
 
-interface TableFormat {
-  columns: Columns;
-  /** For prices in units of 1,000 or 10,000 won. */
-  factor: number;
-  /** Whether more material is bought than the copied quantity. */
-  hasLossRate: boolean;
+function readRow(cells: readonly string[], columns: Columns): CopiedRow {
+  const d = readName(cells, columns);
+  const textOf = (column: number) => (cells[column] ?? '').trim().replace(/^[-–—]$/, '');
+  const priceIn = (column: number) => readWon(textOf(column), columns.factors[column]);
+  // Totals can be right beside their name, where the items have their quantity. Behind them, there can be the sum of the taxes.
+  if (isSumName(d) || isTaxName(d)) {
+    const used = columns.amounts.some((column) => isNumber(cells[column]))
+      ? columns.amounts
+      : [cells.findLastIndex(isNumber)];
+    return {
+      cells,
+      kind: 'item',
+      item: { d, q: '', u: '', p: addPrices(used.map(priceIn)) },
+      leftOut: [],
+      isLumpSum: true,
+    };
+  }
+  const [count, unit] = [textOf(columns.quantity), textOf(columns.unit)];
+  const price = priceIn(columns.price);
+  const amount = addPrices(columns.amounts.map(priceIn));
+  const hasAmount = columns.amounts.some(textOf);
+  const { item, isPercentage } = chargedItem({ count, unit, price, amount: hasAmount ? amount : null });
+  const isPasted = (text: string, column: number) => {
+    if (column === columns.quantity) return item.q !== '';
+    if (column === columns.unit) return item.u !== '';
+    if (column === columns.price)
+      return item.p === price && (columns.factors[column] !== 1 || !losesDecimals('price', text));
+    return columns.amounts.includes(column) ? item.p !== '' : columns.ignored.includes(column) || d.includes(text);
+  };
+  const leftOut = cells.map((text) => text.replace(/\s+/g, ' ').trim());
+  return {
+    cells,
+    kind: 'item',
+    item: { ...item, d, u: cleanOneLine(item.u, ESTIMATE_UNIT_MAX) },
+    leftOut: leftOut.filter((text, column) => textOf(column) && !isPasted(text, column)),
+    isLumpSum:
+      isPercentage || (['', '1'].includes(item.q) && !(isNumber(cells[columns.price]) && (count || hasAmount))),
+    hasEmptyAmount: columns.amounts.length > 0 && !hasAmount && price !== '',
+  };
 }
 
-function readItem(cells: readonly string[], { columns, factor, hasLossRate }: TableFormat): EstimateItem {
-  const textOf = (column: number) => cells[column]?.trim() ?? '';
-  const priceIn = (text: string) => {
-    const number = factor > 1 ? exactNumber(text) : null;
-    return number === null ? (readPrice(text) ?? '') : String(Math.round(number * factor));
-  };
-  const name = readName(cells, columns);
-  // Totals can be right beside their name, where the items have their quantity.
-  if (isSumName(name) || isTaxName(name)) {
-    // Behind the amount, there can be the sum of its taxes.
-    const sum = isNumber(cells[columns.amount]) ? textOf(columns.amount) : cells.findLast(isNumber);
-    return { d: name, q: '', u: '', p: priceIn(sum ?? '') };
-  }
-  const [countText, unit, price, amount] = [columns.quantity, columns.unit, columns.price, columns.amount].map(textOf);
-  // Overheads and payments can have their percentage in the place of the quantity.
-  const isPercentage = /[%％]$/.test(`${countText}${unit}`);
-  const count = isPercentage ? null : numberWithUnit(countText);
-  const quantity = count ? (FIELD_FORMATS.quantity.read(countText ?? '') ?? String(count.number)) : '';
-  const isFree = /\p{L}/u.test(amount ?? '') && !isNumber(amount);
-  const numbers = chargedNumbers(quantity, isFree ? '' : priceIn(price ?? ''), priceIn(amount ?? ''), hasLossRate);
-  // With a quantity that can't be read, the price would be a lump sum.
-  const isUnclear = /\p{L}/u.test(countText ?? '') && !count && !numberWithUnit(amount);
-  return {
-    d: name,
-    q: isUnclear ? '0' : numbers.q,
-    u: isPercentage ? '' : cleanOneLine(unit || count?.unit, ESTIMATE_UNIT_MAX),
-    p: numbers.p,
-  };
+/** Returns an empty text for other currencies. `factor` is that of the column, see `wonFactor`. */
+export function readWon(text: string, factor: number | null | undefined): string {
+  if (factor === null) return '';
+  const number = factor === undefined || factor === 1 ? null : exactNumber(text);
+  return number === null ? (readPrice(text) ?? '') : String(Math.round(number * (factor ?? 1)));
+}
+
+function addPrices(prices: readonly string[]): string {
+  const filled = prices.filter(Boolean);
+  return filled.length > 0 ? String(filled.reduce((sum, price) => sum + Number(price), 0)) : '';
+}
+
+interface CopiedNumbers {
+  count: string;
+  unit: string;
+  price: string;
+  /** Null if the table has no amounts. Empty if the amount is no number, for example "free". */
+  amount: string | null;
+}
+
+/**
+ * The amount is what the client pays. If the copied quantity and price don't lead to exactly this amount, the row becomes a lump
+ * sum, so that the sum of the items is always that of the copied amounts.
+ */
+function chargedItem({ count, unit, price, amount }: CopiedNumbers): { item: EstimateItem; isPercentage: boolean } {
+  const isPercentage = /[%％]/.test(count + unit);
+  const read = readQuantityAndUnit(count, unit);
+  const itemWith = (p: string): EstimateItem => ({ d: '', q: read?.q ?? '', u: read?.u ?? '', p });
+  const lumpSum = (p: string | number | null) => ({ d: '', q: '', u: '', p: String(p ?? '') });
+  const amountOf = (item: EstimateItem) => estimateLineAmount({ ...item, d: '-' });
+  if (amount === '') return { item: itemWith(''), isPercentage };
+  // The price of an unknown quantity isn't an amount.
+  if (amount === null && !isPercentage) return { item: read ? itemWith(price) : lumpSum(null), isPercentage };
+  if (amount === null) return { item: lumpSum(amountOf(itemWith(price))), isPercentage };
+  const divided = itemWith(price || String(Number(amount) / Number(read?.q || 1)));
+  const isExact = read !== null && !isPercentage && amountOf(divided) === Number(amount);
+  return { item: isExact && /^-?\d+$/.test(divided.p) ? divided : lumpSum(amount), isPercentage };
 }
 
 function readName(cells: readonly string[], { names }: Columns): string {
@@ -132,22 +151,6 @@ function readName(cells: readonly string[], { names }: Columns): string {
   // For example the offers A, B and C.
   const letter = () => names.map((column) => cells[column]?.trim() ?? '').find((text) => /^\p{L}$/u.test(text)) ?? '';
   return cleanOneLine((texts.join(' ') || other() || letter()).replace(/\s+/g, ' ').trim(), ESTIMATE_DESCRIPTION_MAX);
-}
-
-/** The amount is what the client pays, so the quantity and the price must lead to it. */
-function chargedNumbers(q: string, p: string, amount: string, hasLossRate: boolean): Pick<EstimateItem, 'q' | 'p'> {
-  if (!amount) return { q, p };
-  const [quantity, price, sum] = [Number(q || 1), Number(p), Number(amount)];
-  const isWithVat = !hasLossRate && isProduct(quantity, price * 1.1, sum);
-  if (p && (isProduct(quantity, price, sum) || isWithVat)) return { q, p };
-  const count = sum / price;
-  // Labor is often people × days × price, and material is area × loss × price.
-  const isMultiple = Number.isInteger(count) && count % quantity === 0;
-  const charged = Number(count.toFixed(3));
-  const isWithLoss = hasLossRate && charged > quantity && Math.round(charged * price) === sum;
-  if (p && count > 0 && (isMultiple || isWithLoss)) return { q: String(charged), p };
-  const reduced = sum / quantity;
-  return Number.isInteger(reduced) ? { q, p: String(reduced) } : { q: '', p: amount };
 }
 
 /**
@@ -183,7 +186,8 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
     const section = above.slice(sectionStart);
     const [sum, sectionSum] = [addUp(above), addUp(section)];
     const isInTotal = (signed: number) => isTotalOf(nextTotal, [sum, sectionSum], signed, next);
-    if (row.hasEmptyAmount && isInTotal(0)) return { ...row, kind: 'sum' };
+    if (row.hasEmptyAmount && (isInTotal(0) || !isInTotal(amount)))
+      return { ...row, kind: 'sum', reason: 'emptyAmount' };
 
     const hasDiscountName = isDiscountName(item.d);
     /** For example "Kitchen total", also if there is only one item above it. */
@@ -252,10 +256,14 @@ function isIndented(row: CopiedRow | undefined, above: CopiedRow): boolean {
   return start > 0 && !above.cells[start]?.trim();
 }
 
+export type RowAnswer = 'item' | 'discount' | 'total';
+
 /** Returns an unclear row as the user has answered it. */
-export function answerRow(row: CopiedRow, isItem = false): CopiedRow {
-  if (!row.isUnclear || !isItem) return row;
-  return { ...row, kind: 'item', item: row.pricedTitle ?? row.item, titleSum: undefined };
+export function answerRow(row: CopiedRow, answer: RowAnswer = 'total'): CopiedRow {
+  if (!row.isUnclear || answer === 'total') return row;
+  const item = row.pricedTitle ?? row.item;
+  const p = answer === 'discount' ? `-${item.p.replace('-', '')}` : item.p;
+  return { ...row, kind: 'item', item: { ...item, p }, titleSum: undefined };
 }
 
 /** The total can be that of the section or of all items, so there are two sums above. The next amounts can be discounts. */

@@ -8,7 +8,7 @@ import type { PastedTable } from './readPastedTable.ts';
  * rows.
  */
 export function listLeftOutValues(
-  { rows, unexplained }: Pick<PastedTable, 'rows' | 'unexplained'>,
+  rows: PastedTable['rows'],
   selected: readonly boolean[],
   names: readonly string[],
 ): string[] {
@@ -18,8 +18,8 @@ export function listLeftOutValues(
     const isLeftOut = selected[row] ? titleSum !== undefined : kind !== 'heading';
     return isLeftOut && !isUnclear ? withName(row, formatEstimateKrw(amount)) : [];
   });
-  const cells = rows.flatMap(({ titleSum }, row) =>
-    selected[row] && titleSum === undefined ? (unexplained[row] ?? []).map((text) => withName(row, text)) : [],
+  const cells = rows.flatMap(({ titleSum, leftOut }, row) =>
+    selected[row] && titleSum === undefined ? leftOut.map((text) => withName(row, text)) : [],
   );
   return [...sums, ...cells];
 }

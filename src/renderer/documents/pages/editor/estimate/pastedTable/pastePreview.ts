@@ -1,7 +1,6 @@
 /** Calculates what the dialog shows before the rows of a copied table are pasted. */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import type { EstimateDocument, EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { isRounded } from './copiedNumbers.ts';
 import type { CopiedRow } from './copiedRows.ts';
 import { type PasteResult, pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
 import type { PastedTable } from './readPastedTable.ts';
@@ -55,10 +54,18 @@ export function previewPaste(
   return { ...result, shown, pasted, rounding, copiedSum: sumOf(copiedItems.slice(0, end)) };
 }
 
-/** Returns the amount of the copied total if it isn't `sum`. `canHaveVat` means that it can also be the sum with VAT. */
-export function differentTotal(total: CopiedRow | undefined, sum: number, canHaveVat: boolean): number | null {
+interface CopiedSum {
+  sum: number;
+  /** The number of items. The amount of each one can be rounded by 1 won. */
+  count: number;
+  /** Whether the copied total can also be the sum with VAT. */
+  canHaveVat: boolean;
+}
+
+/** Returns the amount of the copied total if it isn't the sum of the copied items. */
+export function differentTotal(total: CopiedRow | undefined, { sum, count, canHaveVat }: CopiedSum): number | null {
   const amount = estimateLineAmount(total?.item);
-  if (!total || amount === null || Math.abs(amount - sum) <= 1) return null;
-  const isWithVat = canHaveVat && !excludesVat(total.cells.join('\n')) && isRounded(amount, [sum * 1.1]);
-  return isWithVat ? null : amount;
+  if (!total || amount === null) return null;
+  const isSame = (expected: number) => Math.abs(amount - expected) <= count;
+  return isSame(sum) || (canHaveVat && !excludesVat(total.cells.join('\n')) && isSame(sum * 1.1)) ? null : amount;
 }

@@ -16,9 +16,12 @@ function paste(
   items: EstimateItem[] = [row('', '', '', '')],
   start = 0,
   field: EstimateItemField = 'd',
+  amounts?: string,
 ) {
   const table = readPastedTable(lines, field);
-  const chosen = table.rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []));
+  const { rows } = table.choices.find(({ name }) => name === amounts) ?? table;
+  expect(table.choices.length > 1, 'asks for the column with the amounts').toBe(amounts !== undefined);
+  const chosen = rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []));
   const result = pasteRows({ ...createEstimateData(), items }, start, chosen, table.fields);
   return { ...result, items: result.data.items, table };
 }
@@ -39,7 +42,7 @@ test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
   ],
   ['quantities like row numbers', 'q', ['1', '2'], [row('Skirting', '1', 'm', '100'), row('Lamp', '2', 'ea', '200')]],
   ['units', 'u', ['m', '단위'], [row('Skirting', '18', 'm', '100'), row('Lamp', '2', '단위', '200')]],
-  ['names', 'd', ['Door 2 ea', 'Lamp'], [row('Door 2 ea', '', '', ''), row('Lamp', '2', 'ea', '200')]],
+  ['names', 'd', ['Door 2 ea', 'Lamp'], [row('Door 2 ea', '18', 'm', '100'), row('Lamp', '2', 'ea', '200')]],
   [
     'quantities, units and prices',
     'q',
@@ -65,7 +68,12 @@ test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
 
 test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
   ['prices without units', 'q', ['2|5,000', '3|7,000'], [row('', '2', '', '5000'), row('', '3', '', '7000')]],
-  ['prices in units of 10,000 won', 'p', ['단가(만원)', '9', '7'], [row('', '', '', '9'), row('', '', '', '7')]],
+  [
+    'prices in units of 10,000 won',
+    'p',
+    ['단가(만원)', '9', '7'],
+    [row('', '', '', '90000'), row('', '', '', '70000')],
+  ],
   ['prices with VAT', 'p', ['단가(VAT포함)', '900', '700'], [row('', '', '', '900'), row('', '', '', '700')]],
   ['amounts', 'p', ['금액', '900', '700'], [row('', '', '', '900'), row('', '', '', '700')]],
   ['prices with decimals', 'p', ['9.5', '700'], [row('', '', '', '10'), row('', '', '', '700')]],
@@ -97,7 +105,7 @@ test.each([
     lines.split('\n').map((line) => line.split('|')),
     field,
   );
-  expect(table.unexplained.flat()).toEqual([]);
+  expect(table.rows.flatMap(({ leftOut }) => leftOut)).toEqual([]);
 });
 
 test.each([
@@ -131,7 +139,7 @@ test('lists what is left out or subtracted, sums first', () => {
   );
   const names = table.rows.map(({ item }) => item.d);
   const selected = table.rows.map(({ kind }) => kind === 'item');
-  expect(listLeftOutValues(table, selected, names)).toEqual([
+  expect(listLeftOutValues(table.rows, selected, names)).toEqual([
     '목공 1,500,000',
     '소계 1,500,000',
     '합계 1,400,000',
@@ -148,7 +156,7 @@ test.each<[string, EstimateItemField, string, boolean]>([
   ['an amount in a name', 'd', '도배\n철거 150만원 정도', true],
   ['a clear table', 'd', '도배|60|㎡|9,000|540,000', false],
   ['a quantity', 'd', '의자|2개\n소파|1개', false],
-  ['a discount in percent', 'd', '소파|\n할인|10%', false],
+  ['a discount in percent', 'd', '소파|\n할인|10%', true],
   ['prices', 'p', '9000\n7000', false],
   ['a text in place of a price', 'p', '9000\nto be agreed', false],
   ['more names than an estimate can have', 'd', '도배\n'.repeat(300), false],
@@ -246,45 +254,57 @@ test('removes the VAT from prices that need rounding', () => {
   expect(sumOf(reduced) + vatRounding(items, reduced)).toBe(472_727);
 });
 
-// Each choice has its sum. The first one is selected, unless there is a question mark.
+// The user must choose if there are several columns.
 test.each([
-  ['품목|수량|단가|금액\n소파|1|2,000,000|2,000,000\n의자|4|250,000|1,000,000', '금액 3,000,000'],
+  ['품목|수량|단가|금액\n소파|1|2,000,000|2,000,000\n의자|4|250,000|1,000,000', '금액: 3,000,000'],
   [
     '구분|변경 전|변경 후\n도배|1,200,000|1,500,000\n마루|2,500,000|2,500,000',
-    '?',
-    '변경 후 4,000,000',
-    '변경 전 3,700,000',
+    '변경 전: 3,700,000, 변경 후: 4,000,000, 변경 전 + 변경 후: 7,700,000',
   ],
-  ['공종|재료비|노무비\n도배|500,000|700,000\n마루|900,000|600,000', '?', '재료비 + 노무비 2,700,000'],
-  ['구분|1차 견적|2차 견적\n도배|1,200,000|1,500,000', '?', '1차 견적 1,200,000', '2차 견적 1,500,000'],
-  ['품명|수량|재료비|노무비|합계\n도배|10|20,000|30,000|500,000', '합계 500,000'],
-  ['공종|재료비|노무비|계\n도배|500,000|700,000|1,200,000', '계 1,200,000', '재료비 500,000'],
-  ['품목|수량|정가|판매가\n1. 거실|||\n의자|4|200,000|150,000', '?', '판매가 × 600,000', '정가 × 800,000'],
-  ['품목|수량|정가|판매가\n의자|4|200,000|150,000', '?', '판매가 × 600,000', '정가 × 800,000'],
-  ['품목|판매가|원가\n의자|220,000|200,000', '?', '판매가 220,000', '원가 200,000'],
-  ['품목|수량|가격\n의자|4|200,000', '가격 × 800,000', '가격 200,000'],
-  ['품목|수량|가격\n의자|4|200,000\n합계||200,000', '가격 200,000', '가격 × 800,000'],
-  ['품명|단가|당초 수량|당초 금액|변경 수량|변경 금액\n타일|30,000|20|600,000|25|750,000', '?', '당초 금액 600,000'],
-  ['|당초||변경|\n품목|수량|금액|수량|금액\n타일|20|600,000|25|750,000', '?', '당초 금액 600,000', '변경 금액 750,000'],
-])('offers the columns that can have the amounts: %s', (text, ...expected) => {
-  const lines = text.split('\n').map((line) => line.split('|'));
-  const table = readPastedTable(lines, 'd');
-  const sums = table.sources.map((source, index) => {
-    const { rows } = (index > 0 && table.withSource?.(source)) || table;
+  [
+    '공종|재료비|노무비\n도배|500,000|700,000\n마루|900,000|600,000',
+    '재료비: 1,400,000, 노무비: 1,300,000, 재료비 + 노무비: 2,700,000',
+  ],
+  [
+    '구분|1차 견적|2차 견적\n도배|1,200,000|1,500,000',
+    '1차 견적: 1,200,000, 2차 견적: 1,500,000, 1차 견적 + 2차 견적: 2,700,000',
+  ],
+  ['품명|수량|재료비|노무비|합계\n도배|10|20,000|30,000|500,000', '재료비: 20,000, 노무비: 30,000, 합계: 500,000'],
+  ['공종|재료비|노무비|계\n도배|500,000|700,000|1,200,000', '재료비: 500,000, 노무비: 700,000, 계: 1,200,000'],
+  [
+    '품목|수량|정가|판매가\n1. 거실|||\n의자|4|200,000|150,000',
+    '정가 × 수량: 800,000, 정가: 200,000, 판매가 × 수량: 600,000, 판매가: 150,000, 정가 + 판매가: 350,000',
+  ],
+  ['품목|판매가|원가\n의자|220,000|200,000', '판매가: 220,000, 원가: 200,000, 판매가 + 원가: 420,000'],
+  ['품목|수량|가격\n의자|4|200,000', '가격 × 수량: 800,000, 가격: 200,000'],
+  [
+    '품목|정가|할인율(%)|할인금액|판매금액\n소파|1,500,000|10|150,000|1,350,000',
+    '정가: 1,500,000, 할인금액: 150,000, 판매금액: 1,350,000',
+  ],
+  [
+    '품명|수량|단가|금액|할인금액|결제금액\n소파|1|1,500,000|1,500,000|150,000|1,350,000',
+    '금액: 1,500,000, 할인금액: 150,000, 결제금액: 1,350,000',
+  ],
+  ['품목|공급가액|세액|합계\n소파|2,000,000|200,000|2,200,000', '공급가액: 2,000,000'],
+  ['품목|원가|공급가액|세액|합계\n소파|2,000,000|2,200,000|220,000|2,420,000', '원가: 2,000,000, 공급가액: 2,200,000'],
+  [
+    '품명|단가|당초 수량|당초 금액|변경 수량|변경 금액\n타일|30,000|20|600,000|25|750,000',
+    '당초 금액: 600,000, 변경 금액: 750,000',
+  ],
+  ['|당초||변경|\n품목|수량|금액|수량|금액\n타일|20|600,000|25|750,000', '당초 금액: 600,000, 변경 금액: 750,000'],
+])('offers the columns that can have the amounts: %s', (text, expected) => {
+  const { choices } = readPastedTable(
+    text.split('\n').map((line) => line.split('|')),
+    'd',
+  );
+  const sums = choices.map(({ name, rows }) => {
     const items = rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []));
-    expect(
-      items.every(({ d, p }) => p || /^\d\. /.test(d)),
-      'no heading is an item',
-    ).toBe(true);
-    const sum = sumOf(items);
-    return `${source.name}${source.isUnitPrice ? ' ×' : ''} ${sum.toLocaleString('en-US')}`;
+    return `${name}: ${sumOf(items).toLocaleString('en-US')}`;
   });
-  expect(sums).toEqual(expect.arrayContaining(expected.filter((choice) => choice !== '?')));
-  expect(table.isSourceClear).toBe(expected[0] !== '?');
-  if (table.isSourceClear) expect(sums[0]).toBe(expected[0]);
+  expect(sums.join(', ')).toBe(expected);
 });
 
-test.each<[string, string[], EstimateItem[]]>([
+test.each<[string, string[], EstimateItem[], amounts?: string]>([
   [
     'specifications',
     ['합판|12T|장|10|45,000|450,000', '타일|600x600|㎡|18.6|45,000|837,000'],
@@ -298,29 +318,40 @@ test.each<[string, string[], EstimateItem[]]>([
   [
     'discounts with a negative quantity',
     ['Door|2|350,000|700,000', 'Discount|-1|50,000|-50,000'],
-    [row('Door', '2', '', '350000'), row('Discount', '1', '', '-50000')],
+    [row('Door', '2', '', '350000'), row('Discount', '', '', '-50000')],
   ],
   [
     'a loss rate',
     ['자재|면적|로스율|단가|금액', '강마루|30|10%|45,000|1,485,000', '타일|12|0%|30,000|360,000'],
-    [row('강마루', '33', '', '45000'), row('타일', '12', '', '30000')],
+    [row('강마루', '', '', '1485000'), row('타일', '12', '', '30000')],
   ],
-  ['no amounts', ['합판|12T|장|10|45000'], [BOARDS]],
+  ['no amounts', ['합판|12T|장|10|45000'], [BOARDS], '45000 … × 10 …'],
   ['single letters as names', ['A|3000', 'B|1000'], [row('A', '', '', '3000'), row('B', '', '', '1000')]],
-  ['no units and amounts', ['Door|2|350000'], [row('Door', '2', '', '350000')]],
+  ['no units and amounts', ['Door|2|350000'], [row('Door', '2', '', '350000')], '350000 … × 2 …'],
   [
     'names and prices only',
     ['공종|금액', '철거|1,500,000', '할인|-500', '합계|1,499,500'],
     [row('철거', '', '', '1500000'), row('할인', '', '', '-500')],
   ],
-  ['row numbers and VAT', ['1|합판|12T|10|장|45000|450000|45000', '2|Door||2|ea|350000|700000|70000'], [BOARDS, DOOR]],
-  ['material and labor', ['합판|12T|장|10|30000|300000|15000|150000|45000|450000'], [BOARDS]],
+  [
+    'row numbers and VAT',
+    ['1|합판|12T|10|장|45000|450000|45000', '2|Door||2|ea|350000|700000|70000'],
+    [BOARDS, DOOR],
+    '450000 …',
+  ],
+  ['material and labor', ['합판|12T|장|10|30000|300000|15000|150000|45000|450000'], [BOARDS], '450000 …'],
   [
     'two heading rows',
     ['품명|규격|단위|수량|재료비||합계|', '||||단가|금액|단가|금액', '합판|12T|장|10|30000|300000|45000|450000'],
     [BOARDS],
+    '합계 금액',
   ],
-  ['the cost of the studio', ['Item|Cost|Unit price|Unit|Qty', 'Door|200,000|350,000|ea|2'], [DOOR]],
+  [
+    'the cost of the studio',
+    ['Item|Cost|Unit price|Unit|Qty', 'Door|200,000|350,000|ea|2'],
+    [DOOR],
+    'Unit price × Qty',
+  ],
   [
     'the cost of the studio beside a price with an unknown name',
     ['Item|Our cost|Unit|Qty|Selling price|Amount', 'Door|200,000|ea|2|350,000|700,000'],
@@ -330,8 +361,14 @@ test.each<[string, string[], EstimateItem[]]>([
     'a wholesale price with an unknown name',
     ['품목|도매가|수량|단위|단가|금액', 'Door|200,000|2|ea|350,000|700,000', '합판 12T|9,000|10|장|45,000|450,000'],
     [DOOR, BOARDS],
+    '금액',
   ],
-  ['a header', ['품명|규격|단위|수 량|단가(원)|공급가액|합계', '합판|12T|장|10|45000|450000|495000'], [BOARDS]],
+  [
+    'a header',
+    ['품명|규격|단위|수 량|단가(원)|공급가액|합계', '합판|12T|장|10|45000|450000|495000'],
+    [BOARDS],
+    '공급가액',
+  ],
   ...['일당', '평당단가', '㎡당 단가', '렌탈료(월)'].map((price): [string, string[], ReturnType<typeof row>[]] => [
     `the price "${price}" before the quantity`,
     [`직종|${price}|인원|금액`, '목수|300,000|4|1,200,000'],
@@ -341,11 +378,13 @@ test.each<[string, string[], EstimateItem[]]>([
     'wages beside the cost of materials',
     ['품명|수량|재료비|노임|합계', '목공|2|100000|150000|500000'],
     [row('목공', '2', '', '250000')],
+    '합계',
   ],
   [
     'wages before the cost of materials',
     ['품명|노임|재료비|합계', '목공|150000|100000|250000'],
     [row('목공', '', '', '250000')],
+    '합계',
   ],
   [
     'the order of the estimate',
@@ -448,7 +487,8 @@ test.each<[string, string[], EstimateItem[]]>([
   [
     'discounts',
     ['Item|Qty|Price|Discount|Total', 'Sofa|1|2,000,000|10%|1,800,000', 'Chair|6|250,000|150,000|1,350,000'],
-    [row('Sofa', '1', '', '1800000'), row('Chair', '6', '', '225000')],
+    [row('Sofa', '', '', '1800000'), row('Chair', '', '', '1350000')],
+    'Total',
   ],
   [
     'a sale price behind the usual one',
@@ -459,11 +499,13 @@ test.each<[string, string[], EstimateItem[]]>([
     'the prices of two offers',
     ['Item|Offer A|Offer B', 'Sofa|1,500,000|2,300,000', 'Lamp|600,000|900,000', 'Total|2,100,000|3,200,000'],
     [row('Sofa', '', '', '2300000'), row('Lamp', '', '', '900000')],
+    'Offer B',
   ],
   [
     'the VAT and the price with VAT behind each price',
     ['Sofa|1,000,000|100,000|1,100,000', 'Lamp|500,000|50,000|550,000'],
     [row('Sofa', '', '', '1000000'), row('Lamp', '', '', '500000')],
+    '1,000,000 …',
   ],
   [
     'a total with the sums of all columns',
@@ -484,7 +526,8 @@ test.each<[string, string[], EstimateItem[]]>([
   [
     'people and days below unknown names',
     ['Task|Staff|Days|Day rate|Cost', 'Demolition|3|2|230000|1380000', 'Carpentry|2|5|300000|3000000'],
-    [row('Demolition', '6', '', '230000'), row('Carpentry', '10', '', '300000')],
+    [row('Demolition', '', '', '1380000'), row('Carpentry', '', '', '3000000')],
+    'Cost',
   ],
   [
     'units without quantities',
@@ -494,17 +537,20 @@ test.each<[string, string[], EstimateItem[]]>([
   [
     'quantities with their unit, but without a heading',
     ['의자|2개|165,000', '타일|11박스|38,000', '페인트|18L|45,000'],
-    [row('의자 2개', '', '', '165000'), row('타일 11박스', '', '', '38000'), row('페인트 18L', '', '', '45000')],
+    [row('의자', '2', '개', '165000'), row('타일', '11', '박스', '38000'), row('페인트', '18', 'L', '45000')],
+    '165,000 … × 2개 …',
   ],
   [
     'counted items',
     ['의자|2개|165,000', '타일|11박스|38,000'],
     [row('의자', '2', '개', '165000'), row('타일', '11', '박스', '38000')],
+    '165,000 … × 2개 …',
   ],
   [
-    'prices that the total proves to be amounts',
+    'prices of the whole quantity',
     ['품목|수량|가격', '의자|2|300,000', '테이블|3|450,000', '합계||750,000'],
     [row('의자', '2', '', '150000'), row('테이블', '3', '', '150000')],
+    '가격',
   ],
   [
     'a cost that is 10% of the others',
@@ -514,7 +560,7 @@ test.each<[string, string[], EstimateItem[]]>([
   [
     'people and days',
     ['품명|인원|일수|단가|금액', '목수|3|2|250000|1500000', '청소|2|1|150000|300000'],
-    [row('목수', '6', '', '250000'), row('청소', '2', '', '150000')],
+    [row('목수', '', '', '1500000'), row('청소', '', '', '300000')],
   ],
   [
     'a title, other columns and a repeated header',
@@ -532,7 +578,9 @@ test.each<[string, string[], EstimateItem[]]>([
       'Gesamt||1100000',
     ],
     [row('Door', '2', '', '350000'), row('Wall', '3', '', '100000')],
+    'Preis × Menge',
   ],
-])('recognizes the columns of a copied table with %s', (_name, lines, items) => {
-  expect(paste(lines.map((line) => line.split('|'))).items).toEqual(items);
+])('recognizes the columns of a copied table with %s', (_name, lines, items, amounts) => {
+  const cells = lines.map((line) => line.split('|'));
+  expect(paste(cells, undefined, 0, 'd', amounts).items).toEqual(items);
 });

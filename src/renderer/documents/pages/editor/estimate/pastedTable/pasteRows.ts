@@ -45,9 +45,7 @@ export function pasteRows(
     const earlier = keepsRows && !isEstimateEmptyRow(existing) ? undefined : existing;
     if (!earlier && rows.length >= ESTIMATE_ITEM_MAX)
       return { data: { ...data, items: rows }, replaced, skippedRows: items.length - index };
-    // Another item must not get the price of the one that it replaces.
-    const isOther = item && fields.includes('d') && earlier?.d.trim() && earlier.d !== item.d;
-    const next = { ...((!isOther && earlier) || createEmptyEstimateItem()) };
+    const next = { ...(earlier ?? createEmptyEstimateItem()) };
     if (item) for (const name of fields) next[name] = item[name];
     rows.splice(row, earlier ? 1 : 0, next);
     const filled = ESTIMATE_ITEM_FIELDS.filter((name) => earlier?.[name].trim());

@@ -190,12 +190,13 @@ test('the rows that the dialog selects have the right sum', () => {
     // Without quantities, only a total tells the titles of sections from items.
     const isPriceList = quantities.every((quantity) => quantity === 1) && !lines.slice(1).flat().some(isSumName);
     if (isPriceList || cells.some((text) => UNCLEAR_NUMBERS.test(text))) continue;
-    const { rows } = readPastedTable(lines, 'd');
-    const isAsked = rows.some(({ isUnclear }) => isUnclear);
-    if (isAsked) asked += 1;
-    const selected = sumOf(rows.flatMap(({ kind, item }) => (kind === 'item' ? item : [])));
-    if (selected !== sum && !isAsked)
-      wrong.push(`Table ${seed} has ${selected} instead of ${sum}:\n${lines.map((line) => line.join('|')).join('\n')}`);
+    const { choices } = readPastedTable(lines, 'd');
+    const isAsked = choices.some(({ rows }) => rows.some(({ isUnclear }) => isUnclear));
+    if (isAsked && choices.length === 1) asked += 1;
+    // If the user must choose the column with the amounts, one of them has the right sum.
+    const sums = choices.map(({ rows }) => sumOf(rows.flatMap(({ kind, item }) => (kind === 'item' ? item : []))));
+    if (!sums.includes(sum) && !isAsked)
+      wrong.push(`Table ${seed} has ${sums} instead of ${sum}:\n${lines.map((line) => line.join('|')).join('\n')}`);
   }
   expect(wrong).toEqual([]);
   expect(asked, 'tables with a question about a row').toBeLessThan(TABLES / 50);

@@ -6,12 +6,10 @@
  *     Delivery  |       |     |            | 80,000          Delivery        |          |      | 80,000
  *     Total     |       |     |            | 620,000
  *
- * 1. `copiedColumns.ts` and `copiedRows.ts` make a simple guess: which columns are the fields, and which rows are sums.
- * 2. `explainedRows.ts` compares the guess with the copied cells and the total.
- * 3. `PasteDialog.tsx` always shows the items before `pasteRows.ts` writes them, because a guess can be wrong. If the copied
- *    totals don't prove which column has the amounts (`amountSources.ts`), whether they include VAT (`vatInPrices.ts`), and
- *    whether a row is an item or a total (`isUnclear`), the user must answer that first. Don't guess it from names or remarks:
- *    that has led to wrong totals.
+ * A wrong total is worse than a question, so this follows a few strict rules. The headings decide what the columns are, and if
+ * several can have the amounts, the user must choose one. Each pasted row has exactly the copied amount: if the quantity and
+ * the price don't lead to it, the row becomes a lump sum. The dialog shows every difference from the copied total, and asks about
+ * rows that can be items or totals. Don't guess any of this from further names, remarks or calculations.
  */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
@@ -22,38 +20,33 @@ import {
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
-import { FIELD_FORMATS, kindOfField, plainAmount, readPrice } from '../fieldText.ts';
-import { type AmountSource, addSumColumn } from './amountSources.ts';
-import { type Columns, findColumns, type Heading, headingOf } from './copiedColumns.ts';
-import { exactNumber, isNumber, isSumOfNext, type Lines } from './copiedNumbers.ts';
-import { type CopiedRow, markSums, readRows } from './copiedRows.ts';
-import { type Explanation, explainRows, findTotal } from './explainedRows.ts';
+import { FIELD_FORMATS, kindOfField, losesDecimals } from '../fieldText.ts';
+import { type Columns, findColumns, headingOf } from './copiedColumns.ts';
+import { isNumber, isRounded, isSumOfNext, type Lines, wonFactor } from './copiedNumbers.ts';
+import { type CopiedRow, markSums, readRows, readWon } from './copiedRows.ts';
+import { sumOf } from './pasteRows.ts';
 import { isSumName } from './sumNames.ts';
 import { findVatInPrices, type VatInPrices } from './vatInPrices.ts';
 
 /** More than an estimate can have, because totals are left out. */
 const LINES_MAX = 2 * ESTIMATE_ITEM_MAX;
 
-export interface PastedTable extends Explanation, Pick<Columns, 'sources' | 'isSourceClear'> {
+/** The rows with the amounts of one column. */
+export interface Reading {
   rows: readonly CopiedRow[];
+  vat: VatInPrices | null;
+}
+
+export interface PastedTable extends Reading {
+  /** If there are several, the user must choose the column with the amounts. The table itself has the first one. */
+  choices: readonly (Reading & { name: string })[];
   /** The fields that are pasted. The others keep their values. */
   fields: readonly EstimateItemField[];
   /** Whether nothing was guessed: these are the items of another estimate, or only names. */
   isCertain: boolean;
-  vat: VatInPrices | null;
-  /** Reads the table again with the amounts that the user has chosen. */
-  withSource?: (source: AmountSource) => PastedTable;
   /** The number of lines that were not read, because there are too many. */
   skippedLines: number;
 }
-
-const NOTHING = {
-  rows: [] as CopiedRow[],
-  unexplained: [],
-  sources: [],
-  isSourceClear: true,
-  difference: Infinity,
-};
 
 /** `field` is the one where the user pastes, and `names` are those of the rows there. */
 export function readPastedTable(pasted: Lines, field: EstimateItemField, names: readonly string[] = []): PastedTable {
@@ -61,88 +54,71 @@ export function readPastedTable(pasted: Lines, field: EstimateItemField, names: 
   const end = pasted.findLastIndex((line) => line.some((text) => text.trim())) + 1;
   const copied = pasted.slice(0, end);
   const width = copied.reduce((most, { length }) => Math.max(most, length), 0);
-  const isTable = field === 'd' && width > 1;
   // In other columns, an empty cell keeps the prices beside their rows.
   const filled = field === 'd' ? copied.filter((line) => line.some((text) => text.trim())) : copied;
   const lines = filled
     .slice(0, LINES_MAX)
     .map((line) => Array.from({ length: width }, (_, column) => line[column] ?? ''));
   const skippedLines = filled.length - lines.length;
-  if (!isTable) return readFields(lines, { start: field, names, skippedLines });
-  const table = readItems(lines, skippedLines);
-  // The copied total can prove that the prices are those of the whole quantity.
-  const [usual, ...others] = table.sources;
-  const whole = others.find(({ columns }) => columns[0] === usual?.columns[0]);
-  const amounts = whole && table.difference === Infinity ? table.withSource?.(whole) : null;
-  if (!whole || !amounts || amounts.difference === Infinity) return table;
-  return { ...amounts, sources: [whole, ...table.sources.filter((source) => source !== whole)] };
+  if (field !== 'd' || width < 2) return { ...readFields(lines, field, names), skippedLines };
+  const choices = findColumns(lines).map((columns) => ({ ...readItems(lines, columns), name: columns.name }));
+  const { rows, vat } = choices[0] ?? { rows: [], vat: null };
+  return { rows, vat, choices, fields: ESTIMATE_ITEM_FIELDS, isCertain: hasOnlyNames(rows), skippedLines };
 }
 
-function readItems(copied: Lines, skippedLines: number, source: AmountSource | null = null): PastedTable {
-  const isSum = source !== null && source.columns.length > 1;
-  const lines = isSum ? addSumColumn(copied, source.columns) : copied;
-  const columns = findColumns(lines, isSum ? { ...source, columns: [copied[0]?.length ?? 0] } : source);
-  const copiedRows = readRows(lines, columns);
-  const tables = [false, true].map((hasTitles) => {
-    const rows = markSums(copiedRows, hasTitles);
-    return { rows, ...explainRows(rows, columns.sources) };
-  });
-  const least = Math.min(...tables.map(({ difference }) => difference));
-  const best = tables.find(({ difference }) => difference === least) ?? NOTHING;
+function readItems(lines: Lines, columns: Columns): Reading {
+  const copied = readRows(lines, columns);
+  const [usual, titled] = [markSums(copied, false), markSums(copied, true)];
+  const rows = provenTotal(titled) && !provenTotal(usual) ? titled : usual;
   // A total that is the sum of the items proves what the rows above it are.
-  const total = best.difference < Infinity ? findTotal(best.rows, ({ isUnclear }) => !isUnclear) : undefined;
-  const end = total ? best.rows.indexOf(total) : 0;
-  return {
-    ...best,
-    rows: best.rows.map((row, index) => (row.isUnclear && index < end ? { ...row, isUnclear: false } : row)),
-    isCertain: hasOnlyNames(best),
-    fields: ESTIMATE_ITEM_FIELDS,
-    vat: findVatInPrices(best.rows),
-    skippedLines,
-    sources: columns.sources,
-    isSourceClear: columns.isSourceClear,
-    withSource: (wanted) => readItems(copied, skippedLines, wanted),
-  };
+  const total = provenTotal(rows);
+  const end = total ? rows.indexOf(total) : 0;
+  const proven = rows.map((row, index) => (row.isUnclear && index < end ? { ...row, isUnclear: false } : row));
+  return { rows: proven, vat: findVatInPrices(proven) };
 }
 
-function hasOnlyNames({ rows, unexplained }: Pick<PastedTable, 'rows' | 'unexplained'>): boolean {
-  const isName = ({ kind, item: { q, p } }: CopiedRow) => kind === 'item' && q === '' && p === '';
-  return rows.every(isName) && unexplained.flat().length === 0;
+/** Returns the last total if it is the sum of the items, with or without VAT. */
+function provenTotal(rows: readonly CopiedRow[]): CopiedRow | null {
+  const total = findTotal(rows, ({ isUnclear }) => !isUnclear);
+  const sum = sumOf(rows.flatMap(({ kind, item }) => (kind === 'item' ? item : [])));
+  return total && sum > 0 && isRounded(estimateLineAmount(total.item) ?? 0, [sum, sum * 1.1]) ? total : null;
+}
+
+/** Returns the last copied total, of those that are left out. */
+export function findTotal(rows: readonly CopiedRow[], isLeftOut: (row: CopiedRow, index: number) => boolean) {
+  return rows.findLast(
+    (row, index) => row.kind === 'sum' && (row.isUnclear || isSumName(row.item.d)) && isLeftOut(row, index),
+  );
+}
+
+function hasOnlyNames(rows: readonly CopiedRow[]): boolean {
+  return rows.every(
+    ({ kind, item: { q, p }, leftOut }) => kind === 'item' && q === '' && p === '' && leftOut.length === 0,
+  );
 }
 
 /** Reads the items of another estimate as they are. Each line has the cells of all fields. */
 export function readPastedItems(lines: Lines): PastedTable {
   const rows = lines.map((cells): CopiedRow => {
     const [d = '', q = '', u = '', p = ''] = cells;
-    return { cells, kind: 'item', item: { d, q, u, p: FIELD_FORMATS.price.read(p) ?? '' }, isLumpSum: false };
+    const item = { d, q, u, p: FIELD_FORMATS.price.read(p) ?? '' };
+    return { cells, kind: 'item', item, leftOut: [], isLumpSum: false };
   });
-  const unexplained = rows.map(() => []);
-  const fields = ESTIMATE_ITEM_FIELDS;
-  return { ...NOTHING, rows, unexplained, isCertain: true, fields, vat: null, skippedLines: 0 };
-}
-
-interface PastedFields {
-  start: EstimateItemField;
-  names: readonly string[];
-  skippedLines: number;
+  return { rows, vat: null, choices: [], fields: ESTIMATE_ITEM_FIELDS, isCertain: true, skippedLines: 0 };
 }
 
 /** The heading that each field can have. */
-const FIELD_HEADINGS: Readonly<Record<EstimateItemField, Heading>> = {
-  d: 'name',
-  q: 'quantity',
-  u: 'unit',
-  p: 'price',
-};
+const FIELD_HEADINGS = { d: 'name', q: 'quantity', u: 'unit', p: 'price' } as const;
 
 /** Reads cells in the order of the estimate, beginning at one field, for example a column of prices. */
-function readFields(lines: Lines, { start, names, skippedLines }: PastedFields): PastedTable {
+function readFields(lines: Lines, start: EstimateItemField, names: readonly string[]) {
   const hasNumbers = (column: number, from: number) => {
     const texts = lines.slice(from).map((line) => line[column]?.trim() ?? '');
     return texts.some(isNumber) && texts.every((text) => !text || isNumber(text));
   };
   const [first = []] = lines;
   const hasHeading = start !== 'd' && hasNumbers(0, 1) && Boolean(first[0]?.trim()) && !isNumber(first[0]);
+  const headings = hasHeading ? first : [];
   const items = hasHeading ? lines.slice(1) : lines;
   // Prices also arrive in their column if they were copied without units or if the user pastes them into the unit.
   const place = ESTIMATE_ITEM_FIELDS.indexOf(start);
@@ -150,40 +126,50 @@ function readFields(lines: Lines, { start, names, skippedLines }: PastedFields):
   const fields = ESTIMATE_ITEM_FIELDS.slice(place)
     .filter((field) => field !== 'u' || hasUnits)
     .slice(0, first.length);
+  const priceIn = (text: string, column: number) => readWon(text, wonFactor(headings[column] ?? ''));
+  const unknownHeadings = headings.filter((text, column) => {
+    const field = fields[column];
+    return text.trim() && headingOf(text) !== (field ? FIELD_HEADINGS[field] : 'amount');
+  });
   const above: number[] = [];
   const rows = items.map((cells, row): CopiedRow => {
     const item: EstimateItem = { d: '', q: '', u: '', p: '' };
     for (const [column, field] of fields.entries()) {
+      const text = cells[column] ?? '';
+      const { read } = FIELD_FORMATS[kindOfField(`items.0.${field}`)];
       // The dialog can remove the VAT.
-      const read = field === 'p' ? readPrice : FIELD_FORMATS[kindOfField(`items.0.${field}`)].read;
-      item[field] = read(cells[column] ?? '') ?? '';
+      item[field] = (field === 'p' ? priceIn(text, column) : read(text)) ?? '';
     }
+    const isPasted = (text: string, column: number) => {
+      const field = fields[column];
+      if (field === 'd') return text.length <= ESTIMATE_DESCRIPTION_MAX;
+      if (field === 'u') return text.length <= ESTIMATE_UNIT_MAX && !isNumber(text);
+      if (field) return item[field] !== '' && !losesDecimals(field === 'q' ? 'quantity' : 'price', text);
+      return Number(priceIn(text, column)) === estimateLineAmount({ ...item, d: '-' });
+    };
     const number = estimateLineAmount(item) ?? Number(item.q);
     const name = names[row]?.trim() ?? '';
     // The names of a copied table can already be in the estimate, with or without that of its total.
     const canBeTotal = isSumName(name) || (name === '' && row === items.length - 1);
     const isSum = canBeTotal && number > 0 && isSumOfNext(number, above.toReversed(), name ? 1 : 2);
     if (!isSum) above.push(number);
-    return { cells, kind: isSum ? 'sum' : 'item', item, isLumpSum: false };
+    const leftOut = cells.filter((text, column) => text.trim() && !isPasted(text.trim(), column));
+    return {
+      cells,
+      kind: isSum ? 'sum' : 'item',
+      item,
+      leftOut: row === 0 ? [...unknownHeadings, ...leftOut] : leftOut,
+      isLumpSum: false,
+    };
   });
-  const isExplained = (text: string, field: EstimateItemField | undefined, item: EstimateItem) => {
-    if (field === 'd') return text.trim().length <= ESTIMATE_DESCRIPTION_MAX;
-    if (field === 'u') return text.trim().length <= ESTIMATE_UNIT_MAX && !isNumber(text);
-    if (field === 'q' && text.replace(/[\s,]/g, '') === item.q) return true;
-    return exactNumber(plainAmount(text)) === (field ? Number(item[field]) : estimateLineAmount(item));
-  };
-  // A heading such as "단가(만원)" changes the meaning of the numbers below it.
-  const isExpected = (text: string, column: number) => {
-    const field = fields[column];
-    return headingOf(text) === (field ? FIELD_HEADINGS[field] : 'amount');
-  };
-  const unknownHeadings = hasHeading ? first.filter((text, column) => text.trim() && !isExpected(text, column)) : [];
-  const unexplained = rows.map(({ cells, item }, row) => [
-    ...(row === 0 ? unknownHeadings : []),
-    ...cells.filter((text, column) => text.trim() && !isExplained(text, fields[column], item)),
-  ]);
-  const isCertain = hasOnlyNames({ rows, unexplained });
-  const heading: CopiedRow = { cells: first, kind: 'heading', item: { d: '', q: '', u: '', p: '' }, isLumpSum: false };
-  const vat = findVatInPrices(hasHeading ? [heading, ...rows] : rows);
-  return { ...NOTHING, rows, fields, unexplained, isCertain, vat, skippedLines };
+  const heading: CopiedRow = { ...EMPTY_ROW, cells: headings };
+  return { rows, fields, choices: [], isCertain: hasOnlyNames(rows), vat: findVatInPrices([heading, ...rows]) };
 }
+
+const EMPTY_ROW: CopiedRow = {
+  cells: [],
+  kind: 'heading',
+  item: { d: '', q: '', u: '', p: '' },
+  leftOut: [],
+  isLumpSum: false,
+};

@@ -4,9 +4,9 @@
  */
 
 const TAX = /^\+?(?:\d+%)?(?:부가(?:가치)?세액?|vat|세액|세금|제세|tax|gst|mwst)(?:\d+%)?(?:별도)?$/;
-/** "비계" is a scaffold. */
+/** "일금" is in front of an amount in words. "비계" is a scaffold. */
 const SUM =
-  /^(?!비계$)(?:(?:총|최종|예상|예정|결제|하실|청구|도급|주문|견적|전체|공사|직접|순|원가|비|전|페이지|할인[된후]|grand|sub|net|final|invoice)*(?:[합소총누]?계|합산|이월|[금총]액|공급가액?|(?:견적|할인|최종|제출|납품|특)가|토탈|total|ttl|sum|amountdue|payable|zwischensumme|gesamt)(?:금액)?|(?:총|순|최종)(?:예상|상품|견적|공사|시공)?(?:비|금액)?)(?:(?:vat|부가세)?(?:포함|별도)|(?:incl|excl)\w*\d*%?)?$/;
+  /^일금|^(?!비계$)(?:(?:총|최종|예상|예정|결제|하실|청구|도급|주문|견적|전체|공사|직접|순|원가|비|전|페이지|할인[된후]|grand|sub|net|final|invoice)*(?:[합소총누]?계|합산|이월|[금총]액|공급가액?|(?:견적|할인|최종|제출|납품|특)가|토탈|total|ttl|sum|amountdue|payable|zwischensumme|gesamt)(?:금액)?|(?:총|순|최종)(?:예상|상품|견적|공사|시공)?(?:비|금액)?)(?:(?:vat|부가세)?(?:포함|별도)|(?:incl|excl)\w*\d*%?)?$/;
 /** For example "철거 소계" or "Kitchen total". */
 const SECTION_SUM = /(?:소계|합계|total)$/;
 /** Not "선금속 몰딩" or "Balance stool". */
