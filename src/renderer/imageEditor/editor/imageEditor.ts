@@ -111,6 +111,15 @@ const FIRST_VIEW: View = { x: 0, y: 0, zoom: 1 };
 export const hasUnfinishedEdit = ({ transform, crop, corners }: EditorUi): boolean =>
   transform !== null || crop !== null || corners.length > 0;
 
+/**
+ * Runs a command for the selection that the user has just made, which can take a second to compute. Otherwise, Delete would
+ * remove the whole layer. If nothing was found, the command isn't run.
+ */
+export function afterSelecting(editor: ImageEditor, run: () => void): void {
+  if (!editor.ui.getState().isBusy) run();
+  else void editor.idle().then((isChanged) => isChanged && run());
+}
+
 export function createImageEditor(document: EditorDocument, { isReadOnly = false } = {}): ImageEditor {
   const doc = () => document.state.getState().doc;
   const { activeLayerId } = doc();

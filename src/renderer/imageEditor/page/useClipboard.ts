@@ -8,6 +8,7 @@ import { i18n, type TextKey } from '../../locales/index.ts';
 import { readCopiedFromBoard } from '../../project/pictures/copiedFromBoard.ts';
 import { flattenPsd, isPsdFile } from '../document/psd/psdFiles.ts';
 import { copyCanvas, createCanvas, penOf } from '../document/surfaces.ts';
+import { afterSelecting } from '../editor/imageEditor.ts';
 import { notifyEditor } from '../editor/notices.ts';
 import type { EditorParts } from './editorContext.ts';
 import { readBitmap } from './readBitmap.ts';
@@ -66,8 +67,8 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       else void readUnlessCanceled(readFiles).then(addFiles, () => notifyEditor(failure));
     };
     return {
-      copy: () => void write(commands.copy()),
-      cut: () => void write(commands.cut()),
+      copy: () => afterSelecting(editor, () => void write(commands.copy())),
+      cut: () => afterSelecting(editor, () => void write(commands.cut())),
       paste: () => pasteImages(() => readSystemClipboard().then(readImages), 'imageEditor:notices.nothingToPaste'),
       pasteFrom: (transfer: DataTransfer | null) =>
         pasteImages(() => readImages(transfer), 'imageEditor:notices.unreadable'),

@@ -81,6 +81,37 @@ test('deletes only one layer while the key is held', () => {
   act(() => root.unmount());
 });
 
+test.each([
+  ['the new selection', true],
+  ['nothing if none was found', false],
+])('deletes %s while the clicked area is still being selected', async (_, isFound) => {
+  const [remove, clear] = [vi.fn(), vi.fn()];
+  const found = Promise.withResolvers<boolean>();
+  const ui = createStore(() => ({
+    tool: 'wand',
+    textId: null,
+    transform: null,
+    crop: null,
+    corners: [],
+    isBusy: true,
+  }));
+  const state = createStore(() => ({ selection: null as object | null }));
+  const parts = {
+    editor: { ui, document: { state }, idle: () => found.promise },
+    layers: { remove },
+    commands: { clear },
+  };
+  const root = createRoot(document.body);
+  act(() => root.render(<Page parts={parts as unknown as EditorParts} />));
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Delete', bubbles: true }));
+  if (isFound) state.setState({ selection: {} });
+  found.resolve(isFound);
+  await found.promise;
+  expect(remove).not.toHaveBeenCalled();
+  expect(clear).toHaveBeenCalledTimes(Number(isFound));
+  act(() => root.unmount());
+});
+
 test('does not delete a layer while the user still types into a field that has disappeared', () => {
   const remove = vi.fn();
   const ui = createStore(() => ({ tool: 'move', textId: null, transform: null, crop: null, corners: [] }));

@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { isLetter } from '../../board/keyboard/isEditableTarget.ts';
 import { followTypedFields, isStrayLetter } from '../../board/keyboard/strayLetters.ts';
 import { focusCanvas } from '../canvas/focusCanvas.ts';
+import { afterSelecting } from '../editor/imageEditor.ts';
 import type { DialogName } from '../editor/menus.ts';
 import { runToolbarCommand } from '../editor/toolbarCommands.ts';
 import { closePolygon } from '../tools/selectTools.ts';
@@ -101,15 +102,19 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
     const edit = isFixed ? undefined : editKeys(parts, actions)[keys];
     // A held key would merge or copy one layer after another.
     if (edit && event.repeat && !REPEATABLE.includes(keys)) return true;
-    // Otherwise, merging layers, for example, would use them without the transform that the user already sees.
-    if (edit && keys !== 'Z') editor.endTransform({ isApplied: true });
     const run = edit ?? viewKeys(parts)[keys];
-    run?.();
+    if (edit && keys !== 'Z') {
+      afterSelecting(editor, () => {
+        // Otherwise, merging layers, for example, would use them without the transform that the user already sees.
+        editor.endTransform({ isApplied: true });
+        edit();
+      });
+    } else run?.();
     return run !== undefined;
   }
   const { transform, crop, tool, corners } = editor.ui.getState();
   if (event.altKey && name === 'Backspace' && !isFixed) {
-    commands.fill(editor.doc().foreground);
+    afterSelecting(editor, () => commands.fill(editor.doc().foreground));
     return true;
   }
   if (name === 'Alt' && ['brush', 'fill', 'gradient', 'rectangle', 'ellipse', 'line'].includes(tool)) {
@@ -131,7 +136,7 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
     editor.ui.setState({ corners: corners.slice(0, -1) });
   } else if ((name === 'Delete' || name === 'Backspace') && !isFixed) {
     // The next layer becomes active, so a held key would delete all of them.
-    if (!event.repeat) removeChosen(parts);
+    if (!event.repeat) afterSelecting(editor, () => removeChosen(parts));
   } else if (ARROWS[name] && !isFixed) nudge(parts, ARROWS[name], event.shiftKey ? 10 : 1);
   else if (name === '[' || name === ']') changeBrush(parts, name === ']' ? 1 : -1, event.shiftKey);
   else if (/^\d$/.test(name)) changeOpacity(parts, Number(name));
