@@ -283,18 +283,31 @@ test('adds pasted rows to the total if they begin in its empty rows', () => {
 test('adds a new column to the row totals on its right', async () => {
   const { insertColumn, formula, undo, close } = openWorkbook({
     Kitchen: [
-      ['Door', 5, 7, '=SUM(B1:C1)'],
-      ['Sink', 1, 2, '=SUM(B2:C2)'],
-      [null, '=SUM(B1:B2)', '=SUM(C1:C2)', '=SUM(B1:C2)'],
+      ['Door', 5, 7, '=SUM(B1:C1)', '=AVERAGE(B1:C1)', '=SUM(C1:C1)'],
+      ['Sink', 1, 2, '=SUM(B2:C2)', '=SUM(B2:C2)/SUM(B$3:C$3)'],
+      [null, '=SUM(B1:B2)', '=SUM(C1:C2)', '=SUM(B1:C2)', '=AVERAGE(B1:C2)'],
+      [null, null, null, null, '=SUM(B1:C1)'],
     ],
     Summary: [['=SUM(Kitchen!B1:C2)']],
   });
+  const totals = (first: number) =>
+    [0, 1, 2, 3].map((row) =>
+      [0, 1, 2]
+        .map((column) => formula(row, first + column) ?? '')
+        .join(' ')
+        .trim(),
+    );
+  const before = totals(3);
   await insertColumn(3);
-  const totals = () => [0, 1, 2].map((row) => formula(row, 4));
-  expect(totals()).toEqual(['=SUM(B1:D1)', '=SUM(B2:D2)', '=SUM(B1:D2)']);
+  expect(totals(4)).toEqual([
+    '=SUM(B1:D1) =AVERAGE(B1:D1) =SUM(C1)',
+    '=SUM(B2:D2) =SUM(B2:D2)/SUM(B$3:D$3)',
+    '=SUM(B1:D2) =AVERAGE(B1:D2)',
+    '=SUM(B1:C1)',
+  ]);
   expect([formula(2, 2), formula(0, 0, 'Summary')]).toEqual(['=SUM(C1:C2)', '=SUM(Kitchen!B1:C2)']);
   undo();
-  expect([0, 1, 2].map((row) => formula(row, 3))).toEqual(['=SUM(B1:C1)', '=SUM(B2:C2)', '=SUM(B1:C2)']);
+  expect(totals(3)).toEqual(before);
   close();
 });
 

@@ -289,7 +289,10 @@ export function addNewRowsToTotals(injector: Injector): void {
     return list ? { sheet, column, rows, list: list.rows, isNew } : null;
   }
 
-  /** Adds a new column to the row totals on its right, and to the total of the whole table in their column. */
+  /**
+   * Adds a new column to the row totals on its right, and to the total of the whole table in their column. Totals further to
+   * the right with the same range grow together with them, for example the average.
+   */
   function totalsWithNewColumns(workbook: Workbook, { redoMutations }: UndoStep): Total[] {
     const insertion = redoMutations.find(({ id }) => id === InsertColMutation.id)?.params as IInsertColMutationParams;
     const sheet = insertion && workbook.getSheetBySheetId(insertion.subUnitId);
@@ -298,24 +301,29 @@ export function addNewRowsToTotals(injector: Injector): void {
     const isRowTotal = ({ rows }: Reference, total: Total) => rows[0] === total.row && rows[1] === total.row;
     const endsAtNewColumn = (reference: Reference, total: Total) =>
       reference.isRange && reference.columns[1] === startColumn - 1 && isOfSheet(reference, sheet, total);
-    const totals = formulasWithRanges(workbook).filter(
-      (total) => total.sheet === sheet && total.column === endColumn + 1,
-    );
-    const rowTotals = totals.flatMap((total) =>
+    const totals = formulasWithRanges(workbook).filter((total) => total.sheet === sheet && total.column > endColumn);
+    const nextTotals = totals.filter(({ column }) => column === endColumn + 1);
+    const rowTotals = nextTotals.flatMap((total) =>
       referencesIn(total.formula).filter(
         (reference) => isRowTotal(reference, total) && endsAtNewColumn(reference, total),
       ),
     );
     const starts = new Set(rowTotals.map(({ columns }) => columns[0]));
-    return changed(totals, (total) =>
-      mapReferences(total.formula, (reference) => {
-        const [start, end] = reference.columns;
-        // The total below a single column doesn't grow.
-        const isTable = start < end || isRowTotal(reference, total);
-        return starts.has(start) && isTable && endsAtNewColumn(reference, total)
-          ? { ...reference, columns: [start, endColumn] }
-          : reference;
-      }),
+    const grows = (reference: Reference, total: Total) => {
+      const [start, end] = reference.columns;
+      // The total below a single column doesn't grow.
+      return starts.has(start) && endsAtNewColumn(reference, total) && (start < end || isRowTotal(reference, total));
+    };
+    const grownRangesOf = (total: Total) =>
+      referencesIn(total.formula)
+        .filter((reference) => grows(reference, total))
+        .map(({ rows, columns }) => [total.row, ...rows, ...columns].join());
+    const grownRanges = new Set(nextTotals.flatMap(grownRangesOf));
+    const growing = totals.filter((total) => grownRangesOf(total).some((range) => grownRanges.has(range)));
+    return changed(growing, (total) =>
+      mapReferences(total.formula, (reference) =>
+        grows(reference, total) ? { ...reference, columns: [reference.columns[0], endColumn] } : reference,
+      ),
     );
   }
 }
