@@ -33,8 +33,22 @@ test.each([
       ],
     ],
   ],
+  [
+    '1-1\tTiles\tKim\t3월 2일\t3월 8일 (월)\n2\tPaint\t27.03.02 (화)\t2027년 3월 8일\n3\tDoors\t12/30\t1/5\n4\tLamps\t3.2',
+    [
+      [
+        [
+          { name: 'Old 1-1 Tiles Kim', start: '2027-03-02', days: 7 },
+          { name: 'Paint', start: '2027-03-02', days: 7 },
+          { name: 'Doors', start: '2026-12-30', days: 7 },
+          { name: '4 Lamps 3.2' },
+        ],
+      ],
+    ],
+  ],
   ['Tiles\n', []],
 ])('adds a task for each pasted line, and leaves a single name to the browser', async (pasted, expected) => {
+  vi.setSystemTime('2027-01-15');
   const onAdd = vi.fn();
   const { screen, close } = await openTestScreen(
     <QuickAdd text="Old " onType={() => {}} onAdd={onAdd} hint={undefined} hasFocus={false} onFocus={() => {}} />,

@@ -2,7 +2,7 @@ import { CircleArrowRight } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
 import { PLANNING_TRADES } from '../../../../shared/pages/planning/planningValues.ts';
-import { readDateKey } from '../../../../shared/records/dateKeys.ts';
+import { dateKeyOf, readDateKey } from '../../../../shared/records/dateKeys.ts';
 import { ActionMenu, Button } from '../../../ui/index.ts';
 import styles from './GanttPage.module.css';
 
@@ -94,16 +94,39 @@ function readTasks(text: string): QuickTask[] {
  * name. Returns null for rows without dates.
  */
 function readDatedTask(line: string): QuickTask | null {
-  const [name = '', ...cells] = line
+  const [first = '', ...cells] = line
     .trim()
     .split('\t')
     .map((cell) => cell.trim());
   const length = cells.findIndex((cell) => DAYS.test(cell));
-  const [first = '', last = '', ...others] = cells.filter((_, index) => index !== length);
-  const start = readDateKey(first);
-  const end = readDateKey(last);
-  if (!name || !start || (end && end < start)) return null;
+  const start = cells.map((cell) => readDay(cell)).find(Boolean);
+  if (!start) return null;
+  const end = cells.map((cell) => readDay(cell, start)).filter(Boolean)[1];
+  const texts = cells.filter((cell, index) => cell && index !== length && !readDay(cell));
+  const name = (ROW_NUMBER.test(first) && texts.length > 0 ? texts : [first, ...texts]).join(' ');
+  if (!name || (end && end < start)) return null;
   const days = end ? daysBetween(start, end) + 1 : Number.parseInt(cells[length] ?? '', 10);
-  const fullName = [name, !end && last, ...others].filter(Boolean).join(' ');
-  return { name: fullName.slice(0, MAX_NAME_LENGTH), start, ...(days && { days }) };
+  return { name: name.slice(0, MAX_NAME_LENGTH), start, ...(days && { days }) };
 }
+
+/** The first cell of many lists, such as "3" or "1-2". */
+const ROW_NUMBER = /^\d+(?:[-.]\d+)*\.?$/;
+
+/** Such as "2027-03-02", "27.3.2" and "2027년 3월 2일". */
+const DAY = /^(\d{4}|\d\d)(?:년|[-/.]) ?(\d{1,2})(?:월|[-/.]) ?(\d{1,2})[일.]?$/;
+/** Such as "3월 2일", "3/2" and "3. 2.", but not the number "3.2". */
+const DAY_WITHOUT_YEAR = /^(\d{1,2})(?:월 ?|[-/]|\. ?(?=\d+\.$))(\d{1,2})[일.]?$/;
+const WEEKDAY = / ?\([^)]*\)$/;
+
+/** Returns the date key, or null for other texts. Without a year, the day is in the half year before `near` or after it. */
+function readDay(text: string, near = dateKeyOf(new Date())): string | null {
+  const date = text.replace(WEEKDAY, '');
+  const [, year, month = '', day = ''] = DAY.exec(date) ?? [];
+  if (year) return readDateKey([year.padStart(4, '20'), month, day].join('-'));
+  const [, ...parts] = DAY_WITHOUT_YEAR.exec(date) ?? [];
+  const thisYear = Number(near.slice(0, 4));
+  const keys = [thisYear - 1, thisYear, thisYear + 1].map((each) => readDateKey([each, ...parts].join('-')));
+  return keys.find((key) => key && Math.abs(daysBetween(near, key)) <= HALF_YEAR_DAYS) ?? null;
+}
+
+const HALF_YEAR_DAYS = 183;
