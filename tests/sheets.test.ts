@@ -507,6 +507,10 @@ test('shows which member is editing, and lets the next one continue', async () =
   await jun.keyboard.press('Enter');
   await mina.getByText('저장됨').waitFor(PATIENCE);
   await button(mina, '편집 마치기').click();
+  await button(mina, '편집').waitFor(PATIENCE);
+  // This must not change the finished sheet.
+  await clickCell(mina, 0, 0);
+  await mina.keyboard.press('Control+z');
 
   await jun.getByText('미나 님이 편집하고 있어요').waitFor({ state: 'detached', ...PATIENCE });
   await clickCell(jun, 0, 1);

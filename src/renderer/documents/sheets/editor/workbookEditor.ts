@@ -217,8 +217,14 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     isEditable: () => isEditable,
     onNotEntered: options.onNotEntered,
   });
-  api.addEvent(api.Event.CommandExecuted, ({ id, type, params, options: origin }) => {
-    if (type !== MUTATION || id.startsWith('doc.') || newerVersion.isWaiting()) return;
+  const isWorkbookChange = ({ id, type }: { id: string; type?: number }) => type === MUTATION && !id.startsWith('doc.');
+  // The editor's own permissions don't cover undo and redo, nor the sizes of rows and columns.
+  api.addEvent(api.Event.BeforeCommandExecute, (command) => {
+    if (isWorkbookChange(command) && !command.options?.onlyLocal) command.cancel = !isEditable;
+  });
+  api.addEvent(api.Event.CommandExecuted, (command) => {
+    const { id, params, options: origin } = command;
+    if (!isWorkbookChange(command) || newerVersion.isWaiting()) return;
     // Results of formulas are also stored, but only after an edit, so that opening a sheet doesn't save it.
     if (origin?.onlyLocal && !(hasChanged && origin.applyFormulaCalculationResult)) return;
     hasChanged = true;
