@@ -231,6 +231,8 @@ test('returns upcoming events and project figures for the home screen', async ()
       next_title: 'Night call',
     },
   ]);
+  // The task that starts on this day is done.
+  expect((await summary(member.client, '2026-02-01')).data).toMatchObject([{ next_kind: 'event' }]);
   expect((await summary(member.client, '2027-01-01')).data).toMatchObject([
     { next_kind: null, next_start: null, next_title: null },
   ]);

@@ -129,7 +129,10 @@ begin
     left join lateral (
       select p.kind, p.first_day, left(coalesce(p.item ->> 'title', p.item ->> 'text', ''), 80) as title
       from internal.planned_items(b.planning_json, v_offset) as p
-      where p.first_day >= p_from order by p.first_day, p.item ->> 'id' limit 1
+      where p.first_day >= p_from
+        and p.item ->> 'status' is distinct from 'done'
+        and coalesce((internal.planned_item_record(p.kind, p.item) ->> 'progress')::numeric, 0) < 100
+      order by p.first_day, p.item ->> 'id' limit 1
     ) as upcoming on true;
 end $$;
 
