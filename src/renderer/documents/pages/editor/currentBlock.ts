@@ -56,6 +56,10 @@ export function findBlockBelow(editor: PageEditorCore, block: PageBlockInEditor)
   return undefined;
 }
 
+export function isEmptyParagraph(block: PageBlockInEditor | undefined): block is PageBlockInEditor {
+  return block?.type === 'paragraph' && block.content.length === 0 && block.children.length === 0;
+}
+
 /** Moves the cursor to the next block. If there is none, adds a paragraph. */
 export function moveCursorBelow(editor: PageEditorCore, block: { id: string }): void {
   editor.transact(() => {

@@ -81,6 +81,20 @@ test('replaces external images with copies at the position where the user pasted
   expect(copyImage).toHaveBeenCalledTimes(2);
 });
 
+test('continues after the pasted content, so that the next one comes below it', async () => {
+  const editor = openEditor();
+  editor.setTextCursorPosition('first', 'end');
+  const image = '<img src="https://shop.example/oak.jpg">';
+  for (const html of [`<p>Oak</p>${image}`, `${image}<p>Pine</p>`]) {
+    const { length } = editor.document;
+    pasteWithPictures(clipboard({ 'text/html': html }), editor);
+    await vi.waitUntil(() => editor.document.length > length);
+  }
+  editor.insertInlineContent('!');
+  const address = 'tarvexbrd-asset:oak';
+  expect(shown(editor)).toEqual(['first', 'Oak', address, address, 'Pine!', 'second']);
+});
+
 test.each([
   ['Markdown', { 'text/plain': '![oak](https://shop.example/oak.jpg)' }, 'oak'],
   ['an address', { 'text/uri-list': '# from the shop\r\nhttps://shop.example/oak.jpg' }, 'oak'],

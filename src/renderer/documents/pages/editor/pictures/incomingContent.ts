@@ -12,14 +12,14 @@ import { i18n } from '../../../../locales/index.ts';
 import { type CopiedFromBoard, readCopiedFromBoard } from '../../../../project/pictures/copiedFromBoard.ts';
 import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
-import { blockIdAt, isBeforeText } from '../currentBlock.ts';
+import { blockIdAt, isBeforeText, isEmptyParagraph } from '../currentBlock.ts';
 import { deleteText } from '../layout/textAcrossCells.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { markdownAsWritten } from '../typing/pastedText.ts';
 import { beginUndoStep, insertsOf } from '../undo.ts';
 import { addBlocksToClosedPage, addToClosedPage } from './closedPage.ts';
 import { hasBlocksForPage, withImagesInCells } from './contentInCells.ts';
-import { insertPictures, insertPicturesInCell, requireOpenPage } from './insertPictures.ts';
+import { insertPictures, insertPicturesInCell, type PlacedBlock, requireOpenPage } from './insertPictures.ts';
 import { readBlocksOfOtherProject } from './otherProjectPictures.ts';
 import {
   outsideAddress,
@@ -228,10 +228,13 @@ async function insertFromBoard(
   copied: CopiedFromBoard,
   range: { from: number; to: number },
 ): Promise<void> {
-  const end = trackPosition(editor, range.to);
   const page = openPage();
   const blockId = blockIdAt(editor.prosemirrorState.doc.resolve(range.to));
+  const isAtCursor = isSelected(editor.prosemirrorState.selection, range);
+  const place = trackPosition(editor, range.to);
   if (copied.html) pasteTargetAt(editor, range).pasteHTML(copied.html);
+  // The images come below the text.
+  const end = isAtCursor ? trackPosition(editor, editor.prosemirrorState.selection.to) : place;
   try {
     const images = await insertsOf(editor).run(async ({ signal }) => {
       const read = await noteInsert(copied.readImages());
@@ -275,6 +278,7 @@ function pasteTargetAt(
   apply = (change: () => void) => change(),
 ): PasteTarget {
   const [from, to] = [trackPosition(editor, range.from), trackPosition(editor, range.to)];
+  const isAtCursor = isSelected(editor.prosemirrorState.selection, range);
   const page = openPage();
   const blockId = blockIdAt(editor.prosemirrorState.doc.resolve(range.from));
   const insert = (blocks: PagePartialBlock[]) => {
@@ -288,18 +292,40 @@ function pasteTargetAt(
     }
     requireOpenPage(editor);
     editor.transact((change) => {
+      const isWaiting = isAtCursor && isSelected(change.selection, { from: from(), to: to() });
+      const isInCell = cellAround(change.selection.$from) !== null;
       if (from() < to()) deleteText(change, from(), to());
       const block = editor.getBlock(blockIdAt(change.doc.resolve(from())) ?? '');
       if (!block || blocks.length === 0) return;
-      const isEmptyLine = block.type === 'paragraph' && block.content.length === 0 && block.children.length === 0;
-      if (isEmptyLine) editor.replaceBlocks([block], blocks);
-      else editor.insertBlocks(blocks, block, isBeforeText(change.doc.resolve(from())) ? 'before' : 'after');
+      const isEmptyLine = isEmptyParagraph(block);
+      const isAbove = !isEmptyLine && isBeforeText(change.doc.resolve(from()));
+      const inserted = isEmptyLine
+        ? editor.replaceBlocks([block], blocks).insertedBlocks
+        : editor.insertBlocks(blocks, block, isAbove ? 'before' : 'after');
+      const last = inserted.at(-1);
+      if (isWaiting && !isInCell && !isAbove && last) continueAfter(editor, last);
     });
   };
   return {
     pasteHTML: (html) => apply(() => insert(editor.tryParseHTMLToBlocks(withImagesInCells(html)))),
     pasteMarkdown: (markdown) => apply(() => insert(editor.tryParseMarkdownToBlocks(markdownAsWritten(markdown)))),
   };
+}
+
+/** Returns false if the user has moved on, or has dropped the content at another place. */
+function isSelected(selection: Selection, { from, to }: { from: number; to: number }): boolean {
+  return selection.from === from && selection.to === to;
+}
+
+/** Otherwise, what the user writes or pastes next would come before the pasted content. */
+function continueAfter(editor: PageEditorCore, last: PlacedBlock): void {
+  if (Array.isArray(last.content)) {
+    editor.setTextCursorPosition(last, 'end');
+    return;
+  }
+  const next = editor.getNextBlock(last);
+  const line = isEmptyParagraph(next) ? next : editor.insertBlocks([{ type: 'paragraph' }], last, 'after')[0];
+  if (line) editor.setTextCursorPosition(line);
 }
 
 function showPasteFailure(): void {

@@ -7,7 +7,7 @@ import { i18n } from '../../../../locales/index.ts';
 import { commonFailureTextOr } from '../../../../platform/errors/commonFailures.ts';
 import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
-import { blockIdAt, findCurrentBlock, isBeforeText, moveCursorBelow } from '../currentBlock.ts';
+import { blockIdAt, findCurrentBlock, isBeforeText, isEmptyParagraph, moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { insertsOf } from '../undo.ts';
 import { addToClosedPage } from './closedPage.ts';
@@ -126,12 +126,11 @@ function continueBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedB
   editor.transact(() => {
     if (last) moveCursorBelow(editor, last);
     const line = editor.getBlock(start.id);
-    const isEmpty = line?.type === 'paragraph' && line.content.length === 0 && line.children.length === 0;
-    if (isEmpty && findCurrentBlock(editor, null)?.id !== line.id) editor.removeBlocks([line]);
+    if (isEmptyParagraph(line) && findCurrentBlock(editor, null)?.id !== line.id) editor.removeBlocks([line]);
   });
 }
 
-type PlacedBlock = ReturnType<PageEditorCore['getTextCursorPosition']>['block'];
+export type PlacedBlock = ReturnType<PageEditorCore['getTextCursorPosition']>['block'];
 
 /** Uploads an image for the page in the editor. If that fails, calls `onFailure` and returns null. */
 export async function savePicture(editor: PageEditorCore, file: File, onFailure = showFailure): Promise<string | null> {
