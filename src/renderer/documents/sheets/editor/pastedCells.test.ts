@@ -8,7 +8,7 @@ import {
 import { CellValueType, type ICellData, Injector, IUniverInstanceService, ObjectMatrix } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
 import { keepFormatOfPastedLines, pasteIntoMergedCells, readPastedCells } from './pastedCells.ts';
-import { TEXT_MARK } from './pastedLines.ts';
+import { separateLines, TEXT_MARK } from './pastedLines.ts';
 
 const NUMBER = CellValueType.NUMBER;
 const TEXT_FORMAT = { n: { pattern: '@@@' } };
@@ -50,6 +50,24 @@ test.each([
   ['the mark of a text cell', `${TEXT_MARK}1/2`, '1/2'],
 ])('removes %s', (_name, copied, v) => {
   expect(startEditor().paste({ v: copied })).toEqual([{ v, t: CellValueType.FORCE_STRING, s: { n: null } }]);
+});
+
+const google = (value: string) => `data-sheets-value="{&quot;1&quot;:3,&quot;3&quot;:${value}}"`;
+
+test.each([
+  [google('12.34'), '12.3', 12.34, '0.0'],
+  [google('-1234.5'), '-₩1,235', -1234.5, '₩#,##0'],
+  [google('0.1234'), '12%', 0.1234, '0%'],
+  ['sdval="33.3333333333333" sdnum="1042;0;0"', '33', 33.3333333333333, '0'],
+  [google('0.30000000000000004'), '0.3', 0.3, undefined],
+  [google('1234567'), '1,235', 1235, '#,##0'],
+  [google('46027'), '2026-01-05', 46_027, 'yyyy-mm-dd'],
+  [google('1200'), '1.2K', '1.2K', undefined],
+])('reads the exact number of a cell with %s that shows %s', (attributes, shown, v, pattern) => {
+  const html = separateLines(`<table><tr><td ${attributes}>${shown}</td></tr></table>`);
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const [cell] = startEditor().paste({ v: body.textContent }) ?? [];
+  expect([cell?.v, cell?.s]).toEqual([v, pattern && { n: { pattern } }]);
 });
 
 test.each([

@@ -23,11 +23,14 @@ import {
   type Workbook,
 } from '@univerjs/presets';
 import { readInput } from './cellInput.ts';
-import { TEXT_MARK } from './pastedLines.ts';
+import { separateExactNumber, TEXT_MARK } from './pastedLines.ts';
 import type { EditorLanguage } from './workbookEditor.ts';
 
 /** The editor's own conversion has 0, and pasted cells are converted in ascending order. */
 const AFTER_EDITOR = 1_000;
+
+/** The result of 0.1+0.2 is 0.30000000000000004. Such a cell needs no format with a single decimal. */
+const LARGEST_ERROR = 1e-9;
 
 /** These keep the values of the cells, but the editor runs the hooks for them too. */
 const PASTES_WITHOUT_VALUES = ['special-paste-format', 'special-paste-col-width'];
@@ -47,7 +50,8 @@ export function readPastedCells(
     copied: string,
     keepsFormat: boolean,
   ) {
-    const text = copied.replace(TEXT_MARK, '');
+    const { shown, exact } = separateExactNumber(copied);
+    const text = shown.replace(TEXT_MARK, '');
     const { unitId, subUnitId, range } = target;
     const workbook = injector.get(IUniverInstanceService).getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET);
     const sheet = workbook?.getSheetBySheetId(subUnitId);
@@ -55,9 +59,10 @@ export function readPastedCells(
     // The editor may have turned the text into a date already, so write both the text and its format again.
     if (isTextFormat(format?.pattern)) return { v: text, t: CellValueType.STRING, s: { n: format } };
     const cell =
-      text === copied
+      text === shown
         ? readInput(text, { language, pattern: keepsFormat ? format?.pattern : undefined })
         : { v: text, t: CellValueType.FORCE_STRING };
+    if (exact !== null) return cell ? withoutRounding(cell, { text, exact, keepsFormat }) : { v: text };
     // The editor has taken the item "1-1" for a date, so remove the format of that date.
     return cell?.t === CellValueType.FORCE_STRING ? { ...cell, s: { n: (keepsFormat && format) || null } } : cell;
   }
@@ -152,6 +157,20 @@ export function keepFormatOfPastedLines(injector: Injector): void {
   };
   steps._pasteHTML = (html, pasteType, ...others) =>
     pasteHtml(html, isPlain ? PREDEFINED_HOOK_NAME.SPECIAL_PASTE_VALUE : pasteType, ...others);
+}
+
+/** Other programs copy numbers as they show them, for example 12.3 for 12.34. The cell looks the same here. */
+function withoutRounding(
+  cell: ICellData,
+  { text, exact, keepsFormat }: { text: string; exact: number; keepsFormat: boolean },
+): ICellData {
+  const [, decimals = ''] = /\.(\d+)\D*$/.exec(text) ?? [];
+  const difference = Math.abs(exact - Number(cell.v));
+  // An amount that is shown in thousands stays as it is.
+  const isRounded = difference < 10 ** -decimals.length && difference > Math.abs(exact) * LARGEST_ERROR;
+  if (cell.t !== CellValueType.NUMBER || !isRounded) return cell;
+  const pattern = decimals ? `0.${'0'.repeat(decimals.length)}` : '0';
+  return { ...cell, v: exact, ...(!cell.s && !keepsFormat && { s: { n: { pattern } } }) };
 }
 
 /** Keeps links, and lines such as "1" and "2", which are not a date. */

@@ -27,6 +27,9 @@ const CELL = /(<td\b[^>]*>(?:<font\b[^>]*>)*)([^<]+)(?=<\/)/g;
 const LOOKS_LIKE_DATE = /^\s*\d{1,3}(?:[-/:]\d{1,3}){1,2}\s*$/;
 /** Invisible characters before a text that must not be read as a date. `readPastedCells` removes them. */
 export const TEXT_MARK = '\u2063\u2060';
+/** Cells with numbers of Google Sheets and LibreOffice. Their text can be rounded. */
+const EXACT_NUMBER = /(?:data-sheets-value="\{&quot;1&quot;:3,&quot;3&quot;:|\bsdval=")(-?[\d.]+)(?=[}"])/;
+const PRIVATE_CHARACTERS = 0xe000;
 
 export function keepPastedLines(injector: Injector): void {
   const clipboard = injector.get(ISheetClipboardService);
@@ -48,7 +51,7 @@ export function keepPastedLines(injector: Injector): void {
  * below a table become its last rows, because the editor would put them above it.
  */
 export function separateLines(copied: string): string {
-  const visible = withoutHiddenText(markTexts(copied.replace(HIDDEN_LAST_ROWS, '')));
+  const visible = withoutHiddenText(markCells(copied.replace(HIDDEN_LAST_ROWS, '')));
   const html = withBullets(visible.replace(TEXT_FORMAT, 'mso-number-format:General'));
   if (EXCEL.test(html) && !/<su[bp]\b/i.test(html)) return html;
   const isSeparated = KNOWN_SOURCES.test(html);
@@ -117,10 +120,26 @@ export function separateLines(copied: string): string {
   return hasChanged ? page.documentElement.outerHTML : html;
 }
 
-/** Marks texts such as "1/2" in cells that contain texts in the other program. Their amounts are read like typed ones. */
-function markTexts(html: string): string {
+/** Adds the exact number to a rounded one. No other code must read it, so its digits become private characters. */
+function withExactNumber(shown: string, exact: string): string {
+  return shown + exact.replace(/./g, (digit) => String.fromCharCode(PRIVATE_CHARACTERS + digit.charCodeAt(0)));
+}
+
+export function separateExactNumber(text: string): { shown: string; exact: number | null } {
+  const [hidden = ''] = /[\uE000-\uE07F]+/.exec(text) ?? [];
+  const exact = hidden.replace(/./g, (digit) => String.fromCharCode(digit.charCodeAt(0) - PRIVATE_CHARACTERS));
+  return { shown: text.replace(hidden, ''), exact: exact ? Number(exact) : null };
+}
+
+/**
+ * Marks texts such as "1/2" in cells that contain texts in the other program. Their amounts are read like typed ones, but
+ * not rounded.
+ */
+function markCells(html: string): string {
   const classes = new Set([...html.matchAll(CLASS_WITH_TEXT_FORMAT)].map(([, name]) => name));
   return html.replace(CELL, (cell, tags: string, text: string) => {
+    const [, exact] = EXACT_NUMBER.exec(tags) ?? [];
+    if (exact) return text.replaceAll(',', '').includes(exact) ? cell : tags + withExactNumber(text, exact);
     const [, name] = /\bclass=["']?([\w-]+)/.exec(tags) ?? [];
     return LOOKS_LIKE_DATE.test(text) && (classes.has(name) || TEXT_CELL.test(tags))
       ? `${tags}${TEXT_MARK}${text}`
