@@ -2,16 +2,25 @@
  * Corrects the sum and the other statistics of the selected cells. The editor also adds up dates, and uses the format of the
  * first cell for all results, so the highest amount beside a date would be a day in the year 5322.
  */
-import { IStatusBarService, StatusBarController } from '@univerjs/preset-sheets-core';
+import {
+  IStatusBarService,
+  SetRangeValuesMutation,
+  SheetsSelectionsService,
+  StatusBarController,
+} from '@univerjs/preset-sheets-core';
 import {
   CellValueType,
+  CommandType,
   type ICellData,
+  ICommandService,
   type Injector,
   type IRange,
   isDefaultFormat,
   numfmt,
   type Worksheet,
 } from '@univerjs/presets';
+
+const DELAY_MS = 100;
 
 /** These are not public. */
 interface Statistics {
@@ -21,6 +30,7 @@ interface Statistics {
 
 export function correctStatistics(injector: Injector): void {
   const bar = injector.get(IStatusBarService);
+  const selections = injector.get(SheetsSelectionsService);
   const statistics = injector.get(StatusBarController) as unknown as Statistics;
   const calculate = statistics._calculateSelection.bind(statistics);
   const read = statistics._getCellValue.bind(statistics);
@@ -38,7 +48,9 @@ export function correctStatistics(injector: Injector): void {
     (isDate ? dates : numbers).add(isDefaultFormat(pattern) ? '' : pattern);
     return isDate && !hasOnlyDates ? { ...cell, t: CellValueType.STRING } : cell;
   };
-  statistics._calculateSelection = (ranges) => {
+  // The editor passes the cells over which the user has dragged before, although another one may be selected meanwhile.
+  statistics._calculateSelection = () => {
+    const ranges = selections.getCurrentSelections().map(({ range }) => range);
     numbers.clear();
     dates.clear();
     hasOnlyDates = false;
@@ -59,4 +71,12 @@ export function correctStatistics(injector: Injector): void {
       },
     );
   };
+
+  // The editor only notices new values, not that other cells have moved into the selection, for example from a deleted column.
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  injector.get(ICommandService).onCommandExecuted(({ id, type }) => {
+    if (type !== CommandType.MUTATION || !id.startsWith('sheet.') || id === SetRangeValuesMutation.id) return;
+    clearTimeout(timer);
+    timer = setTimeout(() => statistics._calculateSelection([]), DELAY_MS);
+  });
 }
