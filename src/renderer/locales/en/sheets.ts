@@ -70,6 +70,7 @@ const sheets: English<typeof korean> = {
   },
   notEntered:
     '“{{text}}” wasn’t entered because this part of the sheet was changed somewhere else while you were typing.',
+  mergedCells: 'This would split merged cells. Unmerge them first.',
   sort: {
     ascending: 'Sort A to Z',
     descending: 'Sort Z to A',

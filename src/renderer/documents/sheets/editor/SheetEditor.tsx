@@ -73,6 +73,7 @@ function LocalizedEditor({
       language,
       toolbarName: t('toolbar'),
       readOnlyTexts: { title: t('readOnly.title'), detail: t('readOnly.detail') },
+      mergedCellsText: t('mergedCells'),
       sortTexts: { ascending: t('sort.ascending'), descending: t('sort.descending') },
       onSortRefused: (problem) =>
         addToast({ type: 'warning', message: t(problem === 'readOnly' ? 'readOnly.detail' : `sort.${problem}`) }),

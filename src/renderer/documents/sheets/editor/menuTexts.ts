@@ -19,6 +19,16 @@ const KOREAN_MENU_TEXTS = {
 const KOREAN_NAME_ERROR =
   "이름은 31자까지 쓸 수 있고, 작은따옴표(')로 시작하거나 끝날 수 없어요. [ ] : \\ ? * / 는 쓸 수 없어요.";
 
+/** The editor's own messages, such as "Across a merged cell", don't say what to do. */
+export function explainMergedCells(texts: ILanguagePack, explanation: string): ILanguagePack {
+  const changed = structuredClone(texts);
+  const { info } = recordOf(changed.sheets);
+  const { paste } = recordOf(recordOf(changed['sheets-ui']).clipboard);
+  Object.assign(recordOf(info), { acrossMergedCell: explanation, partOfCell: explanation });
+  Object.assign(recordOf(paste), { overlappingMergedCells: explanation });
+  return changed;
+}
+
 export function correctKoreanTexts(texts: ILanguagePack): ILanguagePack {
   const menus = recordOf(texts['sheets-ui']);
   const corrected = {

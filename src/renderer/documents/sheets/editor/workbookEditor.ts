@@ -61,7 +61,7 @@ import { showAmountsInKorean } from './koreanAmounts.ts';
 import { keepUndoOfLargeTabs } from './largeTabs.ts';
 import { copyLateResults } from './lateResults.ts';
 import { askBeforeLoadingImages } from './linkedImages.ts';
-import { correctKoreanTexts } from './menuTexts.ts';
+import { correctKoreanTexts, explainMergedCells } from './menuTexts.ts';
 import { selectMergedCells } from './mergedSelections.ts';
 import { keepMergedTexts } from './mergedTexts.ts';
 import { keepMovedReferences } from './movedReferences.ts';
@@ -99,6 +99,8 @@ export interface WorkbookEditorOptions {
   toolbarName: string;
   /** Shown when somebody types into a read-only sheet. */
   readOnlyTexts: ReadOnlyTexts;
+  /** Shown when cells can't be moved or pasted, because a merged one would be split. */
+  mergedCellsText: string;
   sortTexts: SortTexts;
   onSortRefused: (problem: SortProblem) => void;
   /** Called with a typed text whose cell was moved or changed in a newer version of the sheet. */
@@ -155,7 +157,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const editorTexts = mergeLocales(...(await load()).map((file) => file.default));
   const menuTexts = options.language === 'ko' ? correctKoreanTexts(editorTexts) : editorTexts;
   const texts = {
-    ...explainReadOnly(menuTexts, options.readOnlyTexts),
+    ...explainReadOnly(explainMergedCells(menuTexts, options.mergedCellsText), options.readOnlyTexts),
     // The editor looks for the name of its toolbar here, but has no text for it.
     ribbon: { start: options.toolbarName },
   };
