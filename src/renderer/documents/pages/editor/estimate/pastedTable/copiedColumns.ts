@@ -30,7 +30,7 @@ const HEADINGS = {
 } as const;
 type Heading = keyof typeof HEADINGS;
 
-/** "Price" can also be that of the whole quantity. */
+/** "Price" can also be that of the whole quantity, or the one before a discount. */
 const UNIT_PRICE = /단가|unit|rate/i;
 const UNIT =
   /^(?:m[23²³]?|㎡|㎥|평|자|kg|ton|l|ea|pcs?|set|box|roll|lot|day|hr|식|개소?|매|장|조|대|인|명|일|회|통|포|롤|본|병|박스|세트|시간|개월)$/i;
@@ -83,18 +83,11 @@ export function findColumns(lines: Lines): Columns[] {
   const hasAmounts = ofKind('amount').length > 0;
   const product = findProduct(columns, quantity);
   const all = ofKind('amount', 'numbers').filter((column) => column !== product?.quantity && column !== product?.price);
-  const isWithVat = (column: Column) =>
-    all.some((other) =>
-      includesVat(column.name)
-        ? isTrueForAll([other, column], (net, gross) => isSame(net * 1.1, gross))
-        : ofKind('tax').some((tax) =>
-            isTrueForAll([other, tax, column], (net, vat, gross) => isSame(net + vat, gross)),
-          ),
-    );
-  const amounts = all.filter((column) => !isWithVat(column));
+  const amounts = all.filter((column) => !all.some((other) => isWithVat(column, other, ofKind('tax'))));
 
-  const start = ofKind('quantity', 'count', 'price', 'amount', 'numbers')[0]?.index ?? 0;
-  const texts = ofKind('name', 'text').filter(({ kind, index }) => kind === 'name' || index < start);
+  const start = [...quantities, ...ofKind('price', 'amount', 'numbers')].map(indexOf);
+  const isText = ({ kind, index }: Column) => kind === 'name' || index < Math.min(...start);
+  const texts = ofKind('name', 'text', 'count').filter((column) => !quantities.includes(column) && isText(column));
   const common = {
     unit: indexOf(unit),
     names: (texts.length > 0 ? texts : ofKind('text')).map(indexOf),
@@ -128,7 +121,7 @@ export function findColumns(lines: Lines): Columns[] {
         price: price.index,
       }),
     );
-    const isUnitPrice = products.length > 0 && (isEstimate || UNIT_PRICE.test(price.name));
+    const isUnitPrice = products.length > 0 && (isEstimate || price.kind === 'price');
     return isUnitPrice ? products : [...products, whole([price])];
   });
   if (readings.length === 0) return [whole([])];
@@ -141,6 +134,9 @@ function describeColumns(rows: Lines, titles: Lines, factors: readonly (number |
   // The sums below the items can have other numbers in the place of the quantity, or their names in that of the price.
   const items = rows.filter((line) => !line.some((text) => isSumName(text) || isTaxName(text)));
   const isNumbered = hasRowNumbers(rows);
+  // Sizes, years and article numbers have neither commas nor a currency.
+  const isPrice = (text: string) => isNumber(text) && /\d,\d{3}|[원만₩￦]/.test(text);
+  const hasPrices = items.flat().some(isPrice);
   return factors.slice(0, COLUMNS_MAX).map((factor, index) => {
     const cells = (items.length > 0 ? items : rows).flatMap((line) => line[index]?.trim() || []);
     const hasMost = (isWanted: (text: string) => boolean) =>
@@ -149,21 +145,21 @@ function describeColumns(rows: Lines, titles: Lines, factors: readonly (number |
       const { number = LEAST_PRICE, unit = '' } = numberWithUnit(text) ?? {};
       return number < LEAST_PRICE && (unit === '' || UNIT.test(unit));
     };
+    const name = nameOf(titles, index) || `${cells.find(isNumber) ?? cells[0] ?? ''} …`;
     const kindOf = (): Column['kind'] => {
       if (isNumbered && index === 0) return 'number';
       const heading = titles.map((line) => headingOf(line[index])).findLast(Boolean);
-      if (heading) return ['price', 'amount'].includes(heading) && !hasMost(isNumber) ? 'text' : heading;
-      if (index > 0 && factor === 1 && cells.length > 0 && cells.every(isCount)) return 'count';
-      if (index > 0 && hasMost(isNumber)) return 'numbers';
+      // "자재" can be the name of the material or its cost.
+      if (heading === 'name' && hasMost(isPrice)) return 'numbers';
+      const isEmpty = (heading === 'price' || heading === 'amount') && !hasMost(isNumber);
+      if (isEmpty) return 'text';
+      if (heading && (heading !== 'price' || UNIT_PRICE.test(name))) return heading;
+      const isSmall = cells.every((text) => isCount(text) || !isNumber(text));
+      if (index > 0 && factor === 1 && isSmall && hasMost(isCount)) return 'count';
+      if (index > 0 && hasMost(hasPrices ? isPrice : isNumber)) return 'numbers';
       return index > 0 && hasMost((text) => UNIT.test(text)) ? 'unit' : 'text';
     };
-    const numbers = items.map((line) => numberWithUnit(line[index])?.number ?? 0);
-    return {
-      index,
-      kind: kindOf(),
-      name: nameOf(titles, index) || `${cells.find(isNumber) ?? cells[0] ?? ''} …`,
-      numbers,
-    };
+    return { index, kind: kindOf(), name, numbers: items.map((line) => numberWithUnit(line[index])?.number ?? 0) };
   });
 }
 
@@ -188,6 +184,12 @@ function findProduct(columns: readonly Column[], quantity: Column | undefined) {
     ),
   );
   return found.length === 1 ? found[0] : null;
+}
+
+/** Returns whether the column has the `net` amounts with VAT. A column with a margin of 10% must not be left out. */
+function isWithVat(column: Column, net: Column, taxes: readonly Column[]): boolean {
+  if (includesVat(column.name)) return isTrueForAll([net, column], (before, after) => isSame(before * 1.1, after));
+  return taxes.some((tax) => isTrueForAll([net, tax, column], (before, vat, after) => isSame(before + vat, after)));
 }
 
 function isTrueForAll(columns: readonly Column[], isTrue: (a: number, b: number, c: number) => boolean): boolean {

@@ -55,8 +55,8 @@ export function readRows(lines: Lines, columns: Columns): CopiedRow[] {
     if (!headings.has(cells)) return readRow(cells, columns);
     const d = readName(cells, columns);
     // A heading can contain the title of its section.
-    const leftOut = headingOf(d.split(' ')[0]) ? [] : [d];
-    return { cells, kind: 'heading', item: { d, q: '', u: '', p: '' }, leftOut, isLumpSum: false };
+    const leftOut = cells.some((text) => headingOf(text) === 'name') ? [] : [d];
+    return { cells, kind: 'heading', item: { d, q: '', u: '', p: '' }, leftOut, isLumpSum: true };
   });
 }
 
@@ -192,8 +192,7 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
     const hasDiscountName = isDiscountName(item.d);
     /** For example "Kitchen total", also if there is only one item above it. */
     const hasSectionName = canBeSectionSumName(item.d);
-    // The first item of a section can be as large as everything above it.
-    const isTotalComplete = section.length > 0 && isInTotal(0);
+    const isTotalComplete = isInTotal(0);
     const isAdded = (restOfSection > 1 && !hasDiscountName) || (!isTotalComplete && isInTotal(amount));
     const canBeSum = isLumpSum && !isAdded && !hasNoItemName[index] && !hasDiscountName;
     const isSumOf = (items: readonly number[], itemSum: number) =>
@@ -224,8 +223,7 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
     // Is it an agreed price? Below several items, it can have any name. The next total can repeat it, with or without VAT.
     const isLast = next.length === 0 && (end < 0 || isRounded(nextTotal, withAndWithoutVat(amount)));
     const isLikeTotal = isLumpSum && isLast && isAbout(amount, sum) && (above.length > 1 || isPriceName(item.d));
-    const canBeTotal =
-      ['', '1'].includes(item.q) && ((hasDiscountName && amount > sum / 2) || hasSectionName || isLikeTotal);
+    const canBeTotal = ['', '1'].includes(item.q) && ((hasDiscountName && amount > sum / 2) || isLikeTotal);
     const isOnlyRepeated = section.length + next.length === 0 && !isSubtotalName(rows[end]?.item.d ?? '');
     const isProvenItem = restOfSection > 1 || (isAdded && !isOnlyRepeated);
     const canBeAgreedPrice = above.length > 0 && !isProvenItem && canBeTotal;

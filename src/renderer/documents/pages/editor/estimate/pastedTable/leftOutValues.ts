@@ -19,7 +19,7 @@ export function listLeftOutValues(
     return isLeftOut && !isUnclear ? withName(row, formatEstimateKrw(amount)) : [];
   });
   const cells = rows.flatMap(({ titleSum, leftOut }, row) =>
-    selected[row] && titleSum === undefined ? leftOut.map((text) => withName(row, text)) : [],
+    selected[row] && titleSum === undefined && leftOut.length > 0 ? withName(row, leftOut.join(' ')) : [],
   );
   return [...sums, ...cells];
 }

@@ -356,6 +356,7 @@ test.each<[string, string[], EstimateItem[], amounts?: string]>([
     'the cost of the studio beside a price with an unknown name',
     ['Item|Our cost|Unit|Qty|Selling price|Amount', 'Door|200,000|ea|2|350,000|700,000'],
     [DOOR],
+    'Amount',
   ],
   [
     'a wholesale price with an unknown name',
@@ -487,13 +488,14 @@ test.each<[string, string[], EstimateItem[], amounts?: string]>([
   [
     'discounts',
     ['Item|Qty|Price|Discount|Total', 'Sofa|1|2,000,000|10%|1,800,000', 'Chair|6|250,000|150,000|1,350,000'],
-    [row('Sofa', '', '', '1800000'), row('Chair', '', '', '1350000')],
+    [row('Sofa', '1', '', '1800000'), row('Chair', '6', '', '225000')],
     'Total',
   ],
   [
     'a sale price behind the usual one',
     ['Item|Qty|Price|Sale price|Total', 'Sofa|2|2,000,000|1,800,000|3,600,000', 'Lamp|3|90,000|90,000|270,000'],
     [row('Sofa', '2', '', '1800000'), row('Lamp', '3', '', '90000')],
+    'Total',
   ],
   [
     'the prices of two offers',
