@@ -16,7 +16,11 @@ import styles from './PageDetail.module.css';
 
 /** Stays visible while the page is scrolled. */
 export function PageBar({ children }: { children: ReactNode }) {
-  return <div className={styles.bar}>{children}</div>;
+  return (
+    <div className={styles.bar} data-page-bar>
+      {children}
+    </div>
+  );
 }
 
 export interface PageHeaderProps {

@@ -70,6 +70,7 @@ import { textTypeShortcuts } from './typing/textTypeShortcuts.ts';
 import { typedDates } from './typing/typedDates.ts';
 import { undoShortcuts } from './typing/undoShortcuts.ts';
 import { unwantedMenu } from './typing/unwantedMenu.ts';
+import { visibleCursor } from './typing/visibleCursor.ts';
 import { beginUndoStep } from './undo.ts';
 import { rememberUnknownProps, toEditorBlocks, toStoredBlocks } from './unsupported/unsupportedBlocks.ts';
 
@@ -170,6 +171,7 @@ export default function PageEditor(props: PageEditorProps) {
         pasteIntoCells(),
         unwantedMenu(),
         keepCursor(),
+        visibleCursor(),
         keepFocus(),
         emptyLines(),
         indentedLines(),

@@ -32,7 +32,8 @@ const PAPER = `
   .bn-block-outer { content-visibility: visible !important; }
   [data-content-type="pageBreak"] { break-after: page; }
   [data-content-type="pageBreak"] > * { visibility: hidden; }
-  tr, img, .bn-block-content[data-content-type="callout"] { break-inside: avoid; }
+  /* A row with a merged cell would only break below the whole cell, and leave the rest of the sheet empty. */
+  tr:not(:has(> [rowspan]:not([rowspan="1"]))), img, .bn-block-content[data-content-type="callout"] { break-inside: avoid; }
   [data-content-type="heading"] { break-after: avoid; }
   .page-estimate article { border-color: transparent !important; }
   ${ESTIMATE_HEAD} { break-inside: avoid; break-after: avoid; }
