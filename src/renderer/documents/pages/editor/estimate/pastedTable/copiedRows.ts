@@ -223,7 +223,7 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
     // Is it an agreed price? Below several items, it can have any name. The next total can repeat it, with or without VAT.
     const isLast = next.length === 0 && (end < 0 || isRounded(nextTotal, withAndWithoutVat(amount)));
     const isLikeTotal = isLumpSum && isLast && isAbout(amount, sum) && (above.length > 1 || isPriceName(item.d));
-    const canBeTotal = ['', '1'].includes(item.q) && ((hasDiscountName && amount > sum / 2) || isLikeTotal);
+    const canBeTotal = ['', '1'].includes(item.q) && ((hasDiscountName && amount > 0) || isLikeTotal);
     const isOnlyRepeated = section.length + next.length === 0 && !isSubtotalName(rows[end]?.item.d ?? '');
     const isProvenItem = restOfSection > 1 || (isAdded && !isOnlyRepeated);
     const canBeAgreedPrice = above.length > 0 && !isProvenItem && canBeTotal;
