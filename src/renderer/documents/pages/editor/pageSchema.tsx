@@ -87,6 +87,15 @@ function withNumbers(spec: typeof textBlocks.numberedListItem): typeof spec {
   return { ...spec, implementation: { ...implementation, parse, toExternalHTML } };
 }
 
+/** Otherwise, blocks that are dragged next to a toggle would disappear in it, and toggles could not be sorted. */
+function withPlacesBetween(spec: typeof textBlocks.toggleListItem): typeof spec {
+  const { implementation } = spec;
+  return {
+    ...spec,
+    implementation: { ...implementation, meta: { ...implementation.meta, dropsIntoChildren: () => false } },
+  };
+}
+
 const spaced = <Spec extends { config: { propSchema: PropSchema } }>(spec: Spec) => withProps(spec, PAGE_SPACING_PROP);
 
 export const pageSchema = BlockNoteSchema.create({
@@ -97,7 +106,7 @@ export const pageSchema = BlockNoteSchema.create({
     bulletListItem: spaced(textBlocks.bulletListItem),
     numberedListItem: spaced(withNumbers(textBlocks.numberedListItem)),
     checkListItem: spaced(textBlocks.checkListItem),
-    toggleListItem: spaced(textBlocks.toggleListItem),
+    toggleListItem: spaced(withPlacesBetween(textBlocks.toggleListItem)),
     codeBlock,
     divider,
     pageBreak: createPageBreakBlockSpec(),
