@@ -38,6 +38,13 @@ test.each<[name: string, key: string, selectedTo: string | null, blocks: PagePar
     SUBLIST,
     ['numberedListItem Floor', 'bulletListItem Oak', 'numberedListItem '],
   ],
+  [
+    'Enter leaves the toggle',
+    'Enter',
+    null,
+    [{ type: 'toggleListItem', content: 'Floor', children: [{ type: 'paragraph', content: 'Oak' }, EMPTY] }],
+    ['toggleListItem Floor', 'paragraph Oak', 'paragraph '],
+  ],
 ])('in an empty line, %s', (_name, key, selectedTo, initialContent, left) => {
   const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [emptyLines()] });
   editor.mount(document.body.appendChild(document.createElement('div')));

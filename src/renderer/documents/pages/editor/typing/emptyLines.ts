@@ -1,7 +1,7 @@
 /** Enter and Delete in empty lines. */
 import { createExtension } from '@blocknote/core';
 import { TextSelection } from 'prosemirror-state';
-import { findBlockBelow } from '../currentBlock.ts';
+import { findBlockBelow, isEmptyParagraph } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 
 export const emptyLines = createExtension(({ editor: anyEditor }) => {
@@ -11,7 +11,7 @@ export const emptyLines = createExtension(({ editor: anyEditor }) => {
     keyboardShortcuts: {
       Enter() {
         removeTextFromEmptyLine(editor);
-        return continueOuterList(editor);
+        return continueOuterList(editor) || leaveToggle(editor);
       },
       Delete: () => removeEmptyLine(editor),
     },
@@ -39,6 +39,15 @@ function continueOuterList(editor: PageEditorCore): boolean {
     editor.unnestBlock();
     if (type !== block.type) editor.updateBlock(block, { type });
   });
+  return true;
+}
+
+/** Continues below the toggle after its last line. Otherwise, everything that follows would be hidden when it is closed. */
+function leaveToggle(editor: PageEditorCore): boolean {
+  if (!editor.prosemirrorState.selection.empty) return false;
+  const { block, parentBlock, prevBlock, nextBlock } = editor.getTextCursorPosition();
+  if (parentBlock?.type !== 'toggleListItem' || !isEmptyParagraph(block) || !prevBlock || nextBlock) return false;
+  editor.unnestBlock();
   return true;
 }
 
