@@ -17,6 +17,8 @@ export interface Columns {
   ignored: number[];
   /** For each column, for example 10,000 below "단가(만원)", or null for another currency. */
   factors: (number | null)[];
+  /** The lines with headings, which can be repeated for each section. */
+  headings: ReadonlySet<Lines[number]>;
 }
 
 const HEADINGS = {
@@ -45,7 +47,7 @@ export function headingOf(text = ''): Heading | null {
 }
 
 /** Returns the headings, which can have two lines and be repeated for each section. */
-export function findHeadings(lines: Lines): Set<Lines[number]> {
+function findHeadings(lines: Lines): Set<Lines[number]> {
   const isKnown = (line: Lines[number]) =>
     line.slice(1).some((text) => ['quantity', 'price', 'amount'].includes(headingOf(text) ?? '')) &&
     !line.some((text) => /\d/.test(text.replace(/\(.*/s, '')));
@@ -93,6 +95,7 @@ export function findColumns(lines: Lines): Columns[] {
     names: (texts.length > 0 ? texts : ofKind('text')).map(indexOf),
     ignored: ofKind('number', 'tax', 'amount', 'numbers').map(indexOf),
     factors,
+    headings,
   };
   const whole = (chosen: Column[]): Columns => {
     const others = prices.filter((column) => !chosen.includes(column));

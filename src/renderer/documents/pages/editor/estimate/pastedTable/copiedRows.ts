@@ -10,7 +10,7 @@ import {
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { losesDecimals, readPrice, readQuantityAndUnit } from '../fieldText.ts';
-import { type Columns, findHeadings, headingOf } from './copiedColumns.ts';
+import { type Columns, headingOf } from './copiedColumns.ts';
 import { exactNumber, isNumber, isRounded, isSumOfNext, type Lines, numberWithUnit } from './copiedNumbers.ts';
 import {
   canBeSectionSumName,
@@ -50,9 +50,8 @@ export interface CopiedRow {
 
 /** Doesn't know yet which rows are sums, see `markSums`. */
 export function readRows(lines: Lines, columns: Columns): CopiedRow[] {
-  const headings = findHeadings(lines);
   return lines.map((cells) => {
-    if (!headings.has(cells)) return readRow(cells, columns);
+    if (!columns.headings.has(cells)) return readRow(cells, columns);
     const d = readName(cells, columns);
     // A heading can contain the title of its section.
     const leftOut = cells.some((text) => headingOf(text) === 'name') ? [] : [d];
