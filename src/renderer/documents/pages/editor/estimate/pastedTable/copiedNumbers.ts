@@ -35,9 +35,8 @@ export function hasRowNumbers(lines: Lines): boolean {
   return numbers.length > 0 && numbers.every((number, index) => number === index + 1);
 }
 
-/** For example "(단위: 천원)", "금액(만원)" or "Price (KRW thousand)". */
-const WON_UNIT =
-  /(?:\(|단위\s*[:：])\s*(?:단위\s*[:：]?|krw|won|in)?\s*(?:([천만억]|백만)\s*원|(thousand|million)s?)[\s\w]*(?:[,)]|$)/im;
+/** For example "(단위: 천원)", "금액(만원/평)" or "Price (KRW thousand)". */
+const WON_UNIT = /([천만억]|백만)\s*원|(thousand|million)/i;
 const WON_FACTORS: Readonly<Record<string, number>> = {
   천: 1_000,
   만: 10_000,
