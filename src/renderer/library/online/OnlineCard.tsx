@@ -2,6 +2,7 @@ import { Image } from 'lucide-react';
 import { useStore } from 'zustand';
 import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
+import { currentAccount } from '../../bridge/index.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { dragOnlineItems } from '../draggedItems.ts';
 import { CardFrame, type CardFrameProps } from '../window/CardFrame.tsx';
@@ -10,6 +11,7 @@ import styles from './Online.module.css';
 import { onlineFavorites, toggleFavorite } from './onlineFavorites.ts';
 import { useOnlinePicture } from './onlinePictures.ts';
 import { catalog, kindOfItem } from './onlineStore.ts';
+import { noteUsedItems } from './usedItems.ts';
 
 interface OnlineCardProps extends Omit<CardFrameProps, 'name' | 'isFavorite'> {
   item: OnlineLibraryListItem;
@@ -32,6 +34,14 @@ export function OnlineCard({ item, name, dragged, ...frame }: OnlineCardProps) {
       detail={[brandLabel(item), product === shownName ? null : product, size].filter(Boolean).join(' · ')}
       onFavorite={() => void toggleFavorite(item.id)}
       onDragStart={({ dataTransfer }) => dragOnlineItems(dataTransfer, dragged)}
+      onDragEnd={({ dataTransfer }) => {
+        const isTaken = dataTransfer.dropEffect !== 'none';
+        if (isTaken)
+          noteUsedItems(
+            currentAccount().userId ?? '',
+            dragged.map(({ id }) => id),
+          );
+      }}
     />
   );
 }

@@ -30,7 +30,7 @@ interface Contents {
   detail: string;
   onFavorite: () => void;
   onDragStart: (event: DragEvent) => void;
-  onDragEnd?: () => void;
+  onDragEnd?: (event: DragEvent) => void;
 }
 
 export function CardFrame(props: CardFrameProps & Contents) {
