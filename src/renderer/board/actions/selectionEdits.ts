@@ -37,6 +37,7 @@ import { resizingOf } from '../nodes/nodeTraits.ts';
 import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { stickerOf } from '../nodes/sticker/stickerOf.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
+import { type Marks, marksOfSelection, marksOn, selectableStrokes, turnedMark } from '../strokes/marks.ts';
 import { fitHeightsToText, growToContent } from '../text/fitHeightToText.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 import { type TextStyle, textStyleOf } from '../text/textStyle.ts';
@@ -45,12 +46,10 @@ import { canDeleteNodes } from './teamDeletions.ts';
 
 /** Selects locked items only if there is nothing else, so that a board that was locked as a whole can be unlocked again. */
 export function selectAll(canvas: BoardCanvasCore): void {
-  const { nodes, flowStrokes } = canvas.content();
+  const { nodes } = canvas.content();
+  const strokes = selectableStrokes(canvas);
   const free = nodes.filter((node) => !isLocked(node));
-  canvas.select({
-    nodes: idsOf(free.length + flowStrokes.length > 0 ? free : nodes),
-    strokes: idsOf(flowStrokes),
-  });
+  canvas.select({ nodes: idsOf(free.length + strokes.length > 0 ? free : nodes), strokes: idsOf(strokes) });
 }
 
 /** Removes the selected items. The content of a selected frame stays on the board. */
@@ -139,13 +138,24 @@ function enlargementOf(node: BoardNode): number {
   return Math.round(fontSize * scale) === textStyleOf(node).fontSize ? scale : 1;
 }
 
+/** Marks on a locked node can't be selected. They are selected again with it when it is unlocked. */
 export function toggleLock(canvas: BoardCanvasCore): void {
   const { scene, selection } = canvas.state.getState();
+  const { flowStrokes } = canvas.content();
   const items = selectedItems(scene, selection);
   const locked = !items.every(({ node }) => isLocked(node));
   const patches = items.map(({ id }) => ({ id, set: { data: { locked } satisfies Partial<CommonData> } }));
   if (!patches.length) return;
-  canvas.edit([{ type: 'nodes.patch', patches }]);
+  const lockedStrokes = flowStrokes.filter((stroke) => stroke.locked === true);
+  const marks = locked ? selectedMarks(canvas) : marksOn(items, lockedStrokes);
+  const strokes = [...marks.keys()].map(({ id }) => ({ id, set: { locked } }));
+  const { ok } = canvas.edit([
+    { type: 'nodes.patch', patches },
+    { type: 'strokes.patch', patches: strokes },
+  ]);
+  const markIds = new Set(idsOf(strokes));
+  const selected = locked ? selection.strokes.difference(markIds) : selection.strokes.union(markIds);
+  if (ok && markIds.size > 0) canvas.select({ ...selection, strokes: selected });
   // The lock button is also shown while a text is being edited.
   canvas.editText(null);
 }
@@ -230,7 +240,13 @@ export function rotateSelection(canvas: BoardCanvasCore): void {
     const data = { rotation: ((pictureOf(node).turns + 1) % 4) * 90 } satisfies Partial<CommonData>;
     return [{ id, set: { position: bounds.position, style: { ...bounds.size }, data } }];
   });
-  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }]);
+  if (!patches.length) return;
+  const turned = new Set(idsOf(patches));
+  const marks = [...selectedMarks(canvas)].filter(([, { id }]) => turned.has(id));
+  canvas.edit([
+    { type: 'nodes.patch', patches },
+    { type: 'strokes.patch', patches: marks.map(([mark, item]) => turnedMark(mark, item)) },
+  ]);
 }
 
 export function connectSelection(canvas: BoardCanvasCore): void {
@@ -276,13 +292,17 @@ function arrange(
   patches: readonly RecordPatch[],
   undo?: { merge: string },
 ): CommitResult | null {
-  return patches.length ? canvas.edit(arrangeEdits(canvas, patches), undo) : null;
+  return patches.length ? canvas.edit(arrangeEdits(canvas, patches, selectedMarks(canvas)), undo) : null;
 }
 
 /** Returns a merge key, so that repeating the same edit on the same selection is one undo step. */
 function mergeKeyOf(canvas: BoardCanvasCore, doing: string): { merge: string } {
   const { nodes, strokes } = canvas.state.getState().selection;
   return { merge: [doing, ...nodes, ...strokes].join(':') };
+}
+
+function selectedMarks(canvas: BoardCanvasCore): Marks {
+  return marksOfSelection(canvas.storedScene(), canvas.state.getState().selection, canvas.content().flowStrokes);
 }
 
 function movable(canvas: BoardCanvasCore): SceneItem[] {

@@ -11,7 +11,8 @@ import { createScene, layerOf, type Scene, type SceneItem, sizeOf } from '../can
 import { isInsideAny, isLocked, movableItems, withContent } from '../canvas/selection.ts';
 import type { CommonData } from '../nodes/nodeData.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
-import { movedStroke, strokeBounds } from '../strokes/flowStrokes.ts';
+import { strokeBounds } from '../strokes/flowStrokes.ts';
+import { type Marks, markFollowing } from '../strokes/marks.ts';
 import { captionPatches } from '../text/captionColor.ts';
 
 /** Returns the innermost frame for a node at this place, or null. */
@@ -55,9 +56,13 @@ export function assignToFrames(canvas: BoardCanvasCore, nodes: readonly BoardNod
 /**
  * Returns the edits for new positions and sizes, including their consequences: moved nodes join the frame under them,
  * resized frames take in the nodes that they now cover, moved frames take their strokes along, and texts that are now on
- * a photo keep their color.
+ * a photo keep their color. `marks` are strokes that follow their nodes, too.
  */
-export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPatch[]): BoardEdit[] {
+export function arrangeEdits(
+  canvas: BoardCanvasCore,
+  patches: readonly RecordPatch[],
+  marks: Marks = new Map(),
+): BoardEdit[] {
   if (!patches.length) return [];
   const { nodes, flowStrokes } = canvas.content();
   const patched = new Map(patches.map((patch) => [patch.id, patch]));
@@ -79,10 +84,8 @@ export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPa
     ...outermost.filter(isResizedFrame).flatMap((frame) => memberPatches(after, arranged, frame.node, frame)),
     ...[...homes].flatMap(([frameId, items]) => changeFrame(after, arranged, items, frameId)),
   ];
-  const strokes = [...strokesOn(before, moved.map(formerOf), flowStrokes)].map(([stroke, frame]) => {
-    const { x, y } = after.byId.get(frame.id) ?? frame;
-    return movedStroke(stroke, { x: x - frame.x, y: y - frame.y });
-  });
+  const following = new Map([...strokesOn(before, moved.map(formerOf), flowStrokes), ...marks]);
+  const strokes = [...following].map(([stroke, item]) => markFollowing(stroke, item, after.byId.get(item.id) ?? item));
   return [
     { type: 'nodes.patch', patches: [...patches, ...members, ...captionPatches(canvas, moved, before, after)] },
     { type: 'strokes.patch', patches: strokes },

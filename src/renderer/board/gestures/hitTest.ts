@@ -8,6 +8,7 @@ import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { frameUnder } from '../edges/boardEdges.ts';
 import { traitsOf } from '../nodes/nodeTraits.ts';
 import { strokeBounds, strokePoints } from '../strokes/flowStrokes.ts';
+import { selectableStrokes } from '../strokes/marks.ts';
 
 /** In window pixels. */
 const STROKE_REACH = 6;
@@ -26,7 +27,7 @@ export function hitAt(canvas: BoardCanvasCore, point: Point, target: EventTarget
   const edgeId = target instanceof Element && target.closest('.react-flow__edge')?.getAttribute('data-id');
   const edge = edgeId && canvas.content().edges.find(({ id }) => id === edgeId);
   if (edge && !(item && covers(item, edge, scene))) return { kind: 'edges', id: edge.id };
-  const stroke = strokeAt(canvas.content().flowStrokes, point, viewport);
+  const stroke = strokeAt(selectableStrokes(canvas), point, viewport);
   if (stroke) return { kind: 'strokes', id: stroke.id };
   return item && { kind: 'nodes', id: item.id, item };
 }

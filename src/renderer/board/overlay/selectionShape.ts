@@ -11,7 +11,7 @@ export function shownBounds(items: readonly SceneItem[], draft: Draft | null): R
 }
 
 export function drawnBounds(stroke: FlowStroke, draft: Draft | null): Rect {
-  const bounds = strokeBounds(stroke);
+  const bounds = strokeBounds(draft?.strokes?.get(stroke.id) ?? stroke);
   const moving = draft?.moving;
   return moving?.ids.has(stroke.id) ? { ...bounds, x: bounds.x + moving.x, y: bounds.y + moving.y } : bounds;
 }

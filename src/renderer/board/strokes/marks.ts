@@ -1,0 +1,69 @@
+/**
+ * Marks are pen strokes on a node, such as a circle around a detail of a photo. A stroke doesn't store its node. If both are
+ * selected, they are locked, aligned, resized and rotated together. Otherwise, the mark would circle the wrong detail.
+ */
+import { containsPoint, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
+import type { FlowStroke, Point } from '../../../shared/board/model.ts';
+import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
+import type { Scene, SceneItem } from '../canvas/scene.ts';
+import { isLocked } from '../canvas/selection.ts';
+import { changedStroke, strokeBounds } from './flowStrokes.ts';
+
+/** Each mark with its node. */
+export type Marks = ReadonlyMap<FlowStroke, SceneItem>;
+
+export function marksOfSelection(
+  { items }: Scene,
+  { nodes, strokes }: Selection,
+  flowStrokes: readonly FlowStroke[],
+): Marks {
+  if (strokes.size === 0) return new Map();
+  return marksOn(
+    items.filter(({ id }) => nodes.has(id)),
+    flowStrokes.filter(({ id }) => strokes.has(id)),
+  );
+}
+
+/** Returns the strokes on these nodes, which must be in stacking order. */
+export function marksOn(items: readonly SceneItem[], strokes: readonly FlowStroke[]): Marks {
+  const marks = strokes.flatMap((stroke) => {
+    const bounds = strokeBounds(stroke);
+    const center = centerOf(bounds);
+    // An arrow often starts beside the photo to which it points.
+    const item = items.findLast((one) => containsPoint(one, center)) ?? items.findLast((one) => overlaps(one, bounds));
+    return item ? [[stroke, item] as const] : [];
+  });
+  return new Map(marks);
+}
+
+/** Returns all strokes, except the locked ones on nodes that are still locked. Those can only be unlocked with their node. */
+export function selectableStrokes(canvas: BoardCanvasCore): readonly FlowStroke[] {
+  const { flowStrokes } = canvas.content();
+  const locked = flowStrokes.filter((stroke) => stroke.locked === true);
+  if (locked.length === 0) return flowStrokes;
+  const { scene } = canvas.state.getState();
+  const held = marksOn(
+    scene.items.filter(({ node }) => isLocked(node)),
+    locked,
+  );
+  return flowStrokes.filter((stroke) => !held.has(stroke));
+}
+
+/** Moves and scales a mark with its node. The content of a resized frame keeps its place, and so do the marks on it. */
+export function markFollowing(mark: FlowStroke, from: SceneItem, to: Rect) {
+  const [scaleX, scaleY] = [to.width / from.width, to.height / from.height];
+  const isResizedFrame = from.node.type === 'frameNode' && (scaleX !== 1 || scaleY !== 1);
+  return changedStroke(mark, (point) =>
+    isResizedFrame ? point : { x: to.x + (point.x - from.x) * scaleX, y: to.y + (point.y - from.y) * scaleY },
+  );
+}
+
+/** Rotates a mark by 90 degrees with its node. */
+export function turnedMark(mark: FlowStroke, item: SceneItem) {
+  const center = centerOf(item);
+  return changedStroke(mark, ({ x, y }) => ({ x: center.x - (y - center.y), y: center.y + (x - center.x) }));
+}
+
+function centerOf({ x, y, width, height }: Rect): Point {
+  return { x: x + width / 2, y: y + height / 2 };
+}
