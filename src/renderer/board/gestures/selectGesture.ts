@@ -8,6 +8,7 @@ import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { isLocked } from '../canvas/selection.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
+import { selectableStrokes } from '../strokes/marks.ts';
 import { type BeginGesture, CLICK_DISTANCE, type Gesture, isModified, type PointerKeys } from './gesture.ts';
 import { frameAt, hitAt } from './hitTest.ts';
 import { beginMove } from './moveGesture.ts';
@@ -93,7 +94,7 @@ function inArea(canvas: BoardCanvasCore, area: Rect): { nodes: string[]; strokes
   const { scene } = canvas.state.getState();
   const isIn = (rect: Rect, isFrame: boolean) => (isFrame ? contains(area, rect) : overlaps(area, rect));
   const nodes = scene.items.filter((item) => !isLocked(item.node) && isIn(item, item.node.type === 'frameNode'));
-  const strokes = canvas.content().flowStrokes.filter((stroke) => overlaps(area, strokeBounds(stroke)));
+  const strokes = selectableStrokes(canvas).filter((stroke) => overlaps(area, strokeBounds(stroke)));
   return { nodes: nodes.map(({ id }) => id), strokes: strokes.map(({ id }) => id) };
 }
 
@@ -109,7 +110,11 @@ function deselect(canvas: BoardCanvasCore, kind: keyof Selection, id: string): v
 
 /** A click on an empty part of a frame selects the frame. */
 function selectFrameOrNothing(canvas: BoardCanvasCore, point: Point, keys: PointerKeys): void {
-  if (keys.shiftKey || isModified(keys)) return;
-  const frame = frameAt(canvas.state.getState().scene, point);
-  canvas.select({ nodes: frame ? [frame.id] : [] });
+  const { scene, selection } = canvas.state.getState();
+  const frame = frameAt(scene, point);
+  const isAdding = keys.shiftKey || isModified(keys);
+  if (!frame && isAdding) return;
+  if (!frame) canvas.select({});
+  else if (isAdding && selection.nodes.has(frame.id)) deselect(canvas, 'nodes', frame.id);
+  else select(canvas, 'nodes', frame.id, isAdding);
 }
