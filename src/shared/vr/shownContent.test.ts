@@ -44,16 +44,16 @@ it.each([true, false])('keeps floor plans and menu links only if visitors can se
 });
 
 it.each([
-  ['all types that have scenes, if visitors can choose one', true, ['hall', 'kitchen'], 2],
-  ['only the type of the start scene, if the choice is hidden', false, ['hall'], 1],
-])('keeps %s', (_, showTypeSelector, scenes, optionSets) => {
+  ['all types that have scenes, with their names, if visitors can choose one', true, ['hall', 'kitchen'], 2, 'Kim 84A'],
+  ['only the type of the start scene, if the choice is hidden', false, ['hall'], 1, 'Garden house'],
+])('keeps %s', (_, showTypeSelector, scenes, optionSets, firstName) => {
   const panorama = (assetId: string, ...sets: string[]) => Object.fromEntries(sets.map((set) => [set, image(assetId)]));
   const tour = normalizeVrProject({
     id: 'vr_project_1',
-    title: 'Kim, not signed',
+    title: 'Kim 84A',
     settings: { viewer: { viewerTitle: 'Garden house' } },
     menu: { enabled: true, showTypeSelector },
-    types: [{ id: 'kim', name: 'Kim, not signed' }, { id: 'lee' }, { id: 'empty', name: 'Kim, not signed' }],
+    types: [{ id: 'kim', name: 'Kim 84A' }, { id: 'lee' }, { id: 'empty', name: 'Kim, not signed' }],
     globalOptionSets: [{ id: 'base' }, { id: 'night' }],
     scenes: {
       hall: { typeId: 'kim', images: panorama('hall_photo', 'base') },
@@ -67,5 +67,7 @@ it.each([
   expect(shown?.globalOptionSets).toHaveLength(optionSets);
   expect(shown?.sceneOrder).toHaveLength(scenes.length);
   expect(buildVrExportManifest(shown).assets).toHaveLength(scenes.length);
-  expect(JSON.stringify(shown)).not.toContain('Kim');
+  expect(shown?.types[0]?.name).toBe(firstName);
+  expect(shown?.title).toBe('Garden house');
+  expect(JSON.stringify(shown)).not.toContain('not signed');
 });

@@ -25,7 +25,9 @@ export function withoutHiddenContent(project: VrProject): VrProject {
     ...(sceneOrder && { sceneOrder: sceneOrder.filter((id) => memberOf(scenes, id)) }),
   };
   // Visitors see the display title instead of the name of the tour, if it has one. So do readers of its report.
-  return withVrProjectTitle(shown, settings.viewer.viewerTitle.trim() || (project.title ?? ''));
+  const title = settings.viewer.viewerTitle.trim() || (project.title ?? '');
+  // They see the names of types only if they can choose one. The first type often has the internal name of the tour.
+  return types.length > 1 ? { ...shown, title } : withVrProjectTitle(shown, title);
 }
 
 /** Links, floor plans and the scene menu never lead to another type. Visitors can only choose one in the menu. */
