@@ -54,6 +54,14 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   await pressPanorama(0.6, 0.6);
   const target = page.getByRole('combobox', { name: '이동할 장면' });
   await expect.poll(() => target.inputValue(), { message: 'the only other scene' }).toBe('Kitchen');
+  // Escape only closes the list. The list keeps the focus, but undo must still work.
+  await target.click();
+  await page.keyboard.press('Escape');
+  expect(await target.inputValue()).toBe('Kitchen');
+  await page.keyboard.press('Control+z');
+  await target.waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+y');
+  await pressPanorama(0.6, 0.6);
 
   // The scene has the focus, so the next button takes it. It must not keep it after the click on the panorama.
   await button('Hall 시작 장면').click();

@@ -22,3 +22,20 @@ test('undoes and redoes with Korean input, too', () => {
   }
   act(() => root.unmount());
 });
+
+test.each([
+  ['a text field', '<input>', false],
+  ['a list after a choice', '<input readonly aria-expanded="false">', true],
+  ['an open list', '<input readonly aria-expanded="true">', false],
+])('handles undo only if the focused field does not need it: %s', (_case, field, isHandled) => {
+  const undo = vi.fn();
+  const screen = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(screen);
+  act(() => root.render(<Page undo={undo} redo={undo} canUndo canRedo />));
+  document.body.insertAdjacentHTML('beforeend', field);
+  const keys = { key: 'z', code: 'KeyZ', ctrlKey: true, bubbles: true };
+  document.querySelector('input')?.dispatchEvent(new KeyboardEvent('keydown', keys));
+  expect(undo).toHaveBeenCalledTimes(isHandled ? 1 : 0);
+  act(() => root.unmount());
+  document.body.replaceChildren();
+});

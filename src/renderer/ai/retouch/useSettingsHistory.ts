@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
+import { TEXT_FIELD } from '../../board/keyboard/isEditableTarget.ts';
 import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 
 export interface SettingsHistory<Settings> {
@@ -68,15 +69,12 @@ export function useSettingsHistory<Settings>(
   return history;
 }
 
-/** Text fields. Radio buttons, checkboxes and sliders are excluded, because they keep the focus after a click. */
-export const WRITTEN_IN = 'input:not([type="radio"], [type="checkbox"], [type="range"]), textarea, [contenteditable]';
-
 /** The shortcuts for undo and redo. They take precedence over those of the board behind the page. */
 export function useUndoKeys({ undo, redo, canUndo, canRedo }: Omit<SettingsHistory<unknown>, 'change'>): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       // While a polygon is open, undo removes its last corner. The mask layer handles this.
-      const isTyping = event.target instanceof Element && event.target.closest(`${WRITTEN_IN}, [data-open-polygon]`);
+      const isTyping = event.target instanceof Element && event.target.closest(`${TEXT_FIELD}, [data-open-polygon]`);
       const step = undoOrRedo(event);
       if (isTyping || event.isComposing || !step) return;
       if (step === 'undo' ? canUndo : canRedo) {

@@ -4,6 +4,14 @@
  */
 export const WAITING_FIELD = 'data-waiting';
 
+/**
+ * Fields that need the keys of text editing. Lists, sliders and checkboxes keep the focus after a click, but undo must still
+ * work then. A list needs its keys only while it is open.
+ */
+export const TEXT_FIELD =
+  'input:not([type="radio"], [type="checkbox"], [type="range"], [readonly]:not([aria-expanded="true"])), ' +
+  'textarea, select, [contenteditable]:not([contenteditable="false"])';
+
 /** Returns whether the key types text. Keys that an input method handles are reported as "Process". */
 export function isLetter({
   key,

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { MAX_TOUR_TITLE_LENGTH } from '../../../shared/limits.ts';
 import type { VrHotspotDesignKind } from '../../../shared/vr/model.ts';
 import { memberOf } from '../../../shared/vr/values.ts';
+import { TEXT_FIELD } from '../../board/keyboard/isEditableTarget.ts';
 import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { InlineName } from '../../ui/InlineName.tsx';
@@ -169,9 +170,6 @@ function StageArea({ children }: { children: ReactNode }) {
   );
 }
 
-/** Sliders and switches are excluded, because they keep the focus after a click. */
-const WRITTEN_IN = 'input:not([type="range"], [type="checkbox"], [type="radio"]), textarea, select';
-
 function useWorkspaceKeys(value: WorkspaceValue | null, isPreviewing: boolean): void {
   const newest = useRef({ value, isPreviewing });
   newest.current = { value, isPreviewing };
@@ -179,13 +177,15 @@ function useWorkspaceKeys(value: WorkspaceValue | null, isPreviewing: boolean): 
     const onKeyDown = (event: KeyboardEvent) => {
       const { value: workspace, isPreviewing: isBusy } = newest.current;
       const target = event.target as HTMLElement;
-      const isTyping = target.isContentEditable || target.matches(WRITTEN_IN);
+      const isTyping = target.closest(TEXT_FIELD);
       if (!workspace || isBusy || isTyping || event.defaultPrevented || document.querySelector('[role="dialog"]'))
         return;
       const { selection, sceneId, placing } = workspace;
       const step = undoOrRedo(event);
       if (step) tourSession[step]();
       else if (event.key === 'Escape' && (placing || selection)) {
+        // The key has closed a list or a menu.
+        if (target.closest('[role="combobox"], [role="menu"]')) return;
         workspace.setPlacing(null);
       } else if ((event.key === 'Delete' || event.key === 'Backspace') && selection && sceneId) {
         // A renamed scene has the focus afterwards. The user would expect Delete to apply to the scene, not to the hotspot.

@@ -1,11 +1,10 @@
 import { useStore } from 'zustand';
 import { memberOf } from '../../../../shared/vr/values.ts';
+import { TEXT_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { importProgress, importScenes, PICTURES } from '../tour/importFiles.ts';
 import { tourSession } from '../tour/tourSession.ts';
 import { useWorkspace } from '../workspaceContext.ts';
-
-const TEXT_FIELDS = 'input:not([type="checkbox"], [type="range"], [readonly]), textarea, [contenteditable="true"]';
 
 /** Imports panoramas as new scenes and shows the first one. */
 export function useImport() {
@@ -16,7 +15,7 @@ export function useImport() {
     const firstId = await importScenes(files, typeId);
     // An import can take minutes. If the user has begun something else meanwhile, the next click or letter belongs to the
     // scene that is shown: it may be for a name, a hotspot, a plan or an initial view.
-    const isWorking = input.stop() || document.activeElement?.matches(TEXT_FIELDS);
+    const isWorking = input.stop() || document.activeElement?.matches(TEXT_FIELD);
     // The import may have been undone, or another tour opened.
     const { project } = tourSession.store.getState();
     if (firstId && !isWorking && project && memberOf(project.scenes, firstId)) showScene(firstId);

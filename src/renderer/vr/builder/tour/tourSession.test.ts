@@ -139,6 +139,8 @@ it('undoes typing in one field as one step', () => {
   const { session } = start();
   for (const title of ['a', 'ab', 'abc']) session.edit(titled(title), 'title');
   session.edit(titled('x'));
+  // Accepting the same name again is no step.
+  session.edit(titled('x'));
   session.undo();
   expect(session.store.getState().project?.title).toBe('abc');
   session.undo();

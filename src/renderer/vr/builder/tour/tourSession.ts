@@ -1,6 +1,7 @@
 /** The tour that is open in the builder: its document, undo, and saving to the main process. */
 import { createStore, useStore } from 'zustand';
 import { createDebouncedRun } from '../../../../shared/async/debouncedRun.ts';
+import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import type {
   VrBuilderCalls,
   VrPersonalSourceSession,
@@ -203,7 +204,8 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     const { project } = store.getState();
     if (!project || isReadOnly()) return;
     const next = change(project);
-    if (next === project) return;
+    // For example, the user has accepted the old name. Undo would seem to do nothing.
+    if (isSameValue(next, project)) return;
     const now = Date.now();
     const isSameStep = name !== '' && name === lastStep.name && now - lastStep.time < ONE_STEP_MS;
     if (!isSameStep) addStep(name, project);
