@@ -25,16 +25,18 @@ export function SearchBox() {
       // On a Mac with Korean input, the key is "ㅏ".
       const isK = event.key.toLowerCase() === 'k' || (event.code === 'KeyK' && !/[a-z]/i.test(event.key));
       if (!isK || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return;
+      const isIn = (selector: string) => event.target instanceof Element && event.target.closest(selector) !== null;
       // With selected text, Ctrl+K adds a link in the page editor. The search must not take the focus from the field for
       // its address.
-      if (event.defaultPrevented && getSelection()?.isCollapsed === false) return;
+      if (isIn('.bn-editor[contenteditable="true"]') && getSelection()?.isCollapsed === false) return;
       // Opening a result would close the dialog and discard what the user has typed there.
-      if (event.target instanceof Element && event.target.closest('[role="dialog"]')) return;
+      if (isIn('[role="dialog"]')) return;
       event.preventDefault();
       field.current?.select();
     };
-    addEventListener('keydown', focusField);
-    return () => removeEventListener('keydown', focusField);
+    // Text fields on boards and in the schedule stop all keys, so that they don't reach the shortcuts behind them.
+    addEventListener('keydown', focusField, { capture: true });
+    return () => removeEventListener('keydown', focusField, { capture: true });
   }, []);
 
   // Enter opens the first result. Results that arrive later are added below and don't change the selection.
