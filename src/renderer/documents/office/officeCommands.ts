@@ -89,6 +89,15 @@ export async function givenFile(file: File) {
   return { name: file.name, ...(path ? { path } : { bytes: new Uint8Array(await file.arrayBuffer()) }) };
 }
 
+/** Adds dropped files if there is an office file among them. The others are then reported by name. */
+export function dropOfficeFiles(boardId: ProjectId, event: Pick<DragEvent, 'dataTransfer' | 'preventDefault'>): void {
+  const files = [...(event.dataTransfer?.files ?? [])];
+  const endings = OFFICE_FILE_TYPES.split(',');
+  if (!files.some(({ name }) => endings.some((ending) => name.toLowerCase().endsWith(ending)))) return;
+  event.preventDefault();
+  void importOfficeFiles(boardId, files);
+}
+
 export async function chooseOfficeFiles(boardId: ProjectId, onAdded?: (file: AddedFile) => void): Promise<void> {
   const chosen = await chooseFiles(OFFICE_FILE_TYPES);
   if (chosen.length) await importOfficeFiles(boardId, chosen, { onAdded });

@@ -2,7 +2,7 @@ import { FilePlus2, FileSpreadsheet, FileText, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { TrashButton } from '../../documents/items/TrashButton.tsx';
 import { listMovedFiles, restoreMovedFile } from '../../documents/office/movedFiles.ts';
-import { chooseOfficeFiles, createOfficeFile } from '../../documents/office/officeCommands.ts';
+import { chooseOfficeFiles, createOfficeFile, dropOfficeFiles } from '../../documents/office/officeCommands.ts';
 import { openOfficeFile } from '../../documents/office/openFiles.ts';
 import { ActionMenu, Button } from '../../ui/index.ts';
 import { SectionHome } from '../SectionHome.tsx';
@@ -29,6 +29,7 @@ export function OfficeSection({ boardId, canEdit, files }: OfficeFileListProps) 
   return (
     <SectionHome
       title={t('title')}
+      onDrop={canEdit ? (event) => dropOfficeFiles(boardId, event) : undefined}
       action={
         canEdit && (
           <>
