@@ -111,3 +111,27 @@ test('proposes the days after the chosen group for a new task', async () => {
   expect(onSave.mock.lastCall?.[0]).toMatchObject({ parent: demolition.id, startKey: '2026-03-05' });
   close();
 });
+
+test.each([
+  ['a later end makes the task longer', '2026-03-10', { startKey: '2026-03-02', duration: 9 }],
+  ['an end before the start moves the whole task', '2026-02-20', { startKey: '2026-02-18', duration: 3 }],
+])('%s', async (_case, end, saved) => {
+  const task = createQuickTask({ text: 'Tiles', start: new Date('2026-03-02T12:00'), days: 3 });
+  const onSave = vi.fn();
+  const { close } = await openTestScreen(
+    <TaskDialog
+      boardId="board"
+      task={task}
+      isNew={false}
+      planning={normalizeBoardPlanning({ ganttTasks: [task] })}
+      onSave={onSave}
+      onDelete={() => {}}
+      onClose={() => {}}
+    />,
+  );
+  const [, endField] = document.querySelectorAll<HTMLInputElement>('input[type="date"]');
+  await typeInto(endField as HTMLInputElement, end);
+  act(() => document.querySelector('form')?.requestSubmit());
+  expect(onSave.mock.lastCall?.[0]).toMatchObject(saved);
+  close();
+});

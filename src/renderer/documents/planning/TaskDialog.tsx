@@ -100,9 +100,12 @@ export function TaskDialog({ boardId, task, isNew, planning, onSave, onDelete, o
                 <DayInput
                   label={t('planning.endDate')}
                   value={lastDay}
-                  onCommit={(day) =>
-                    change({ duration: Math.min(MOST_DAYS, Math.max(1, daysBetween(form.startKey, day) + 1)) })
-                  }
+                  onCommit={(day) => {
+                    const days = daysBetween(form.startKey, day) + 1;
+                    // An earlier end moves the whole task, as in other calendars.
+                    if (days < 1) change({ startKey: addDaysToKey(day, 1 - form.duration) });
+                    else change({ duration: Math.min(MOST_DAYS, days) });
+                  }}
                 />
                 <NumberField
                   label={t('planning.duration')}

@@ -24,6 +24,9 @@ test('keeps the shown end time when the user chooses another end date', async ()
   expect(field('endTime').value).toBe('23:00');
   await typeInto(field('endDate'), '2026-03-06');
   expect([field('endDate').value, field('endTime').value]).toEqual(['2026-03-06', '23:00']);
+  // An end before the start moves the whole event.
+  await typeInto(field('endDate'), '2026-02-20');
+  expect([field('startDate').value, field('endDate').value]).toEqual(['2026-02-19', '2026-02-20']);
   close();
 });
 

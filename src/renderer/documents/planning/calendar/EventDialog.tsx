@@ -80,7 +80,12 @@ export function EventDialog({ boardId, form: given, isNew, onSave, onDelete, onC
             label={t('planning.endDate')}
             value={end.endKey}
             // Keep the end time that is shown. It differs from the one in the form if only the start was moved.
-            onCommit={(endKey) => change({ ...end, endKey })}
+            onCommit={(endKey) => {
+              const length = daysBetween(form.startKey, end.endKey);
+              // An earlier end moves the whole event.
+              const startKey = endKey < form.startKey ? addDaysToKey(endKey, -length) : form.startKey;
+              change({ ...end, startKey, endKey });
+            }}
           />
           {!form.allDay && <TimeInput label={t('planning.endTime')} value={end.endTime} onChange={typeEnd} />}
         </div>
