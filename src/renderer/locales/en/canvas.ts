@@ -408,6 +408,8 @@ const canvas: English<typeof korean> = {
     assigneeName: 'Assignee',
     ganttColumns: { name: 'Task', assignee: 'Assignee', start: 'Start', end: 'End', duration: 'Days', period: 'Dates' },
     deleted: 'Deleted “{{name}}”',
+    deletedGroup_one: 'Deleted “{{name}}” and {{count}} subtask',
+    deletedGroup_other: 'Deleted “{{name}}” and {{count}} subtasks',
     deletedByOthers: 'Couldn’t rename “{{name}}”, because somebody else has deleted it.',
     delay: 'Start after the previous task',
     unlink: 'Remove dependency',

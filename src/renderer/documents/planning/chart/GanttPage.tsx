@@ -6,7 +6,7 @@ import { createQuickTask, type PlanningTask } from '../../../../shared/pages/pla
 import { PLANNING_COLORS, PLANNING_TRADES } from '../../../../shared/pages/planning/planningValues.ts';
 import * as edits from '../../../../shared/pages/planning/taskEdits.ts';
 import { ancestorsOf, groupIdsOf, nextStart, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
-import { applyTaskEdit, firstVisibleTaskIds } from '../../../../shared/pages/planning/taskTree.ts';
+import { applyTaskEdit, firstVisibleTaskIds, subtreeOf } from '../../../../shared/pages/planning/taskTree.ts';
 import { textOf } from '../../../locales/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
 import {
@@ -171,7 +171,8 @@ export function BoardPlanningGanttPage({
 
   function remove(taskId: string): void {
     const name = nameOf(taskOf(taskId));
-    if (change(edits.deleteTask(taskId))) showDeleted(name);
+    const subtasks = subtreeOf(ganttTasks, taskId).length - 1;
+    if (change(edits.deleteTask(taskId))) showDeleted(name, { subtasks });
     setSelected(null);
   }
 

@@ -8,6 +8,7 @@ import {
 import { createQuickTask, type PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import * as edits from '../../../../shared/pages/planning/taskEdits.ts';
 import { groupIdsOf, lastDayOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
+import { subtreeOf } from '../../../../shared/pages/planning/taskTree.ts';
 import { textOf } from '../../../locales/index.ts';
 import { Button, dismissToast } from '../../../ui/index.ts';
 import { EventDialog } from '../calendar/EventDialog.tsx';
@@ -110,11 +111,12 @@ export function MobilePlanningView({
   }
 
   function removeTask({ id, text }: PlanningTask): void {
-    if (change(edits.deleteTask(id))) showDeleted(text || t('planning.untitled'), onUndo);
+    const subtasks = subtreeOf(ganttTasks, id).length - 1;
+    if (change(edits.deleteTask(id))) showDeleted(text || t('planning.untitled'), { subtasks, undo: onUndo });
   }
 
   function removeEvent({ id, title }: { id: string; title: string }): void {
-    if (change(deleteEvent(id))) showDeleted(title || t('planning.untitled'), onUndo);
+    if (change(deleteEvent(id))) showDeleted(title || t('planning.untitled'), { undo: onUndo });
   }
 
   function showSaved(id: string): void {
