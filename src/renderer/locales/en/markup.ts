@@ -198,7 +198,13 @@ const markup: English<typeof korean> = {
     resized: 'The scale now matches the resized plan. Check the dimensions on it: they didn’t move with the plan.',
     invalid: 'Enter a length greater than 0, such as 2400 or 2.4 m.',
   },
-  measures: { legend: 'Measurements', pieces: '{{count}} pcs', name: 'Name' },
+  measures: {
+    legend: 'Measurements',
+    pieces: '{{count}} pcs',
+    name: 'Name',
+    onMaster: 'You can’t measure on the master page, because each page has its own scale.',
+    crossing: 'The sides cross, so the area can’t be measured. Undo the last point and continue.',
+  },
   stamps: { approved: 'APPROVED', revise: 'REVISE', check: 'CHECKED', hold: 'ON HOLD', kind: 'Stamp type' },
   review: {
     list: 'Review comments',

@@ -186,7 +186,13 @@ const markup = {
     resized: '바뀐 도면 크기에 축척을 맞췄어요. 이미 그린 치수는 함께 움직이지 않으니 위치를 확인해 주세요.',
     invalid: '0보다 큰 길이를 입력하세요. 예: 2400, 2.4 m',
   },
-  measures: { legend: '치수 목록', pieces: '{{count}}개', name: '이름' },
+  measures: {
+    legend: '치수 목록',
+    pieces: '{{count}}개',
+    name: '이름',
+    onMaster: '마스터 페이지에서는 치수를 잴 수 없어요. 쪽마다 축척이 달라요.',
+    crossing: '변이 서로 엇갈려서 면적을 잴 수 없어요. 실행 취소로 마지막 점을 지우고 이어서 그려 주세요.',
+  },
   stamps: { approved: '승인', revise: '수정', check: '확인', hold: '보류', kind: '도장 종류' },
   review: {
     list: '검토 의견',

@@ -27,7 +27,7 @@ import {
 import { brushCursor, eraserRadius, eraserTool } from '../tools/eraser.ts';
 import { magicWandTool } from '../tools/magicWand.ts';
 import { calibrateTool, legendTool, measureTool, polygonTool } from '../tools/measureTools.ts';
-import type { ToolContext, ToolEvent, ToolRun } from '../tools/toolContext.ts';
+import type { MeasureProblem, ToolContext, ToolEvent, ToolRun } from '../tools/toolContext.ts';
 import type { ToolId } from '../tools/toolList.ts';
 import { ignoreTinyDrags } from './ignoreTinyDrags.ts';
 import { leaveTextField } from './leaveTextField.ts';
@@ -61,6 +61,8 @@ export interface EditorPorts {
   choosePicture: () => void;
   /** Called when the user starts or continues to draw. */
   onInput: () => void;
+  /** Called if the user can't measure. */
+  onMeasureProblem?: (reason: MeasureProblem) => void;
 }
 
 export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
@@ -98,6 +100,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     edit: texts.edit,
     awaitText: texts.awaitText,
     calibrate: (line) => store.setState({ calibrating: line }),
+    warn: (reason) => ports.onMeasureProblem?.(reason),
     preview(object) {
       if (draft) canvas.remove(draft);
       draft = object;
@@ -111,6 +114,11 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     },
   };
   const canUndo = () => run.canUndo?.() === true || surface.canUndo();
+
+  /** The master page is shown on pages with different scales. A dimension would be wrong on some of them. */
+  const isMeasuringMaster = (tool: ToolId) => surface.page()?.isMaster === true && NEEDS_SCALE.includes(tool);
+  const isAvailable = (tool: ToolId) =>
+    !isDrawingTool(tool) || (surface.page()?.isReadOnly === false && !isMeasuringMaster(tool));
 
   function toolRun(tool: ToolId): ToolRun {
     switch (tool) {
@@ -167,10 +175,10 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
   const stopDrawing = () => (run.leave ?? run.cancel)?.() ?? false;
 
   function chooseTool(tool: ToolId): void {
-    const isOpen = surface.page()?.isReadOnly === false;
     stopDrawing();
     if (tool === 'picture') ports.choosePicture();
-    const chosen = (isOpen && tool !== 'picture') || tool === 'hand' ? tool : 'select';
+    const chosen = isAvailable(tool) && tool !== 'picture' ? tool : 'select';
+    if (isMeasuringMaster(tool)) context.warn('measures.onMaster');
     run = toolRun(chosen);
     if (chosen !== 'select') canvas.discardActiveObject();
     if (isDrawingTool(chosen)) ports.onInput();
@@ -302,10 +310,11 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     dropDrawing: () => void run.cancel?.(),
     /** Call it when a page is on the canvas. On a read-only page, drawings would vanish with the next reload. */
     followAccess(): void {
-      if (!surface.page()?.isReadOnly || !isDrawingTool(get().tool)) return;
+      const { tool } = get();
+      if (isAvailable(tool)) return;
       run.cancel?.();
       store.setState({ calibrating: null });
-      chooseTool('select');
+      chooseTool(tool);
     },
     /** Handles Escape: ends the drawing, else returns to the selection tool, else clears the selection. */
     cancel(): void {
@@ -350,4 +359,5 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
   };
 }
 
+const NEEDS_SCALE: readonly ToolId[] = ['length', 'area', 'calibrate'];
 const isDrawingTool = (tool: ToolId) => tool !== 'select' && tool !== 'hand';

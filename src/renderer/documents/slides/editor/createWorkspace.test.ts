@@ -351,6 +351,26 @@ test.each([
   expect([labels(), surface.page()?.measure.mmPerPx]).toEqual([[true], expected]);
 });
 
+test('has no dimensions on the master page, which is shown on pages with different scales', async () => {
+  const onMeasureProblem = vi.fn();
+  const { surface, editor, commands, source } = await openPage([], {}, { onMeasureProblem });
+  const measure = { mmPerPx: 50, unit: 'm', calibratedAt: null } as const;
+  const points = [0, 100].map((x) => ({ x, y: 0 }));
+  const look = { kind: 'length', measure, scale: 1, name: '', color: '#E3B341' } as const;
+  surface.add(createMeasure({ ...look, points }, { pieces: String } as never));
+  const objects = surface.storedObjects();
+  editor.chooseTool('length');
+  await surface.show({ ...BLANK, own: [], isMaster: true });
+  editor.followAccess();
+  expect(editor.store.getState().tool).toBe('select');
+  expect(onMeasureProblem).toHaveBeenCalledWith('measures.onMaster');
+  void commands.paste({ documentSpace: { kind: 'personal' }, documentId: 'drawing_1', objects, measure });
+  await source.waitForInserts();
+  const [pasted] = surface.storedObjects();
+  expect(pasted?.sornMeasure).toBeUndefined();
+  expect(JSON.stringify(pasted)).toContain('5.00 m');
+});
+
 test('keeps the rows of a measurement list on a page without measures', async () => {
   const { surface, commands, source } = await openPage([]);
   const measure = { mmPerPx: 10, unit: 'm', calibratedAt: null } as const;

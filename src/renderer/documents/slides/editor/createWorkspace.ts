@@ -44,8 +44,9 @@ const INSERT_NOTE_MS = 10_000;
 /** Around a text or table that is higher than the page, as a part of the page's size. */
 const LONG_MARGIN = 0.1;
 const PICTURES = 'image/png,image/jpeg,image/webp';
+const NO_SCALE: DrawingPageMeasure = { mmPerPx: null, unit: 'mm', calibratedAt: null };
 
-export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author'> {
+export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author' | 'onMeasureProblem'> {
   words: () => MeasureTexts;
   choosePictures: (accept: string) => Promise<File[]>;
   onFailure: (error: unknown) => void;
@@ -210,7 +211,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     const page = surface.page();
     return {
       overlayJson: overlayWith(surface.storedObjects()),
-      measure: page?.measure ?? { mmPerPx: null, unit: 'mm', calibratedAt: null },
+      measure: page?.measure ?? NO_SCALE,
       viewport: surface.view.get(),
     };
   }
@@ -233,7 +234,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       master,
       viewKey: `${page.id} ${size}`,
       background: isMasterOpen ? { preset: 'none', color: '#FFFFFF', patternScale: 1 } : backgroundOf(document),
-      measure: page.measure,
+      measure: isMasterOpen ? NO_SCALE : page.measure,
       isReadOnly: access !== 'editing',
       isMaster: isMasterOpen,
       key: canvasVersion,

@@ -12,7 +12,7 @@ import { renewLabelLinks, withLabels } from '../canvas/shapeLabels.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
 import { boxOf, shiftOntoPage } from '../objects/geometry.ts';
-import { isDimension, keepLegendRows } from '../objects/measures.ts';
+import { isDimension, keepLegendRows, keepTexts } from '../objects/measures.ts';
 import { newReviewMark, nextReviewNumber } from '../objects/reviewMarks.ts';
 import { type CopiedObjects, moveCopied, setCopiedObjects } from './clipboard.ts';
 import { selectAdded } from './selectAdded.ts';
@@ -147,7 +147,9 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       const { mmPerPx = null } = copiedMeasure ?? {};
       const measure = copiedMeasure && { ...copiedMeasure, mmPerPx: mmPerPx && mmPerPx / scale };
       moveOntoPage(created);
-      moveBesideCopies(created);
+      moveBesideCopies(surface, created);
+      // The master page has no scale, because it is shown on pages with different ones.
+      if (surface.page()?.isMaster) keepTexts(created.filter(isDimension));
       const hasDimensions = created.some(isDimension);
       const isScaled = hasDimensions && measure !== undefined && surface.adoptScale(measure, created);
       surface.add(...created);
@@ -192,23 +194,6 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     const y = isOutside(box.y + box.height / 2, page.height) ? shift.y : 0;
     for (const object of objects) {
       object.set({ left: object.left + x, top: object.top + y });
-      object.setCoords();
-    }
-  }
-
-  /** Copies keep their place, such as a logo on several pages, unless they would cover the same objects. */
-  function moveBesideCopies(objects: readonly FabricObject[]): void {
-    const [first] = objects;
-    const placeOf = (object: FabricObject, distance = 0) => {
-      const { x, y } = object.getCenterPoint();
-      return [object.type, object.sornDrawingMediaId, Math.round(x + distance), Math.round(y + distance)].join();
-    };
-    const taken = new Set(surface.ownObjects().map((object) => placeOf(object)));
-    const step = PASTE_OFFSET * surface.markScale();
-    let distance = 0;
-    while (first && taken.has(placeOf(first, distance))) distance += step;
-    for (const object of objects) {
-      object.set({ left: object.left + distance, top: object.top + distance });
       object.setCoords();
     }
   }
@@ -333,4 +318,24 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       commit(['nudge', ...surface.selected().map(({ id }) => id)].join(' '));
     },
   };
+}
+
+/** Copies keep their place, such as a logo on several pages, unless they would cover the same objects. */
+export function moveBesideCopies(
+  surface: Pick<SlideCanvas, 'ownObjects' | 'markScale'>,
+  objects: readonly FabricObject[],
+): void {
+  const [first] = objects;
+  const placeOf = (object: FabricObject, distance = 0) => {
+    const { x, y } = object.getCenterPoint();
+    return [object.type, object.sornDrawingMediaId, Math.round(x + distance), Math.round(y + distance)].join();
+  };
+  const taken = new Set(surface.ownObjects().map((object) => placeOf(object)));
+  const step = PASTE_OFFSET * surface.markScale();
+  let distance = 0;
+  while (first && taken.has(placeOf(first, distance))) distance += step;
+  for (const object of objects) {
+    object.set({ left: object.left + distance, top: object.top + distance });
+    object.setCoords();
+  }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { eraseFromPolyline, picturePlaces, polygonArea, polygonLabelPoint } from './geometry.ts';
+import { eraseFromPolyline, hasCrossingSides, picturePlaces, polygonArea, polygonLabelPoint } from './geometry.ts';
 
 const line = (count: number) => Array.from({ length: count }, (_, x) => ({ x, y: 0 }));
 
@@ -28,6 +28,16 @@ test.each([
 ])('the eraser cuts %s', (_case, points, eraser, left) => {
   const pieces = eraseFromPolyline(points, eraser, 0.5);
   expect(pieces?.map((piece) => piece.map(({ x }) => x)) ?? null).toEqual(left);
+});
+
+test.each([
+  ['an L-shaped room', [0, 0, 9, 0, 9, 3, 3, 3, 3, 9, 0, 9], false],
+  ['a bow tie', [0, 0, 9, 0, 0, 9, 9, 9], true],
+  ['a room whose last corner is on its first wall', [0, 0, 9, 0, 9, 9, 4, 0], false],
+  ['a room with one wrong corner', [0, 0, 9, 0, 9, 9, 4, -1], true],
+])('finds crossing sides in %s', (_case, places, isCrossing) => {
+  const points = places.flatMap((x, index) => (index % 2 ? [] : { x, y: places[index + 1] ?? 0 }));
+  expect(hasCrossingSides(points)).toBe(isCrossing);
 });
 
 test('places the label of an L-shaped room in the center of its bounding box if the centroid is outside of the room', () => {

@@ -48,6 +48,20 @@ export function polygonArea(points: readonly XY[]): number {
   return Math.abs(shoelace(points)) / 2;
 }
 
+/** Returns whether two sides of the polygon cross. Parts of its area are then counted twice, or subtracted. */
+export function hasCrossingSides(points: readonly XY[]): boolean {
+  const sides = points.map((start, index) => [start, points[(index + 1) % points.length] ?? start] as const);
+  return sides.some((side, index) => sides.slice(index + 1).some((other) => cross(side, other)));
+}
+
+type Side = readonly [XY, XY];
+
+function cross(one: Side, other: Side): boolean {
+  const separates = ([start, end]: Side, [first, second]: Side) =>
+    shoelace([start, end, first]) * shoelace([start, end, second]) < 0;
+  return separates(one, other) && separates(other, one);
+}
+
 /**
  * Returns the centroid if it is inside the polygon, otherwise the center of the bounding box (for example for an
  * L-shaped room).

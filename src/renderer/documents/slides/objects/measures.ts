@@ -72,8 +72,12 @@ export function isDimension({ sornMeasure }: FabricObject): boolean {
  */
 export function keepLegendRows(pasted: readonly FabricObject[], onPage: readonly FabricObject[]): void {
   if (onPage.some(({ sornMeasure }) => sornMeasure && sornMeasure.kind !== 'legend')) return;
-  const legends = pasted.filter(({ sornMeasure }) => sornMeasure?.kind === 'legend');
-  for (const legend of legends) legend.set({ sornMeasure: undefined, sornTool: 'object-group' });
+  keepTexts(pasted.filter(({ sornMeasure }) => sornMeasure?.kind === 'legend'));
+}
+
+/** Turns measures into groups, which are not drawn again and so keep their texts. */
+export function keepTexts(measures: readonly FabricObject[]): void {
+  for (const measure of measures) measure.set({ sornMeasure: undefined, sornTool: 'object-group' });
 }
 
 /** Returns the same measure, drawn with the current scale of the page. Returns null if the object is not a measure. */

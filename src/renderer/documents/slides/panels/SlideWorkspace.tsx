@@ -86,6 +86,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
         addToast({ type: 'warning', message: t('scale.pasted'), duration: 0, replaceKey: 'other-scale' });
       },
       onUngroupable: () => addToast({ type: 'warning', message: t('notice.ungroupable'), replaceKey: 'ungroupable' }),
+      onMeasureProblem: (reason) => addToast({ type: 'warning', message: t(reason), replaceKey: 'measure-problem' }),
       onCutOff: () => addToast({ type: 'warning', message: t('notice.cutOff'), replaceKey: 'cut-off' }),
       onPlanResized({ mmPerPx }) {
         const { surface, editor } = made;

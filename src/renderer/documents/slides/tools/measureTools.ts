@@ -1,6 +1,6 @@
 /** Tools that collect several points: measures and polygons. */
 import { type FabricObject, Polyline, type XY } from 'fabric';
-import { constrainedLine, distance, keepOnPage, polygonArea } from '../objects/geometry.ts';
+import { constrainedLine, distance, hasCrossingSides, keepOnPage, polygonArea } from '../objects/geometry.ts';
 import { createLegend, createMeasure, type MeasureLook, type MeasureTexts } from '../objects/measures.ts';
 import { createRegion } from '../objects/shapes.ts';
 import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
@@ -20,6 +20,8 @@ interface PointsRule {
    * because dozens of counted items would otherwise be lost.
    */
   drawItems?: (points: XY[]) => FabricObject | null;
+  /** Returns false if the drawing can't be finished like this. The user can then remove its last points. */
+  canFinish?: (points: readonly XY[]) => boolean;
   done: (points: XY[]) => void;
 }
 
@@ -29,7 +31,7 @@ interface PointsRule {
  */
 function pointsTool(
   { surface, preview, style }: ToolContext,
-  { complete, minimum, closes, drawItems, done }: PointsRule,
+  { complete, minimum, closes, drawItems, canFinish, done }: PointsRule,
 ): ToolRun {
   let points: XY[] = [];
   let pressed: XY | null = null;
@@ -49,6 +51,7 @@ function pointsTool(
   /** Returns false if there was no point. */
   function finish(): boolean {
     const drawn = points;
+    if (drawn.length >= minimum && canFinish?.(drawn) === false) return true;
     points = [];
     preview(null);
     if (drawn.length >= minimum) done(drawn);
@@ -127,7 +130,15 @@ export function measureTool(context: ToolContext, kind: MeasureLook['kind'], wor
   }
   const rules = {
     length: { complete: 2, minimum: 2 },
-    area: { minimum: 3, closes: true },
+    area: {
+      minimum: 3,
+      closes: true,
+      canFinish(points: readonly XY[]) {
+        const isCrossing = hasCrossingSides(points);
+        if (isCrossing) context.warn('measures.crossing');
+        return !isCrossing;
+      },
+    },
     count: { minimum: 1, drawItems: draw },
   };
   return pointsTool(context, {

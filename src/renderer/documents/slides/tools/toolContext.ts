@@ -52,4 +52,9 @@ export interface ToolContext {
   /** Asks for the real length of the line, to set the scale. */
   calibrate: (line: PlanLine) => void;
   chooseTool: (tool: ToolId) => void;
+  /** Shows why the user can't measure. */
+  warn: (reason: MeasureProblem) => void;
 }
+
+/** The keys of the messages. */
+export type MeasureProblem = 'measures.crossing' | 'measures.onMaster';
