@@ -2,6 +2,7 @@
 import { Control, type FabricObject, Group, InteractiveFabricObject, IText, Point, Textbox } from 'fabric';
 import { changedBubble } from '../objects/bubble.ts';
 import { isLineObject, lineControls, lineKindOf } from '../objects/lines.ts';
+import { tableBorderControl } from './tableBorders.ts';
 
 const ACCENT = '#4f7fe8';
 
@@ -34,6 +35,8 @@ export function applyControls(object: FabricObject): void {
     const changesWidth = object instanceof Textbox;
     object.setControlsVisibility({ ml: changesWidth, mr: changesWidth, mt: false, mb: false });
   }
+  // The last controls come first, so that the handles at the sides stay usable.
+  if (object.sornTable) object.controls = { sornTableBorder: tableBorderControl(), ...object.controls };
   if (isBubble(object)) {
     object.controls = { sornCalloutAnchor: anchorControl() };
     keepSharp(object);

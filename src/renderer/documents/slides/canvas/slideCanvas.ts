@@ -33,6 +33,7 @@ import {
 import { createShapeLabels } from './shapeLabels.ts';
 import { attachSnapping } from './snapping.ts';
 import { createStoredObjects, type MediaAddress, storedObject } from './storedObjects.ts';
+import { tableWithMovedBorder } from './tableBorders.ts';
 import { attachUnderlays, isUnderlay } from './underlays.ts';
 import { createViewport } from './viewport.ts';
 
@@ -546,11 +547,11 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   });
   // If the dragged object is replaced or loses the selection in here, the library ends the drag and sends this event again.
   let isEndingDrag = false;
-  canvas.on('object:modified', ({ target, action }) => {
+  canvas.on('object:modified', ({ target, action, transform, e }) => {
     if (isEndingDrag) return;
     isEndingDrag = true;
     try {
-      const table = resizedTable(target, action);
+      const table = resizedTable(target, action) ?? (e && tableWithMovedBorder(transform, canvas.getScenePoint(e)));
       if (table) {
         // In narrower columns, texts need more lines.
         keepGrownOnPage(table, boxOf(target));

@@ -9,7 +9,7 @@ import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createLegend, createMeasure } from '../objects/measures.ts';
 import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
 import { DEFAULT_STYLE } from '../objects/style.ts';
-import { createTableObject, withTextSize } from '../objects/table.ts';
+import { createTableObject, tableEdges, withTextSize } from '../objects/table.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { CLOSED_SLIDES, type PageSource, type SlideState } from '../session/slideState.ts';
 import { createText } from '../tools/drawingTools.ts';
@@ -204,6 +204,34 @@ test.each<[string, (workspace: Pick<Workspace, 'editor' | 'surface'>) => void]>(
   grow({ editor, surface });
   expect(box().top).toBeCloseTo(0);
   expect(onCutOff).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['a column', [120, 20], [180, 20], [180, 120], [40, 40]],
+  ['a row', [60, 40], [60, 55], [120, 120], [55, 25]],
+] as const)('resizes %s of a table by dragging its border', async (_case, from, to, widths, heights) => {
+  const { surface } = await openPage([]);
+  surface.view.resize(BLANK);
+  surface.view.zoomTo(1);
+  surface.add(createTableObject(createTable(2, 2)));
+  surface.commit();
+  surface.select(surface.ownObjects());
+  const before = surface.storedObjects();
+  const { canvas } = surface;
+  const send = (target: EventTarget, type: string, place: readonly [number, number]) => {
+    const { x: clientX, y: clientY } = new Point(...place).transform(canvas.viewportTransform);
+    target.dispatchEvent(new MouseEvent(type, { clientX, clientY, buttons: 1, bubbles: true }));
+  };
+  send(canvas.upperCanvasEl, 'mousedown', from);
+  send(document, 'mousemove', to);
+  send(document, 'mouseup', to);
+  const [table] = surface.ownObjects();
+  const sizes = (edges: number[]) => edges.slice(1).map((edge, index) => Math.round(edge - (edges[index] ?? 0)));
+  const { columns, rows } = tableEdges(table as FabricObject);
+  expect([sizes(columns), sizes(rows)]).toEqual([widths, heights]);
+  expect(table?.getPositionByOrigin('left', 'top')).toMatchObject({ x: 0, y: 0 });
+  await surface.undo();
+  expect(surface.storedObjects()).toEqual(before);
 });
 
 test('leaves a growing table beside the page', async () => {

@@ -27,7 +27,7 @@ import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import { boxOf } from '../objects/geometry.ts';
 import type { MarkupStyle } from '../objects/style.ts';
-import { createTableObject, placeLike, TABLE_BORDER, tableCellBoxes, withTextSize } from '../objects/table.ts';
+import { changedTable, tableCellBoxes, withTextSize } from '../objects/table.ts';
 import { createText } from '../tools/drawingTools.ts';
 import { leaveTextField } from './leaveTextField.ts';
 import { type CharacterLook, updateReview } from './selectionRecord.ts';
@@ -306,12 +306,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     const room = command.action === 'paste-cells' ? withRoomFor(before, command.payload, cells) : before;
     const state = applyTableCommand(withTextSize(room, fontSize), cells ?? WHOLE_TABLE, command);
     if (!state) return null;
-    // New rows and columns get the average size of the existing ones.
-    const next = createTableObject(withTextSize(state.model, fontSize), {
-      width: ((object.width - TABLE_BORDER) / before.columns) * state.model.columns,
-      height: ((object.height - TABLE_BORDER) / before.rows) * state.model.rows,
-    });
-    placeLike(next, object);
+    const next = changedTable(object, withTextSize(state.model, fontSize));
     surface.keepGrownOnPage(next, boxOf(object));
     // The selection changes for a moment, which resets these.
     const { pausedCell } = store.getState();

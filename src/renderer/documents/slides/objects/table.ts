@@ -116,8 +116,19 @@ export function resizedTable(table: FabricObject, action = ''): Group | null {
   return next;
 }
 
+/** Draws a table again after some of its rows or columns have changed. The others keep their sizes. */
+export function changedTable(previous: FabricObject, table: TableModel): Group {
+  const { columnWidths = [], rowHeights = [] } = previous.sornTable ?? {};
+  const next = createTableObject(table, {
+    width: ((previous.width - TABLE_BORDER) * sumOf(table.columnWidths)) / sumOf(columnWidths),
+    height: ((previous.height - TABLE_BORDER) * sumOf(table.rowHeights)) / sumOf(rowHeights),
+  });
+  placeLike(next, previous);
+  return next;
+}
+
 /** Gives a table that was drawn again the place, size and links of the previous one. */
-export function placeLike(next: Group, previous: FabricObject): void {
+function placeLike(next: Group, previous: FabricObject): void {
   const { sornLinks, sornExtra, scaleX, scaleY, angle } = previous;
   const { x: left, y: top } = previous.getPositionByOrigin('left', 'top');
   next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle });
@@ -168,19 +179,27 @@ function borderLines(borders: TableCellBorders, { left, top, width, height }: Ce
   });
 }
 
+/** Returns the places of all vertical and horizontal borders, relative to the center of the table. */
+export function tableEdges({ sornTable, width, height }: Pick<FabricObject, 'sornTable' | 'width' | 'height'>) {
+  const { columnWidths = [], rowHeights = [] } = sornTable ?? {};
+  return {
+    columns: trackStarts(columnWidths, width - TABLE_BORDER).map((edge) => edge - width / 2),
+    rows: trackStarts(rowHeights, height - TABLE_BORDER).map((edge) => edge - height / 2),
+  };
+}
+
 /** Returns the boxes of the cells, relative to the center of the table. */
 export function tableCellBoxes(object: Group): (CellBox & { row: number; column: number })[] {
   const table = object.sornTable;
   if (!table) return [];
-  const columns = trackStarts(table.columnWidths, object.width - TABLE_BORDER);
-  const rows = trackStarts(table.rowHeights, object.height - TABLE_BORDER);
+  const { columns, rows } = tableEdges(object);
   return visibleTableCells(table).map(({ row, column, rowSpan, columnSpan }) => {
     const [left, top] = [columns[column] ?? 0, rows[row] ?? 0];
     return {
       row,
       column,
-      left: left - object.width / 2,
-      top: top - object.height / 2,
+      left,
+      top,
       width: (columns[column + columnSpan] ?? 0) - left,
       height: (rows[row + rowSpan] ?? 0) - top,
     };
@@ -192,8 +211,12 @@ function trackStarts(tracks: readonly number[], size: number): number[] {
 }
 
 function shares(tracks: readonly number[], size: number): number[] {
-  const total = tracks.reduce((sum, track) => sum + track, 0) || 1;
+  const total = sumOf(tracks);
   return tracks.map((track) => (track / total) * size);
+}
+
+function sumOf(tracks: readonly number[]): number {
+  return tracks.reduce((sum, track) => sum + track, 0) || 1;
 }
 
 function starts(tracks: readonly number[]): number[] {
