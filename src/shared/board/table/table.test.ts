@@ -159,6 +159,12 @@ it('inserts rows and columns inside merged cells, up to the maximum size', () =>
   expect(insertTableColumn(tall).columns).toBe(3);
 });
 
+it('adds rows as high as the smallest one, and not as one with a long text', () => {
+  const table = { ...labelled(2, 2), rowHeights: [1, 9] };
+  expect(run(table, { row: 1, column: 0 }, { action: 'insert-row' })?.model.rowHeights).toEqual([1, 9, 1]);
+  expect(run(table, { row: 1, column: 1 }, { action: 'next' })?.model.rowHeights).toEqual([1, 9, 1]);
+});
+
 it('keeps the text of merged cells when rows or columns are deleted', () => {
   const table = labelled(3, 3, [merge]);
   const rows = run(table, { row: 0, column: 2 }, { action: 'delete-rows' });

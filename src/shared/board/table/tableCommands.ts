@@ -40,7 +40,10 @@ export interface TableBlock {
 
 export interface InsertOptions {
   position?: 'before' | 'after';
-  /** "copy" uses the size of the adjacent row or column. Otherwise the size is 1. */
+  /**
+   * "copy" uses the size of the adjacent row or column, and "smallest" that of the smallest one in the table. Otherwise the
+   * size is 1.
+   */
   trackSizing?: string;
 }
 
@@ -154,6 +157,9 @@ function resizeTrack(sizes: readonly number[], border: number, delta: number): n
   return sizes.with(border - 1, Math.max(before + delta * total, Math.min(before, total * SMALLEST_SHARE)));
 }
 
+/** After a row with a long text, an empty one would otherwise be just as high. */
+const EMPTY_ROW: InsertOptions = { trackSizing: 'smallest' };
+
 function changeTable(
   model: TableModel,
   selection: TableSelection,
@@ -167,7 +173,7 @@ function changeTable(
       return { model, selection: { row, column, mode: 'cell' } };
     case 'insert-row': {
       const before = command.payload?.position === 'before';
-      const next = insertTableRow(model, before ? row : endRow, command.payload);
+      const next = insertTableRow(model, before ? row : endRow, { ...EMPTY_ROW, ...command.payload });
       return next.rows > model.rows ? { model: next, selection: { row: before ? row : endRow + 1, column } } : null;
     }
     case 'insert-column': {
@@ -222,7 +228,7 @@ function moveInReadingOrder(model: TableModel, selection: TableSelection, direct
   if (end?.row !== selection.row || end.column !== selection.column) {
     return { model, selection: moveTableSelection(selection, model, direction) };
   }
-  const next = direction === 'next' ? insertTableRow(model, model.rows - 1) : model;
+  const next = direction === 'next' ? insertTableRow(model, model.rows - 1, EMPTY_ROW) : model;
   return next.rows > model.rows ? { model: next, selection: { row: model.rows, column: 0 } } : null;
 }
 
@@ -237,7 +243,11 @@ function insertRow(
 ): TableModel {
   const beside = Math.min(Math.max(Math.trunc(reference), 0), model.rows - 1);
   const index = position === 'before' ? beside : beside + 1;
-  const height = trackSizing === 'copy' ? (model.rowHeights[beside] ?? 1) : 1;
+  const heights: Readonly<Record<string, number | undefined>> = {
+    copy: model.rowHeights[beside],
+    smallest: Math.min(...model.rowHeights),
+  };
+  const height = heights[trackSizing] ?? 1;
   return {
     ...model,
     rows: model.rows + 1,

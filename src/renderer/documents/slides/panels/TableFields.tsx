@@ -30,7 +30,6 @@ export function TableFields() {
   const table = object?.sornTable;
   const scale = object ? textScaleOf(object) : 1;
   const cell = table && (table.cells[cellIndex(table, cells?.row ?? 0, cells?.column ?? 0)] ?? EMPTY_CELL);
-  const insert = { position: 'after', trackSizing: 'copy' } as const;
   return (
     // biome-ignore lint/a11y: the element only observes clicks on the buttons in it
     <div
@@ -46,13 +45,13 @@ export function TableFields() {
           icon={BetweenHorizontalEnd}
           size="sm"
           label={t('table.rowBelow')}
-          onClick={() => change({ action: 'insert-row', payload: insert })}
+          onClick={() => change({ action: 'insert-row' })}
         />
         <IconButton
           icon={BetweenVerticalEnd}
           size="sm"
           label={t('table.columnRight')}
-          onClick={() => change({ action: 'insert-column', payload: insert })}
+          onClick={() => change({ action: 'insert-column' })}
         />
         <IconButton
           icon={Rows2}
