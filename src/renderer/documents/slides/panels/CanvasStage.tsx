@@ -139,8 +139,9 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
       style={{
         left: field.left,
         top: field.top,
-        width: Math.max(60, field.width),
-        minHeight: Math.max(28, field.height),
+        // Larger than its cell, the field would hide the next row.
+        width: field.cell ? field.width : Math.max(60, field.width),
+        minHeight: field.cell ? field.height : Math.max(28, field.height),
         fontSize: Math.max(8, field.fontSize),
         textAlign: field.align as 'left',
         ...(field.letters && cssOf(field.letters)),
