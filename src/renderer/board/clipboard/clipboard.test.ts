@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
+import { normalizeTable } from '../../../shared/board/table/tableModel.ts';
+import { tableToHtml } from '../../../shared/board/table/tableTransfer.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { registerDraftSenders } from '../../platform/drafts/draftSenders.ts';
@@ -353,6 +355,18 @@ test('reads the items of a copied estimate without its title and notes', () => {
     { text: '12', textAlign: 'right' },
   ]);
   expect(readWholeTable(copied(`<p>Offer</p>${html}`))).toBeNull();
+});
+
+test('keeps the proportions of columns that were resized on a board', () => {
+  const widthsOf = (columnWidths: number[]) => {
+    const cells = ['Oak floor in the living room', '12'].map((text) => ({ text }));
+    const html = tableToHtml(normalizeTable({ rows: 1, columns: 2, columnWidths, cells }));
+    return readWholeTable({ getData: (type) => (type === 'text/html' ? html : '') })?.table.columnWidths ?? [];
+  };
+  const [first = 0, second = 0] = widthsOf([1, 3]);
+  expect(second / first).toBeCloseTo(3);
+  const [long = 0, short = 0] = widthsOf([1, 1]);
+  expect(long).toBeGreaterThan(short);
 });
 
 test('leaves out the empty rows and columns of a whole sheet', () => {

@@ -20,8 +20,13 @@ import { correctSpreadsheetTables, removeEmptyRest } from './spreadsheetTables.t
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
+interface CopiedCells extends TableBlock {
+  /** Only if the cells come from a board or slides. */
+  columnWidths?: readonly number[];
+}
+
 /** Reads cells for a paste into a table. Any text is accepted. */
-export function readCells(transfer: Transfer): TableBlock | null {
+export function readCells(transfer: Transfer): CopiedCells | null {
   const table = parse(transfer).querySelector('table');
   const block = table && blockOf(table);
   if (block?.cells.length) return block;
@@ -63,7 +68,9 @@ export function readWholeTable(transfer: Transfer): PastedTable | null {
   const block = isAlone || isEven ? readCells(transfer) : null;
   const isTable = block && block.cells.reduce((count, line) => count + line.length, 0) > 1;
   const model = isTable && applyTableCommand(createTable(1, 1), null, { action: 'paste-cells', payload: block })?.model;
-  return model ? { table: { ...model, columnWidths: widthsFor(model) }, isWhole: fitsTable(block) } : null;
+  if (!model) return null;
+  const columnWidths = widthsFor(model, block.columnWidths);
+  return { table: { ...model, columnWidths }, isWhole: fitsTable(block) };
 }
 
 /**
@@ -91,16 +98,16 @@ function tableAlone(body: Element): Element | null {
   return isAlone ? table : null;
 }
 
-function blockOf(table: HTMLTableElement): TableBlock {
+function blockOf(table: HTMLTableElement): CopiedCells {
   return cellsFromBoard(table.getAttribute(TABLE_ATTRIBUTE)) ?? cellsFromHtml(table);
 }
 
-function cellsFromBoard(marked: string | null): TableBlock | null {
+function cellsFromBoard(marked: string | null): CopiedCells | null {
   if (!marked) return null;
   try {
-    const { rows, columns, cells, merges } = normalizeTable(JSON.parse(marked));
+    const { rows, columns, columnWidths, cells, merges } = normalizeTable(JSON.parse(marked));
     const lineOf = (row: number) => cells.slice(row * columns, (row + 1) * columns).map((cell) => cell ?? EMPTY_CELL);
-    return { cells: Array.from({ length: rows }, (_, row) => lineOf(row)), merges };
+    return { cells: Array.from({ length: rows }, (_, row) => lineOf(row)), merges, columnWidths };
   } catch {
     // The data is damaged or from a newer release. The caller falls back to the text of the HTML table.
     return null;
@@ -171,13 +178,23 @@ const PADDING = 0.2;
 const NARROWEST = 0.6;
 const WIDEST = 2.7;
 
-/** Returns column widths that depend on the longest line of text in each column. */
-function widthsFor({ columns, cells }: TableModel): number[] {
-  return Array.from({ length: columns }, (_, column) => {
+/**
+ * Returns column widths that depend on the longest line of text in each column. If the user has resized some of the copied
+ * columns, all keep their proportions.
+ */
+function widthsFor({ columns, cells }: TableModel, copied: readonly number[] = []): number[] {
+  const widths = Array.from({ length: columns }, (_, column) => {
     const texts = cells.flatMap((cell, index) => (index % columns === column && cell ? cell.text.split('\n') : []));
     const longest = Math.max(0, ...texts.map(lettersOf));
     return Math.min(WIDEST, Math.max(NARROWEST, longest * LETTER + PADDING));
   });
+  if (new Set(copied).size < 2) return widths;
+  const scale = sumOf(widths) / sumOf(copied);
+  return copied.map((width) => width * scale);
+}
+
+function sumOf(widths: readonly number[]): number {
+  return widths.reduce((sum, width) => sum + width, 0);
 }
 
 /** Hangul letters are almost twice as wide as Latin ones. */
