@@ -8,6 +8,7 @@ import type { InvokeMain } from '../../bridge/index.ts';
 import { registerDraftSenders } from '../../platform/drafts/draftSenders.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { hasOnlyCells, readCells, readSeveralCells, readSingleCell, readWholeTable } from '../nodes/table/readCells.ts';
+import { splitAtTables } from '../nodes/table/splitAtTables.ts';
 import { collectNodeAssetReferences, snapshotAssetImportScope } from './assetImportScope.ts';
 import { admitBackgroundClipboardRecovery } from './backgroundRecovery.ts';
 import type { BoardClip } from './boardClip.ts';
@@ -367,6 +368,13 @@ test('keeps the proportions of columns that were resized on a board', () => {
   expect(second / first).toBeCloseTo(3);
   const [long = 0, short = 0] = widthsOf([1, 1]);
   expect(long).toBeGreaterThan(short);
+});
+
+test('splits copied content into its texts and tables', () => {
+  const table = '<table><tr><td>Oak</td><td>12</td></tr></table>';
+  const parts = splitAtTables(`<h2>Floor</h2><ul><li>Oak</li></ul><img alt="room">${table}<p>End</p>`);
+  expect(parts?.map(({ text, table }) => table?.table.columns ?? text)).toEqual(['Floor\n- Oak', 2, 'End']);
+  expect(splitAtTables('<p>Oak</p>')).toBeNull();
 });
 
 test('leaves out the empty rows and columns of a whole sheet', () => {

@@ -74,6 +74,7 @@ const markup: English<typeof korean> = {
     keepMine: 'Keep my version',
     keepTheirs: 'Use the other version',
     saveFailed: 'Couldn’t save your changes.',
+    cardsLeftOut: 'Some items can’t be pasted on slides, so they were left out.',
     tableAsText: 'The table has too many cells for a slide, so it was pasted as text.',
     cutOff:
       'This is too long for one page. The end is outside the page and won’t appear in PDFs. Split it across several pages.',

@@ -3,6 +3,7 @@ import type { BoardNode } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { isLayerImageOutdated } from '../../../shared/layers/layerStack.ts';
 import { type BoardClip, clipFromHtml, clipToHtml, clipToText, isImage } from '../../board/clipboard/boardClip.ts';
+import { documentIdOf } from '../../board/clipboard/prepareNodes.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
 import { finalNodeOf } from '../../board/nodes/picture/finalPicture.ts';
@@ -17,9 +18,13 @@ export interface CopiedFromBoard {
   /** The texts and tables that were copied together with the images. */
   text: string;
   html: string;
-  /** The same, but with each table on its own, for slides: their texts can't contain tables. */
+  /** The same, but with each table on its own and without `cards`, for slides: their texts can't contain tables. */
   parts: { text: string; html: string }[];
+  /** The cards of files, pages and other documents, and shapes without text. Slides have no such objects. */
+  cards: readonly BoardNode[];
+  hasStrokes: boolean;
   hasImages: boolean;
+  boardId: ProjectId;
   /** Leaves out images that are not available now, and tells the user. Rejects if none is available. */
   readImages(): Promise<File[]>;
 }
@@ -41,13 +46,19 @@ export function readCopiedFromBoard(
     const text = clipToText(part);
     return { text, html: text && clipToHtml(part) };
   };
-  const [tables, texts] = [others.filter(isTable), others.filter((node) => !isTable(node))];
+  const cards = others.filter((node) => isDocument(node) || (node.type !== 'frameNode' && !contentOf([node]).text));
+  const tables = others.filter(isTable);
+  const texts = others.filter((node) => !isTable(node) && !cards.includes(node));
   const parts = [texts, ...tables.map((table) => [table])].map(contentOf).filter(({ text }) => text);
   const hasImages = images.length > 0;
-  if (!hasImages && parts.length < 2) return null;
+  const hasStrokes = clip.strokes.length > 0;
+  if (!hasImages && parts.length < 2 && cards.length === 0 && !hasStrokes) return null;
   return {
     ...contentOf(others),
     parts,
+    cards,
+    hasStrokes,
+    boardId: clip.boardId,
     hasImages,
     async readImages() {
       const assets = assetsOf(clip.boardId);
@@ -64,6 +75,7 @@ export function readCopiedFromBoard(
 }
 
 const isTable = ({ type }: BoardNode) => type === 'tableNode';
+const isDocument = (node: BoardNode) => node.type === 'documentFileNode' || documentIdOf(node) !== null;
 
 async function reportMissing(count: number): Promise<void> {
   await i18n.loadNamespaces('pages');

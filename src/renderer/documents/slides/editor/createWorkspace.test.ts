@@ -155,14 +155,28 @@ test('moves objects from larger slides onto the page', async () => {
   expect(surface.ownObjects()[0]?.getBoundingRect()).toMatchObject({ left: 700, top: 20 });
 });
 
-test('places a text below the images that were pasted with it', async () => {
-  const { surface, insertText } = await openPage([]);
-  const image = new Rect({ id: 'image', left: 100, top: 50, width: 200, height: 40 });
+test.each([
+  ['below', 1, 50, false],
+  ['below, and moves them up if there is too little room,', 5, 400, false],
+  ['below, and warns that its end is outside of the page,', 100, 400, true],
+])('places a text %s the images that were pasted with it', async (_case, lines, top, isCutOff) => {
+  const onCutOff = vi.fn();
+  const { surface, insertText } = await openPage([], {}, { onCutOff });
+  const image = new Rect({ id: 'image', left: 200, top, width: 200, height: 80, originY: 'top' });
   surface.add(image);
   surface.select([image]);
-  const { top, height } = image.getBoundingRect();
-  insertText('Oak floor', { isBelowSelection: true });
-  expect(surface.ownObjects().at(-1)?.top).toBeCloseTo(top + height);
+  const text = insertText('Oak floor\n'.repeat(lines), { above: [image] }).getBoundingRect();
+  const above = image.getBoundingRect();
+  expect(above.top).toBeGreaterThanOrEqual(0);
+  expect(text.top).toBeCloseTo(above.top + above.height);
+  expect(text.top + text.height > BLANK.height + 1).toBe(isCutOff);
+  expect(onCutOff).toHaveBeenCalledTimes(isCutOff ? 1 : 0);
+});
+
+test('pastes the same table again beside the first one', async () => {
+  const { surface, insertTable } = await openPage([]);
+  for (let count = 0; count < 3; count += 1) insertTable(createTable(2, 2));
+  expect(new Set(surface.ownObjects().map(({ left }) => left)).size).toBe(3);
 });
 
 test.each([

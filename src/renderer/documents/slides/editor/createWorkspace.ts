@@ -19,7 +19,7 @@ import { composePageOverlay, overlayOf, pageTextsOf, unboundText, unlockedOverla
 import type { PlanLine } from '../canvas/planScale.ts';
 import { type CanvasPorts, createSlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects } from '../canvas/storedObjects.ts';
-import { boxOf, picturePlaces, shiftOntoPage } from '../objects/geometry.ts';
+import { boxOf, keepOnPage, picturePlaces, shiftOntoPage } from '../objects/geometry.ts';
 import type { MeasureTexts } from '../objects/measures.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import { createDocumentMedia } from '../session/media.ts';
@@ -31,7 +31,7 @@ import { type CopiedObjects, setCopiedCells } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { leaveTextField } from './leaveTextField.ts';
 import { createLinkOpening } from './linkOpening.ts';
-import { type CommandPorts, createObjectCommands } from './objectCommands.ts';
+import { type CommandPorts, createObjectCommands, moveBesideCopies } from './objectCommands.ts';
 import { createPageMoves } from './pageMoves.ts';
 import { createPageTrash } from './pageTrash.ts';
 import { selectAdded } from './selectAdded.ts';
@@ -49,6 +49,8 @@ const NO_SCALE: DrawingPageMeasure = { mmPerPx: null, unit: 'mm', calibratedAt: 
 export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author' | 'onMeasureProblem'> {
   words: () => MeasureTexts;
   choosePictures: (accept: string) => Promise<File[]>;
+  /** Handles pasted files like dropped ones. */
+  takeFiles?: (files: readonly File[]) => void;
   onFailure: (error: unknown) => void;
   onPlanResized?: CanvasPorts['onPlanResized'];
   onStep?: CanvasPorts['onStep'];
@@ -59,7 +61,8 @@ export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author
 }
 
 interface InsertOptions {
-  isBelowSelection?: boolean;
+  /** The objects that were pasted together with it. They move up if there is not enough room below them. */
+  above?: readonly FabricObject[];
   undoKey?: string;
 }
 
@@ -254,60 +257,80 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     return { x: clampNumber(x, 0, width), y: clampNumber(y, 0, height) };
   }
 
-  function newText(text: string, { x, y }: XY = { x: 0, y: 0 }) {
+  /** A text that is higher than `room` becomes wider. */
+  function newText(text: string, room: number, { x, y }: XY = { x: 0, y: 0 }) {
     const page = surface.page();
     const width = TEXT_WIDTH * surface.markScale();
     const object = createText(text, { left: 0, top: 0, width }, editor.store.getState().style);
-    if (page && object.height > page.height) object.set({ width: page.width * (1 - 2 * LONG_MARGIN) });
+    if (page && object.height > room) object.set({ width: page.width * (1 - 2 * LONG_MARGIN) });
     object.set({ left: x - object.width / 2, top: y - object.height / 2 });
     return object;
+  }
+
+  /** Returns the height that is left on the page for an object below these. */
+  function roomBelow(above: readonly FabricObject[] = []): number {
+    return (surface.page()?.height ?? 0) - (unionOf(above.map(boxOf))?.height ?? 0);
   }
 
   /**
    * Adds a text or table, and moves it onto the page if necessary. Those that are pasted together have the same `undoKey`,
    * so that one undo removes them all.
    */
-  function insert(object: FabricObject, { isBelowSelection = false, undoKey = '' }: InsertOptions): void {
-    const page = surface.page();
-    if (!page) return;
+  function insert(object: FabricObject, { above = [], undoKey = '' }: InsertOptions): FabricObject {
+    const page = surface.page() ?? { width: 0, height: 0 };
     object.setCoords();
     const { x, y, width, height } = boxOf(object);
-    // It must not cover the images that were inserted together with it.
-    const above = isBelowSelection ? unionOf(surface.selected().map(boxOf)) : null;
-    const left = above ? above.x + (above.width - width) / 2 : x;
-    const top = above ? above.y + above.height : y;
-    const isLong = height > page.height;
-    const shift = shiftOntoPage({ x: left, y: top, width, height }, page);
-    object.left += left + shift.x - x;
-    object.top += (isLong ? page.height * LONG_MARGIN : top + shift.y) - y;
+    const upper = unionOf(above.map(boxOf));
+    const isLong = height > roomBelow(above);
+    if (upper) {
+      const end = upper.y + upper.height;
+      const lift = clampNumber(end + height - page.height, 0, Math.max(0, upper.y));
+      surface.withoutMultipleSelection(() => {
+        for (const other of above) {
+          other.top -= lift;
+          other.setCoords();
+        }
+      });
+      const left = upper.x + (upper.width - width) / 2;
+      object.left += left + shiftOntoPage({ x: left, y, width, height }, page).x - x;
+      object.top += end - lift - y;
+    } else {
+      const shift = shiftOntoPage({ x, y, width, height }, page);
+      object.left += shift.x;
+      object.top += isLong ? page.height * LONG_MARGIN - y : shift.y;
+      moveBesideCopies(surface, [object]);
+      if (!isLong) keepOnPage(object, page);
+    }
     object.setCoords();
     surface.add(object);
     selectAdded(surface, [object]);
     surface.commit(undoKey);
     if (isLong) ports.onCutOff?.();
+    return object;
   }
 
-  const insertText = (text: string, options: InsertOptions = {}) => insert(newText(text, middleOfView()), options);
+  const insertText = (text: string, options: InsertOptions = {}) =>
+    insert(newText(text, roomBelow(options.above), middleOfView()), options);
 
-  function insertTable(table: TableModel, options: InsertOptions = {}): void {
-    const page = surface.page();
-    if (!page) return;
-    const object = createPastedTable(table, { page, scale: surface.markScale() });
+  function insertTable(table: TableModel, options: InsertOptions = {}): FabricObject {
+    const room = { width: surface.page()?.width ?? 0, height: roomBelow(options.above) };
+    const object = createPastedTable(table, { room, scale: surface.markScale() });
     const { x: left, y: top } = middleOfView();
     object.set({ left, top });
-    insert(object, options);
+    return insert(object, options);
   }
 
   /**
    * `middle` is the place where the files were dropped. Several images are placed side by side, and undone in one step.
-   * They leave room for `textBelow`, which is inserted after them. Resolves with false if the user has canceled the
-   * insert.
+   * They leave room for `textBelow`, which is inserted after them. Resolves with the new objects, or null if the user has
+   * canceled the insert.
    */
   const insertPictures = (files: readonly File[] | Promise<readonly File[]>, middle = middleOfView(), textBelow = '') =>
     trackInsert(
       cancelable.run(async (insert) => {
-        await Promise.resolve(files).then((read) => placePictures(read, middle, textBelow, insert), ports.onFailure);
-        return !insert.signal.aborted;
+        const place = (read: readonly File[]) => placePictures(read, middle, textBelow, insert);
+        const added = await Promise.resolve(files).then(place, ports.onFailure);
+        return insert.signal.aborted ? null : (added ?? []);
       }),
     );
 
@@ -327,11 +350,11 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     middle: XY,
     textBelow: string,
     { signal, startedAt, apply }: PendingInsert,
-  ): Promise<void> {
+  ): Promise<FabricObject[]> {
     const added: FabricObject[] = [];
     /** By error code, so that ten damaged files cause one message. */
     const failures = new Map<string, unknown>();
-    const textHeight = textBelow ? newText(textBelow).height : 0;
+    const textHeight = textBelow ? newText(textBelow, roomBelow() / 2).height : 0;
     let left = files.length;
     waitingImages += left;
     const removeDrafts = () => {
@@ -350,13 +373,13 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
         const page = surface.page();
         const area = page && { width: page.width, height: page.height - Math.min(textHeight, page.height / 2) };
         const box = area && picturePlaces(files.length, area, middle)[added.length];
-        if (!box) return;
+        if (!box) break;
         const place = createSourceImageDescriptor(picture.id, box.width, box.height, picture);
         const [object] = await createStoredObjects(
           [{ ...place, id: newObjectId(), left: box.x, top: box.y }],
           media.address,
         );
-        if (signal.aborted) return;
+        if (signal.aborted) break;
         if (!object) continue;
         surface.add(object);
         // As a draft, it does not become a part of the undo step if the user draws before the last image arrives.
@@ -372,6 +395,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       waitingImages -= left;
       if (added.length > 0) apply(() => keepPictures(added, startedAt));
     }
+    return added;
   }
 
   async function importFile(file: File) {
@@ -382,6 +406,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   function keepPictures(drafts: readonly FabricObject[], startedAt: number): void {
     surface.canvas.remove(...drafts);
     for (const object of drafts) object.set({ sornDraft: false, excludeFromExport: false });
+    moveBesideCopies(surface, drafts);
     surface.add(...drafts);
     selectAdded(surface, drafts);
     surface.commitArrived(drafts, startedAt);
@@ -435,6 +460,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     waitingImages: () => waitingImages,
     insertText,
     insertTable,
+    takeFiles: (files: Promise<readonly File[]>) => void files.then(ports.takeFiles, ports.onFailure),
     /** While the page is loading, for example after a page was added, the canvas is about to be replaced. */
     setMeasure: (measure: DrawingPageMeasure, line?: PlanLine) =>
       waitingInput.run(() => surface.page()?.isReadOnly || surface.setMeasure(measure, line)),

@@ -1,3 +1,4 @@
+import type { XY } from 'fabric';
 import { FileInput, FileText } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -80,6 +81,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
       stampLabel: (kind) => t(`stamps.${kind}`),
       author: () => author.current,
       choosePictures: chooseFiles,
+      takeFiles: (files) => take(made, files),
       onFailure: fail,
       onOtherScale(pasted) {
         pastedIds = new Set(pasted.map(({ id }) => id));
@@ -167,14 +169,14 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     if (others.length) setImporting(others);
   }
 
-  /** Handles dropped files: images are placed on the page, PDFs and presentations become new pages. */
-  function take(files: readonly File[], event: DragEvent): void {
+  /** Handles dropped and pasted files: images are placed on the page, PDFs and presentations become new pages. */
+  function take({ insertPictures }: Workspace, files: readonly File[], place?: XY): void {
     const presentations = files.filter(isDeck);
     if (presentations.length) setDecks(presentations);
     const known = files.filter(isImportable);
     if (known.length + presentations.length < files.length) addToast({ type: 'error', message: t('unsupportedImage') });
     if (known.some(({ type }) => type === 'application/pdf')) setImporting(known);
-    else if (known.length) void workspace?.insertPictures(known, workspace.surface.canvas.getScenePoint(event));
+    else if (known.length) void insertPictures(known, place);
   }
 
   return (
@@ -231,7 +233,9 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
             if (!workspace) return; // The drop is kept until the slides are open.
             event.preventDefault();
             const files = [...event.dataTransfer.files];
-            workspace.whenLoaded(() => canEdit(workspace) && take(files, event.nativeEvent));
+            workspace.whenLoaded(() => {
+              if (canEdit(workspace)) take(workspace, files, workspace.surface.canvas.getScenePoint(event.nativeEvent));
+            });
           }}
         >
           {workspace && <Notices boardId={boardId} canvas={canvas} />}

@@ -3,25 +3,26 @@ import { act, createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
+import { addToast } from '../../../ui/index.ts';
 import { setCopiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
 import { keyNameOf, readPaste, useShortcuts } from './useShortcuts.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
+const PART = { text: 'Oak floor', html: '<p>Oak floor</p>' };
+const TABLE_PART = { text: 'Oak\t12', html: '<table><tr><td>Oak</td><td>12</td></tr></table>' };
+const COPIED = { parts: [], cards: [], hasStrokes: false, hasImages: false, boardId: 'board_1' };
+const cardOf = (fileName: string) => ({ type: 'documentFileNode', data: { assetId: fileName, fileName } });
+const fromBoard: Record<string, object> = {
+  image: { ...COPIED, parts: [PART, TABLE_PART], hasImages: true, readImages: () => 'images of the board' },
+  table: { ...COPIED, parts: [PART, TABLE_PART] },
+  cards: { ...COPIED, cards: [cardOf('plan.pdf'), cardOf('plan.dwg')] },
+};
 vi.mock('../../../project/pictures/copiedFromBoard.ts', () => ({
-  readCopiedFromBoard: (html: string) =>
-    html.startsWith('board')
-      ? {
-          text: 'Oak floor',
-          parts: html
-            .split('|')
-            .map((part) => ({ text: 'Oak floor', html: part.replace(/^board( without images)?/, '') })),
-          hasImages: !html.startsWith('board without images'),
-          readImages: () => 'images of the board',
-        }
-      : null,
+  readCopiedFromBoard: (html: string) => fromBoard[html] ?? null,
 }));
+vi.mock('../../../ui/index.ts', async (original) => ({ ...(await original<object>()), addToast: vi.fn() }));
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -39,7 +40,12 @@ test.each([
 
 test('pastes the content that was copied last', async () => {
   const editor = { store: createStore(() => ({ cells: null as object | null })), changeTable: vi.fn() };
-  const inserts = { insertPictures: vi.fn(async () => true), insertText: vi.fn(), insertTable: vi.fn() };
+  const inserts = {
+    insertPictures: vi.fn(async () => ['image'] as never),
+    insertText: vi.fn(() => 'text' as never),
+    insertTable: vi.fn(() => 'table' as never),
+    takeFiles: vi.fn(),
+  };
   const workspace = { commands: { paste: vi.fn() }, editor: editor as unknown as Workspace['editor'], ...inserts };
   const written: Record<string, string>[] = [];
   vi.stubGlobal('ClipboardItem', Object);
@@ -61,9 +67,10 @@ test('pastes the content that was copied last', async () => {
   paste({ files: [picture] });
   expect(workspace.insertPictures).toHaveBeenCalledWith([picture]);
   paste({ html: '<b>oak</b>', text: 'oak\n' });
-  expect(workspace.insertText).toHaveBeenCalledWith('oak');
+  const alone = { above: [], undoKey: expect.any(String) };
+  expect(workspace.insertText).toHaveBeenCalledWith('oak', alone);
   paste({ html: '<table><tr><td>18 mm</td></tr></table>', text: '18 mm\r\n', files: [picture] });
-  expect(workspace.insertText).toHaveBeenLastCalledWith('18 mm');
+  expect(workspace.insertText).toHaveBeenLastCalledWith('18 mm', alone);
 
   // Node.js does not have this function yet.
   Object.assign(Uint8Array, { fromBase64: (base64: string) => Uint8Array.from(Buffer.from(base64, 'base64')) });
@@ -72,30 +79,28 @@ test('pastes the content that was copied last', async () => {
   const photos = [expect.objectContaining({ name: 'room.jpeg', size: 1_800 })];
   expect(workspace.insertPictures).toHaveBeenLastCalledWith(expect.any(Promise), undefined, 'Oak');
   expect(await (workspace.insertPictures.mock.lastCall as unknown[])[0]).toEqual(photos);
-  await vi.waitFor(() => expect(workspace.insertText).toHaveBeenLastCalledWith('Oak', { isBelowSelection: true }));
+  const below = (...above: string[]) => ({ above, undoKey: expect.any(String) });
+  await vi.waitFor(() => expect(workspace.insertText).toHaveBeenLastCalledWith('Oak', below('image')));
+  const table = expect.objectContaining({ rows: 1, columns: 2 });
+  paste({
+    html: `<p>Oak</p>${photo}<table><tr><td>Oak</td><td>12</td></tr></table>`,
+    text: 'Oak\r\nroom.jpg\r\nOak\t12',
+  });
+  await vi.waitFor(() => expect(workspace.insertTable).toHaveBeenLastCalledWith(table, below('image', 'text')));
 
-  const undoKey = expect.any(String);
-  paste({ html: 'board', text: 'sofa\nOak floor' });
-  expect(workspace.insertPictures).toHaveBeenLastCalledWith('images of the board', undefined, 'Oak floor');
-  await vi.waitFor(() =>
-    expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', { isBelowSelection: true, undoKey }),
-  );
-
-  workspace.insertText.mockClear();
-  paste({ html: 'board<p>Oak floor</p>|<table><tr><td>Oak</td><td>12</td></tr></table>', text: 'Oak floor\nOak\t12' });
-  const below = [expect.objectContaining({ rows: 1, columns: 2 }), { isBelowSelection: true, undoKey }];
-  await vi.waitFor(() => expect(workspace.insertText).toHaveBeenCalledOnce());
-  await vi.waitFor(() => expect(workspace.insertTable).toHaveBeenLastCalledWith(...below));
-
+  paste({ html: 'image' });
+  expect(workspace.insertPictures).toHaveBeenLastCalledWith('images of the board', undefined, 'Oak floor\nOak\t12');
+  await vi.waitFor(() => expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', below('image')));
+  expect(workspace.insertTable).toHaveBeenLastCalledWith(table, below('image', 'text'));
   workspace.insertPictures.mockClear();
-  paste({ html: 'board without images<p>Oak floor</p>|<table><tr><td>Oak</td><td>12</td></tr></table>' });
-  expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', { isBelowSelection: false, undoKey });
-  expect(workspace.insertTable).toHaveBeenLastCalledWith(...below);
+  paste({ html: 'table' });
+  expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', alone);
+  expect(workspace.insertTable).toHaveBeenLastCalledWith(table, below('text'));
   expect(workspace.insertPictures).not.toHaveBeenCalled();
 
   // Word also copies hidden text, for example a margin.
   paste({ html: '<p>1,200<span style="mso-hide:all"> 18%</span></p>', text: '1,200 18%' });
-  expect(workspace.insertText).toHaveBeenLastCalledWith('1,200');
+  expect(workspace.insertText).toHaveBeenLastCalledWith('1,200', alone);
 
   const cells = { html: '<table><tr><td>oak</td><td>12</td></tr></table>', text: 'oak\t12', files: [picture] };
   paste(cells);
@@ -105,6 +110,24 @@ test('pastes the content that was copied last', async () => {
   const payload = { cells: [[expect.objectContaining({ text: 'oak' }), expect.objectContaining({ text: '12' })]] };
   expect(editor.changeTable).toHaveBeenCalledWith({ action: 'paste-cells', payload: expect.objectContaining(payload) });
   expect(workspace.commands.paste).toHaveBeenCalledTimes(2);
+});
+
+test('imports copied PDFs like dropped ones, and tells the user what is left out', async () => {
+  const loadAsset = async () => ({ address: 'data:application/pdf;base64,AA==' });
+  globalThis.tarvexbrdBridge = { invoke: loadAsset, flags: {} } as never;
+  const takeFiles = vi.fn(async (files: Promise<readonly File[]>) => (await files).map(({ name }) => name));
+  const editor = { store: createStore(() => ({ cells: null })) };
+  const workspace = { editor, takeFiles } as unknown as Parameters<ReturnType<typeof readPaste>>[0];
+  const paste = (html: string, files: File[]) =>
+    readPaste({ files: files as unknown as FileList, getData: (type) => (type === 'text/html' ? html : '') })(
+      workspace,
+    );
+  paste('', [new File([], 'offer.pdf', { type: 'application/pdf' })]);
+  expect(await takeFiles.mock.results[0]?.value).toEqual(['offer.pdf']);
+  expect(addToast).not.toHaveBeenCalled();
+  paste('cards', []);
+  expect(await takeFiles.mock.results[1]?.value).toEqual(['plan.pdf']);
+  expect(addToast).toHaveBeenCalledOnce();
 });
 
 function Page({ workspace }: { workspace: Workspace }) {

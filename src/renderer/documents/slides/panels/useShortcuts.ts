@@ -1,3 +1,4 @@
+import type { FabricObject } from 'fabric';
 import { useEffect } from 'react';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
@@ -8,17 +9,19 @@ import {
   readFullImages,
 } from '../../../board/clipboard/readTransfer.ts';
 import { isLetter, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
-import { hasOnlyCells, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
+import { hasOnlyCells, type PastedTable, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
+import { splitAtTables } from '../../../board/nodes/table/splitAtTables.ts';
 import { plainTextWithoutHidden } from '../../../board/text/copiedLines.ts';
 import { textWithBullets } from '../../../board/text/wordBullets.ts';
 import { i18n } from '../../../locales/index.ts';
-import { readCopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
+import { type CopiedFromBoard, readCopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
 import { addToast } from '../../../ui/index.ts';
 import { isPageKey } from '../canvas/textKeys.ts';
 import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
 import { type CharacterLook, toggleTextStyle } from '../editor/selectionRecord.ts';
 import { isPageLoading } from '../editor/waitingInput.ts';
+import { boardDocumentSources, readDocumentSource } from '../import/documentSources.ts';
 import { toolForKey } from '../tools/toolList.ts';
 
 const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
@@ -28,7 +31,7 @@ const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
   ArrowDown: [0, 1],
 };
 
-type PasteTarget = Pick<Workspace, 'insertPictures' | 'insertText' | 'insertTable'> & {
+type PasteTarget = Pick<Workspace, 'insertPictures' | 'insertText' | 'insertTable' | 'takeFiles'> & {
   editor: Pick<Workspace['editor'], 'store' | 'changeTable'>;
   commands: Pick<Workspace['commands'], 'paste'>;
 };
@@ -130,49 +133,73 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   const table = other && readWholeTable(other);
   // Spreadsheets also put an image of the cells on the clipboard, and write quotes around cells with several lines.
   const isOfCells = transfer !== null && hasOnlyCells(transfer);
-  const lines = isOfCells ? textToLines(plain).map((line) => line.join('\t')) : [plain];
-  const text = lines.join('\n');
-  const pictures = isOfCells ? [] : [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
+  const lines = isOfCells ? textToLines(plain).map((line) => line.join('\t')) : plain.split(/\r?\n/);
+  const files = isOfCells ? [] : [...(transfer?.files ?? [])];
+  const pictures = files.filter(({ type }) => type.startsWith('image/'));
   const embedded = other && pictures.length === 0 ? embeddedImages(other.getData('text/html')) : [];
   // The copied text also contains the names of the images.
   const names = embedded.length ? alternativeTextsOf(html) : new Set();
-  const words = plain
-    .split(/\r?\n/)
-    .filter((line) => !names.has(line))
-    .join('\n');
+  const words = lines.filter((line) => !names.has(line)).join('\n');
+  const mixed = other && (embedded.length || !isOfCells) ? splitAtTables(html) : null;
+  const parts = fromBoard ? boardParts : (mixed ?? (words ? [{ text: words, table }] : []));
   const lacksImages = other !== null && pictures.length === 0 && hasLinkedImages(other.getData('text/html'));
-  return ({ commands, editor, insertPictures, insertText, insertTable }) => {
+  return (workspace) => {
+    const { commands, editor, insertPictures, insertTable, takeFiles } = workspace;
     if (lacksImages) void showMissingImages();
     const { cells: selected } = editor.store.getState();
     if (copied) void commands.paste(copied);
     else if (fromBoard) {
-      const insertOthers = () => {
-        const undoKey = crypto.randomUUID();
-        for (const [index, { text, table }] of boardParts.entries()) {
-          // Each part is selected after it was added, so the next one is placed below it.
-          const place = { isBelowSelection: fromBoard.hasImages || index > 0, undoKey };
-          if (table?.isWhole) insertTable(table.table, place);
-          else insertText(text, place);
-        }
-      };
-      if (!fromBoard.hasImages) return insertOthers();
-      // The text comes last, or the images would cover it.
-      void insertPictures(fromBoard.readImages(), undefined, fromBoard.text).then((isWanted) => {
-        if (isWanted) insertOthers();
-      });
+      takeCards(workspace, fromBoard);
+      if (fromBoard.hasImages) void insertTogether(workspace, fromBoard.readImages(), parts);
+      else insertParts(workspace, parts);
     } else if (cells && selected && fitsTable(cells, selected)) {
       editor.changeTable({ action: 'paste-cells', payload: cells });
-    } else if (table?.isWhole) insertTable(table.table);
+    } else if (table?.isWhole && !embedded.length) insertTable(table.table);
+    else if (pictures.length < files.length) takeFiles(Promise.resolve(files));
     else if (pictures.length) void insertPictures(pictures);
-    else if (embedded.length)
-      void insertPictures(readFullImages(html), undefined, words).then((isWanted) => {
-        if (isWanted && words) insertText(words, { isBelowSelection: true });
-      });
-    else if (text) {
-      insertText(text);
-      if (table) addToast({ type: 'warning', message: i18n.t('markup:notice.tableAsText') });
-    }
+    else if (embedded.length) void insertTogether(workspace, readFullImages(html), parts);
+    else insertParts(workspace, parts);
   };
+}
+
+/** Imports the copied PDFs and presentations as pages, and tells the user if slides can't show other items. */
+function takeCards({ takeFiles }: PasteTarget, { cards, hasStrokes, boardId }: CopiedFromBoard): void {
+  const documents = boardDocumentSources(cards);
+  if (documents.length) takeFiles(Promise.all(documents.map((entry) => readDocumentSource(entry, boardId))));
+  if (documents.length === cards.length && !hasStrokes) return;
+  addToast({ type: 'warning', message: i18n.t('markup:notice.cardsLeftOut') });
+}
+
+/** A text, or a table with its text. */
+interface PastedPart {
+  text: string;
+  table: PastedTable | null;
+}
+
+/** The texts come last, or the images would cover them. */
+async function insertTogether(
+  workspace: PasteTarget,
+  images: Promise<readonly File[]>,
+  parts: readonly PastedPart[],
+): Promise<void> {
+  const added = await workspace.insertPictures(images, undefined, parts.map(({ text }) => text).join('\n'));
+  if (added) insertParts(workspace, parts, added);
+}
+
+function insertParts(
+  { insertText, insertTable }: PasteTarget,
+  parts: readonly PastedPart[],
+  above: readonly FabricObject[] = [],
+): void {
+  const undoKey = crypto.randomUUID();
+  const inserted = [...above];
+  for (const { text, table } of parts) {
+    const place = { above: [...inserted], undoKey };
+    inserted.push(table?.isWhole ? insertTable(table.table, place) : insertText(text, place));
+  }
+  if (parts.some(({ table }) => table?.isWhole === false)) {
+    addToast({ type: 'warning', message: i18n.t('markup:notice.tableAsText') });
+  }
 }
 
 async function showMissingImages(): Promise<void> {

@@ -171,14 +171,14 @@ export function textTool(context: ToolContext): ToolRun {
   );
 }
 
-/** Creates a table from pasted cells, with texts of the usual size. A long table is made smaller to fit on the page. */
-export function createPastedTable(table: TableModel, { page, scale }: { page: Size; scale: number }) {
+/** Creates a table from pasted cells, with texts of the usual size. A long table is made smaller to fit into the room. */
+export function createPastedTable(table: TableModel, { room, scale }: { room: Size; scale: number }) {
   const fontSize = Math.round(TABLE_TEXT * scale);
   const cells = table.cells.map((cell) => ({ ...(cell ?? EMPTY_CELL), fontSize }));
   const { width } = naturalTableSize(table);
-  const fitting = Math.min((width * fontSize) / EMPTY_CELL.fontSize, page.width * MAX_PASTED_SIZE);
+  const fitting = Math.min((width * fontSize) / EMPTY_CELL.fontSize, room.width * MAX_PASTED_SIZE);
   const object = createTableObject({ ...table, cells }, { width: fitting });
-  object.scale(clampNumber((page.height * MAX_PASTED_SIZE) / object.height, MIN_PASTED_SCALE, 1));
+  object.scale(clampNumber((room.height * MAX_PASTED_SIZE) / object.height, MIN_PASTED_SCALE, 1));
   return object;
 }
 
