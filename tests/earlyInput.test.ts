@@ -10,6 +10,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { recordOf } from '../src/shared/records/looseValues.ts';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
 import { button, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
+import { createTypist } from './support/typing/typist.ts';
 
 const PATIENCE = { timeout: 240_000 };
 const SLOW_ANSWERS = { path: '/', effect: 'delay', ms: 700, times: 100_000 } as const;
@@ -109,11 +110,12 @@ const PLACES: { create: string; act: () => Promise<void>; stored: () => Promise<
     async act() {
       await page.keyboard.type('Chairs');
       await page.keyboard.press('Enter');
-      await page.keyboard.type('Tables', { delay: 50 });
-      await page.keyboard.press('Enter');
+      // The editor takes the focus during this text, which must not split a syllable.
+      const typist = await createTypist(page, () => 0.7);
+      await typist.send([{ text: '품명과 수량과 단가와 금액' }, 'Enter']);
     },
     stored: firstCells,
-    expected: ['Chairs', 'Tables'],
+    expected: ['Chairs', '품명과 수량과 단가와 금액'],
   },
 ];
 

@@ -323,6 +323,7 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
   );
   keepKeys(kept, takeFocus);
   keepComposedText(kept);
+  keepFocusWhileComposing(kept);
   keepClicks(kept);
   keepDrops(kept);
 }
@@ -402,6 +403,24 @@ function keepComposedText(kept: EarlyInput): void {
   field.addEventListener('input', () => {
     kept.lastInputAt = performance.now();
     if (!kept.isComposing) takeText();
+  });
+}
+
+/**
+ * Some editors take the focus while they open. Returning it afterwards is too late, because the syllable has already been
+ * split, so they only receive it at the next pause.
+ */
+function keepFocusWhileComposing(kept: EarlyInput): void {
+  const { focus } = HTMLElement.prototype;
+  HTMLElement.prototype.focus = function (options) {
+    const isTyping = kept.isComposing || isText(kept.inputs.at(-1));
+    if (!isTyping || kept.isRepeating || !kept.editor?.contains(this)) return focus.call(this, options);
+    void untilPause(kept).then(() => {
+      if (kept === early && !kept.isRepeating) focus.call(this, options);
+    });
+  };
+  kept.ending.signal.addEventListener('abort', () => {
+    HTMLElement.prototype.focus = focus;
   });
 }
 
