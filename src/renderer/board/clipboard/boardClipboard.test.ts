@@ -120,6 +120,21 @@ test('pastes a table that is larger than the window so that its first cells are 
   stop();
 });
 
+test('tells the user that a table between texts becomes text', async () => {
+  const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board', body: {} }) });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature] });
+  document.body.innerHTML = '<main><div tabindex="0"></div></main>';
+  const element = document.querySelector('div') as HTMLElement;
+  const stop = followClipboard(canvas, element);
+  vi.mocked(showBoardNotice).mockClear();
+  const html = '<p>Floor</p><table><tr><td>Oak</td><td>12</td></tr></table>';
+  const clipboardData = { types: ['text/html'], getData: (type: string) => (type === 'text/html' ? html : '') };
+  element.dispatchEvent(Object.assign(new Event('paste', { bubbles: true }), { clipboardData }));
+  await vi.waitFor(() => expect(canvas.content().nodes).toMatchObject([{ type: 'textNode' }]));
+  expect(showBoardNotice).toHaveBeenCalledExactlyOnceWith('canvas:notices.tableAsText', { type: 'warning' });
+  stop();
+});
+
 test('shows after each way of copying a card that it opens the same document', async () => {
   setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
   const card: BoardNode = { id: 'sheet', type: 'sheetNode', position: { x: 0, y: 0 }, data: { sheetId: 'estimate' } };

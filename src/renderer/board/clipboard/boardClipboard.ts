@@ -22,6 +22,7 @@ import { addLinkCard, pastedLink } from '../links/linkCards.ts';
 import { changeTable, selectedTableCells } from '../nodes/table/boardTables.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
 import { hasOnlyCells, readWholeTable } from '../nodes/table/readCells.ts';
+import { splitAtTables } from '../nodes/table/splitAtTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { handleTablePaste } from '../nodes/table/tablePaste.ts';
 import { fitHeightsToText } from '../text/fitHeightToText.ts';
@@ -275,6 +276,9 @@ async function receive(
     await addFiles(canvas, files, at);
     return;
   }
+  // The texts of boards can't contain tables.
+  if (splitAtTables(html)?.some(({ table }) => table))
+    showBoardNotice('canvas:notices.tableAsText', { type: 'warning' });
   // Text and images that are pasted together are one undo step.
   const merge = `pasted:${crypto.randomUUID()}`;
   if (embeddedImages(html).length) {

@@ -318,6 +318,7 @@ const canvas: English<typeof korean> = {
     refusedMore_one: '{{names}}, and {{count}} more',
     refusedMore_other: '{{names}}, and {{count}} more',
     pictureNotFetched: 'Couldn’t get the image from its website. Download it, then drop the file here.',
+    tableAsText: 'Tables between texts were pasted as text. To keep a table, copy it by itself.',
     imagesNotPasted: 'The images in the copied content weren’t pasted. Copy them one by one, or drop their files here.',
     pictureFailed: 'Couldn’t save the image. Check the file and add it again.',
     picturesFull_one: 'Too many images are still uploading. When they’re done, add {{count}} image again.',
