@@ -113,7 +113,7 @@ function useHistoryColumn(startsWithoutHistory: boolean) {
 function ToolSwitch({ session: { tool: current, boardId } }: { session: ToolSession }) {
   const { t } = useTranslation('aiTools');
   const entries = allAiTools().flatMap(({ id, label, icon, page }) =>
-    page ? [{ label: textOf(label), icon, checked: id === current.id, run: () => switchTool(id, boardId) }] : [],
+    page ? [{ label: textOf(label), icon, checked: id === current.id, run: () => void switchTool(id, boardId) }] : [],
   );
   const Icon = current.icon;
   return (

@@ -7,6 +7,7 @@ import { changeToolState, openToolState, readToolState, type ToolState } from '.
 
 const drafts: Readonly<Record<string, unknown>> = {
   opened: { source: { assetId: 'texture', madeFrom: { tool: 'extract', source: { assetId: 'photo' } } } },
+  switched: { source: { assetId: 'photo', boardId: 'board', nodeId: 'photo' } },
 };
 vi.mock('../../../platform/drafts/drafts.ts', () => ({
   createDrafts: () => ({ of: (id: string) => ({ read: async () => drafts[id] ?? null }) }),
@@ -48,10 +49,10 @@ test.each<[string, Partial<ToolState>, string]>([
   ['a tool with a photo from this computer', { source: { ...photo, boardId: null, nodeId: null } }, 'other'],
   ['a tool with a photo of its own project', { source: photo }, 'board'],
   ['a tool with a room of its own project', {}, 'board'],
-])('chooses the project when the user switches to %s', (id, state, expected) => {
+])('chooses the project when the user switches to %s', async (id, state, expected) => {
   registerAiTools([{ id: 'a tool with a room of its own project', hasOwnDraft: true } as unknown as AiTool]);
   changeToolState(id, { boardId: 'board', ...state });
-  switchTool(id, 'other');
+  await switchTool(id, 'other');
   expect(readToolState(id)).toMatchObject({ ...state, boardId: expected });
 });
 
@@ -80,6 +81,11 @@ test.each<[string, ToolState['source'], string, ToolState['source'], ToolState['
   openToolState(id, { source });
   await continueInTool(id, shown, 'board');
   expect(readToolState(id)).toMatchObject({ source: expected, settings: region, shown: null, boardId: 'board' });
+});
+
+test('keeps the photo of a page for its own project after a restart', async () => {
+  await switchTool('switched', 'other');
+  expect(readToolState('switched')).toMatchObject({ source: { assetId: 'photo' }, boardId: 'board' });
 });
 
 test('keeps the texture of a page that is opened from its photo after a restart', async () => {

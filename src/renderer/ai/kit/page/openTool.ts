@@ -47,8 +47,13 @@ export function openTool(id: string, changes: Partial<ToolState> = {}): void {
  * Opens another tool for the same project. If its page still has a photo or a room of another project, the results must be
  * added to that one.
  */
-export function switchTool(id: string, boardId: ProjectId | null): void {
-  const hasOwnProject = aiToolOf(id)?.hasOwnDraft || readToolState(id).source?.boardId;
+export async function switchTool(id: string, boardId: ProjectId | null): Promise<void> {
+  const isWanted = beginOpening();
+  const hasOwnDraft = aiToolOf(id)?.hasOwnDraft;
+  // After a restart, the page still has its own picture, too.
+  if (!hasOwnDraft) await readToolDraft(id);
+  if (!isWanted()) return;
+  const hasOwnProject = hasOwnDraft || readToolState(id).source?.boardId;
   openTool(id, boardId && !hasOwnProject ? { boardId } : {});
 }
 
@@ -61,12 +66,8 @@ export async function continueInTool(
   picture: SourcePicture | null,
   boardId: ProjectId | null,
 ): Promise<void> {
-  if (!picture) {
-    switchTool(id, boardId);
-    return;
-  }
+  if (!picture) return switchTool(id, boardId);
   const isWanted = beginOpening();
-  // After a restart, the page still has its own picture, too.
   await readToolDraft(id);
   if (!isWanted()) return;
   const own = readToolState(id).source;
