@@ -1,5 +1,5 @@
 import type { VrFloorplan, VrProject, VrScene, VrType } from './model.ts';
-import { resolveVrProjectStartSceneId, withVrProjectTitle } from './project.ts';
+import { resolveVrProjectStartSceneId } from './project.ts';
 import { mapMembers, memberOf } from './values.ts';
 
 /**
@@ -12,9 +12,13 @@ export function withoutHiddenContent(project: VrProject): VrProject {
   const isOfShownType = ({ typeId }: VrScene | VrFloorplan) => types.some(({ id }) => id === typeId);
   const scenes = mapMembers(project.scenes, (scene) => (isOfShownType(scene) ? shownPartOf(scene) : null));
   const isShownSet = (id: string) => Object.values(scenes).some(({ images }) => memberOf(images, id)?.assetId);
-  const shown = {
+  // Visitors see the display title instead of the name of the tour, if it has one. So do readers of its report.
+  const title = settings.viewer.viewerTitle.trim() || (project.title ?? '');
+  return {
     ...project,
-    types,
+    title,
+    // Visitors see the names of types only if they can choose one. A single type often has the internal name of the tour.
+    types: types.length > 1 ? types : types.map((type) => ({ ...type, name: title })),
     menu: menu.enabled ? menu : { ...menu, links: [] },
     notice: notice.enabled ? notice : { enabled: false, text: '', html: '' },
     // Visitors only see floor plans in the minimap.
@@ -24,10 +28,6 @@ export function withoutHiddenContent(project: VrProject): VrProject {
     scenes,
     ...(sceneOrder && { sceneOrder: sceneOrder.filter((id) => memberOf(scenes, id)) }),
   };
-  // Visitors see the display title instead of the name of the tour, if it has one. So do readers of its report.
-  const title = settings.viewer.viewerTitle.trim() || (project.title ?? '');
-  // They see the names of types only if they can choose one. The first type often has the internal name of the tour.
-  return types.length > 1 ? { ...shown, title } : withVrProjectTitle(shown, title);
 }
 
 /** Links, floor plans and the scene menu never lead to another type. Visitors can only choose one in the menu. */

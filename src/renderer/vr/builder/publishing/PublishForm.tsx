@@ -20,7 +20,7 @@ import { VR_VIEWER_TITLE_MAX_LENGTH } from '../../../../shared/vr/vrProjectSchem
 import { invokeMain } from '../../../bridge/index.ts';
 import { Button, Form, Radio, SegmentedControl, TextButton, TextField } from '../../../ui/index.ts';
 import { deadlineOf } from '../../../ui/timeAgo.ts';
-import { patchViewer, renameTour } from '../tour/tourEdits.ts';
+import { changeShownTitle } from '../tour/tourEdits.ts';
 import { tourSession } from '../tour/tourSession.ts';
 import styles from './Publishing.module.css';
 import { startPublication, unfinishedRequestOf } from './publication.ts';
@@ -76,8 +76,7 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
     setTyped(true);
     if (isNew && (problem || !validateSlug(slug).ok)) return;
     const name = title.trim();
-    if (name && name !== shownTitle)
-      tourSession.edit(viewerTitle ? patchViewer({ viewerTitle: name }) : renameTour(name));
+    if (name && name !== shownTitle) tourSession.edit(changeShownTitle(name));
     void startPublication({
       projectId: project.id,
       months,

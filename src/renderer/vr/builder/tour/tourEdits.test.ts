@@ -9,6 +9,7 @@ import {
 import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
 import {
   addScene,
+  changeShownTitle,
   mergeVrLeadFormConfig,
   mergeVrViewerDesign,
   moveOptionSet,
@@ -109,6 +110,8 @@ it('renames the type that has the name of the tour', () => {
   const types = [...project.types, { id: 'b', name: 'Type B', startSceneId: null }];
   const renamed = renameTour('Penthouse')({ ...project, types });
   expect([renamed.title, ...renamed.types.map(({ name }) => name)]).toEqual(['Penthouse', 'Penthouse', 'Type B']);
+  const published = changeShownTitle('Open house')(renamed);
+  expect([published.title, ...published.types.map(({ name }) => name)]).toEqual(['Open house', 'Penthouse', 'Type B']);
 });
 
 it('merges single fields into the design', () => {

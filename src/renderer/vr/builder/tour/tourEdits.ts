@@ -35,6 +35,14 @@ export const renameTour =
   (project) =>
     withVrProjectTitle(project, title);
 
+/** Changes only what visitors see as the title. If they can choose a type, they know it by its name, which must stay. */
+export const changeShownTitle =
+  (title: string): TourEdit =>
+  (project) => {
+    if (project.settings.viewer.viewerTitle) return patchViewer({ viewerTitle: title })(project);
+    return project.types.length > 1 ? { ...project, title } : renameTour(title)(project);
+  };
+
 // Scenes
 
 export function updateScene(id: string, change: (scene: VrScene) => VrScene): TourEdit {
