@@ -9,7 +9,7 @@ import { followPinch, keepFocusAfterTap } from '../gestures/touch.ts';
 import { followKeys, takeFocus } from '../keyboard/followKeys.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { SelectionOverlay } from '../overlay/SelectionOverlay.tsx';
-import { refitTextsOfOthers } from '../text/fitHeightToText.ts';
+import { refitMergedTexts } from '../text/fitHeightToText.ts';
 import styles from './BoardCanvas.module.css';
 import { CanvasContext } from './CanvasContext.ts';
 import type { BoardCanvasCore } from './canvas.ts';
@@ -72,7 +72,7 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
       followDoubleClick(canvas, element),
       followKeys(canvas, element),
       followClipboard(canvas, element),
-      refitTextsOfOthers(canvas),
+      refitMergedTexts(canvas),
     ];
     canvas.state.setState({ isShown: true });
     // Focus the new board, so that keys and the clipboard don't go to the element that opened it.

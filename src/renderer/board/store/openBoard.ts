@@ -56,7 +56,7 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
   let frozen = false;
   let isReplaced = false;
   let isClosed = false;
-  let isOwnChange = false;
+  let ownChange: 'edit' | 'undo' | null = null;
   const store: StoreApi<BoardView> = createStore(view);
   let release = backEnd.subscribe(refresh);
 
@@ -76,13 +76,13 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
     store.setState(view());
   }
 
-  function changeHere<Result>(change: () => Result): Result {
-    isOwnChange = true;
+  function changeHere<Result>(kind: 'edit' | 'undo', change: () => Result): Result {
+    ownChange = kind;
     try {
       return change();
     } finally {
       refresh();
-      isOwnChange = false;
+      ownChange = null;
     }
   }
 
@@ -95,13 +95,13 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
   function commitBoardMutation(envelope: BoardEnvelope): CommitResult {
     const reason = refusalOf(envelope);
     if (reason) return { ok: false, reason };
-    return changeHere(() => backEnd.commit(envelope));
+    return changeHere('edit', () => backEnd.commit(envelope));
   }
 
   function travel(move: () => CommitResult | null): CommitResult | null {
     const reason = refusalOf({ boardId, accountUserId: owner });
     if (reason) return { ok: false, reason };
-    return changeHere(move);
+    return changeHere('undo', move);
   }
 
   return {
@@ -109,7 +109,9 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
     store,
     commitBoardMutation,
     /** Lets listeners of the store check whether the current change was made in this window. */
-    isOwnChange: (): boolean => isOwnChange,
+    isOwnChange: (): boolean => ownChange !== null,
+    /** The same for undo and redo. */
+    isUndoOrRedo: (): boolean => ownChange === 'undo',
     /** Commits edits for the account that opened the board, as one undo step. */
     edit(edits: readonly BoardEdit[], undo?: BoardEnvelope['undo']): CommitResult {
       const commands = edits.map((edit) => ({ ...edit, commandId: crypto.randomUUID() }) as BoardCommand);

@@ -4,15 +4,10 @@
  */
 import * as Y from 'yjs';
 import { finiteNumberOf } from '../../records/looseValues.ts';
-import type { BoardContent, BoardNode } from '../model.ts';
-import { normalizeTable, type TableModel } from '../table/tableModel.ts';
+import type { BoardContent } from '../model.ts';
+import { readTable, SIDES, sumOf, withMergedSize } from '../table/mergedSize.ts';
 import type { TextMerge } from './concurrentTexts.ts';
 import type { DocumentTypes } from './documentLayout.ts';
-
-const SIDES = [
-  ['width', 'columnWidths'],
-  ['height', 'rowHeights'],
-] as const;
 
 /** `own` is the content of this window before the merge. Must be called inside a transaction. */
 export function growMergedTables(types: DocumentTypes, merges: readonly TextMerge[], own: BoardContent): void {
@@ -44,27 +39,3 @@ export function withMergedTableSizes(
   });
   return { ...merged, nodes };
 }
-
-function withMergedSize(node: BoardNode, [base, ...edited]: readonly BoardNode[]): BoardNode {
-  const sides = SIDES.flatMap(([side, tracks]) => {
-    const sizeOf = ({ style }: BoardNode) => Number(style?.[side]);
-    const tracksIn = ({ data }: BoardNode) => sumOf(readTable(data.table)?.[tracks] ?? []);
-    if (!base || edited.some((version) => sizeOf(version) === sizeOf(base))) return [];
-    const needed = (version: BoardNode, from: BoardNode) => (sizeOf(from) * tracksIn(version)) / tracksIn(from);
-    // Otherwise, only rows or columns were added, or became larger. Sizes are rounded whenever that happens.
-    const isResized = (version: BoardNode) => Math.abs(sizeOf(version) / needed(version, base) - 1) > 0.02;
-    const size = Math.round(needed(node, edited.find(isResized) ?? base));
-    return size > 0 ? [[side, size]] : [];
-  });
-  return sides.length ? { ...node, style: { ...node.style, ...Object.fromEntries(sides) } } : node;
-}
-
-function readTable(value: unknown): TableModel | null {
-  try {
-    return value ? normalizeTable(value) : null;
-  } catch {
-    return null; // A newer version has created it, so its size can't be calculated.
-  }
-}
-
-const sumOf = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0);

@@ -226,6 +226,31 @@ it('restores a deleted table row and deleted words after others have edited the 
   expect(undo(undone, theirs, undone).content).toEqual(theirs);
 });
 
+it('keeps the height of all rows if undo restores a table row after others have changed the table', () => {
+  const withTable = (rows: Record<string, number>, rowHeight = 40) => {
+    const [texts, rowHeights] = [Object.keys(rows), Object.values(rows)];
+    const height = Math.round(rowHeights.reduce((sum, one) => sum + one, 0) * rowHeight);
+    const table = normalizeTable({
+      rows: texts.length,
+      columns: 1,
+      rowHeights,
+      cells: texts.map((text) => ({ text })),
+    });
+    return board({ nodes: [node('a', { style: { width: 360, height }, data: { table } })] });
+  };
+  const before = withTable({ Sofa: 1, Lamp: 1, Rug: 1 });
+  const mine = withTable({ Lamp: 1, Rug: 1 });
+  const cases = [
+    [withTable({ Lamp: 1, Rug: 1.7 }), withTable({ Sofa: 1, Lamp: 1, Rug: 1.7 })],
+    [withTable({ Lamp: 1 }), withTable({ Sofa: 1, Lamp: 1 })],
+    [withTable({ Lamp: 1, Rug: 1 }, 60), withTable({ Sofa: 1, Lamp: 1, Rug: 1 }, 60)],
+  ] as const;
+  for (const [theirs, undone] of cases) {
+    expect(undo(theirs, before, mine).content).toEqual(undone);
+    expect(undo(undone, theirs, undone).content).toEqual(theirs);
+  }
+});
+
 it('restores a node to the board if its frame no longer exists', () => {
   const mine = edited(start, [{ commandId: 'c', type: 'nodes.remove', ids: ['inner'] }]);
   const theirs = edited(mine, [{ commandId: 'c', type: 'nodes.remove', ids: ['frame'] }]);

@@ -13,6 +13,7 @@ import type { BoardContent, BoardEdge, BoardNode, PlainRecord, PlainValue, Point
 import { nodeKindOf } from '../nodes/nodeKinds.ts';
 import { boardPositionOf, repairParents } from '../nodes/nodeTree.ts';
 import { centerInPlaceholder, findReplacement } from '../nodes/replacedPlaceholders.ts';
+import { withMergedSize } from '../table/mergedSize.ts';
 import type { ChangePath, CollectionKey, StoredRecord } from './changes.ts';
 import { removeNodes } from './commands.ts';
 
@@ -296,7 +297,11 @@ function revertNodes(nodes: readonly BoardNode[], step: ListStep): readonly Boar
 const mergeNode: Merge = (record, before, after, skip) => {
   const is = withFrameInPlace(record);
   const [was, left] = withCurrentSize(is, withFrameInPlace(before), withFrameInPlace(after));
-  return withoutFrameInPlace(revertFields(is, withSizeOfOthers(is, was, left, skip), left, RECORD_MAPS, skip));
+  const merged = revertFields(is, withSizeOfOthers(is, was, left, skip), left, RECORD_MAPS, skip);
+  const node = withoutFrameInPlace(merged) as unknown as BoardNode;
+  // Others may have added rows or written longer texts.
+  const versions = [after, before, record] as unknown as readonly BoardNode[];
+  return (node.data.table ? withMergedSize(node, versions) : node) as unknown as PlainRecord;
 };
 
 /**

@@ -111,6 +111,14 @@ it('keeps as many own rows as fit, if two people have filled the table', () => {
   expect(merged).toEqual(['sofa', ...lines('theirs', 5), ...lines('mine', 194)]);
 });
 
+it('keeps a row high enough for both texts if two people write in different cells of it', () => {
+  const [mine, theirs] = [1.7, 2.4].map((height) => ({ ...base, rowHeights: [height, 1, 1] })) as [
+    TableModel,
+    TableModel,
+  ];
+  expect(mergeTables(base, mine, theirs).rowHeights).toEqual([2.4, 1, 1]);
+});
+
 it('keeps merged cells around the same texts', () => {
   const merged = after(base, 1, 0, { action: 'merge-cells' });
   const own = applyTableCommand(merged, { row: 1, column: 0, endRow: 1, endColumn: 1 }, { action: 'merge-cells' });

@@ -251,7 +251,10 @@ function cellAt(table: TableModel, row: number | null, column: number | null): M
 
 function sizeOf(track: Track, base: readonly number[], mine: readonly number[], theirs: readonly number[]): number {
   const [before, own, other] = [base[track.base ?? -1], mine[track.mine ?? -1], theirs[track.theirs ?? -1]];
-  return (own === before ? other : own) ?? own ?? other ?? 1;
+  if (own === undefined || other === undefined) return own ?? other ?? 1;
+  if (own === before) return other;
+  // If both have written in different cells of a row, it has to fit the longer text.
+  return other === before ? own : Math.max(own, other);
 }
 
 function indexesOf(tracks: readonly Track[], isMine: boolean): (index: number) => number {

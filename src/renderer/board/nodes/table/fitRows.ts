@@ -15,10 +15,10 @@ import { tableOfNode } from './tableOfNode.ts';
 const heightAround = (fontSize: number) => Math.min(8, fontSize * 0.572) + 1;
 
 /**
- * Grows the rows when the latest change is rendered, within the undo step `merge`. If a cell is being edited, only that
- * cell is measured.
+ * Grows the rows when the latest change is rendered, within the undo step `merge`. With null, the change has no undo step. If
+ * a cell is being edited, only that cell is measured.
  */
-export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string, written?: TableRect): void {
+export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string | null, written?: TableRect): void {
   whenNodeRendered(nodeId, (element) => {
     const item = canvas.state.getState().scene.byId.get(nodeId);
     const table = item && tableOfNode(item.node);
@@ -41,7 +41,7 @@ export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string, 
       return after > before ? after * scale : one;
     });
     const set = { style: { width: item.width, height }, data: { table: { ...table, rowHeights } } };
-    canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set }] }], { merge });
+    canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set }] }], merge === null ? 'none' : { merge });
   });
 }
 
