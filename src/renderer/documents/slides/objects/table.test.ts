@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
-import { Textbox } from 'fabric';
+import { type Group, Textbox } from 'fabric';
 import { expect, test } from 'vitest';
-import { EMPTY_CELL, normalizeTable } from '../../../../shared/board/table/tableModel.ts';
-import { createTableObject } from './table.ts';
+import { createTable, EMPTY_CELL, normalizeTable } from '../../../../shared/board/table/tableModel.ts';
+import { changedTable, createTableObject, resizedTable } from './table.ts';
 
 const textColor = '#112233';
 const black = { fill: textColor };
@@ -24,3 +24,18 @@ test.each([
   const drawn = createTableObject(table).getObjects();
   expect(drawn.find((object) => object instanceof Textbox)?.styles).toEqual(styles);
 });
+
+test.each([
+  ['its text is shortened', (table: Group) => changedTable(table, withText(table, 'Oak'))],
+  ['the table is widened', (table: Group) => resizedTable(table.set({ scaleX: 20 }), 'scaleX')],
+])('makes a row lower again when %s', (_case, change) => {
+  const table = createTableObject(createTable(2, 2));
+  const { height } = table;
+  const long = changedTable(table, withText(table, 'Oak floor '.repeat(20)));
+  expect(long.height).toBeGreaterThan(height + 20);
+  expect(change(long)?.height).toBeCloseTo(height);
+});
+
+function withText({ sornTable }: Group, text: string) {
+  return normalizeTable({ ...sornTable, cells: [{ ...EMPTY_CELL, text }] });
+}

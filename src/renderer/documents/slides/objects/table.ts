@@ -107,10 +107,14 @@ export function resizedTable(table: FabricObject, action = ''): Group | null {
   const { sornTable, width, height, scaleX, scaleY } = table;
   if (!sornTable || !['scaleX', 'scaleY'].includes(action)) return null;
   const scale = action === 'scaleX' ? scaleY : scaleX;
-  const next = createTableObject(sornTable, {
-    width: ((width - TABLE_BORDER) * scaleX) / scale,
-    height: ((height - TABLE_BORDER) * scaleY) / scale,
-  });
+  const rowHeights = action === 'scaleX' ? heightsWithoutText(table, sornTable) : sornTable.rowHeights;
+  const next = createTableObject(
+    { ...sornTable, rowHeights },
+    {
+      width: ((width - TABLE_BORDER) * scaleX) / scale,
+      height: ((height - TABLE_BORDER) * scaleY * sumOf(rowHeights)) / sumOf(sornTable.rowHeights) / scale,
+    },
+  );
   placeLike(next, table);
   next.set({ scaleX: scale, scaleY: scale });
   return next;
@@ -118,13 +122,38 @@ export function resizedTable(table: FabricObject, action = ''): Group | null {
 
 /** Draws a table again after some of its rows or columns have changed. The others keep their sizes. */
 export function changedTable(previous: FabricObject, table: TableModel): Group {
-  const { columnWidths = [], rowHeights = [] } = previous.sornTable ?? {};
-  const next = createTableObject(table, {
-    width: ((previous.width - TABLE_BORDER) * sumOf(table.columnWidths)) / sumOf(columnWidths),
-    height: ((previous.height - TABLE_BORDER) * sumOf(table.rowHeights)) / sumOf(rowHeights),
-  });
+  const { columnWidths = [], rowHeights: before = [] } = previous.sornTable ?? {};
+  const rowHeights = heightsWithoutText(previous, table);
+  const next = createTableObject(
+    { ...table, rowHeights },
+    {
+      width: ((previous.width - TABLE_BORDER) * sumOf(table.columnWidths)) / sumOf(columnWidths),
+      height: ((previous.height - TABLE_BORDER) * sumOf(rowHeights)) / sumOf(before),
+    },
+  );
   placeLike(next, previous);
   return next;
+}
+
+/**
+ * Returns the row heights of the changed table, but the smallest one for rows that are only as high as their text needs.
+ * Otherwise, these would stay high after the text was shortened or its column widened.
+ */
+function heightsWithoutText(previous: FabricObject, { rowHeights }: TableModel): number[] {
+  const before = previous.sornTable?.rowHeights ?? [];
+  if (!(previous instanceof Group) || before.length !== rowHeights.length) return rowHeights;
+  const { rows } = tableEdges(previous);
+  const texts = previous.getObjects().filter((object) => object instanceof Textbox);
+  const isFitted = (row: number) => {
+    const [top = 0, bottom = 0] = rows.slice(row);
+    return texts.some((text) => {
+      const { y } = text.getRelativeCenterPoint();
+      const needed = text.height + text.fontSize * PADDING;
+      return y > top && y < bottom && Math.abs(needed - (bottom - top)) < 1;
+    });
+  };
+  const smallest = Math.min(...rowHeights);
+  return rowHeights.map((height, row) => (height === before[row] && isFitted(row) ? smallest : height));
 }
 
 /** Gives a table that was drawn again the place, size and links of the previous one. */
