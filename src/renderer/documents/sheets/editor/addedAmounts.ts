@@ -29,6 +29,7 @@ import {
 } from '@univerjs/presets';
 import { overlaps, type Span } from './formulaReferences.ts';
 import { placeAfterMove } from './movedReferences.ts';
+import { separateExactNumber } from './pastedLines.ts';
 
 export type UndoStep = Parameters<IUndoRedoService['pushUndoRedo']>[0];
 
@@ -167,7 +168,10 @@ export function hasAmount(cell: Nullable<ICellData>): boolean {
 export function includesPastedTotal(cells: ObjectMatrix<ICellData>, column: number): boolean {
   const amounts: number[] = [];
   cells.forValue((_row, cellColumn, cell) => {
-    if (cellColumn === column) amounts.push(Number(String(cell?.v ?? '').replace(/[^\d.-]/g, '')) || 0);
+    if (cellColumn !== column) return;
+    // Rounded amounts would not add up to the total.
+    const { shown, exact } = separateExactNumber(String(cell?.v ?? ''));
+    amounts.push(exact ?? (Number(shown.replace(/[^\d.-]/g, '')) || 0));
   });
   let sum = 0;
   return amounts.some((amount, index) => {
