@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { TeamMembership } from '../../../src/shared/channels/teamOrganization.ts';
 import { ACCOUNT_SELF_DELETE_CONFIRMATION as confirmation } from '../../../src/shared/constants/accountSelfDelete.ts';
 import { family as accountDeletion } from '../accountDeletion/index.ts';
 import { family as teams } from '../team/organizations/index.ts';
@@ -157,6 +158,9 @@ test('ends a team link when the invitation in the inbox is answered', async () =
   const state = async () => (await ask(invitee, 'inspect', { token })).body.invite;
   const listed = async () => (await ask(owner, 'list', team)).body.invites;
   expect(await listed()).toMatchObject([{ status: 'pending' }]);
+  const { membership } = (await owner.get('/api/team/organizations/membership')).body as { membership: TeamMembership };
+  const invited = membership.organizations.find((found) => found.organizationId === organizationId)?.sentInvitations;
+  expect(invited, 'the person is not listed twice').toEqual([]);
   await sql(`update organization_invites set status = 'declined' where organization_id = $1`, [organizationId]);
   expect([await state(), await listed()]).toMatchObject([{ status: 'revoked' }, []]);
   await sql(`update organization_invites set status = 'accepted' where organization_id = $1`, [organizationId]);

@@ -20,11 +20,14 @@ language sql stable security definer set search_path = public as $$
   where m.organization_id = p_organization_id
 $$;
 
+-- Leaves out people who were invited by link, because they are in the list of links.
 create function internal.sent_team_invites(p_organization_id text) returns jsonb
 language sql stable security definer set search_path = public as $$
   select coalesce(jsonb_agg(jsonb_build_object('inviteId', id, 'email', email, 'role', role, 'createdAt', created_at,
     'expiresAt', expires_at) order by created_at, id), '[]')
-  from organization_invites where organization_id = p_organization_id and internal.invite_state(status, expires_at) = 'pending'
+  from organization_invites i where organization_id = p_organization_id and internal.invite_state(status, expires_at) = 'pending'
+    and not exists (select from api.link_invites l where l.organization_id = p_organization_id and l.email = i.email
+      and internal.invite_state(l.status, l.expires_at) = 'pending')
 $$;
 
 -- Returns the 50 entries before the given one, newest first.

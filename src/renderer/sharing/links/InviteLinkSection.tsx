@@ -81,11 +81,12 @@ interface InviteRowProps {
   onRevoked: () => Promise<void>;
 }
 
-function InviteRow({ invite: { inviteId, email, status, expiresAt }, link, onRevoked }: InviteRowProps) {
-  const { t, i18n } = useTranslation('share');
+function InviteRow({ invite: { inviteId, email, role, status, expiresAt }, link, onRevoked }: InviteRowProps) {
+  const { t, i18n } = useTranslation(['share', 'team']);
   const [isBusy, setBusy] = useState(false);
-  const standing =
-    status === 'expired' ? t('link.expired') : t('link.validUntil', { date: deadlineOf(expiresAt, i18n.language) });
+  const date = deadlineOf(expiresAt, i18n.language);
+  const validity = role ? t('team:invitedAs', { role: t(`team:roles.${role}`), date }) : t('link.validUntil', { date });
+  const standing = status === 'expired' ? t('link.expired') : validity;
   return (
     <PersonRow name={email} email="" picture={null} standing={standing} isWaiting>
       {link && (
