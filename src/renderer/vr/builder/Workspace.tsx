@@ -22,6 +22,7 @@ import { SceneList } from './scenes/SceneList.tsx';
 import { builderAssets } from './tour/builderAssets.ts';
 import { releaseWhenIdle } from './tour/idleTour.ts';
 import { leaveTour, type OpenTarget } from './tour/openTour.ts';
+import { followTeamRights } from './tour/teamRights.ts';
 import { removeHotspot, renameTour } from './tour/tourEdits.ts';
 import { tourSession, useTour } from './tour/tourSession.ts';
 import { VrTopBar } from './VrTopBar.tsx';
@@ -91,6 +92,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
   }, [project, isReadOnly, wantedTypeId, wantedId, selection, placing]);
   useWorkspaceKeys(value, isPreviewing);
   useEffect(releaseWhenIdle, []);
+  useEffect(followTeamRights, []);
   if (!project || !value) return null;
 
   return (
