@@ -1,4 +1,5 @@
 /** Tells the user that a closed page or sheet has changes that conflict with those of others. */
+import { ownTitle } from '../../shared/records/untitled.ts';
 import { i18n } from '../locales/index.ts';
 import { openPage } from '../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../ui/index.ts';
@@ -17,13 +18,14 @@ export interface ConflictingDocument {
 export function showConflictNotice({ kind, documentId, projectId, title }: ConflictingDocument): void {
   reported.add(documentId);
   const isPage = kind === 'page';
+  const untitled = i18n.t(isPage ? 'pages:untitled' : 'sheets:untitled');
   const open = () =>
     isPage
       ? openPage('pages', { id: projectId, page: documentId })
       : openPage('sheets', { id: projectId, sheet: documentId });
   addToast({
     type: 'warning',
-    title: title || undefined,
+    title: typeof title === 'string' ? ownTitle(title) || untitled : undefined,
     message: i18n.t(isPage ? 'pages:conflict.newerAway' : 'sheets:conflict.newerAway'),
     duration: 0,
     replaceKey: keyOf(documentId),

@@ -3,6 +3,7 @@ import { act, createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { PAGE_REVISION_CONFLICT_CODE } from '../../shared/pages/pageSaveConflict.ts';
+import { UNTITLED } from '../../shared/records/untitled.ts';
 import { createUnsyncedBoards } from '../project/session/unsyncedBoards.ts';
 import { addToast, dismissToast } from '../ui/index.ts';
 import { leavePage } from './pages/pageCommands.ts';
@@ -62,15 +63,16 @@ test('reports a conflict of a closed document once, until its changes are sent o
   expect(dismissToast).toHaveBeenCalledTimes(1);
 });
 
-test('reports no conflict of a page that is open, but reports it after the user has left', async () => {
+test('reports no conflict of a sheet that is open, but reports it after the user has left', async () => {
   vi.mocked(addToast).mockClear();
-  const draft = { kind: 'page', documentId: 'open', readProjectId: async () => 'b', readTitle: async () => '' };
-  location.hash = '#/pages?id=b&page=open';
+  const draft = { kind: 'sheet', documentId: 'open', readProjectId: async () => 'b', readTitle: async () => UNTITLED };
+  location.hash = '#/sheets?id=b&sheet=open';
   await showConflicts([{ ...draft, hasConflict: true }]);
   expect(addToast).not.toHaveBeenCalled();
   location.hash = '#/home';
   await showConflicts([{ ...draft, hasConflict: true }]);
-  expect(addToast).toHaveBeenCalledTimes(1);
+  // The stored name is English in all languages.
+  expect(addToast).toHaveBeenCalledExactlyOnceWith(expect.not.objectContaining({ title: UNTITLED }));
 });
 
 test('lets the user open a page again that was left with a conflict, and reports it once', async () => {
