@@ -1,6 +1,6 @@
 import { createThrottle } from '../../../../shared/async/throttle.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
-import { onMainEvent } from '../../../bridge/index.ts';
+import { invokeMain, onMainEvent } from '../../../bridge/index.ts';
 import { followInvites } from '../../../project/access/inviteNotices.ts';
 import { tourSession } from './tourSession.ts';
 
@@ -15,7 +15,7 @@ export function followTeamRights(): () => void {
   const checks = createThrottle(() => {
     const { project, source } = tourSession.store.getState();
     if (!project?.teamSource || source.readOnly) return;
-    tourSession.sendAgain().catch((error) => console.warn('[vr] the tour can not be edited:', messageOf(error)));
+    void checkLease(project.id).catch((error) => console.warn('[vr] the rights are unknown:', messageOf(error)));
   }, CHECK_INTERVAL_MS);
   const release = onMainEvent('board-share:invites-changed', (_event, { reason }) => {
     if (reason === 'team_catalog_changed') checks.run();
@@ -26,4 +26,9 @@ export function followTeamRights(): () => void {
     unfollow();
     checks.cancel();
   };
+}
+
+async function checkLease(projectId: string): Promise<void> {
+  await invokeMain('vr-builder:team-source', { action: 'heartbeat', projectId });
+  await tourSession.refreshSource();
 }
