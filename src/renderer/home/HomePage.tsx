@@ -27,7 +27,7 @@ import {
 import { RefreshButton } from '../ui/rowControls.tsx';
 import { useStoredChoice } from '../ui/storedChoice.ts';
 import { openVrBuilder } from '../vr/openVrBuilder.ts';
-import { invalidateProjectFigures } from './figures/projectFigures.ts';
+import { invalidateProjectFigures, refreshProjectFigures } from './figures/projectFigures.ts';
 import styles from './HomePage.module.css';
 import { LostWorkNotes } from './LostWorkNotes.tsx';
 import { layoutSetting, orderSetting } from './listSettings.ts';
@@ -132,7 +132,12 @@ function Projects({ folders, place }: { folders: readonly ProjectRecord[]; place
           <span>{title}</span>
         </h1>
         <span className={styles.tools}>
-          <RefreshButton refresh={syncSupabaseProjects} />
+          <RefreshButton
+            refresh={() => {
+              refreshProjectFigures();
+              return syncSupabaseProjects();
+            }}
+          />
           <Button
             className={styles.extra}
             icon={Rotate3d}

@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, it, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
 import type { ProjectId } from '../../shared/ids.ts';
-import { invalidateProjectFigures, useProjectFigures } from './figures/projectFigures.ts';
+import { invalidateProjectFigures, refreshProjectFigures, useProjectFigures } from './figures/projectFigures.ts';
 import { useUpcoming } from './upcoming/useUpcoming.ts';
 
 const PROJECT = 'a' as ProjectId;
@@ -44,6 +44,18 @@ it.each([
   const before = read.mock.calls.length;
   await act(async () => saving.setState({ status: 'saved' }));
   await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(before + 1));
+  act(() => root.unmount());
+});
+
+it('reads the counts of the visible cards again when the user refreshes the list', async () => {
+  const read = vi.fn(async () => ({ data: [] }));
+  Object.assign(parts, { saving: createStore(() => ({ status: 'saved' })), read });
+  invalidateProjectFigures();
+  const root = createRoot(document.body);
+  await act(async () => root.render(<Section useList={() => useProjectFigures(PROJECT)} />));
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(1));
+  refreshProjectFigures();
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(2));
   act(() => root.unmount());
 });
 

@@ -30,6 +30,8 @@ const latestRequests = new Map<string, number>();
 const wanted = new Set<string>();
 /** The projects whose counts could not be read. */
 const failed = new Set<string>();
+/** The functions with which the visible cards read their counts again. */
+const cards = new Set<() => void>();
 const reading = createDebouncedRun(() => void readWanted(), ASK_TIMES);
 
 /** Returns undefined until the counts are loaded. */
@@ -44,14 +46,26 @@ export function useProjectFigures(boardId: ProjectId): ProjectFigureSet | undefi
   };
   useChecksWhileVisible(refreshIfOutdated, boardId, CHECK_MS);
   useReloadAfterSaving(refresh, boardId);
-  // The card may be scrolled out of view before the request is sent.
-  useEffect(() => () => void wanted.delete(boardId), [boardId]);
+  useEffect(() => {
+    cards.add(refresh);
+    return () => {
+      cards.delete(refresh);
+      // The card may be scrolled out of view before the request is sent.
+      wanted.delete(boardId);
+    };
+  }, [refresh, boardId]);
   return useStore(figures, (held) => held[boardId]);
 }
 
 /** Call it when the user leaves the home page, so that the counts are read again afterwards. */
 export function invalidateProjectFigures(): void {
   asked.clear();
+}
+
+export function refreshProjectFigures(): void {
+  // Cards outside the window are read again when the user scrolls to them.
+  invalidateProjectFigures();
+  for (const refresh of cards) refresh();
 }
 
 /** An open board reports its own count, which is newer than the loaded one. */
