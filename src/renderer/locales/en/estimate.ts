@@ -86,6 +86,8 @@ const estimate: English<typeof korean> = {
     andMore_other: '{{names}}, and {{count}} more',
     differentTotal: 'Differs from the copied total of {{total}}',
     replaced: 'Rows that will be overwritten: {{names}}',
+    withOthers: '{{sum}} with the other items of the estimate',
+    pricesInNames: 'The prices in the text weren’t added up. Enter them as unit prices.',
     full_one:
       'An estimate can have up to {{max}} rows, so {{count}} row can’t be pasted. For a longer estimate, use a sheet.',
     full_other:

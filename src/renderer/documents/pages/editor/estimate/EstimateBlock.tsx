@@ -22,6 +22,8 @@ import {
   serializeEstimateData,
   todayIsoDate,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { i18n } from '../../../../locales/index.ts';
+import { addToast } from '../../../../ui/index.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { readBusinessProfile } from './businessProfile.ts';
 import { EstimateBar } from './EstimateBar.tsx';
@@ -29,6 +31,7 @@ import { EstimateSheet } from './EstimateSheet.tsx';
 import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
 import { insertEstimateRow } from './estimateRows.ts';
+import { hasPrice } from './pastedTable/copiedNumbers.ts';
 import { PasteDialog } from './pastedTable/PasteDialog.tsx';
 import { pasteAtOnce } from './pastedTable/pasteRows.ts';
 import { type PastedTable, readPastedItems, readPastedTable } from './pastedTable/readPastedTable.ts';
@@ -203,8 +206,13 @@ function LiveEstimate({
       const names = data.items.slice(place.row).map(({ d }) => d);
       const table = typeof copied === 'string' ? readPastedTable(lines, place.field, names) : readPastedItems(lines);
       const next = pasteAtOnce(data, place.row, table);
-      if (next) change(next);
-      else setPaste({ table, row: place.row });
+      if (!next) setPaste({ table, row: place.row });
+      else {
+        change(next);
+        if (typeof copied === 'string' && lines.flat().some(hasPrice)) {
+          addToast({ type: 'warning', message: i18n.t('estimate:paste.pricesInNames'), replaceKey: 'estimate-paste' });
+        }
+      }
       return true;
     },
     leaveField(key) {

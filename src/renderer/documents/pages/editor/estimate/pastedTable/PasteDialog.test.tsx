@@ -97,3 +97,9 @@ test('shows the prices that rows keep if only their names are pasted', async () 
   await vi.waitFor(() => expect(footer()).toContain('₩1,000,000'));
   expect(document.querySelector('tbody')?.textContent).toContain('500,000');
 });
+
+test('shows the sum with the items that stay in the estimate', async () => {
+  const items = ['소파', '식탁', '조명'].map((d) => ({ d, q: '', u: '', p: '500000' }));
+  openDialog(['소파|400,000', '조명|500,000'], items);
+  await vi.waitFor(() => expect(document.querySelector('[data-different]')?.textContent).toBe('paste.withOthers'));
+});

@@ -64,6 +64,7 @@ export function PasteDialog({ data, table, row: firstRow, onPaste, onClose }: Pa
     roundingName: t('rounding'),
   });
   const sum = sumOf(pasted);
+  const wholeSum = sumOf(result.data.items);
   const skipped = result.skippedRows + table.skippedLines;
   // Above other items, an unclear row is only the total of a section.
   const isTotal = (row: number) => answers[row] === 'total' && row > selected.lastIndexOf(true);
@@ -120,7 +121,10 @@ export function PasteDialog({ data, table, row: firstRow, onPaste, onClose }: Pa
             {otherTotal !== null && (
               <small data-different>{t('paste.differentTotal', { total: formatEstimateWon(otherTotal) })}</small>
             )}
-            {data.vat && otherTotal === null && !isUnanswered && (
+            {!isUnanswered && wholeSum !== sum && (
+              <small data-different>{t('paste.withOthers', { sum: formatEstimateWon(wholeSum) })}</small>
+            )}
+            {data.vat && otherTotal === null && !isUnanswered && wholeSum === sum && (
               <small>{t('paste.withVat', { sum: formatEstimateWon(sum + Math.round(sum / 10)) })}</small>
             )}
           </p>

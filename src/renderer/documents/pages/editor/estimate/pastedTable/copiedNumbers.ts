@@ -72,3 +72,8 @@ export function isRounded(number: number, expected: readonly number[]): boolean 
     return Math.abs(number - sum) <= Math.max(1, most);
   });
 }
+
+/** Returns true for lines of messages such as "블라인드 350,000원". Their prices are not read, because "합계" can be one of them. */
+export function hasPrice(line: string): boolean {
+  return /[₩￦] ?\d|\d ?[천만]? ?원|\s\d{1,3}(,\d{3})+$/.test(line.trim());
+}
