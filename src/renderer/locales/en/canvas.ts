@@ -411,7 +411,6 @@ const canvas: English<typeof korean> = {
     deleted: 'Deleted “{{name}}”',
     deletedGroup_one: 'Deleted “{{name}}” and {{count}} subtask',
     deletedGroup_other: 'Deleted “{{name}}” and {{count}} subtasks',
-    deletedByOthers: 'Couldn’t rename “{{name}}”, because somebody else has deleted it.',
     delay: 'Start after the previous task',
     unlink: 'Remove dependency',
     linkOf: '{{source}}, then {{target}}',

@@ -394,7 +394,6 @@ const canvas = {
     ganttColumns: { name: '작업', assignee: '담당', start: '시작', end: '종료', duration: '기간', period: '기간' },
     deleted: '‘{{name}}’ 삭제함',
     deletedGroup_other: '‘{{name}}’ 삭제함(하위 작업 {{count}}개 포함)',
-    deletedByOthers: '다른 사람이 ‘{{name}}’ 작업을 삭제해서 이름을 바꾸지 못했어요.',
     delay: '앞 작업이 끝난 뒤로 옮기기',
     unlink: '연결 삭제',
     linkOf: '{{source}} 다음 {{target}}',

@@ -1,12 +1,14 @@
 import { ChartGantt, Download } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { PlanningUpdate } from '../../../../shared/pages/planning/boardPlanning.ts';
 import { type LinkRefusal, linkRefusal } from '../../../../shared/pages/planning/planningLinks.ts';
 import { createQuickTask, type PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { PLANNING_COLORS, PLANNING_TRADES } from '../../../../shared/pages/planning/planningValues.ts';
 import * as edits from '../../../../shared/pages/planning/taskEdits.ts';
 import { ancestorsOf, groupIdsOf, nextStart, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { applyTaskEdit, firstVisibleTaskIds, subtreeOf } from '../../../../shared/pages/planning/taskTree.ts';
+import { showBoardNotice } from '../../../board/canvas/notices.ts';
 import { textOf } from '../../../locales/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
 import {
@@ -25,6 +27,7 @@ import { TaskDialog } from '../TaskDialog.tsx';
 import { useFormDraft } from '../useFormDraft.ts';
 import { checkCanEdit, type PlanningEditor } from '../usePlanning.ts';
 import { chartRows } from './chartLayout.ts';
+import { editListedTask } from './editListedTask.ts';
 import { GanttChart, type GanttChartHandle } from './GanttChart.tsx';
 import styles from './GanttPage.module.css';
 import { GanttPage } from './ganttPageContext.ts';
@@ -103,34 +106,28 @@ export function BoardPlanningGanttPage({
     onOpenIntentDone?.();
   }, [openIntent]);
 
-  const renamedName = useRef('');
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the language doesn't matter here
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new name ends when its task is deleted
   useEffect(() => {
-    if (!renaming) return;
-    const task = taskOf(renaming);
-    if (task) {
-      renamedName.current = nameOf(task);
-      return;
-    }
+    if (!renaming || taskOf(renaming)) return;
     setRenaming(null);
-    addToast({ type: 'warning', message: t('planning.deletedByOthers', { name: renamedName.current }) });
+    tellDeletedByOthers();
   }, [renaming, ganttTasks]);
 
-  const context = useMemo(
-    () =>
-      canEdit
-        ? {
-            editTask: (taskId: string, patch: Partial<PlanningTask>) =>
-              void change((plan) =>
-                applyTaskEdit(taskId, patch, plan.ganttTasks.find(({ id }) => id === taskId)?.parent ?? 0)(plan),
-              ),
-            moveTask: (taskId: string, wanted: { start?: string; days?: number }) =>
-              void change(edits.moveTask(taskId, wanted)),
-            groupIds: groupIdsOf(ganttTasks),
-          }
-        : null,
-    [canEdit, change, ganttTasks],
-  );
+  const context = useMemo(() => {
+    if (!canEdit) return null;
+    const edit = (taskId: string, update: PlanningUpdate) => {
+      if (!editListedTask(change, { tasks: ganttTasks, taskId, update })) tellDeletedByOthers();
+    };
+    return {
+      editTask: (taskId: string, patch: Partial<PlanningTask>) =>
+        edit(taskId, (plan) =>
+          applyTaskEdit(taskId, patch, plan.ganttTasks.find(({ id }) => id === taskId)?.parent ?? 0)(plan),
+        ),
+      moveTask: (taskId: string, wanted: { start?: string; days?: number }) =>
+        edit(taskId, edits.moveTask(taskId, wanted)),
+      groupIds: groupIdsOf(ganttTasks),
+    };
+  }, [canEdit, change, ganttTasks]);
 
   function addQuickTasks(added: readonly QuickTask[], trade?: Trade): void {
     setAdding(true);
@@ -361,3 +358,5 @@ export function BoardPlanningGanttPage({
     </GanttPage>
   );
 }
+
+const tellDeletedByOthers = () => showBoardNotice('canvas:notices.editedTextDeleted', { type: 'warning' });
