@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
+import { pause } from '../../../shared/async/pause.ts';
 import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
 import { createDocumentCommands } from './documentCommands.ts';
 import { createImageEditor, type ImageEditor } from './imageEditor.ts';
+import { createLayerCommands } from './layerCommands.ts';
 
 test('does not enlarge a document beyond the size that can be saved', () => {
   const change = vi.fn();
@@ -41,4 +43,28 @@ test.each([
   const startPainting = vi.fn(() => null);
   createDocumentCommands(createImageEditor({ ...document, startPainting })).clear();
   expect(startPainting).toHaveBeenCalledTimes(times);
+});
+
+// Otherwise, the menu would clear the whole layer, and a mask would show all of it.
+test('waits for the area that is still being selected', async () => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const layer = createRasterLayer('Sofa');
+  const document = createEditorDocument({ ...doc, layers: [layer], activeLayerId: layer.id });
+  const area = { kind: 'rect', x: 0, y: 0, width: 10, height: 10 } as const;
+  const startPainting = vi.fn(() => null);
+  const editor = createImageEditor({ ...document, startPainting });
+  const commands = createDocumentCommands(editor);
+  const selecting = editor.work(() => pause(5)).then(() => document.select(area));
+  commands.clear();
+  commands.fill('#ffffff');
+  expect(startPainting).not.toHaveBeenCalled();
+  await selecting;
+  await vi.waitFor(() => expect(startPainting).toHaveBeenCalledTimes(2));
+  // Nothing is found this time.
+  const searching = editor.work(() => pause(5));
+  createLayerCommands(editor).addMask();
+  await searching;
+  await editor.idle();
+  await pause(5);
+  expect(editor.activeLayer()?.mask).toBeUndefined();
 });

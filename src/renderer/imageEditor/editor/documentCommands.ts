@@ -7,7 +7,7 @@ import type { Canvas, Pen } from '../document/surfaces.ts';
 import { boundsOfSelection, invertSelection, resizeSelection, wholeFrame } from '../selection/selections.ts';
 import { colorFor, fillArea, type PaintTarget, paintTarget, startPainting } from '../tools/paintTools.ts';
 import { contentBoxes } from './hitLayers.ts';
-import type { ImageEditor } from './imageEditor.ts';
+import { afterSelecting, type ImageEditor } from './imageEditor.ts';
 import { cropDocument, resizeCanvas } from './layerEdits.ts';
 import { checkDocumentSize } from './notices.ts';
 import { quarterTurns, type SurfaceChange, transformDocument } from './transformLayer.ts';
@@ -74,15 +74,17 @@ export function createDocumentCommands(editor: ImageEditor) {
       if (grown !== undefined) document.select(grown);
     },
     fill(color: string): void {
-      paint((pen, { x, y, width, height }, target) => {
-        pen.fillStyle = colorFor(target, color);
-        pen.fillRect(x, y, width, height);
-      });
+      afterSelecting(editor, () =>
+        paint((pen, { x, y, width, height }, target) => {
+          pen.fillStyle = colorFor(target, color);
+          pen.fillRect(x, y, width, height);
+        }),
+      );
     },
     /** Makes the selected pixels transparent, or black on a mask. */
     clear(): void {
       if (editor.ui.getState().editsMask) commands.fill('#000000');
-      else paint((pen, { x, y, width, height }) => pen.clearRect(x, y, width, height));
+      else afterSelecting(editor, () => paint((pen, { x, y, width, height }) => pen.clearRect(x, y, width, height)));
     },
     /** Returns the copied picture, for the system's clipboard. */
     copy(): Canvas | null {

@@ -24,7 +24,7 @@ import type { ChangeOptions } from '../document/editorDocument.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, copyCanvas, createCanvas, penOf, type SurfaceField } from '../document/surfaces.ts';
 import { contentBoxes } from './hitLayers.ts';
-import type { FreeTransform, ImageEditor } from './imageEditor.ts';
+import { afterSelecting, type FreeTransform, type ImageEditor } from './imageEditor.ts';
 import {
   activateLayer,
   addLayerAbove,
@@ -330,11 +330,13 @@ export function createLayerCommands(editor: ImageEditor) {
 
     /** Adds a mask that shows only the selection. Without a selection, everything stays visible. */
     addMask(): void {
-      const layer = editor.activeLayer();
-      if (!layer || layer.mask) return;
-      const { mask = { fill: 255, enabled: true }, change } = maskOfSelection(layer.id) ?? {};
-      document.change((each) => changeLayer(each, layer.id, (one) => ({ ...one, mask })), change);
-      ui.setState({ editsMask: true });
+      afterSelecting(editor, () => {
+        const layer = editor.activeLayer();
+        if (!layer || layer.mask) return;
+        const { mask = { fill: 255, enabled: true }, change } = maskOfSelection(layer.id) ?? {};
+        document.change((each) => changeLayer(each, layer.id, (one) => ({ ...one, mask })), change);
+        ui.setState({ editsMask: true });
+      });
     },
     toggleMask(): void {
       const id = doc().activeLayerId;

@@ -114,7 +114,7 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
   }
   const { transform, crop, tool, corners } = editor.ui.getState();
   if (event.altKey && name === 'Backspace' && !isFixed) {
-    afterSelecting(editor, () => commands.fill(editor.doc().foreground));
+    commands.fill(editor.doc().foreground);
     return true;
   }
   if (name === 'Alt' && ['brush', 'fill', 'gradient', 'rectangle', 'ellipse', 'line'].includes(tool)) {
