@@ -1,4 +1,5 @@
 /** Finds the columns of a copied table by their headings. If several can have the amounts, the user must choose. */
+import { readPrice } from '../fieldText.ts';
 import { hasRowNumbers, isNumber, type Lines, numberWithUnit, wonFactor } from './copiedNumbers.ts';
 import { isSumName, isTaxName } from './sumNames.ts';
 import { includesVat } from './vatRemarks.ts';
@@ -154,8 +155,9 @@ function describeColumns(rows: Lines, titles: Lines, factors: readonly (number |
       const heading = titles.map((line) => headingOf(line[index])).findLast(Boolean);
       // "자재" can be the name of the material or its cost.
       if (heading === 'name' && hasMost(isPrice)) return 'numbers';
-      const isEmpty = (heading === 'price' || heading === 'amount') && !hasMost(isNumber);
-      if (isEmpty) return 'text';
+      // Most amounts can be texts such as "free", and prices can have a remark, for example "65,000원/㎡".
+      const isEmpty = !cells.some((text) => isNumber(text) || Number(readPrice(text)));
+      if (isEmpty && (heading === 'price' || heading === 'amount')) return 'text';
       if (heading && (heading !== 'price' || UNIT_PRICE.test(name))) return heading;
       const isSmall = cells.every((text) => isCount(text) || !isNumber(text));
       if (index > 0 && factor === 1 && isSmall && hasMost(isCount)) return 'count';
