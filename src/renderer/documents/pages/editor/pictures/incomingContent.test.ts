@@ -93,6 +93,10 @@ test('continues after the pasted content, so that the next one comes below it', 
   editor.insertInlineContent('!');
   const address = 'tarvexbrd-asset:oak';
   expect(shown(editor)).toEqual(['first', 'Oak', address, address, 'Pine!', 'second']);
+  const list = '<ul><li>Floor<ul><li>Ash</li></ul></li></ul>';
+  pasteWithPictures(clipboard({ 'text/html': `${image}${list}` }), editor);
+  await vi.waitUntil(() => editor.document.length > 6);
+  expect(editor.getTextCursorPosition().block.content).toMatchObject([{ text: 'Ash' }]);
 });
 
 test.each([

@@ -12,7 +12,7 @@ import { i18n } from '../../../../locales/index.ts';
 import { type CopiedFromBoard, readCopiedFromBoard } from '../../../../project/pictures/copiedFromBoard.ts';
 import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
-import { blockIdAt, isBeforeText, isEmptyParagraph } from '../currentBlock.ts';
+import { blockIdAt, findLowestBlock, isBeforeText, isEmptyParagraph } from '../currentBlock.ts';
 import { deleteText } from '../layout/textAcrossCells.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { markdownAsWritten } from '../typing/pastedText.ts';
@@ -319,8 +319,9 @@ function isSelected(selection: Selection, { from, to }: { from: number; to: numb
 
 /** Otherwise, what the user writes or pastes next would come before the pasted content. */
 function continueAfter(editor: PageEditorCore, last: PlacedBlock): void {
-  if (Array.isArray(last.content)) {
-    editor.setTextCursorPosition(last, 'end');
+  const lowest = findLowestBlock(last);
+  if (Array.isArray(lowest.content)) {
+    editor.setTextCursorPosition(lowest, 'end');
     return;
   }
   const next = editor.getNextBlock(last);
