@@ -75,5 +75,6 @@ export function isRounded(number: number, expected: readonly number[]): boolean 
 
 /** Returns true for lines of messages such as "블라인드 350,000원". Their prices are not read, because "합계" can be one of them. */
 export function hasPrice(line: string): boolean {
-  return /[₩￦] ?\d|\d ?[천만]? ?원|\s\d{1,3}(,\d{3})+$/.test(line.trim());
+  // "D900 원형 테이블" and "2 원목마루" have no price.
+  return /[₩￦] ?\d|\d ?[천만]? ?원(?![단룸목통형])|\d만(?!\S)|\d,\d{3},\d{3}|\s\d{1,3}(,\d{3})+$/.test(line.trim());
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createEstimateData, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
+import { hasPrice } from './copiedNumbers.ts';
 import { listAddedSigns, listLeftOutValues } from './leftOutValues.ts';
 import { pasteAtOnce, pasteRows, sumOf, vatRounding, withoutVat } from './pasteRows.ts';
 import { readPastedItems, readPastedTable } from './readPastedTable.ts';
@@ -106,6 +107,18 @@ test.each([
     field,
   );
   expect(table.rows.flatMap(({ leftOut }) => leftOut)).toEqual([]);
+});
+
+test.each([
+  ['블라인드 350,000원', true],
+  ['목공은 300만 원입니다', true],
+  ['도배 150만', true],
+  ['합계 3,000,000 (VAT 별도)', true],
+  ['D900 원형 테이블', false],
+  ['거실 2 원목마루', false],
+  ['붙박이장 2,400 x 600', false],
+])('finds out whether a line of a message has a price: %s', (line, expected) => {
+  expect(hasPrice(line)).toBe(expected);
 });
 
 test.each([
