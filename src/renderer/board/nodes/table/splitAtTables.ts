@@ -6,11 +6,12 @@ import { type PastedTable, readWholeTable } from './readCells.ts';
  * contain tables. Returns null if there are no tables.
  */
 export function splitAtTables(html: string): { text: string; table: PastedTable | null }[] | null {
-  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const page = new DOMParser().parseFromString(html, 'text/html');
   const parts: { isTable: boolean; content: HTMLElement }[] = [];
-  for (const node of [...body.childNodes]) {
+  for (const node of [...page.body.childNodes]) {
     const isTable = node instanceof Element && node.matches('table, .page-estimate');
-    if (isTable || parts.at(-1)?.isTable !== false) parts.push({ isTable, content: document.createElement('div') });
+    // In an element of `document`, images would be loaded, and their event handlers would run.
+    if (isTable || parts.at(-1)?.isTable !== false) parts.push({ isTable, content: page.createElement('div') });
     parts.at(-1)?.content.append(node);
   }
   if (!parts.some(({ isTable }) => isTable)) return null;
