@@ -85,6 +85,8 @@ test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
     [row('', '', 'ea', ''), row('', '', '5 m', ''), row('', '', '700', '')],
   ],
   ['long units', 'u', ['ea', 'm'.repeat(41)], [row('', '', 'ea', ''), row('', '', 'm'.repeat(41), '')]],
+  ['a first price with a remark', 'p', ['900원 (VAT 별도)', '700'], [row('', '', '', '900'), row('', '', '', '700')]],
+  ['a first quantity with a unit', 'q', ['2개', '3'], [row('', '2', '', ''), row('', '3', '', '')]],
   ['a total without a name', 'p', ['900', '700', '1,600'], [row('', '', '', '900'), row('', '', '', '700')]],
 ])('reads %s', (_name, field, lines, expected) => {
   const table = readPastedTable(

@@ -117,7 +117,10 @@ function readFields(lines: Lines, start: EstimateItemField, names: readonly stri
     return texts.some(isNumber) && texts.every((text) => !text || isNumber(text));
   };
   const [first = []] = lines;
-  const hasHeading = start !== 'd' && hasNumbers(0, 1) && Boolean(first[0]?.trim()) && !isNumber(first[0]);
+  const title = first[0]?.trim() ?? '';
+  // "5,000원 (VAT 별도)" and "2개" are values. As headings, they would be lost, and the others would move up by one row.
+  const isHeading = title !== '' && !isNumber(title) && !/^\P{L}*\d/u.test(title);
+  const hasHeading = start !== 'd' && isHeading && hasNumbers(0, 1);
   const headings = hasHeading ? first : [];
   const items = hasHeading ? lines.slice(1) : lines;
   // Prices also arrive in their column if they were copied without units or if the user pastes them into the unit.
