@@ -46,7 +46,8 @@ export function readCopiedFromBoard(
     const text = clipToText(part);
     return { text, html: text && clipToHtml(part) };
   };
-  const cards = others.filter((node) => isDocument(node) || (node.type !== 'frameNode' && !contentOf([node]).text));
+  const hasText = (node: BoardNode) => clipToText({ ...clip, nodes: [node] }) !== '';
+  const cards = others.filter((node) => isDocument(node) || (node.type !== 'frameNode' && !hasText(node)));
   const tables = others.filter(isTable);
   const texts = others.filter((node) => !isTable(node) && !cards.includes(node));
   const parts = [texts, ...tables.map((table) => [table])].map(contentOf).filter(({ text }) => text);
