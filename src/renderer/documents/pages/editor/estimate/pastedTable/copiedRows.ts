@@ -167,6 +167,11 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
     const amount = hasNoItemName[index] || hasEmptyAmount ? 0 : (amounts[index] ?? 0);
     return isLumpSum && isDiscountName(item.d) ? -Math.abs(amount) : amount;
   });
+  /** The same without the titles of sections that have the sum of the items below them. */
+  const chargedItems = charged.map((amount, index) => {
+    const isTitle = rows[index]?.isLumpSum && rows[index + 1]?.isLumpSum === false;
+    return isTitle && isSumOfNext(amount, charged.slice(index + 1).filter(Boolean)) ? 0 : amount;
+  });
   /** The amounts of the items and discounts above the row. */
   const above: number[] = [];
   /** The place in `above` where the items below the last total begin. */
@@ -201,8 +206,12 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
     // Is it the title of a section, with the sum of the items below it? Two lump sums can be equal by chance.
     const following = rows[index + 1];
     const least = hasTitles || following?.isLumpSum === false || isIndented(following, row) ? 1 : 2;
-    if (canBeSum && (hasTitles || hasQuantities || !isSumOfAbove) && isSumOfNext(amount, next, least)) {
-      restOfSection = amount;
+    const isTitle = isSumOfNext(amount, next, least);
+    // Sections can contain others, for example "Kitchen" those of the furniture and the lights.
+    const nextItems = chargedItems.slice(index + 1, end < 0 ? undefined : end).filter(Boolean);
+    const hasSections = !isTitle && isSumOfNext(amount, nextItems, 2);
+    if (canBeSum && (hasTitles || hasQuantities || !isSumOfAbove) && (isTitle || hasSections)) {
+      restOfSection = isTitle ? amount : 0;
       const title = { ...item, q: '', u: '', p: '' };
       return { ...row, item: title, titleSum: amount, pricedTitle: item, isUnclear: true };
     }
