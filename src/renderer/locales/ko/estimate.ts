@@ -83,7 +83,7 @@ const estimate = {
     differentTotal: '복사한 합계 {{total}}과 달라요',
     replaced: '덮어쓰는 행: {{names}}',
     withOthers: '견적서에 남는 항목까지 더하면 {{sum}}',
-    pricesInNames: '글에 있는 금액은 더해지지 않았어요. 단가 칸에 적어 주세요.',
+    pricesInNames: '글에 있는 금액은 합계에 포함되지 않았어요. 단가 칸에 입력해 주세요.',
     full_other:
       '견적서에는 {{max}}행까지 넣을 수 있어서 {{count}}행을 붙여넣을 수 없어요. 더 긴 견적은 시트에 작성해 주세요.',
   },

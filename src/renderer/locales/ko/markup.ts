@@ -192,7 +192,7 @@ const markup = {
     pieces: '{{count}}개',
     name: '이름',
     onMaster: '마스터 페이지에서는 치수를 잴 수 없어요. 쪽마다 축척이 달라요.',
-    crossing: '변이 서로 엇갈려서 면적을 잴 수 없어요. 실행 취소로 마지막 점을 지우고 이어서 그려 주세요.',
+    crossing: '변이 서로 교차해서 면적을 잴 수 없어요. 실행 취소로 마지막 점을 지우고 이어서 그려 주세요.',
   },
   stamps: { approved: '승인', revise: '수정', check: '확인', hold: '보류', kind: '도장 종류' },
   review: {
