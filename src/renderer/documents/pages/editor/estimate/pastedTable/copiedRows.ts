@@ -32,7 +32,7 @@ export interface CopiedRow {
   item: EstimateItem;
   /** The cells that aren't in the item. */
   leftOut: string[];
-  /** Whether the row has an amount only. Those with a quantity or unit price are never the title of a section. */
+  /** Whether the row has an amount only. Others are titles of sections only if a copied total proves it. */
   isLumpSum: boolean;
   /** Whether the row has a price, but its amount is empty, for example that of an option. */
   hasEmptyAmount?: boolean;
@@ -198,7 +198,9 @@ export function markSums(rows: readonly CopiedRow[], hasTitles: boolean): Copied
     const hasSectionName = canBeSectionSumName(item.d);
     const isTotalComplete = isInTotal(0);
     const isAdded = (restOfSection > 1 && !hasDiscountName) || (!isTotalComplete && isInTotal(amount));
-    const canBeSum = isLumpSum && !isAdded && !hasNoItemName[index] && !hasDiscountName;
+    // Some titles have the quantity 1, for example "주방공사 1식", and their sum as the unit price.
+    const isOneAmount = isLumpSum || (hasTitles && item.q === '1');
+    const canBeSum = isOneAmount && !isAdded && !hasNoItemName[index] && !hasDiscountName;
     const isSumOf = (items: readonly number[], itemSum: number) =>
       items.length >= (hasSectionName ? 1 : 2) && isRounded(amount, withAndWithoutVat(itemSum));
     const isSumOfAbove = (hasNoItemName[index] || canBeSum) && (isSumOf(above, sum) || isSumOf(section, sectionSum));
