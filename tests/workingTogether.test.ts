@@ -50,6 +50,11 @@ async function openText(page: Page, text: string): Promise<void> {
   await page.locator('[contenteditable=true]').waitFor();
 }
 
+async function clickCell(page: Page, cell: string): Promise<void> {
+  const { x, y } = await boxWhenStill(page.locator(`[data-cell="${cell}"]`));
+  await page.mouse.dblclick(x + 40, y + 20);
+}
+
 test('loses no letter when two people type in the same text', async () => {
   await openText(mina, 'sofa');
   await openText(jun, 'sofa');
@@ -80,10 +85,6 @@ test('does not treat letters as shortcuts when another user deletes the edited t
 });
 
 test('continues typing at the caret when another user adds a row above the edited table cell', async () => {
-  const clickCell = async (page: Page, cell: string) => {
-    const { x, y } = await boxWhenStill(page.locator(`[data-cell="${cell}"]`));
-    await page.mouse.dblclick(x + 40, y + 20);
-  };
   await button(mina, '추가').click();
   await mina.getByRole('menuitem', { name: '표' }).click();
   await mina.locator('[data-cell]').first().waitFor();
@@ -99,6 +100,25 @@ test('continues typing at the caret when another user adds a row above the edite
   await jun.keyboard.type(' plank');
   expect(await editor.inputValue()).toBe('oak plank floor');
   for (const page of [mina, jun]) for (let press = 0; press < 3; press += 1) await page.keyboard.press('Escape');
+});
+
+test("keeps another user's text in a table visible after undo", async () => {
+  const text = 'two coats of paint, and oil for the oak floor';
+  const write = async (page: Page, cell: string) => {
+    await clickCell(page, cell);
+    await page.keyboard.type(text);
+    for (let press = 0; press < 3; press += 1) await page.keyboard.press('Escape');
+  };
+  await write(mina, '0:1');
+  await jun.locator('[data-cell="0:1"]', { hasText: text }).waitFor();
+  // The row is high enough for this text already, so it doesn't grow.
+  await write(jun, '0:2');
+  const cell = mina.locator('[data-cell="0:2"]', { hasText: text });
+  await cell.waitFor();
+  await mina.keyboard.press('Control+z');
+  await expect.poll(() => mina.locator('[data-cell="0:1"]').innerText(), SOON).toBe('');
+  const hiddenHeight = () => cell.evaluate((box) => (box.querySelector('span')?.offsetHeight ?? 0) - box.clientHeight);
+  await expect.poll(hiddenHeight, SOON).toBeLessThanOrEqual(0);
 });
 
 test("shows another user's new image as arriving, and then as soon as it is uploaded", async () => {

@@ -8,8 +8,9 @@ import { createPointerInput } from '../gestures/pointerInput.ts';
 import { followPinch, keepFocusAfterTap } from '../gestures/touch.ts';
 import { followKeys, takeFocus } from '../keyboard/followKeys.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
+import { refitTablesAfterUndo } from '../nodes/table/fitRows.ts';
 import { SelectionOverlay } from '../overlay/SelectionOverlay.tsx';
-import { refitMergedTexts } from '../text/fitHeightToText.ts';
+import { refitTextsOfOthers } from '../text/fitHeightToText.ts';
 import styles from './BoardCanvas.module.css';
 import { CanvasContext } from './CanvasContext.ts';
 import type { BoardCanvasCore } from './canvas.ts';
@@ -72,7 +73,8 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
       followDoubleClick(canvas, element),
       followKeys(canvas, element),
       followClipboard(canvas, element),
-      refitMergedTexts(canvas),
+      refitTextsOfOthers(canvas),
+      refitTablesAfterUndo(canvas),
     ];
     canvas.state.setState({ isShown: true });
     // Focus the new board, so that keys and the clipboard don't go to the element that opened it.

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { fitHeightsToText, refitMergedTexts } from './fitHeightToText.ts';
+import { fitHeightsToText, refitTextsOfOthers } from './fitHeightToText.ts';
 
 let frames: (() => void)[] = [];
 const nextFrame = () => {
@@ -48,7 +48,7 @@ it('changes the heights of all selected texts in one edit, and those of later on
   expect(frames).toEqual([]);
 });
 
-it('fits a text again after undo, and a selected one after somebody else has changed its style', () => {
+it('fits a selected text again after somebody else has changed its style', () => {
   const sceneWith = (fontSize: number) => {
     const node = { id: 'title', type: 'textNode', data: { textStyle: { fontSize } }, style: { width: 90, height: 30 } };
     return { byId: new Map([['title', { node }]]) };
@@ -57,11 +57,11 @@ it('fits a text again after undo, and a selected one after somebody else has cha
     return { scene: sceneWith(fontSize), selection: { nodes: ['title'] } };
   });
   let listener = (..._: unknown[]) => {};
-  let [isOwnChange, isUndoOrRedo] = [true, false];
+  let isOwnChange = true;
   const edit = vi.fn();
   const state = { getState: () => after, subscribe: (listen: typeof listener) => (listener = listen) };
-  const board = { isOwnChange: () => isOwnChange, isUndoOrRedo: () => isUndoOrRedo };
-  refitMergedTexts({ state, board, edit, isEditable: () => true } as unknown as BoardCanvasCore);
+  const board = { isOwnChange: () => isOwnChange };
+  refitTextsOfOthers({ state, board, edit, isEditable: () => true } as unknown as BoardCanvasCore);
   mount('title', 130);
   listener(after, before);
   nextFrame();
@@ -75,8 +75,4 @@ it('fits a text again after undo, and a selected one after somebody else has cha
   nextFrame();
   const patch = { id: 'title', set: { style: { width: 90, height: 130 } } };
   expect(edit).toHaveBeenCalledExactlyOnceWith([{ type: 'nodes.patch', patches: [patch] }], 'none');
-  [isOwnChange, isUndoOrRedo] = [true, true];
-  listener({ ...after, selection: { nodes: [] } }, before);
-  nextFrame();
-  expect(edit).toHaveBeenCalledTimes(2);
 });

@@ -45,23 +45,20 @@ export function growToContent(canvas: BoardCanvasCore, nodeIds: readonly string[
 const TOLERANCE = 4;
 
 /**
- * Fits texts and tables again after undo and redo, and selected texts after others have changed them. If two people style or
- * write the same text at the same time, the stored height is that of only one change, and the text would overflow its box.
+ * Fits selected texts again after somebody else has changed them. If two people style or write the same text at the same
+ * time, the stored height is that of only one change, and the text would overflow its box.
  */
-export function refitMergedTexts(canvas: BoardCanvasCore): () => void {
+export function refitTextsOfOthers(canvas: BoardCanvasCore): () => void {
   return canvas.state.subscribe(({ scene, selection }, before) => {
-    const isUndoOrRedo = canvas.board.isUndoOrRedo();
-    if (scene === before.scene || (canvas.board.isOwnChange() && !isUndoOrRedo)) return;
-    const changed = [...(isUndoOrRedo ? scene.byId.keys() : selection.nodes)].filter((id) => {
+    if (scene === before.scene || canvas.board.isOwnChange()) return;
+    const changed = [...selection.nodes].filter((id) => {
       const [data, earlier] = [scene, before.scene].map(({ byId }) => byId.get(id)?.node.data);
-      if (!data || !earlier || data === earlier) return false;
+      if (!data || !earlier) return false;
       // Compare the values, because every change of the node creates new objects. Otherwise, two computers that render the
       // text differently would answer each other's new height forever.
-      const keys = isUndoOrRedo ? ['textHtml', 'textStyle', 'table'] : ['textHtml', 'textStyle'];
-      return keys.some((key) => !isSameValue(data[key], earlier[key]));
+      return data.textHtml !== earlier.textHtml || !isSameValue(data.textStyle, earlier.textStyle);
     });
     fitHeightsToText(canvas, changed, null);
-    for (const id of changed) if (scene.byId.get(id)?.node.data.table) fitRows(canvas, id, null);
   });
 }
 

@@ -1,4 +1,5 @@
 /** Grows rows until their text fits. Rows never shrink automatically, because users may have set their height. */
+import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import {
   contains,
   rectOf,
@@ -42,6 +43,20 @@ export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string |
     });
     const set = { style: { width: item.width, height }, data: { table: { ...table, rowHeights } } };
     canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set }] }], merge === null ? 'none' : { merge });
+  });
+}
+
+/**
+ * Fits tables again after undo and redo. Others may have written in the same row, or in a column that becomes narrower again.
+ */
+export function refitTablesAfterUndo(canvas: BoardCanvasCore): () => void {
+  return canvas.state.subscribe(({ scene }, before) => {
+    if (scene === before.scene || !canvas.board.isUndoOrRedo()) return;
+    for (const { id, node } of scene.items) {
+      const earlier = before.scene.byId.get(id)?.node;
+      const isChanged = earlier && earlier !== node && !isSameValue(earlier.data.table, node.data.table);
+      if (isChanged) fitRows(canvas, id, null);
+    }
   });
 }
 
