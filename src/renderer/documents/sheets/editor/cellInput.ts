@@ -25,6 +25,9 @@ const NEAR_YEARS = 5;
 /** The numbers of items in an estimate, such as "1-1". The editor would read them as 1 January. */
 const ITEM_NUMBER = /^\d{1,3}-\d{1,3}$/;
 
+/** Lengths such as 4', 4'6 and 6''. The editor would take their marks for separators of thousands, as in 10'000. */
+const FEET = /^(?=-?[\d.']+$).*\d'(?!\d{3})/;
+
 /** Returns the value, its type and a new format, or null for a text that stays as it is. */
 export function readInput(text: string, { language, pattern = '' }: InputOptions): ICellData | null {
   const input = asEditorInput(text, { language, pattern });
@@ -61,7 +64,8 @@ export function asEditorInput(
   const isItemNumber = ITEM_NUMBER.test(word) && !numfmt.isDateFormat(pattern);
   // "(5)" is the number of an item, but -5 in a cell that is formatted for amounts.
   const isNegative = word.startsWith('(') && pattern.includes('#,##0');
-  if ((isCode(word) && !isNegative) || isItemNumber) return { v: word, t: CellValueType.FORCE_STRING };
+  if ((isCode(word) && !isNegative) || isItemNumber || FEET.test(word))
+    return { v: word, t: CellValueType.FORCE_STRING };
   const input = withCommonForms(text, language);
   return { v: pattern.includes('%') && isPercentage(input) ? `${input}%` : input };
 }

@@ -8,11 +8,13 @@ import { readTypedCells } from './typedCells.ts';
 const formatted = (text: string) => ({ id: 'd', documentStyle: {}, body: { dataStream: `${text}\r\n` } });
 
 const EMPTY_PERCENT: ICellData = { s: { n: { pattern: '0%' } } };
+const PRICE: ICellData = { s: { n: { pattern: '₩#,##0' } } };
 const PERCENT: ICellData = { ...EMPTY_PERCENT, v: 0.1, t: CellValueType.NUMBER };
 
 test.each<[string, ICellData, ICellData, ICellData]>([
   ['an amount', { v: '△5,000원' }, {}, { v: '₩-5,000' }],
-  ['a percentage', { v: '10' }, EMPTY_PERCENT, { v: '10%' }],
+  ['a percentage', { v: '10' }, EMPTY_PERCENT, { v: 0.1, t: CellValueType.NUMBER }],
+  ['a price without its currency', { v: '1,200' }, PRICE, { v: 1200, t: CellValueType.NUMBER }],
   ['an article number', { v: '007' }, {}, { v: '007', t: CellValueType.FORCE_STRING }],
   ['a text with an apostrophe', { v: '12-3-4', t: CellValueType.FORCE_STRING }, {}, { v: '12-3-4', t: 4 }],
   ['a text over a percentage', { p: formatted('3 EA%') }, PERCENT, { v: '3 EA' }],
@@ -23,7 +25,7 @@ test.each<[string, ICellData, ICellData, ICellData]>([
   ['a phone number', { v: '+82-10-1234-5678' }, {}, { v: '+82-10-1234-5678' }],
   ['a word with a note', { v: '-LED(3000K)' }, {}, { v: '-LED(3000K)' }],
   ['a line of a list', { v: '- A1 용지' }, {}, { v: '- A1 용지' }],
-  ['a percentage over another', { v: '12.5%' }, PERCENT, { v: '12.5%' }],
+  ['a percentage over another', { v: '12.5%' }, PERCENT, { v: 0.125, t: CellValueType.NUMBER }],
 ])('prepares %s for the editor', (_name, typed, replaced, stored) => {
   const { workbook, injector, close } = openTestWorkbook({ tab: { cellData: { 0: { 0: replaced } } } });
   readTypedCells(injector, 'ko');

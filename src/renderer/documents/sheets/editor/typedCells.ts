@@ -1,7 +1,7 @@
 /** Corrects how the editor stores typed texts. It converts them to numbers and dates itself, with the priority 0. */
 import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core';
-import { CellValueType, type ICellData, type Injector } from '@univerjs/presets';
-import { asEditorInput } from './cellInput.ts';
+import { CellValueType, type ICellData, type Injector, isDefaultFormat, numfmt } from '@univerjs/presets';
+import { asEditorInput, type InputOptions, readInput } from './cellInput.ts';
 import type { EditorLanguage } from './workbookEditor.ts';
 
 /** Formatted texts become plain texts with the priority 2. */
@@ -40,7 +40,7 @@ export function readTypedCells(injector: Injector, language: EditorLanguage): vo
       if (typeof cell?.v !== 'string' || cell.t !== undefined) return next(cell);
       if (SIGNED_FORMULA.test(cell.v)) return next({ ...cell, v: null, f: `=${cell.v.trim()}` });
       const pattern = worksheet.getComposedCellStyle(row, col).n?.pattern;
-      return next({ ...cell, ...asEditorInput(cell.v, { language, pattern }) });
+      return next({ ...cell, ...typedInput(cell.v, { language, pattern }) });
     },
   });
   writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
@@ -48,6 +48,14 @@ export function readTypedCells(injector: Injector, language: EditorLanguage): vo
     // If a text with several fonts is replaced by 0, the editor would keep and show the old text.
     handler: (cell, _context, next) => next(cell && { ...cell, p: cell.p ?? null }),
   });
+}
+
+/** For "1,200", the editor would replace the format ₩#,##0 of a price by #,##0. It keeps the format for a number. */
+function typedInput(text: string, options: InputOptions): ICellData {
+  const { pattern } = options;
+  const input = readInput(text, options);
+  const keepsFormat = pattern && !isDefaultFormat(pattern) && !numfmt.isDateFormat(pattern) && !input?.s;
+  return keepsFormat && input ? input : asEditorInput(text, options);
 }
 
 /** If a percentage is replaced, the editor adds "%" to everything that begins with a digit, also to "3 EA". */
