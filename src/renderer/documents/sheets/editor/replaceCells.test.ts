@@ -1,29 +1,7 @@
-import {
-  IRenderManagerService,
-  ScrollToCellCommand,
-  SheetsSelectionsService,
-  UniverSheetsNumfmtPlugin,
-  UniverSheetsPlugin,
-} from '@univerjs/preset-sheets-core';
-import {
-  FindReplaceService,
-  IFindReplaceService,
-  SheetsFindReplaceController,
-} from '@univerjs/preset-sheets-find-replace';
-import {
-  CommandType,
-  type ICellData,
-  ICommandService,
-  IUniverInstanceService,
-  type IWorkbookData,
-  LocaleType,
-  Univer,
-  UniverInstanceType,
-  type Workbook,
-} from '@univerjs/presets';
-import { EMPTY, filter, firstValueFrom } from 'rxjs';
+import type { ICellData } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { replaceShownTexts } from './replaceCells.ts';
+import { openSearchedWorkbook } from './testSearch.ts';
 
 const number = (v: number, pattern: string): ICellData => ({ v, t: 2, s: { n: { pattern } } });
 
@@ -51,39 +29,15 @@ test.each<[string, ICellData, string, string, string | number | undefined, numbe
   ['a number with zeros in front', number(7, '000'), '7', '8', '008', 8],
   ['a percentage after a text', number(1.5, '"VAT "0%'), '1', '2', 'VAT 250%', 2.5],
 ])('replaces text in %s', async (_case, cell, searched, replacement, expected, stored) => {
-  const univer = new Univer({ locale: LocaleType.KO_KR, locales: { [LocaleType.KO_KR]: {} } });
-  univer.registerPlugin(UniverSheetsPlugin);
-  univer.registerPlugin(UniverSheetsNumfmtPlugin);
-  const workbook = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, {
-    id: 'w',
-    sheetOrder: ['s'],
-    sheets: { s: { id: 's', rowCount: 9, columnCount: 9, cellData: { 0: { 0: cell } } } },
-  });
-  const injector = univer.__getInjector();
-  const skeletons = { currentSkeleton$: EMPTY, getCurrentSkeleton: () => null };
-  injector.add([
-    IRenderManagerService,
-    { useValue: { getRenderUnitById: () => ({ with: () => skeletons }) } as never },
-  ]);
-  injector.add([IFindReplaceService, { useClass: FindReplaceService }]);
-  injector.add([SheetsFindReplaceController]);
-  const scroll = { id: ScrollToCellCommand.id, type: CommandType.COMMAND, handler: () => true };
-  injector.get(ICommandService).registerCommand(scroll);
-  injector.get(IUniverInstanceService).focusUnit('w');
   // The editor only replaces text if a cell is selected.
-  const range = { startRow: 0, endRow: 0, startColumn: 0, endColumn: 0 };
-  injector.get(SheetsSelectionsService).setSelections('w', 's', [{ range, primary: null, style: null }]);
+  const firstCell = { startRow: 0, endRow: 0, startColumn: 0, endColumn: 0 };
+  const { injector, service, sheet, find, close } = openSearchedWorkbook({ 0: { 0: cell } }, firstCell);
   replaceShownTexts(injector, 'ko');
 
-  const service = injector.get(IFindReplaceService);
-  service.start(true);
-  service.changeFindString(searched);
+  await find(searched);
   service.changeReplaceString(replacement);
-  service.find();
-  await firstValueFrom(service.state$.pipe(filter(({ findCompleted }) => findCompleted)));
   await service.replaceAll();
-  const sheet = workbook.getSheetBySheetId('s');
-  expect(sheet?.getCell(0, 0)?.v).toBe(expected);
-  if (stored) expect(sheet?.getCellRaw(0, 0)?.v).toBe(stored);
-  univer.dispose();
+  expect(sheet.getCell(0, 0)?.v).toBe(expected);
+  if (stored) expect(sheet.getCellRaw(0, 0)?.v).toBe(stored);
+  close();
 });

@@ -3,50 +3,19 @@
  * stored value: "99,000" is stored as 99000, so nothing would change. It would also overwrite filled-down formulas with
  * their results.
  */
-import { SheetsFindReplaceController } from '@univerjs/preset-sheets-find-replace';
 import { CellValueType, type ICellData, type Injector, numfmt, regexp, type Worksheet } from '@univerjs/presets';
 import { readInput, withCommonForms } from './cellInput.ts';
+import { type CellSearch, correctSearches } from './cellSearch.ts';
 import type { EditorLanguage } from './workbookEditor.ts';
 
 /** As a part of a day, which is the unit of dates in cells. */
 const ONE_SECOND = 1 / 86_400;
 
-interface Match {
-  replaceable: boolean;
-  range: { range: { startRow: number; startColumn: number } };
-}
-
-interface Query {
-  findString: string;
-}
-
-/** Searches one workbook. It is not public. */
-interface CellSearch {
-  _findInRange: (sheet: Worksheet, query: Query, ...rest: unknown[]) => { results: Match[] };
-  _getReplacedCellData: (
-    match: Match,
-    sheet: Worksheet,
-    inFormulas: boolean,
-    searched: string,
-    replacement: string,
-    flags: string,
-  ) => ICellData | null;
-}
-
-/** The editor creates a search for each text. */
-interface SearchController {
-  _provider: { _injector: { createInstance: (...args: unknown[]) => CellSearch } };
-}
-
 export function replaceShownTexts(injector: Injector, language: EditorLanguage): void {
-  const { _provider: provider } = injector.get(SheetsFindReplaceController) as unknown as SearchController;
-  const original = provider._injector;
-  provider._injector = {
-    createInstance: (...args) => withShownTexts(original.createInstance(...args), language),
-  };
+  correctSearches(injector, (search) => showTexts(search, language));
 }
 
-function withShownTexts(search: CellSearch, language: EditorLanguage): CellSearch {
+function showTexts(search: CellSearch, language: EditorLanguage): void {
   const findInRange = search._findInRange.bind(search);
   search._findInRange = (sheet, query, ...rest) => {
     const found = findInRange(withPlainNumbers(sheet, query.findString), query, ...rest);
@@ -78,7 +47,6 @@ function withShownTexts(search: CellSearch, language: EditorLanguage): CellSearc
     const isWhole = [text, withoutSigns(text)].includes(searched);
     return isWhole ? cell : withHiddenDecimals(cell, number, language);
   };
-  return search;
 }
 
 /** Lets the editor find "99,000" when the user searches for "99000", but not for a part of it. */

@@ -34,6 +34,7 @@ import {
   keepResultsOfUnknownFunctions,
   whenCalculated,
 } from './calculation.ts';
+import { selectFoundCells } from './cellSearch.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 import { markOtherTabs } from './coveredByOpenCell.ts';
@@ -359,6 +360,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       correctStatistics(univer.__getInjector());
       replaceShownTexts(univer.__getInjector(), options.language);
       searchBeforeReplacing(univer.__getInjector());
+      selectFoundCells(univer.__getInjector());
       keepUnsortedReferences(univer.__getInjector());
       addSortMenu(api, univer.__getInjector(), {
         texts: options.sortTexts,
