@@ -1,4 +1,4 @@
-import { openToggles } from '../editor/openToggles.ts';
+import { openToggles } from '../editor/closedToggles.ts';
 import type { PageMatch } from './findTextMatches.ts';
 
 /** The names of the highlights in FindBar.module.css. */

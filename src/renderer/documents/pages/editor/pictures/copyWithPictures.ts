@@ -3,9 +3,12 @@
  * images, and would show broken ones.
  */
 import { type BlockNoteEditor, createExtension, selectedFragmentToHTML } from '@blocknote/core';
+import { Selection } from 'prosemirror-state';
 import { parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { pages } from '../../state/index.ts';
+import { selectHiddenLines } from '../closedToggles.ts';
 import { copyWholeRows } from '../layout/tableSlices.ts';
+import type { PageEditorCore } from '../pageSchema.tsx';
 import { correctCopied } from '../typing/copiedContent.ts';
 import { OWN_CONTENT } from './incomingContent.ts';
 import { noteSourceProject } from './otherProjectPictures.ts';
@@ -15,15 +18,19 @@ export const copyWithPictures = createExtension(({ editor }) => ({
   key: 'copyWithPictures',
   mount({ dom, root, signal }) {
     let shown = new Map<string, string>();
+    let visibleSelection: Selection | null = null;
     for (const type of ['copy', 'cut', 'dragstart'] as const) {
       // The editor removes cut images from the page before it writes the clipboard, so read them first.
       const prepare = () => {
         shown = shownImages(dom);
+        const { selection } = editor.prosemirrorState;
+        visibleSelection = selectHiddenLines(editor as unknown as PageEditorCore) ? selection : null;
         copyWholeRows(editor.prosemirrorState.selection);
       };
       const embed = (event: Event & Partial<ClipboardEvent & DragEvent>) => {
         const data = event.clipboardData ?? event.dataTransfer;
         if (type === 'copy' && !editor.isEditable && copyReadOnly(editor, event)) event.preventDefault();
+        if (visibleSelection && type !== 'dragstart') selectAgain(editor, visibleSelection);
         if (!data?.types.includes(OWN_CONTENT)) return;
         noteSourceProject(data);
         const { html, text } = correctCopied(data.getData('text/html'), data.getData(OWN_CONTENT));
@@ -55,6 +62,14 @@ function copyReadOnly(editor: BlockNoteEditor, { clipboardData }: Partial<Clipbo
   clipboardData.setData('text/html', externalHTML);
   clipboardData.setData('text/plain', markdown);
   return true;
+}
+
+/** Selects only the visible lines again, or moves the cursor to the place where they were cut. */
+function selectAgain(editor: BlockNoteEditor, visible: Selection): void {
+  editor.transact((change) => {
+    const isCut = change.doc !== visible.$from.doc;
+    change.setSelection(isCut ? Selection.near(change.doc.resolve(visible.from)) : visible);
+  });
 }
 
 /** Maps the stored addresses to the loaded images. */

@@ -192,25 +192,31 @@ test.each([
 });
 
 test.each([
-  ['Backspace opens the list that a line moves into', 'Ash', 'true'],
-  ['Backspace in an empty line opens the list', '', 'true'],
-  ['the end of the page is below the list', null, 'false'],
-])('the cursor is never hidden in a closed toggle list: %s', (_name, line, isOpen) => {
+  ['Backspace opens the list that a line moves into', 'line', 'Ash', 'Backspace'],
+  ['Backspace in an empty line opens the list', 'line', '', 'Backspace'],
+  ['Delete opens the list before it moves a hidden line into the title', 'toggle', 'Ash', 'Delete'],
+  ['Ctrl+Shift+Down opens the list that a line moves into', 'above', 'Ash', 'ArrowDown'],
+  ['the end of the page is below the list', null, null, 'End'],
+])('the cursor is never hidden in a closed toggle list: %s', (_name, place, line, key) => {
   const { editor, press } = openTable();
-  const toggle = { type: 'toggleListItem', content: 'Oak', children: [{ type: 'paragraph', content: 'hidden' }] };
+  // The editor remembers which lists are open.
+  localStorage.clear();
+  const above = { id: 'above', type: 'paragraph', content: 'Pine' };
+  const hidden = { type: 'paragraph', content: 'hidden' };
+  const toggle = { id: 'toggle', type: 'toggleListItem', content: 'Oak', children: [hidden] };
   const below = line === null ? [] : [{ id: 'line', type: 'paragraph', content: line }];
-  editor.replaceBlocks(editor.document, [toggle, ...below] as never);
-  const button = editor.domElement?.querySelector('.bn-toggle-button');
-  expect(button?.getAttribute('aria-expanded')).toBe('false');
-  if (line === null) {
+  editor.replaceBlocks(editor.document, [above, toggle, ...below] as never);
+  const isOpen = () => editor.domElement?.querySelector('.bn-toggle-button')?.getAttribute('aria-expanded');
+  expect(isOpen()).toBe('false');
+  if (place === null) {
     editor.transact((change) => change.setSelection(new AllSelection(change.doc)));
-    press('End');
+    press(key);
     expect(editor.getTextCursorPosition()).toMatchObject({ prevBlock: { type: 'toggleListItem' } });
   } else {
-    editor.setTextCursorPosition('line', 'start');
-    press('Backspace');
+    editor.setTextCursorPosition(place, key === 'Delete' ? 'end' : 'start');
+    press(key, { ctrlKey: key === 'ArrowDown', shiftKey: key === 'ArrowDown' });
   }
-  expect(button?.getAttribute('aria-expanded')).toBe(isOpen);
+  expect(isOpen()).toBe(String(place !== null));
 });
 
 test.each([

@@ -4,10 +4,10 @@ import { SuggestionMenu } from '@blocknote/core/extensions';
 import { AllSelection, NodeSelection, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
 import { addRowAfter, CellSelection, cellAround, goToNextCell, nextCell, selectionCell } from 'prosemirror-tables';
 import { Mapping } from 'prosemirror-transform';
+import { closedToggles, openToggles, selectHiddenLines, showCursor } from '../closedToggles.ts';
 import { findBlockAbove, findBlockBelow, findLowestBlock, moveCursorBelow } from '../currentBlock.ts';
 import { isForeign } from '../foreignText.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
-import { closedToggles, openToggles } from '../openToggles.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 
 export const keepCursor = createExtension(({ editor: anyEditor }) => {
@@ -57,6 +57,11 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
       },
       Backspace: () => keepBlockAbove(editor),
       Delete: () => keepBlockBelow(editor),
+      'Mod-Shift-ArrowDown'() {
+        editor.moveBlocksDown();
+        showCursor(editor);
+        return true;
+      },
     },
     prosemirrorPlugins: [
       new Plugin({
@@ -88,13 +93,25 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
       // The editor ignores letters while an image or estimate is selected. Input methods need the cursor in a text
       // before they begin, so move it before the editor sees the key.
       const onKeyDown = (event: KeyboardEvent) => {
+        if (event.target !== dom) return;
+        if (removesSelection(event)) selectHiddenLines(editor);
         // At a selected image within a line, Enter would add an indented line, or split the table.
         const isSplitting = event.key === 'Enter' && isInlineNode(editor.prosemirrorState.selection);
-        if (event.target !== dom || !(isTyping(event) || isSplitting)) return;
+        if (!isTyping(event) && !isSplitting) return;
         if (event.key === 'Process') selectTextInstead(editor);
         leaveSelectedNode(editor);
       };
       dom.addEventListener('keydown', onKeyDown, { capture: true, signal });
+      // The editor only removes a selection that ends in a text, but this one ends behind the hidden lines.
+      const onCompositionStart = () => {
+        const { from } = editor.prosemirrorState.selection;
+        if (!selectHiddenLines(editor)) return;
+        editor.transact((change) => {
+          change.deleteSelection();
+          change.setSelection(Selection.near(change.doc.resolve(from)));
+        });
+      };
+      dom.addEventListener('compositionstart', onCompositionStart, { capture: true, signal });
       // Emoji pickers and dictation insert text without a key press. It would replace the selected image or estimate.
       const onInsertText = (event: InputEvent) => {
         const isReplacing = event.target === dom && editor.prosemirrorState.selection instanceof NodeSelection;
@@ -150,6 +167,11 @@ function isInlineNode(selection: Selection): boolean {
 
 function isTyping({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   return !ctrlKey && !metaKey && !altKey && (key.length === 1 || key === 'Process');
+}
+
+/** An input method removes the selected text when it begins to write, because its first key may only switch the language. */
+function removesSelection(event: KeyboardEvent): boolean {
+  return ['Enter', 'Backspace', 'Delete'].includes(event.key) || (isTyping(event) && event.key !== 'Process');
 }
 
 /**
@@ -227,6 +249,8 @@ function keepBlockBelow(editor: PageEditorCore): boolean {
   // Delete removes an empty line, see `emptyLines.ts`.
   if (place.parent.content.size === 0 && block.children.length === 0) return false;
   const below = findBlockBelow(editor, block);
+  // Otherwise, a hidden line would move into the title of its closed list.
+  openToggles(elementOf(editor, below));
   // The content of these blocks can't be added to a line.
   return KEPT_BLOCKS.includes(below?.type ?? '') || selectBlockFirst(editor, below);
 }

@@ -43,6 +43,26 @@ test.each<[string, string, string, string[]]>([
   expect(core.document).toHaveLength(1);
 });
 
+test.each<[string, string, string[], string[]]>([
+  ['lines', '<p>and</p><p>Walls</p>', ['toggleListItem Doors and', 'paragraph Walls'], ['paragraph Hinges']],
+  [
+    'indented lines',
+    '<ul><li>and<ul><li>Frames</li></ul></li><li>Walls</li></ul>',
+    ['toggleListItem Doors and', 'bulletListItem Walls'],
+    ['bulletListItem Frames', 'paragraph Hinges'],
+  ],
+])('keeps the content of a closed toggle when %s are pasted behind its title', (_, html, titles, lines) => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const initialContent = [line('toggleListItem', 'Doors ', [line('paragraph', 'Hinges')])];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [pasteBelowText()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const core = editor as unknown as PageEditorCore;
+  core.setTextCursorPosition(core.document[0]?.id ?? '', 'end');
+  core.pasteHTML(html);
+  expect(core.document.map(typeAndText)).toEqual(titles);
+  expect(core.document[0]?.children.map(typeAndText)).toEqual(lines);
+});
+
 function typeAndText({ type, content }: PageEditorCore['document'][number]): string {
   return [type, ...(Array.isArray(content) ? content.map((part) => ('text' in part ? part.text : '')) : [])].join(' ');
 }

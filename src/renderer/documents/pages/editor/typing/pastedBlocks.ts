@@ -3,6 +3,7 @@ import { createExtension } from '@blocknote/core';
 import { Fragment, type Node, Slice } from 'prosemirror-model';
 import { type EditorState, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
 import { CellSelection, isInTable } from 'prosemirror-tables';
+import { isInClosedTitle } from '../closedToggles.ts';
 import { isBeforeText, moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { endOfCell } from './keepCursor.ts';
@@ -15,7 +16,10 @@ export const pasteBelowText = createExtension(() => ({
       props: {
         transformPasted: withoutEmptyParents,
         handlePaste(view, _event, slice) {
-          const change = insertAboveLine(view.state, slice) ?? insertBelowText(view.state, slice);
+          const change =
+            insertAboveLine(view.state, slice) ??
+            insertBelowText(view.state, slice) ??
+            (isInClosedTitle(view, view.state.selection.$from) ? insertInTitle(view.state, slice) : null);
           if (change) view.dispatch(change.scrollIntoView().setMeta('paste', true).setMeta('uiEvent', 'paste'));
           return change !== null;
         },
@@ -91,6 +95,23 @@ function insertBelowText(state: EditorState, slice: Slice): Transaction | null {
   change.replaceWith(start, isAbove ? start : $from.after(-1), blocks);
   const end = change.doc.resolve(start + Fragment.from(blocks).size);
   return change.setSelection(Selection.near(end, last.isTextblock ? -1 : 1));
+}
+
+/**
+ * Keeps the hidden lines of a closed toggle list with its title, as Enter does. The editor would move them below the last
+ * pasted line. Returns null if only one line was copied, or if the text of the title moves down.
+ */
+function insertInTitle(state: EditorState, slice: Slice): Transaction | null {
+  const { $from, $to } = state.selection;
+  const hidden = $from.node(-1).lastChild;
+  if (!hidden || !$from.sameParent($to) || $from.parentOffset === 0 || blocksOf(slice.content.content).length < 2)
+    return null;
+  const change = state.tr.delete($from.after(), $from.after() + hidden.nodeSize).replaceSelection(slice);
+  const start = $from.before(-1);
+  const end = start + (change.doc.nodeAt(start)?.nodeSize ?? 0) - 1;
+  // The first pasted line can have indented lines, too.
+  const hasLines = change.doc.nodeAt(start)?.childCount === 2;
+  return change.insert(hasLines ? end - 1 : end, hasLines ? hidden.content : hidden);
 }
 
 /**
