@@ -38,7 +38,7 @@ export function selectHiddenLines(editor: PageEditorCore): boolean {
   const { $from, $to } = state.selection;
   if (!view || !(state.selection instanceof TextSelection) || $from.sameParent($to) || $to.nodeAfter) return false;
   if (!isInClosedTitle(view, $to)) return false;
-  // The selection ends behind the whole list, because the last hidden line can be an image or a table.
-  editor.transact((change) => change.setSelection(TextSelection.create(change.doc, $to.after(-1), $from.pos)));
+  // The selection ends behind the last hidden block, which can be an image or a table.
+  editor.transact((change) => change.setSelection(TextSelection.create(change.doc, $to.end(-1), $from.pos)));
   return true;
 }
