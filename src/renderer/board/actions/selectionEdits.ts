@@ -37,7 +37,7 @@ import { resizingOf } from '../nodes/nodeTraits.ts';
 import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { stickerOf } from '../nodes/sticker/stickerOf.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
-import { type Marks, marksOfSelection, marksOn, selectableStrokes, turnedMark } from '../strokes/marks.ts';
+import { type Marks, marksLockedWith, marksOfSelection, selectableStrokes, turnedMark } from '../strokes/marks.ts';
 import { fitHeightsToText, growToContent } from '../text/fitHeightToText.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 import { type TextStyle, textStyleOf } from '../text/textStyle.ts';
@@ -146,9 +146,9 @@ export function toggleLock(canvas: BoardCanvasCore): void {
   const locked = !items.every(({ node }) => isLocked(node));
   const patches = items.map(({ id }) => ({ id, set: { data: { locked } satisfies Partial<CommonData> } }));
   if (!patches.length) return;
-  const lockedStrokes = flowStrokes.filter((stroke) => stroke.locked === true);
-  const marks = locked ? selectedMarks(canvas) : marksOn(items, lockedStrokes);
-  const strokes = [...marks.keys()].map(({ id }) => ({ id, set: { locked } }));
+  const strokes = locked
+    ? [...selectedMarks(canvas)].map(([{ id }, item]) => ({ id, set: { lockedWith: item.id } }))
+    : marksLockedWith(selection.nodes, flowStrokes).map(({ id }) => ({ id, remove: ['lockedWith'] }));
   const { ok } = canvas.edit([
     { type: 'nodes.patch', patches },
     { type: 'strokes.patch', patches: strokes },

@@ -123,7 +123,9 @@ export function insertRecords(
   if (strokes.length) edits.push({ type: 'strokes.add', strokes });
   if (!edits.length || !canvas.edit(edits, undo).ok) return false;
   const roots = nodes.filter(({ parentId }) => !parentId);
-  canvas.selectAdded({ nodes: roots.map(({ id }) => id), strokes: strokes.map(({ id }) => id) }, selectedBefore);
+  // Marks that are locked with their node would move alone.
+  const free = strokes.filter(({ lockedWith }) => !lockedWith);
+  canvas.selectAdded({ nodes: roots.map(({ id }) => id), strokes: free.map(({ id }) => id) }, selectedBefore);
   return true;
 }
 
@@ -252,7 +254,10 @@ export function clipWithNewIds(
       source: ids.get(edge.source) ?? edge.source,
       target: ids.get(edge.target) ?? edge.target,
     })),
-    strokes: strokes.map((stroke) => ({ ...stroke, id: `stroke_${crypto.randomUUID()}` })),
+    strokes: strokes.map(({ lockedWith, ...stroke }) => {
+      const item = typeof lockedWith === 'string' && ids.get(lockedWith);
+      return { ...stroke, ...(item && { lockedWith: item }), id: `stroke_${crypto.randomUUID()}` };
+    }),
   };
 }
 

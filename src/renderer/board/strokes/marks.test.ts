@@ -10,6 +10,7 @@ import {
 } from '../actions/selectionEdits.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
+import { duplicateSelection } from '../clipboard/copies.ts';
 import { hitAt } from '../gestures/hitTest.ts';
 import { beginResize } from '../gestures/resizeGesture.ts';
 import type { ResizeHandle } from '../gestures/resizeRect.ts';
@@ -74,4 +75,23 @@ test('locks a mark with its photo, and unlocks both together', () => {
   expect(markAt()).toBe('mark');
   nudgeSelection(canvas, { x: 10, y: 0 });
   expect(strokesOf(canvas)).toEqual([[350, 220, 20, 0]]);
+});
+
+test('copies a locked photo with its mark, and unlocks only the own mark of each photo', () => {
+  const canvas = open();
+  canvas.select({ nodes: ['second'], strokes: ['mark'] });
+  toggleLock(canvas);
+  duplicateSelection(canvas);
+  expect(strokesOf(canvas)).toEqual([
+    [340, 220, 20, 0],
+    [900, 900, 20, 0],
+    [364, 244, 20, 0],
+  ]);
+  toggleLock(canvas);
+  nudgeSelection(canvas, { x: 10, y: 0 });
+  expect(strokesOf(canvas)).toEqual([
+    [340, 220, 20, 0],
+    [900, 900, 20, 0],
+    [374, 244, 20, 0],
+  ]);
 });

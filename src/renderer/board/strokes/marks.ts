@@ -2,6 +2,7 @@
  * Marks are pen strokes on a node, such as a circle around a detail of a photo. A stroke doesn't store its node. If both are
  * selected, they are locked, aligned, resized and rotated together. Otherwise, the mark would circle the wrong detail.
  */
+import { idsOf } from '../../../shared/board/editing/changes.ts';
 import { containsPoint, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { FlowStroke, Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
@@ -25,7 +26,7 @@ export function marksOfSelection(
 }
 
 /** Returns the strokes on these nodes, which must be in stacking order. */
-export function marksOn(items: readonly SceneItem[], strokes: readonly FlowStroke[]): Marks {
+function marksOn(items: readonly SceneItem[], strokes: readonly FlowStroke[]): Marks {
   const marks = strokes.flatMap((stroke) => {
     const bounds = strokeBounds(stroke);
     const center = centerOf(bounds);
@@ -36,17 +37,18 @@ export function marksOn(items: readonly SceneItem[], strokes: readonly FlowStrok
   return new Map(marks);
 }
 
-/** Returns all strokes, except the locked ones on nodes that are still locked. Those can only be unlocked with their node. */
+/** Returns the marks that were locked with one of these nodes. They store its id in `lockedWith`. */
+export function marksLockedWith(nodeIds: { has(id: string): boolean }, strokes: readonly FlowStroke[]): FlowStroke[] {
+  return strokes.filter(({ lockedWith }) => typeof lockedWith === 'string' && nodeIds.has(lockedWith));
+}
+
+/** Returns all strokes, except those that are locked with their node. */
 export function selectableStrokes(canvas: BoardCanvasCore): readonly FlowStroke[] {
   const { flowStrokes } = canvas.content();
-  const locked = flowStrokes.filter((stroke) => stroke.locked === true);
-  if (locked.length === 0) return flowStrokes;
   const { scene } = canvas.state.getState();
-  const held = marksOn(
-    scene.items.filter(({ node }) => isLocked(node)),
-    locked,
-  );
-  return flowStrokes.filter((stroke) => !held.has(stroke));
+  const locked = new Set(idsOf(scene.items.filter(({ node }) => isLocked(node))));
+  const held = new Set(marksLockedWith(locked, flowStrokes));
+  return held.size > 0 ? flowStrokes.filter((stroke) => !held.has(stroke)) : flowStrokes;
 }
 
 /** Moves and scales a mark with its node. The content of a resized frame keeps its place, and so do the marks on it. */
