@@ -34,13 +34,14 @@ test.each([
     ],
   ],
   [
-    '1-1\tTiles\tKim\t3월 2일\t3월 8일 (월)\n2\tPaint\t27.03.02 (화)\t2027년 3월 8일\n3\tDoors\t12/30\t1/5\n4\tLamps\t3.2',
+    '1-1\tTiles\tKim\t3월 2일\t3월 8일 (월)\n2\tPaint\t27.03.02 (화)\t2027년 3월 8일\n3\tDoors\t12/30 ~ 1/5\nTaps\t1.11(월)\t1.13(수)\n4\tLamps\t3.2',
     [
       [
         [
           { name: 'Old 1-1 Tiles Kim', start: '2027-03-02', days: 7 },
           { name: 'Paint', start: '2027-03-02', days: 7 },
           { name: 'Doors', start: '2026-12-30', days: 7 },
+          { name: 'Taps', start: '2027-01-11', days: 3 },
           { name: '4 Lamps 3.2' },
         ],
       ],

@@ -97,6 +97,8 @@ function readDatedTask(line: string): QuickTask | null {
   const [first = '', ...cells] = line
     .trim()
     .split('\t')
+    // Such as "1/11~1/13".
+    .flatMap((cell) => (cell.split('~').every((day) => readDay(day.trim())) ? cell.split('~') : cell))
     .map((cell) => cell.trim());
   const length = cells.findIndex((cell) => DAYS.test(cell));
   const start = cells.map((cell) => readDay(cell)).find(Boolean);
@@ -120,7 +122,8 @@ const WEEKDAY = / ?\([^)]*\)$/;
 
 /** Returns the date key, or null for other texts. Without a year, the day is in the half year before `near` or after it. */
 function readDay(text: string, near = dateKeyOf(new Date())): string | null {
-  const date = text.replace(WEEKDAY, '');
+  // "1.11(월)" is a date, too.
+  const date = WEEKDAY.test(text) ? text.replace(WEEKDAY, '').replace(/\d$/, '$&.') : text;
   const [, year, month = '', day = ''] = DAY.exec(date) ?? [];
   if (year) return readDateKey([year.padStart(4, '20'), month, day].join('-'));
   const [, ...parts] = DAY_WITHOUT_YEAR.exec(date) ?? [];
