@@ -31,5 +31,10 @@ test('Ctrl+Z undoes only the typing in the focused field, until the program chan
   // Otherwise, the size of one item would be given to the next one that is selected.
   prompt.value = 'lamp';
   expect(press(prompt, 'z')).toEqual(['', 'lamp']);
+
+  // A list is a read-only field. The page undoes the choice.
+  search.readOnly = true;
+  const key = new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true, cancelable: true });
+  expect(search.dispatchEvent(key), 'the page receives the key').toBe(true);
   leave();
 });

@@ -61,7 +61,8 @@ function handleKey(event: KeyboardEvent): void {
   const command = undoOrRedo(event);
   // Changing the text while a Korean syllable is being composed would write that syllable twice.
   if (!command || event.isComposing || event.defaultPrevented) return;
-  if (!isField(event.target) || !isEditingText(event.target)) return;
+  // After a choice in a list, its read-only field keeps the focus, and the page undoes the choice.
+  if (!isField(event.target) || event.target.readOnly || !isEditingText(event.target)) return;
   event.preventDefault();
   undoInField(event.target, command);
 }
