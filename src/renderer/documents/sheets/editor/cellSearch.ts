@@ -9,6 +9,8 @@ export interface Match {
 
 interface Query {
   findString: string;
+  /** Whether the user can also replace the text. */
+  replaceRevealed: boolean;
 }
 
 interface Found {
@@ -74,7 +76,11 @@ export function selectFoundCells(injector: Injector): void {
       hasReplaced = false;
       return match;
     };
-    // The dialog says that it searches the sheet, also while a column is selected.
-    search._findInSelections = (sheet, _selections, query, unitId) => search._findInWorksheet(sheet, query, unitId);
+    // The dialog says that it searches the sheet, also while a column is selected. Only replacing is limited to the selection.
+    const findInSelections = search._findInSelections.bind(search);
+    search._findInSelections = (sheet, selections, query, unitId) =>
+      query.replaceRevealed
+        ? findInSelections(sheet, selections, query, unitId)
+        : search._findInWorksheet(sheet, query, unitId);
   });
 }

@@ -53,8 +53,8 @@ export function openSearchedWorkbook(cellData: IWorksheetData['cellData'], selec
     service,
     sheet: workbook.getActiveSheet(),
     selected: () => injector.get(SheetsSelectionsService).getCurrentLastSelection()?.range,
-    async find(text: string): Promise<void> {
-      service.start(true);
+    async find(text: string, { canReplace = true } = {}): Promise<void> {
+      service.start(canReplace);
       service.changeFindString(text);
       service.find();
       await firstValueFrom(service.state$.pipe(filter(({ findCompleted }) => findCompleted)));

@@ -15,6 +15,7 @@ test.each<[string, ICellData, ICellData, ICellData]>([
   ['an amount', { v: '△5,000원' }, {}, { v: '₩-5,000' }],
   ['a percentage', { v: '10' }, EMPTY_PERCENT, { v: 0.1, t: CellValueType.NUMBER }],
   ['a price without its currency', { v: '1,200' }, PRICE, { v: 1200, t: CellValueType.NUMBER }],
+  ['a price in dollars', { v: '$1,200' }, { s: { n: { pattern: '#,##0' } } }, { v: '$1,200' }],
   ['an article number', { v: '007' }, {}, { v: '007', t: CellValueType.FORCE_STRING }],
   ['a text with an apostrophe', { v: '12-3-4', t: CellValueType.FORCE_STRING }, {}, { v: '12-3-4', t: 4 }],
   ['a text over a percentage', { p: formatted('3 EA%') }, PERCENT, { v: '3 EA' }],

@@ -53,6 +53,8 @@ export function readTypedCells(injector: Injector, language: EditorLanguage): vo
 /** For "1,200", the editor would replace the format ₩#,##0 of a price by #,##0. It keeps the format for a number. */
 function typedInput(text: string, options: InputOptions): ICellData {
   const { pattern } = options;
+  // Dollars must not become won.
+  if (/[₩￦$€£¥]/.test(text)) return asEditorInput(text, options);
   const input = readInput(text, options);
   const keepsFormat = pattern && !isDefaultFormat(pattern) && !numfmt.isDateFormat(pattern) && !input?.s;
   return keepsFormat && input ? input : asEditorInput(text, options);
