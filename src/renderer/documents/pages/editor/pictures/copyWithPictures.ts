@@ -21,10 +21,12 @@ export const copyWithPictures = createExtension(({ editor }) => ({
     let visibleSelection: Selection | null = null;
     for (const type of ['copy', 'cut', 'dragstart'] as const) {
       // The editor removes cut images from the page before it writes the clipboard, so read them first.
-      const prepare = () => {
+      const prepare = ({ target }: Event) => {
         shown = shownImages(dom);
         const { selection } = editor.prosemirrorState;
-        visibleSelection = selectHiddenLines(editor as unknown as PageEditorCore) ? selection : null;
+        // A handle drags whole blocks, which include their hidden lines.
+        const isInText = target instanceof Node && dom.contains(target);
+        visibleSelection = isInText && selectHiddenLines(editor as unknown as PageEditorCore) ? selection : null;
         copyWholeRows(editor.prosemirrorState.selection);
       };
       const embed = (event: Event & Partial<ClipboardEvent & DragEvent>) => {
