@@ -249,6 +249,9 @@ it('keeps the height of all rows if undo restores a table row after others have 
     expect(undo(theirs, before, mine).content).toEqual(undone);
     expect(undo(undone, theirs, undone).content).toEqual(theirs);
   }
+  const resized = [40, 50, 60].map((rowHeight) => withTable({ Sofa: 1, Lamp: 1 }, rowHeight));
+  const [first = start, second = start, theirs = start] = resized;
+  expect(undo(theirs, first, second).content, 'the size that a colleague has chosen').toEqual(theirs);
 });
 
 it('restores a node to the board if its frame no longer exists', () => {

@@ -300,7 +300,7 @@ const mergeNode: Merge = (record, before, after, skip) => {
   const merged = revertFields(is, withSizeOfOthers(is, was, left, skip), left, RECORD_MAPS, skip);
   const node = withoutFrameInPlace(merged) as unknown as BoardNode;
   // Others may have added rows or written longer texts.
-  const versions = [after, before, record] as unknown as readonly BoardNode[];
+  const versions = [after, record, before] as unknown as readonly BoardNode[];
   return (node.data.table ? withMergedSize(node, versions) : node) as unknown as PlainRecord;
 };
 
