@@ -40,8 +40,9 @@ const PERCENTAGE = /^(\d{1,6}(?:\.\d*)?)\s*[%％]$/;
 const PRICE =
   /^[-−－△▲(]*(?:(?=\.?\d)\d{0,12}(?:\.\d*)?(?:(?:원|won|krw|vat|부가세|[^\p{L}\d%％])[^\d%％만억천백]*)?|\.?)$/iu;
 
-/** Such prices would be read as won. */
-const FOREIGN_CURRENCY = /(?![₩￦])\p{Sc}|\b(?:USD|EUR|JPY|CNY|GBP)\b|달러|유로|엔|위안/iu;
+/** Such prices would be read as won. "엔지니어링" and "유로폼" are no currencies, but "천엔" is one. */
+const FOREIGN_CURRENCY =
+  /(?![₩￦])\p{Sc}|\b(?:USD|EUR|JPY|CNY|GBP)\b|달러|(?<![^\P{L}백천만억])(?:유로|엔|위안)화?(?!\p{L})/iu;
 
 export const isForeignCurrency = (text: string): boolean => FOREIGN_CURRENCY.test(text);
 
