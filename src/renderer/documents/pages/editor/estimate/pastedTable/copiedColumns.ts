@@ -47,8 +47,8 @@ export function headingOf(text = ''): Heading | null {
   return (Object.keys(HEADINGS) as Heading[]).find((heading) => HEADINGS[heading].test(name)) ?? null;
 }
 
-/** Returns the headings, which can have two lines and be repeated for each section. */
-function findHeadings(lines: Lines): Set<Lines[number]> {
+/** Returns all lines with headings, and the `titles`, which are the one or two of them directly above the first row. */
+function findHeadings(lines: Lines): { headings: Set<Lines[number]>; titles: Lines } {
   const isKnown = (line: Lines[number]) =>
     line.slice(1).some((text) => ['quantity', 'price', 'amount'].includes(headingOf(text) ?? '')) &&
     !line.some((text) => /\d/.test(text.replace(/\(.*/s, '')));
@@ -58,7 +58,12 @@ function findHeadings(lines: Lines): Set<Lines[number]> {
   // Those in another language are texts above the numbers. Others can contain digits, for example "Offer 2".
   const isUnknown = (line: Lines[number]) =>
     line.some(isAboveNumbers) && (headingOf(line[0]) === 'name' || !line.some((text) => /\d/.test(text)));
-  return new Set(lines.filter((line, index) => isKnown(line) || (index < start && isUnknown(line))));
+  const headings = new Set(lines.filter((line, index) => isKnown(line) || (index < start && isUnknown(line))));
+  // Above the headings, there can be others, such as the name of the client.
+  const known = lines.findIndex(isKnown);
+  const firstRow = lines.findIndex((line, index) => index > known && line.some(isNumber));
+  const above = lines.slice(0, firstRow < 0 ? undefined : firstRow);
+  return { headings, titles: above.filter((line) => headings.has(line)).slice(-2) };
 }
 
 interface Column {
@@ -72,19 +77,19 @@ interface Column {
 
 /** Returns every possible reading, but only one if the headings are clear. */
 export function findColumns(lines: Lines): Columns[] {
-  const headings = findHeadings(lines);
-  const titles = [...headings].slice(0, 2);
+  const { headings, titles } = findHeadings(lines);
   const rows = lines.filter((line) => !headings.has(line));
-  const factors = (lines[0] ?? []).map((_, column) => wonFactor(titles.map((line) => line[column]).join('\n'), rows));
+  const others = lines.filter((line) => line !== titles.at(-1));
+  const factors = (lines[0] ?? []).map((_, column) => wonFactor(titles.map((line) => line[column]).join('\n'), others));
   const columns = describeColumns(rows, titles, factors);
   const ofKind = (...kinds: Column['kind'][]) => columns.filter(({ kind }) => kinds.includes(kind));
 
-  const quantities = ofKind('quantity').length > 0 ? ofKind('quantity').slice(0, 1) : ofKind('count');
+  const quantities = ofKind('quantity').length > 0 ? ofKind('quantity') : ofKind('count');
   const quantity = quantities.length === 1 ? quantities[0] : undefined;
   const [unit] = ofKind('unit');
   const prices = ofKind('price');
   const hasAmounts = ofKind('amount').length > 0;
-  const product = findProduct(columns, quantity);
+  const product = findProduct(columns, quantities);
   const all = ofKind('amount', 'numbers').filter((column) => column !== product?.quantity && column !== product?.price);
   const amounts = all.filter((column) => !all.some((other) => isWithVat(column, other, ofKind('tax'))));
 
@@ -161,7 +166,8 @@ function describeColumns(rows: Lines, titles: Lines, factors: readonly (number |
       if (heading && (heading !== 'price' || UNIT_PRICE.test(name))) return heading;
       const isSmall = cells.every((text) => isCount(text) || !isNumber(text));
       if (index > 0 && factor === 1 && isSmall && hasMost(isCount)) return 'count';
-      if (index > 0 && hasMost(hasPrices ? isPrice : isNumber)) return 'numbers';
+      // In units of 1,000 won, prices have no commas either.
+      if (index > 0 && hasMost(hasPrices && factor === 1 ? isPrice : isNumber)) return 'numbers';
       return index > 0 && hasMost((text) => UNIT.test(text)) ? 'unit' : 'text';
     };
     return { index, kind: kindOf(), name, numbers: items.map((line) => numberWithUnit(line[index])?.number ?? 0) };
@@ -172,13 +178,13 @@ function describeColumns(rows: Lines, titles: Lines, factors: readonly (number |
  * Finds out which columns without a known heading are the quantity and the price. That is only clear if exactly one order of the
  * columns explains all rows.
  */
-function findProduct(columns: readonly Column[], quantity: Column | undefined) {
+function findProduct(columns: readonly Column[], quantities: readonly Column[]) {
   const numbers = columns.filter(({ kind }) => kind === 'numbers');
   const headed = (heading: Heading) => {
     const known = columns.filter(({ kind }) => kind === heading);
     return known.length > 0 ? known : numbers;
   };
-  const found = (quantity ? [quantity] : numbers).flatMap((count) =>
+  const found = (quantities.length > 0 ? quantities : numbers).flatMap((count) =>
     headed('price').flatMap((price) =>
       headed('amount')
         .filter((amount) => count !== price && count !== amount && price !== amount)
@@ -193,8 +199,10 @@ function findProduct(columns: readonly Column[], quantity: Column | undefined) {
 
 /** Returns whether the column has the `net` amounts with VAT. A column with a margin of 10% must not be left out. */
 function isWithVat(column: Column, net: Column, taxes: readonly Column[]): boolean {
-  if (includesVat(column.name)) return isTrueForAll([net, column], (before, after) => isSame(before * 1.1, after));
-  return taxes.some((tax) => isTrueForAll([net, tax, column], (before, vat, after) => isSame(before + vat, after)));
+  const isTaxed = (before: number, after: number, vat: number) => before < after && isSame(before + vat, after);
+  if (includesVat(column.name))
+    return isTrueForAll([net, column], (before, after) => isTaxed(before, after, before / 10));
+  return taxes.some((tax) => isTrueForAll([net, column, tax], isTaxed));
 }
 
 function isTrueForAll(columns: readonly Column[], isTrue: (a: number, b: number, c: number) => boolean): boolean {
@@ -203,8 +211,8 @@ function isTrueForAll(columns: readonly Column[], isTrue: (a: number, b: number,
   return complete.length > 0 && complete.every(([a = 0, b = 0, c = 0]) => isTrue(a, b, c));
 }
 
-/** Amounts can be rounded. */
-const isSame = (one: number, other: number) => Math.abs(one - other) <= 1;
+/** Amounts can be rounded. Those in millions are small numbers, of which 3 and 4 aren't the same. */
+const isSame = (one: number, other: number) => Math.abs(one - other) <= Math.min(1, other / 100);
 
 /**
  * Returns the lowest text in the column. Below the merged cells "Before" and "After", the headings are the same, so it returns

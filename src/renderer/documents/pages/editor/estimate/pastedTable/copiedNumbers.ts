@@ -9,6 +9,9 @@ const SIGN = /^([\s₩￦]*)[-−－△▲(]\s*/;
 const PLAIN = /^[^\p{L}\d]*\d[\d,.]*[^\p{L}\d%]*(?:원|won)?$/iu;
 const WITH_UNIT = /^[^\p{L}\d]*(\d[\d,]*(?:\.\d+)?)\s*(m[23]|[^\d\s%][^\d%]*)?$/u;
 
+/** Returns the text without spaces, and an empty one for a dash. */
+export const cellText = (text = ''): string => text.trim().replace(/^[-–—]$/, '');
+
 /** Returns null for texts, and for numbers that an estimate needs to have converted, such as "150만원", "10%" and "$20". */
 export function exactNumber(text: string): number | null {
   const unsigned = text.trim().replace(SIGN, '$1').replace(/\)$/, '');
@@ -35,8 +38,9 @@ export function hasRowNumbers(lines: Lines): boolean {
   return numbers.length > 0 && numbers.every((number, index) => number === index + 1);
 }
 
-/** For example "(단위: 천원)", "금액(만원/평)" or "Price (KRW thousand)". */
-const WON_UNIT = /([천만억]|백만)\s*원|(thousand|million)/i;
+/** For example "(단위: 천원)", "금액(만원/평)" or "Price (KRW thousand)", but not the rounding in "금액(천원미만 절사)". */
+const WON_UNIT =
+  /(?<![\p{L}\d])(백만|[천만억])\s*원(?:\s*단위)?(?!\s*[가-힣])|(?:\b(?:krw|won|in)|[₩(,:])\s*(thousand|million)/iu;
 const WON_FACTORS: Readonly<Record<string, number>> = {
   천: 1_000,
   만: 10_000,
@@ -46,10 +50,13 @@ const WON_FACTORS: Readonly<Record<string, number>> = {
   million: 1_000_000,
 };
 
-/** Returns what the numbers below the heading are multiplied with, or null for another currency. */
-export function wonFactor(heading: string, rows: Lines = []): number | null {
+/**
+ * Returns what the numbers below the heading are multiplied with, or null for another currency. One of the `others` can have a
+ * remark about all columns.
+ */
+export function wonFactor(heading: string, others: Lines = []): number | null {
   if (isForeignCurrency(heading)) return null;
-  const remarks = rows.slice(0, 10).flatMap((line) => line.filter((text) => /단위\s*[:：]/.test(text)));
+  const remarks = others.slice(0, 10).flatMap((line) => line.filter((text) => /단위\s*[:：]/.test(text)));
   const [, korean, english = ''] = WON_UNIT.exec(heading) ?? WON_UNIT.exec(remarks.join('\n')) ?? [];
   return WON_FACTORS[korean ?? english.toLowerCase()] ?? 1;
 }

@@ -11,7 +11,15 @@ import {
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { losesDecimals, readPrice, readQuantityAndUnit } from '../fieldText.ts';
 import { type Columns, headingOf } from './copiedColumns.ts';
-import { exactNumber, isNumber, isRounded, isSumOfNext, type Lines, numberWithUnit } from './copiedNumbers.ts';
+import {
+  cellText,
+  exactNumber,
+  isNumber,
+  isRounded,
+  isSumOfNext,
+  type Lines,
+  numberWithUnit,
+} from './copiedNumbers.ts';
 import {
   canBeSectionSumName,
   isDiscountName,
@@ -61,7 +69,7 @@ export function readRows(lines: Lines, columns: Columns): CopiedRow[] {
 
 function readRow(cells: readonly string[], columns: Columns): CopiedRow {
   const d = readName(cells, columns);
-  const textOf = (column: number) => (cells[column] ?? '').trim().replace(/^[-–—]$/, '');
+  const textOf = (column: number) => cellText(cells[column]);
   const priceIn = (column: number) => readWon(textOf(column), columns.factors[column]);
   // Totals can be right beside their name, where the items have their quantity. Behind them, there can be the sum of the taxes.
   if (isSumName(d) || isTaxName(d)) {
@@ -85,8 +93,10 @@ function readRow(cells: readonly string[], columns: Columns): CopiedRow {
     if (column === columns.quantity) return item.q !== '';
     if (column === columns.unit) return item.u !== '';
     if (column === columns.price)
-      return item.p === price && (columns.factors[column] !== 1 || !losesDecimals('price', text));
-    return columns.amounts.includes(column) ? item.p !== '' : columns.ignored.includes(column) || d.includes(text);
+      return price !== '' && item.p === price && (columns.factors[column] !== 1 || !losesDecimals('price', text));
+    return columns.amounts.includes(column)
+      ? priceIn(column) !== ''
+      : columns.ignored.includes(column) || d.includes(text);
   };
   const leftOut = cells.map((text) => text.replace(/\s+/g, ' ').trim());
   return {
@@ -103,7 +113,9 @@ function readRow(cells: readonly string[], columns: Columns): CopiedRow {
 /** Returns an empty text for other currencies. `factor` is that of the column, see `wonFactor`. */
 export function readWon(text: string, factor: number | null | undefined): string {
   if (factor === null) return '';
-  const number = factor === undefined || factor === 1 ? null : exactNumber(text);
+  // Below "단가(만원)", the price "150,000원" is in won.
+  const isInWon = factor === undefined || factor === 1 || /원|won/i.test(text);
+  const number = isInWon ? null : exactNumber(text);
   return number === null ? (readPrice(text) ?? '') : String(Math.round(number * (factor ?? 1)));
 }
 

@@ -85,6 +85,18 @@ test.each<[string, EstimateItemField, string[], EstimateItem[]]>([
     [row('', '', 'ea', ''), row('', '', '5 m', ''), row('', '', '700', '')],
   ],
   ['long units', 'u', ['ea', 'm'.repeat(41)], [row('', '', 'ea', ''), row('', '', 'm'.repeat(41), '')]],
+  ...['-', '별도', '서비스'].map((text): [string, EstimateItemField, string[], EstimateItem[]] => [
+    `"${text}" in place of the first price`,
+    'p',
+    [text, '700'],
+    [row('', '', '', ''), row('', '', '', '700')],
+  ]),
+  [
+    'prices below a heading, one of them open',
+    'p',
+    ['단가', '협의', '700'],
+    [row('', '', '', ''), row('', '', '', '700')],
+  ],
   ['a first price with a remark', 'p', ['900원 (VAT 별도)', '700'], [row('', '', '', '900'), row('', '', '', '700')]],
   ['a first quantity with a unit', 'q', ['2개', '3'], [row('', '2', '', ''), row('', '3', '', '')]],
   ['a total without a name', 'p', ['900', '700', '1,600'], [row('', '', '', '900'), row('', '', '', '700')]],
@@ -109,6 +121,17 @@ test.each([
     field,
   );
   expect(table.rows.flatMap(({ leftOut }) => leftOut)).toEqual([]);
+});
+
+test.each([
+  ['품목|수량|단가\n도배|2|협의\n타일|3|$200\n조명|4|15K\n마루|5|1,000', ['협의', '$200', '15K']],
+  ['공종|재료비|노무비\n도배|500,000|1.5M\n마루|900,000|600,000', ['1.5M']],
+])('lists prices that could not be read: %s', (text, expected) => {
+  const { rows, choices } = readPastedTable(
+    text.split('\n').map((line) => line.split('|')),
+    'd',
+  );
+  expect((choices.at(-1)?.rows ?? rows).flatMap(({ leftOut }) => leftOut)).toEqual(expected);
 });
 
 test.each([
@@ -390,6 +413,11 @@ test.each<[string, string[], EstimateItem[], amounts?: string]>([
     [`직종|${price}|인원|금액`, '목수|300,000|4|1,200,000'],
     [row('목수', '4', '', '300000')],
   ]),
+  [
+    'two quantities, of which one leads to the amount',
+    ['품명|면적|수량|단가|금액', '문|5|2|350,000|700,000', '창|3|1|200,000|200,000'],
+    [row('문', '2', '', '350000'), row('창', '1', '', '200000')],
+  ],
   [
     'wages beside the cost of materials',
     ['품명|수량|재료비|노임|합계', '목공|2|100000|150000|500000'],

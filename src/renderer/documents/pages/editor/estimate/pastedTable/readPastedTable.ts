@@ -22,7 +22,7 @@ import {
 import type { EstimateItemField } from '../estimateFields.ts';
 import { FIELD_FORMATS, kindOfField, losesDecimals } from '../fieldText.ts';
 import { type Columns, findColumns, headingOf } from './copiedColumns.ts';
-import { isNumber, isRounded, isSumOfNext, type Lines, wonFactor } from './copiedNumbers.ts';
+import { cellText, isNumber, isRounded, isSumOfNext, type Lines, wonFactor } from './copiedNumbers.ts';
 import { type CopiedRow, markSums, readRows, readWon } from './copiedRows.ts';
 import { sumOf } from './pasteRows.ts';
 import { isSumName } from './sumNames.ts';
@@ -111,16 +111,15 @@ export function readPastedItems(lines: Lines): PastedTable {
 const FIELD_HEADINGS = { d: 'name', q: 'quantity', u: 'unit', p: 'price' } as const;
 
 /** Reads cells in the order of the estimate, beginning at one field, for example a column of prices. */
-function readFields(lines: Lines, start: EstimateItemField, names: readonly string[]) {
+function readFields(copied: Lines, start: EstimateItemField, names: readonly string[]) {
+  const lines = start === 'd' ? copied : copied.map((line) => line.map(cellText));
   const hasNumbers = (column: number, from: number) => {
     const texts = lines.slice(from).map((line) => line[column]?.trim() ?? '');
     return texts.some(isNumber) && texts.every((text) => !text || isNumber(text));
   };
   const [first = []] = lines;
-  const title = first[0]?.trim() ?? '';
-  // "5,000원 (VAT 별도)" and "2개" are values. As headings, they would be lost, and the others would move up by one row.
-  const isHeading = title !== '' && !isNumber(title) && !/^\P{L}*\d/u.test(title);
-  const hasHeading = start !== 'd' && isHeading && hasNumbers(0, 1);
+  // Other texts, such as "별도", are in place of a price. As headings, they would move the prices up by one row.
+  const hasHeading = start !== 'd' && lines.length > 1 && headingOf(first[0]) !== null;
   const headings = hasHeading ? first : [];
   const items = hasHeading ? lines.slice(1) : lines;
   // Prices also arrive in their column if they were copied without units or if the user pastes them into the unit.
