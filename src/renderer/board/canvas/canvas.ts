@@ -24,6 +24,7 @@ import { type BoardFeature, combineFeatures } from '../features.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { createCommitPaths } from '../store/commitPaths.ts';
 import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
+import { freeStrokes } from '../strokes/marks.ts';
 import { createFarPictures } from './far/farPictures.ts';
 import { createScene, EMPTY_SCENE, type Scene, withReplacements } from './scene.ts';
 import { createViewportControl } from './viewportControl.ts';
@@ -171,7 +172,10 @@ export function createCanvas({
       selection: {
         nodes: withoutMissing(withReplacements(selection.nodes, next), next.items),
         edges: withoutMissing(selection.edges, content.edges),
-        strokes: withoutMissing(selection.strokes, content.flowStrokes),
+        // Undo can lock a mark again while it is selected.
+        strokes: selection.strokes.size
+          ? withoutMissing(selection.strokes, freeStrokes(next, content.flowStrokes))
+          : selection.strokes,
       },
       editing: editing && isWritable(editing) ? editing : null,
       awaitingText: awaitingText && isWritable(awaitingText) ? awaitingText : null,

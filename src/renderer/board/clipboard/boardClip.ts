@@ -18,7 +18,6 @@ import { shiftedBy } from '../gestures/gesture.ts';
 import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { strokePoints } from '../strokes/flowStrokes.ts';
-import { marksLockedWith } from '../strokes/marks.ts';
 import { plainTextOf, sanitizeBoardHtml, withListMarkers } from '../text/sanitizeBoardHtml.ts';
 import type { AssetImportScope } from './assetImportScope.ts';
 import { prepareNodeForClipboard } from './prepareNodes.ts';
@@ -45,8 +44,7 @@ export function clipSelection(
   const { nodes, edges, flowStrokes } = canvas.content();
   const ids = copyableIds(scene, selection);
   // Locked frames can be copied, too.
-  const free = strokesOfSelection(scene, selection, flowStrokes, selectedItems(scene, selection));
-  const strokes = [...new Set([...free, ...marksLockedWith(ids, flowStrokes)])];
+  const strokes = strokesOfSelection(scene, selection, flowStrokes, selectedItems(scene, selection));
   if (!ids.size && !strokes.length) return null;
   const copied = nodes
     .filter(({ id }) => ids.has(id))

@@ -12,7 +12,6 @@ import { createScene } from '../canvas/scene.ts';
 import { isLocked, itemsWithContent } from '../canvas/selection.ts';
 import { strokesOn } from '../gestures/frameMembers.ts';
 import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
-import { marksLockedWith } from '../strokes/marks.ts';
 import type { BoardClip } from './boardClip.ts';
 import { keepSharedFiles } from './clipboardDocuments.ts';
 import { forgetCutDocuments, noteCutDocuments } from './cutDocuments.ts';
@@ -208,10 +207,7 @@ function removeUnchanged({ board, clip, copied: earlier, addition }: PendingCut)
   const fixed = nodes.filter((node) => isLocked(node) && !copiedIds.has(node.parentId ?? ''));
   const locked = fixed.flatMap(({ id }) => scene.byId.get(id) ?? []);
   const lockedIds = new Set(itemsWithContent(scene, locked).map(({ id }) => id));
-  const lockedStrokes = new Set([
-    ...strokesOn(scene, locked, flowStrokes).keys(),
-    ...marksLockedWith(lockedIds, flowStrokes),
-  ]);
+  const lockedStrokes = strokesOn(scene, locked, flowStrokes);
   const free = nodes.filter(({ id }) => !lockedIds.has(id));
   const freeStrokes = flowStrokes.filter((stroke) => !lockedStrokes.has(stroke));
   if (free.length) edits.push({ type: 'nodes.remove', ids: free.map(({ id }) => id) });

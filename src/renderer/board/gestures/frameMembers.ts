@@ -12,7 +12,7 @@ import { isInsideAny, isLocked, movableItems, withContent } from '../canvas/sele
 import type { CommonData } from '../nodes/nodeData.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
-import { type Marks, markFollowing } from '../strokes/marks.ts';
+import { lockedItemOf, type Marks, markFollowing } from '../strokes/marks.ts';
 import { captionPatches } from '../text/captionColor.ts';
 
 /** Returns the innermost frame for a node at this place, or null. */
@@ -145,7 +145,8 @@ export function strokesOfSelection(
 
 /**
  * Maps the strokes that belong to these nodes to their frames. A stroke does not store its frame. It belongs to the
- * frame that completely contains it. If several frames do, it only belongs to one of them if these are copies.
+ * frame that completely contains it. If several frames do, it only belongs to one of them if these are copies. A mark that
+ * is locked belongs to its node.
  */
 export function strokesOn(
   scene: Scene,
@@ -156,6 +157,11 @@ export function strokesOn(
   const frames = scene.frames.filter(({ id }) => going.has(id));
   const owned = new Map<FlowStroke, SceneItem>();
   for (const stroke of strokes) {
+    const item = lockedItemOf(scene, stroke);
+    if (item) {
+      if (going.has(item.id)) owned.set(stroke, item);
+      continue;
+    }
     const bounds = strokeBounds(stroke);
     if (!frames.some((frame) => contains(frame, bounds))) continue;
     const under = scene.frames.filter((frame) => contains(frame, bounds));

@@ -95,3 +95,15 @@ test('copies a locked photo with its mark, and unlocks only the own mark of each
     [374, 244, 20, 0],
   ]);
 });
+
+test('keeps a mark with its locked photo, whatever is selected', () => {
+  const canvas = open();
+  canvas.select({ nodes: ['second'], strokes: ['mark'] });
+  toggleLock(canvas);
+  toggleLock(canvas);
+  // This locks both again, but the mark stays selected.
+  canvas.board.undo();
+  nudgeSelection(canvas, { x: 10, y: 0 });
+  removeSelection(canvas, async () => true);
+  expect(strokesOf(canvas)[0]).toEqual([340, 220, 20, 0]);
+});

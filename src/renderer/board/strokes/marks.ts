@@ -2,7 +2,6 @@
  * Marks are pen strokes on a node, such as a circle around a detail of a photo. A stroke doesn't store its node. If both are
  * selected, they are locked, aligned, resized and rotated together. Otherwise, the mark would circle the wrong detail.
  */
-import { idsOf } from '../../../shared/board/editing/changes.ts';
 import { containsPoint, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { FlowStroke, Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
@@ -42,13 +41,19 @@ export function marksLockedWith(nodeIds: { has(id: string): boolean }, strokes: 
   return strokes.filter(({ lockedWith }) => typeof lockedWith === 'string' && nodeIds.has(lockedWith));
 }
 
+/** Returns the node with which the mark is locked, unless that was unlocked or deleted. */
+export function lockedItemOf({ byId }: Scene, { lockedWith }: FlowStroke): SceneItem | null {
+  const item = typeof lockedWith === 'string' ? byId.get(lockedWith) : undefined;
+  return item && isLocked(item.node) ? item : null;
+}
+
 /** Returns all strokes, except those that are locked with their node. */
 export function selectableStrokes(canvas: BoardCanvasCore): readonly FlowStroke[] {
-  const { flowStrokes } = canvas.content();
-  const { scene } = canvas.state.getState();
-  const locked = new Set(idsOf(scene.items.filter(({ node }) => isLocked(node))));
-  const held = new Set(marksLockedWith(locked, flowStrokes));
-  return held.size > 0 ? flowStrokes.filter((stroke) => !held.has(stroke)) : flowStrokes;
+  return freeStrokes(canvas.state.getState().scene, canvas.content().flowStrokes);
+}
+
+export function freeStrokes(scene: Scene, strokes: readonly FlowStroke[]): readonly FlowStroke[] {
+  return strokes.filter((stroke) => !lockedItemOf(scene, stroke));
 }
 
 /** Moves and scales a mark with its node. The content of a resized frame keeps its place, and so do the marks on it. */
