@@ -3,6 +3,7 @@
  * and closing the program could lose them.
  */
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
+import type { UndoEntry } from '../../../shared/board/editing/history.ts';
 import type { BoardContent, BoardEdge, BoardNode, RecordPatch } from '../../../shared/board/model.ts';
 import { boardPositionOf } from '../../../shared/board/nodes/nodeTree.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -43,8 +44,8 @@ let pendingCut: PendingCut | null = null;
 /** The clipboard only contains the last cut. */
 let lastCut: (CutItems & Removal & { board: OpenBoard }) | null = null;
 
-/** The ids of all nodes that were cut in this window. */
-const cutNodeIds = new Set<string>();
+/** The undo steps of all cuts in this window. */
+const cutSteps = new Set<UndoEntry['id']>();
 
 onAccountCleanup(forgetCut);
 
@@ -108,8 +109,14 @@ export function forgetCut(): void {
   lastCut = null;
 }
 
-/** Returns whether the node was cut at some time. Then it can also be on the clipboard or on another board. */
-export const wasNodeCut = (id: string): boolean => cutNodeIds.has(id);
+/** Returns whether the missing node was removed by a cut. Then the clipboard or another board can have it. */
+export function isNodeCut(board: OpenBoard, id: string): boolean {
+  const { undoEntries, redoEntries } = board.history();
+  const removal = [...undoEntries, ...redoEntries].findLast(({ step }) =>
+    step.some((change) => change.list === 'nodes' && change.id === id && !change.after),
+  );
+  return removal !== undefined && cutSteps.has(removal.id);
+}
 
 /** Returns false for other boards of the same project. */
 export const wasCutFrom = (board: OpenBoard): boolean => lastCut?.board === board;
@@ -221,7 +228,8 @@ function removeUnchanged({ board, clip, copied: earlier, addition }: PendingCut)
     forgetCutDocuments({ nodes: free });
     throw codedError('board_read_only');
   }
-  for (const { id } of free) cutNodeIds.add(id);
+  const step = board.history().undoEntries.find(({ mergeKey }) => mergeKey === addition.merge);
+  if (step) cutSteps.add(step.id);
   const { content: after } = board.store.getState();
   lastCut = { board, before, after, ...missingItems(before, after) };
 }

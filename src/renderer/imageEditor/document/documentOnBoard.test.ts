@@ -102,14 +102,30 @@ const card = {
   data: { imageDocRef: { docId: 'doc', saveId: 'first' } },
 };
 
+const cut = (board: OpenBoard) =>
+  cutItems(
+    board,
+    { nodes: [card], strokes: [] } as unknown as BoardClip,
+    async () => {},
+    async () => true,
+  );
+const remove = (board: OpenBoard) => board.edit([{ type: 'nodes.remove', ids: ['card'] }]);
+
+async function cutAndDelete(board: OpenBoard): Promise<void> {
+  await cut(board);
+  board.undo();
+  remove(board);
+}
+
 test.each([
-  ['deleted', [card], (board: OpenBoard) => board.edit([{ type: 'nodes.remove', ids: ['card'] }]), 'undo'],
+  ['deleted', [card], remove, 'undo'],
+  ['cut, restored and deleted', [card], cutAndDelete, 'undo'],
   ['removed by undo', [], (board: OpenBoard) => board.undo(), 'redo'],
-] as const)('restores a document that was %s during its save with this save', async (_, stored, remove, restore) => {
+] as const)('restores a document that was %s during its save with this save', async (_, stored, change, restore) => {
   const { board, nodeOf } = openBoard(...stored);
   if (!stored.length) board.edit([{ type: 'nodes.add', nodes: [card] }]);
   const startedAt = Date.now();
-  remove(board);
+  await change(board);
   await showDocumentOnBoard(board, save, { nodeId: 'card', label: 'Room', startedAt });
   expect(board.store.getState().content.nodes).toEqual([]);
   board[restore]();
@@ -117,26 +133,16 @@ test.each([
 });
 
 test('adds a document again that was cut during its save, because the clipboard has the earlier version', async () => {
-  const card = {
-    ...node('cut', 'imageDocNode', [0, 0, 300, 200]),
-    data: { imageDocRef: { docId: 'doc', saveId: 'old' } },
-  };
   const { board, nodeOf } = openBoard(card);
   const startedAt = Date.now();
-  const clip = { nodes: [card], strokes: [] } as unknown as BoardClip;
-  await cutItems(
-    board,
-    clip,
-    async () => {},
-    async () => true,
-  );
-  const id = await showDocumentOnBoard(board, save, { nodeId: 'cut', label: 'Room', startedAt });
+  await cut(board);
+  const id = await showDocumentOnBoard(board, save, { nodeId: 'card', label: 'Room', startedAt });
   expect(nodeOf(id)).toMatchObject({ data: { imageDocRef: { docId: 'doc', saveId: 'save' } } });
 });
 
 test('adds a document again that was deleted before it was saved', async () => {
   const { board, nodeOf } = openBoard(card);
-  board.edit([{ type: 'nodes.remove', ids: ['card'] }]);
+  remove(board);
   const id = await showDocumentOnBoard(board, save, { nodeId: 'card', label: 'Room', startedAt: Date.now() + 1 });
   expect(nodeOf(id)?.data).toMatchObject({ imageDocRef: { saveId: 'save' } });
 });

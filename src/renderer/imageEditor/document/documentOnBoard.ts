@@ -7,7 +7,7 @@ import { createImageDocNode, IMAGE_DOC_DISPLAY_SIDE } from '../../../shared/boar
 import { fittedSize } from '../../../shared/board/nodes/placement.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { placeUnseen } from '../../ai/board/places.ts';
-import { wasNodeCut } from '../../board/clipboard/cutItems.ts';
+import { isNodeCut } from '../../board/clipboard/cutItems.ts';
 import { editEvenIfClosing } from '../../board/store/editEvenIfClosing.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import type { DocumentSave } from './saving/saveDocument.ts';
@@ -33,7 +33,7 @@ export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, 
   // After a crash, the board may already show the document.
   const known = documents.find(({ id }) => id === shown.nodeId) ?? documents.find((node) => imageDocRefOf(node));
   // The clipboard has the card as it was before the save, so a card that was cut is added again.
-  const isDeleted = !known && shown.nodeId && !wasNodeCut(shown.nodeId);
+  const isDeleted = !known && shown.nodeId && !isNodeCut(board, shown.nodeId);
   if (isDeleted && changeDeletedNode(board, save, shown)) return shown.nodeId;
   const nodeId = known?.id ?? `image_doc_${crypto.randomUUID()}`;
   const result = editEvenIfClosing(board, () =>
