@@ -17,7 +17,8 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 function Page({ parts }: { parts: EditorParts }) {
   useClipboard(parts);
-  return null;
+  // A list keeps the focus after a choice.
+  return <input readOnly />;
 }
 
 test('pastes its own pixels even if the clipboard still has an image of a board, and forgets them when it closes', () => {
@@ -38,7 +39,7 @@ test('pastes its own pixels even if the clipboard still has an image of a board,
   const root = createRoot(globalThis.document.body);
   act(() => root.render(<Page parts={{ editor, commands, layers: createLayerCommands(editor) }} />));
   commands.copy();
-  globalThis.document.body.dispatchEvent(new Event('paste', { bubbles: true }));
+  globalThis.document.querySelector('input')?.dispatchEvent(new Event('paste', { bubbles: true }));
   expect(editor.doc().layers).toHaveLength(2);
   expect(readImages).not.toHaveBeenCalled();
   // Another image may be copied before the user returns.

@@ -4,6 +4,7 @@ import type { PendingInsert } from '../../../shared/async/cancelableInserts.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { nameWithoutExtension } from '../../../shared/records/texts.ts';
 import { readSystemClipboard } from '../../board/clipboard/readTransfer.ts';
+import { TEXT_FIELD } from '../../board/keyboard/isEditableTarget.ts';
 import { i18n, type TextKey } from '../../locales/index.ts';
 import { readCopiedFromBoard } from '../../project/pictures/copiedFromBoard.ts';
 import { flattenPsd, isPsdFile } from '../document/psd/psdFiles.ts';
@@ -78,7 +79,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
 
   useEffect(() => {
     const isElsewhere = ({ target }: Event) =>
-      target instanceof HTMLElement && target.closest('input, textarea, [role="dialog"]') !== null;
+      target instanceof HTMLElement && target.closest(`${TEXT_FIELD}, [role="dialog"]`) !== null;
     const on = (run: (event: ClipboardEvent) => void) => (event: ClipboardEvent) => {
       if (isElsewhere(event)) return;
       event.preventDefault();

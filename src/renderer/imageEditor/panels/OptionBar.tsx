@@ -17,8 +17,14 @@ export function OptionBar() {
   const { t } = useTranslation('imageEditor');
   const { id, icon: Icon } = useEditorUi((state) => toolOf(state.tool));
   const isWriting = useEditorUi((state) => state.textId !== null);
-  /** After each choice, the user can go on writing. Otherwise, the next letters would go to the last field or choose tools. */
-  const returnToText = ({ target }: MouseEvent) => isWriting && !isEditableTarget(target) && focusCanvas();
+  /**
+   * After each choice, the user can go on writing. Otherwise, the next letters would go to the last field or choose tools.
+   * After a choice in a list, Enter would open the list again instead of cropping.
+   */
+  const returnToCanvas = ({ target }: MouseEvent) => {
+    const isChoice = target instanceof Element && target.closest('[role="option"]') !== null;
+    if (isChoice || (isWriting && !isEditableTarget(target))) focusCanvas();
+  };
   const leaveField = (event: KeyboardEvent) => {
     // While the name of a font is composed, Enter only confirms the syllable.
     if (event.nativeEvent.isComposing || !isEditableTarget(event.target)) return;
@@ -32,7 +38,7 @@ export function OptionBar() {
       className={styles.bar}
       role="toolbar"
       aria-label={t('options.label')}
-      onClick={returnToText}
+      onClick={returnToCanvas}
       onKeyDown={leaveField}
     >
       <span className={styles.tool}>
