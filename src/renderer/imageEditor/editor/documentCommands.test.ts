@@ -9,7 +9,11 @@ import { createLayerCommands } from './layerCommands.ts';
 
 test('does not enlarge a document beyond the size that can be saved', () => {
   const change = vi.fn();
-  const editor = { document: { change }, ui: { setState() {} }, fit() {} } as unknown as ImageEditor;
+  const editor = {
+    document: { change },
+    ui: { getState: () => ({}), setState() {} },
+    fit() {},
+  } as unknown as ImageEditor;
   const { crop } = createDocumentCommands(editor);
   crop({ x: -500, y: 0, width: 10_500, height: 8_000 });
   expect(change).not.toHaveBeenCalled();
@@ -45,7 +49,7 @@ test.each([
   expect(startPainting).toHaveBeenCalledTimes(times);
 });
 
-// Otherwise, the menu would clear the whole layer, and a mask would show all of it.
+// Otherwise, the commands would change the whole layer.
 test('waits for the area that is still being selected', async () => {
   const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
   const layer = createRasterLayer('Sofa');
@@ -60,11 +64,19 @@ test('waits for the area that is still being selected', async () => {
   expect(startPainting).not.toHaveBeenCalled();
   await selecting;
   await vi.waitFor(() => expect(startPainting).toHaveBeenCalledTimes(2));
+  const selectingAgain = editor.work(() => pause(5)).then(() => document.select(area));
+  commands.deselect();
+  await selectingAgain;
+  await vi.waitFor(() => expect(document.state.getState().selection).toBeNull());
   // Nothing is found this time.
+  const before = editor.doc();
   const searching = editor.work(() => pause(5));
-  createLayerCommands(editor).addMask();
+  const layers = createLayerCommands(editor);
+  layers.addMask();
+  layers.copyToLayer();
+  layers.nudge({ x: 1, y: 0 });
   await searching;
   await editor.idle();
   await pause(5);
-  expect(editor.activeLayer()?.mask).toBeUndefined();
+  expect(editor.doc()).toBe(before);
 });

@@ -31,16 +31,28 @@ export function createDocumentCommands(editor: ImageEditor) {
   const selected = () => document.state.getState().selection;
   /** The pixels and the selection that the user sees may still belong to an open transform. */
   const applyTransform = () => editor.endTransform({ isApplied: true });
-  const select = (selection: Selection | null) => {
-    applyTransform();
-    document.select(selection);
-  };
+  /** Runs a command that replaces any selection. */
+  const replaceSelection = (run: () => void) => afterSelecting(editor, run, { needsSelection: false });
+  const select = (selection: Selection | null) =>
+    replaceSelection(() => {
+      applyTransform();
+      document.select(selection);
+    });
+  /** Calculates the next selection in a worker. */
+  const recompute = (run: (selection: Selection | null) => Promise<Selection | null>) =>
+    afterSelecting(editor, async () => {
+      applyTransform();
+      const next = await editor.work(() => run(selected()));
+      if (next !== undefined) document.select(next);
+    });
 
   function transformAll(matrix: Matrix, size: Size): void {
-    const surfaces: SurfaceChange[] = [];
-    document.change((each) => transformDocument(each, { matrix, size }, document.surfaces, surfaces), {
-      surfaces,
-      selection: null,
+    replaceSelection(() => {
+      const surfaces: SurfaceChange[] = [];
+      document.change((each) => transformDocument(each, { matrix, size }, document.surfaces, surfaces), {
+        surfaces,
+        selection: null,
+      });
     });
   }
 
@@ -62,17 +74,9 @@ export function createDocumentCommands(editor: ImageEditor) {
   const commands = {
     selectAll: () => select(wholeFrame(doc())),
     deselect: () => select(null),
-    async invertSelection(): Promise<void> {
-      applyTransform();
-      const inverted = await editor.work(() => invertSelection(doc(), selected()));
-      if (inverted !== undefined) document.select(inverted);
-    },
+    invertSelection: () => recompute((selection) => invertSelection(doc(), selection)),
     /** Enlarges the selection by this number of pixels; a negative number shrinks it. */
-    async growSelection(by: number): Promise<void> {
-      const selection = selected();
-      const grown = selection && (await editor.work(() => resizeSelection(doc(), selection, by)));
-      if (grown !== undefined) document.select(grown);
-    },
+    growSelection: (by: number) => recompute(async (selection) => selection && resizeSelection(doc(), selection, by)),
     fill(color: string): void {
       afterSelecting(editor, () =>
         paint((pen, { x, y, width, height }, target) => {
@@ -106,18 +110,22 @@ export function createDocumentCommands(editor: ImageEditor) {
 
     crop(box: Rect): void {
       if (box.width < 1 || box.height < 1 || !checkDocumentSize(box)) return;
-      document.change((each) => cropDocument(each, box), { selection: null });
-      editor.ui.setState({ crop: null });
-      editor.fit();
+      replaceSelection(() => {
+        document.change((each) => cropDocument(each, box), { selection: null });
+        editor.ui.setState({ crop: null });
+        editor.fit();
+      });
     },
     cropToSelection(): void {
-      const selection = selected();
-      if (!selection) return;
-      const { x, y, width, height } = boundsOfSelection(selection);
-      commands.crop({ x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) });
+      afterSelecting(editor, () => {
+        const selection = selected();
+        if (!selection) return;
+        const { x, y, width, height } = boundsOfSelection(selection);
+        commands.crop({ x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) });
+      });
     },
     resizeCanvas(size: Size, anchor: Point): void {
-      document.change((each) => resizeCanvas(each, size, anchor), { selection: null });
+      replaceSelection(() => document.change((each) => resizeCanvas(each, size, anchor), { selection: null }));
     },
     resizeImage({ width, height }: Size): void {
       const before = doc();

@@ -112,12 +112,13 @@ export const hasUnfinishedEdit = ({ transform, crop, corners }: EditorUi): boole
   transform !== null || crop !== null || corners.length > 0;
 
 /**
- * Runs a command for the selection that the user has just made, which can take a second to compute. Otherwise, Delete would
- * remove the whole layer. If nothing was found, the command isn't run.
+ * Runs a command that uses or replaces the selection. The one that the user has just made can take a second to compute.
+ * Otherwise, Delete would remove the whole layer, and a cleared selection would appear again. If nothing was found, the
+ * command is only run if it doesn't need a selection.
  */
-export function afterSelecting(editor: ImageEditor, run: () => void): void {
+export function afterSelecting(editor: ImageEditor, run: () => void, { needsSelection = true } = {}): void {
   if (!editor.ui.getState().isBusy) run();
-  else void editor.idle().then((isChanged) => isChanged && run());
+  else void editor.idle().then((isChanged) => (isChanged || !needsSelection) && run());
 }
 
 export function createImageEditor(document: EditorDocument, { isReadOnly = false } = {}): ImageEditor {

@@ -192,13 +192,36 @@ test('limits a new adjustment to the selection, in the same undo step', () => {
   const selection = { kind: 'rect', x: 0, y: 0, width: 20, height: 20 };
   const document = { change, state: { getState: () => ({ selection }) } };
   const doc = { width: 100, height: 50, layers: [], activeLayerId: null };
-  const editor = { document, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor;
+  const ui = { getState: () => ({}) };
+  const editor = { document, ui, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor;
   createLayerCommands(editor).addAdjustment('levels');
   vi.unstubAllGlobals();
   const [[edit, options]] = change.mock.calls as [[(before: object) => ImageDocument, { surfaces: unknown }]];
   const [layer] = edit(doc).layers;
   expect(layer).toMatchObject({ type: 'adjustment', mask: { fill: 0, width: 100, height: 50 } });
   expect(options).toMatchObject({ surfaces: [[layer?.id, 'maskCanvas', expect.anything()]], selection: null });
+});
+
+test('flips the mask of an adjustment', () => {
+  const pen = { save() {}, restore() {}, fillRect() {}, setTransform: vi.fn(), drawImage() {} };
+  vi.stubGlobal(
+    'OffscreenCanvas',
+    class {
+      getContext = () => pen;
+    },
+  );
+  const frame = { x: 0, y: 0, width: 100, height: 50 };
+  const doc = { ...frame, layers: [{ id: 'levels', type: 'adjustment', mask: { ...frame, fill: 0 } }] };
+  const surfaces = { get: () => ({ maskCanvas: frame }) };
+  const document = {
+    surfaces,
+    state: { getState: () => ({ doc }) },
+    change: (edit: (before: object) => void) => edit(doc),
+  };
+  const ui = { getState: () => ({ selectedIds: new Set(['levels']) }) };
+  createLayerCommands({ document, ui, doc: () => doc } as unknown as ImageEditor).flip('x');
+  vi.unstubAllGlobals();
+  expect(pen.setTransform).toHaveBeenCalledWith(-1, 0, 0, 1, 100, 0);
 });
 
 test('undoes the moves of two layers separately', () => {

@@ -97,6 +97,13 @@ export function createLayerCommands(editor: ImageEditor) {
     return { layerIds: chosen(), box, matrix: IDENTITY, pixels };
   }
 
+  /** Returns a transform of the selected layers, or null if they are empty. */
+  function transformOfLayers(): FreeTransform | null {
+    const layers = topLayers(doc().layers, chosen());
+    const box = unionOf(layers.flatMap((layer) => contentBoxes(layer, document.surfaces)));
+    return box && { layerIds: new Set(layers.map(({ id }) => id)), box, matrix: IDENTITY };
+  }
+
   /** Returns a mask that shows only the selection, or null if nothing is selected. */
   function maskOfSelection(layerId: string): { mask: LayerMask; change: ChangeOptions } | null {
     const { selection } = document.state.getState();
@@ -211,13 +218,16 @@ export function createLayerCommands(editor: ImageEditor) {
     patch,
     addEmpty: () => add(newRasterLayer(doc())),
     addAdjustment(kind: AdjustmentKind): void {
-      const name = i18n.t(`imageEditor:adjust.kinds.${kind}`);
-      const params = defaultAdjustmentParams(kind);
-      const id = newLayerId();
-      const { mask, change } = maskOfSelection(id) ?? {};
-      // The kind and its parameters always match, which TypeScript can't see here.
-      const layer = { ...COMMON_FIELDS, id, type: 'adjustment', name, kind, params, ...(mask && { mask }) };
-      add(layer as AdjustmentLayer, change);
+      const addLayer = () => {
+        const name = i18n.t(`imageEditor:adjust.kinds.${kind}`);
+        const params = defaultAdjustmentParams(kind);
+        const id = newLayerId();
+        const { mask, change } = maskOfSelection(id) ?? {};
+        // The kind and its parameters always match, which TypeScript can't see here.
+        const layer = { ...COMMON_FIELDS, id, type: 'adjustment', name, kind, params, ...(mask && { mask }) };
+        add(layer as AdjustmentLayer, change);
+      };
+      afterSelecting(editor, addLayer, { needsSelection: false });
     },
     /** Changes all selected layers. */
     setOpacity(opacity: number): void {
@@ -369,11 +379,13 @@ export function createLayerCommands(editor: ImageEditor) {
 
     /** Copies the selected pixels of the active layer to a new layer, or the whole layer if nothing is selected. */
     copyToLayer(): void {
-      const { selection } = document.state.getState();
-      const piece = selection && selectedPixels(editor, selection);
-      const layer = { ...newRasterLayer(doc()), ...piece?.box };
-      if (piece) add(layer, { surfaces: [[layer.id, 'canvas', piece.canvas]] });
-      else this.duplicate();
+      afterSelecting(editor, () => {
+        const { selection } = document.state.getState();
+        const piece = selection && selectedPixels(editor, selection);
+        const layer = { ...newRasterLayer(doc()), ...piece?.box };
+        if (piece) add(layer, { surfaces: [[layer.id, 'canvas', piece.canvas]] });
+        else this.duplicate();
+      });
     },
     /**
      * Places the picture at `at`, or with its middle at `center`, by default that of the document. Without `at`, a picture that
@@ -405,33 +417,29 @@ export function createLayerCommands(editor: ImageEditor) {
      * transform is applied.
      */
     startTransform(): void {
-      editor.endTransform({ isApplied: true });
-      const ofPixels = transformOfPixels();
-      if (ofPixels) {
-        ui.setState({ transform: ofPixels, crop: null, textId: null });
-        return;
-      }
-      const layers = topLayers(doc().layers, chosen());
-      const box = unionOf(layers.flatMap((layer) => contentBoxes(layer, document.surfaces)));
-      const layerIds = new Set(layers.map(({ id }) => id));
-      if (!box) notifyEditor('imageEditor:notices.nothingToTransform');
-      else ui.setState({ transform: { layerIds, box, matrix: IDENTITY }, crop: null, textId: null });
+      afterSelecting(editor, () => {
+        editor.endTransform({ isApplied: true });
+        const transform = transformOfPixels() ?? transformOfLayers();
+        if (transform) ui.setState({ transform, crop: null, textId: null });
+        else notifyEditor('imageEditor:notices.nothingToTransform');
+      });
     },
     /** Quick successive key presses are combined into one undo step. */
     nudge(by: Point): void {
       // Like dragging, the arrow keys move only the selected pixels. They stay in the transform until it is applied, so that
       // what they pass over is not lost.
-      const transform = ui.getState().transform ?? transformOfPixels();
-      if (transform) {
-        ui.setState({ transform: { ...transform, matrix: multiply(moveBy(by.x, by.y), transform.matrix) } });
-        return;
-      }
-      document.change((each) => shiftLayers(each, chosen(), by), { mergeKey: `nudge-${[...chosen()].join()}` });
+      afterSelecting(editor, () => {
+        const transform = ui.getState().transform ?? transformOfPixels();
+        if (transform)
+          ui.setState({ transform: { ...transform, matrix: multiply(moveBy(by.x, by.y), transform.matrix) } });
+        else document.change((each) => shiftLayers(each, chosen(), by), { mergeKey: `nudge-${[...chosen()].join()}` });
+      });
     },
     flip(axis: 'x' | 'y'): void {
-      const layers = topLayers(doc().layers, chosen());
-      const box = unionOf(layers.flatMap((layer) => contentBoxes(layer, document.surfaces)));
-      if (box) transformLayers(document, chosen(), aboutMiddle(box, FLIPS[axis]));
+      const { width, height } = doc();
+      // An adjustment has no pixels. Its mask is flipped like a photo that fills the document.
+      const box = transformOfLayers()?.box ?? { x: 0, y: 0, width, height };
+      transformLayers(document, chosen(), aboutMiddle(box, FLIPS[axis]));
     },
     /** Changes the current free transform. */
     transformBy(change: TransformStep): void {

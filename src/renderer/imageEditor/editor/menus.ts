@@ -168,7 +168,7 @@ export function selectMenu({ editor, commands }: EditorParts, { openDialog }: Me
           label: translate('imageEditor:select.invert'),
           shortcut: 'Mod+Shift+I',
           disabled,
-          run: () => void commands.invertSelection(),
+          run: commands.invertSelection,
         },
         { label: `${translate('imageEditor:select.grow')}…`, disabled, run: () => openDialog('growSelection') },
       ],

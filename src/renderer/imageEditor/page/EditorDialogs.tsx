@@ -21,7 +21,7 @@ export function EditorDialogs({ open, onClose }: EditorDialogsProps) {
     case 'canvasSize':
       return <CanvasSizeDialog size={editor.doc()} onClose={onClose} onDone={commands.resizeCanvas} />;
     case 'growSelection':
-      return <GrowDialog onClose={onClose} onDone={(by) => void commands.growSelection(by)} />;
+      return <GrowDialog onClose={onClose} onDone={commands.growSelection} />;
     default:
       return null;
   }

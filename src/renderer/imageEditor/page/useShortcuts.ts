@@ -103,13 +103,9 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
     // A held key would merge or copy one layer after another.
     if (edit && event.repeat && !REPEATABLE.includes(keys)) return true;
     const run = edit ?? viewKeys(parts)[keys];
-    if (edit && keys !== 'Z') {
-      afterSelecting(editor, () => {
-        // Otherwise, merging layers, for example, would use them without the transform that the user already sees.
-        editor.endTransform({ isApplied: true });
-        edit();
-      });
-    } else run?.();
+    // Otherwise, merging layers, for example, would use them without the transform that the user already sees.
+    if (edit && keys !== 'Z') editor.endTransform({ isApplied: true });
+    run?.();
     return run !== undefined;
   }
   const { transform, crop, tool, corners } = editor.ui.getState();
@@ -187,7 +183,7 @@ function viewKeys({ editor, commands }: EditorParts): Keys {
   return {
     A: commands.selectAll,
     D: commands.deselect,
-    'Shift+I': () => void commands.invertSelection(),
+    'Shift+I': commands.invertSelection,
     '0': editor.fit,
     '1': () => editor.zoomTo(1 / devicePixelRatio),
     '=': () => editor.zoomBy(2),
