@@ -140,6 +140,30 @@ test.each([
   expect(await readPublishedTour(cloud, slug)).toMatchObject({ title: 'Finished' });
 });
 
+test.each([
+  ['personal', undefined],
+  ['team', TEAM],
+])('publishes the newest version of a %s tour that is still being opened', async (family, team) => {
+  const [computer, other] = [createPublishingComputer(cloud), createPublishingComputer(cloud)];
+  const { id, teamSource } = await computer.createTour('Old', ['#779955'], team);
+  const request = { projectId: id, slug: `newest-${family}`, months: 1 } as const;
+  expect(await computer.ask('vr-builder:publish-v2-start', { ...request, mode: 'new' })).toMatchObject({
+    success: true,
+  });
+  await computer.run((tours) => tours.onWindowClosed());
+
+  const target = { projectId: teamSource?.projectId ?? id, organizationId: team };
+  const { project } = await other.run((tours) => tours.load(target));
+  await other.run((tours) => tours.save({ project: { ...project, title: 'New' } }));
+  await other.run((tours) => tours.onWindowClosed());
+
+  const opening = computer.run((tours) => tours.load(target));
+  const again = computer.ask('vr-builder:publish-v2-start', { ...request, mode: 'republish' });
+  expect(await again).toMatchObject({ success: true });
+  expect((await opening).project.title).toBe('New');
+  expect(await readPublishedTour(cloud, request.slug)).toMatchObject({ title: 'New' });
+});
+
 test('leaves the page unchanged when an upload is canceled', async () => {
   const computer = createPublishingComputer(cloud);
   const { id: projectId } = await computer.createTour('Before', ['#abcdef']);

@@ -18,13 +18,17 @@ export function createVrActiveProjects(leave: (tourId: TourId) => Promise<void> 
     leave(tourId)?.catch((error) => console.warn('[vr] a tour could not be left:', error));
   }
 
-  /** Waits for later requests first, because they may open the same tour, for example after a double click. */
-  async function leaveUnlessShown(key: string, tourId: TourId): Promise<void> {
+  async function whenSettled(key = accountKey()): Promise<void> {
     let last: Promise<void> | undefined;
     while (last !== settled.get(key)) {
       last = settled.get(key);
       await last;
     }
+  }
+
+  /** Waits for later requests first, because they may open the same tour, for example after a double click. */
+  async function leaveUnlessShown(key: string, tourId: TourId): Promise<void> {
+    await whenSettled(key);
     if (shown.get(key) !== tourId) leaveInBackground(tourId);
   }
 
@@ -47,6 +51,9 @@ export function createVrActiveProjects(leave: (tourId: TourId) => Promise<void> 
       if (previous && previous !== id) leaveInBackground(previous);
       return opened;
     },
+
+    /** Resolves when the builder is opening no tour any more. */
+    whenSettled: () => whenSettled(),
 
     current: (): string | undefined => shown.get(accountKey()),
 

@@ -4,10 +4,11 @@ import type { ChannelEvent } from '../../../desktop/contract.ts';
 import type { VrPublishRequest } from '../../../shared/channels/vrBuilder.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { TourId } from '../../../shared/ids.ts';
-import type { VrTeamSource } from '../../../shared/vr/publishing/publishShapes.ts';
 import { isActivePublishRow } from '../../../shared/vr/publishing/vrPublishLifecyclePolicy.ts';
 import { objectOf, stringOf } from '../../../shared/vr/values.ts';
 import { requireVrAccountContext } from './account/vrAccountScope.ts';
+import { readStoredProject } from './projects/vrProjectFile.ts';
+import type { PublishSource } from './publishing/publishInput.ts';
 import {
   createVrPublishV2DesktopBridge,
   publishFailure,
@@ -22,7 +23,7 @@ export interface VrPublishWorkflowParts {
   env: NodeJS.ProcessEnv;
   team: VrSourceCoordinator;
   personal: VrSourceCoordinator;
-  active: Pick<ReturnType<typeof createVrActiveProjects>, 'current'>;
+  active: Pick<ReturnType<typeof createVrActiveProjects>, 'current' | 'whenSettled'>;
   resolveTeam: (localId: string) => Promise<Required<SourceTarget>>;
 }
 
@@ -48,11 +49,16 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
     return id.startsWith(TEAM_PROJECT_PREFIX) ? resolveTeam(id) : null;
   }
 
-  /** The server publishes the team's copy, so all edits must be sent to it first. */
-  async function teamSourceOf(tourId: TourId): Promise<VrTeamSource> {
+  async function readSource(tourId: TourId): Promise<PublishSource> {
+    // While a tour is being opened, a newer version from the cloud may replace it.
+    await active.whenSettled();
+    // Read the tour before its edits are sent, because sending the photos of a team tour can take minutes.
+    const tour = await readStoredProject(tourId);
+    if (!tourId.startsWith(TEAM_PROJECT_PREFIX)) return { tour };
+    // The server publishes the team's copy, so all edits must be sent to it first.
     const target = await resolveTeam(tourId);
     const { revision } = await team.synchronize(target, {});
-    return { ...target, revision };
+    return { tour, teamSource: { ...target, revision } };
   }
 
   /**
@@ -74,12 +80,10 @@ export function createVrPublishWorkflow({ env, team, personal, active, resolveTe
   }
 
   async function start(projectId: TourId, sent: unknown, event: ChannelEvent) {
-    if (projectId.startsWith(TEAM_PROJECT_PREFIX)) {
-      return bridge.start(event, sent, () => teamSourceOf(projectId));
-    }
-    if (personal.has(projectId)) return bridge.start(event, sent, async () => null);
+    const publish = () => bridge.start(event, sent, () => readSource(projectId));
+    if (projectId.startsWith(TEAM_PROJECT_PREFIX) || personal.has(projectId)) return publish();
     return personal.keepSession({ projectId }, async () => {
-      const result = await bridge.start(event, sent, async () => null);
+      const result = await publish();
       // A publication that failed or was canceled can have created the cloud copy, too.
       const hasCopy = result.success || personal.has(projectId);
       return hasCopy ? { ...result, ...(await openPersonalSession(projectId)) } : result;

@@ -6,14 +6,17 @@ import type { SaveOptions } from '../sources/vrSourceSaving.ts';
 
 export type OnPublishProgress = (progress: Partial<VrPublishProgress>) => void;
 
-export interface VrPublishInput {
-  /** The local project id. */
-  readonly projectId: TourId;
+export interface PublishSource {
   /** The tour as it was when the publication started. Its author can edit it while the files are uploaded. */
   readonly tour: LooseRecord;
+  readonly teamSource?: VrTeamSource;
+}
+
+export interface VrPublishInput extends PublishSource {
+  /** The local project id. */
+  readonly projectId: TourId;
   readonly slug: string;
   readonly months: number;
-  readonly teamSource?: VrTeamSource;
 }
 
 /** Updates the cloud copy of a tour before it is published, or creates it if there is none. */

@@ -18,22 +18,16 @@ import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { finiteNumberOf, isRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { uuid } from '../../../../shared/records/shapes.ts';
 import { organizationId } from '../../../../shared/teams/teamValues.ts';
-import {
-  pageSlug,
-  publishMonths,
-  publishProjectId,
-  type VrTeamSource,
-} from '../../../../shared/vr/publishing/publishShapes.ts';
+import { pageSlug, publishMonths, publishProjectId } from '../../../../shared/vr/publishing/publishShapes.ts';
 import { assertValidSlug } from '../../../../shared/vr/publishing/vrPublishSlugPolicy.ts';
 import { sendEvent } from '../../../bridge/channels.ts';
 import { rendererBridgeRoleFromUrl } from '../../../security/rendererBridgePolicy.ts';
 import { type AccountScope, authSessionProvider as auth } from '../../../supabase/auth/authSessionProvider.ts';
 import { isNetworkFailure } from '../../../utils/http.ts';
-import { readStoredProject } from '../projects/vrProjectFile.ts';
 import { teamSources } from '../sources/vrSourceFamilies.ts';
 import { publishUrlOf } from './publicOrigin.ts';
 import { finishEach } from './publishFailures.ts';
-import type { SyncPersonalSource, VrPublishInput } from './publishInput.ts';
+import type { PublishSource, SyncPersonalSource, VrPublishInput } from './publishInput.ts';
 import { createPublishScope } from './publishScope.ts';
 import { createVrIncrementalPublishExecution } from './vrIncrementalPublishExecution.ts';
 import { normalizeTeamSource } from './vrPublishTeamSource.ts';
@@ -199,22 +193,17 @@ export function createVrPublishV2DesktopBridge({ syncPersonalSource }: { syncPer
     },
 
     /**
-     * The main process must determine the team source. Never pass on a value from the window. `readTeamSource` sends the
-     * edits of a team tour first. Call it only after the check of the window, which may close in the meantime.
+     * The main process must determine the tour and its team. Never pass on a value from the window. `readSource` can take
+     * minutes. Call it only after the check of the window, which may close in the meantime.
      */
-    start: (
-      event: ChannelEvent,
-      sent: unknown,
-      readTeamSource: () => Promise<VrTeamSource | null>,
-    ): Answer<VrPublishResult> =>
+    start: (event: ChannelEvent, sent: unknown, readSource: () => Promise<PublishSource>): Answer<VrPublishResult> =>
       answer(event, async (scope) => {
         const { mode, ...asked } = readInput(inputs.start, sent);
         requireFreeName(asked.slug);
         return runExclusively(async () => {
           const report = reportTo(event);
-          // Read the tour first: sending the photos of a team tour can take minutes.
-          const tour = await readStoredProject(asked.projectId);
-          const source = normalizeTeamSource((await readTeamSource()) ?? undefined, asked.projectId);
+          const { tour, teamSource } = await readSource();
+          const source = normalizeTeamSource(teamSource, asked.projectId);
           const input: VrPublishInput = Object.freeze({ ...asked, tour, ...(source && { teamSource: source }) });
           return publish(input, mode, scope, report);
         });

@@ -1,5 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { createEmptyVrProject } from '../../../../shared/vr/vrProjectSchema.ts';
 import { addToast } from '../../../ui/index.ts';
+import { tourSession } from '../tour/tourSession.ts';
 import {
   cancelPublication,
   publication,
@@ -71,4 +73,19 @@ it('remembers the chosen address until the publication succeeds', async () => {
   bridge.invokeMain.mockResolvedValue({ success: true, publishUrl: 'https://tours.example/kim-villa/' });
   await startPublication(request);
   expect(unfinishedRequestOf('vr_project_1')).toBeNull();
+});
+
+it('opens the newest version before publishing if the tour was locked by another editor', async () => {
+  const project = createEmptyVrProject('Old');
+  tourSession.open({ project, readOnly: true, editor: { userId: 'jun' } as never });
+  const answers = { 'vr-builder:load-project': { project: { ...project, title: 'New' } } } as Record<string, object>;
+  const calls: string[] = [];
+  bridge.invokeMain.mockImplementation(async (channel: string) => {
+    calls.push(channel);
+    return { success: true, ...answers[channel] };
+  });
+  await startPublication({ projectId: project.id, slug: 'loft', months: 1, mode: 'republish' });
+  expect(calls).toEqual(['vr-builder:load-project', 'vr-builder:publish-v2-start']);
+  expect(tourSession.store.getState()).toMatchObject({ project: { title: 'New' }, source: { readOnly: undefined } });
+  tourSession.close();
 });

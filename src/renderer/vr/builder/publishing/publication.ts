@@ -10,7 +10,7 @@ import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 import { requireAllFiles } from '../tour/importFiles.ts';
 import { releaseTour } from '../tour/openTour.ts';
-import { tourSession } from '../tour/tourSession.ts';
+import { targetOf, tourSession } from '../tour/tourSession.ts';
 import { openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
 
 export interface PublishRequest extends VrPublishRequest {
@@ -85,6 +85,7 @@ export async function startPublication({ follow = false, ...request }: PublishRe
     if (!follow) {
       requireAllFiles();
       if (!(await tourSession.flush())) throw new Error('vr_save_failed');
+      await openAgainIfLocked(tourId);
     }
     const answer = await invokeMain('vr-builder:publish-v2-start', { ...request, ...(follow && { follow }) });
     const { personalSourceSession } = answer;
@@ -104,6 +105,17 @@ export async function startPublication({ follow = false, ...request }: PublishRe
     stopListening();
   }
   if (tourId !== watchedProjectId) notifyResult();
+}
+
+/**
+ * The lock of a tour is only checked every 30 seconds. Another editor may have left since, and the tour can then be
+ * published in its newest version.
+ */
+async function openAgainIfLocked(tourId: TourId): Promise<void> {
+  const { project, source, isLoading } = tourSession.store.getState();
+  if (project?.id !== tourId || !source.editor || isLoading) return;
+  // If this fails, the publication will tell the user why.
+  await tourSession.load(targetOf(project)).catch(() => undefined);
 }
 
 /** Call this with the tour whose publish dialog is open, and with null when it closes. */
