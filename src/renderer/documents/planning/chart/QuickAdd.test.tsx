@@ -26,7 +26,7 @@ test.each([
       [
         [
           { name: 'Old Tiles', start: '2027-03-02', days: 5 },
-          { name: 'Paint Kitchen', start: '2027-03-08', days: 5 },
+          { name: 'Paint 7 Kitchen', start: '2027-03-08', days: 5 },
           { name: 'Doors Kitchen', start: '2027-03-15', days: 3 },
           { name: 'Lamps', start: '2027-03-18', days: 2 },
         ],
@@ -43,6 +43,19 @@ test.each([
           { name: 'Doors', start: '2026-12-30', days: 7 },
           { name: 'Taps', start: '2027-01-11', days: 3 },
           { name: '4 Lamps 3.2' },
+        ],
+      ],
+    ],
+  ],
+  [
+    'Tiles\t12\t㎡\t3/2\n3/2\t3/8\tPaint\nDoors\t1-2\t3/2\t3/8\nPlan\t3/2\t3/8\t3/4\t3/9',
+    [
+      [
+        [
+          { name: 'Old Tiles 12 ㎡', start: '2027-03-02' },
+          { name: 'Paint', start: '2027-03-02', days: 7 },
+          { name: 'Doors 1-2', start: '2027-03-02', days: 7 },
+          { name: 'Plan 3/2 3/8 3/4 3/9' },
         ],
       ],
     ],

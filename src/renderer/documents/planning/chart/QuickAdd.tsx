@@ -90,34 +90,35 @@ function readTasks(text: string): QuickTask[] {
 }
 
 /**
- * Reads a copied row with a name, the first day, and perhaps the last day or the number of days. Other cells are added to the
- * name. Returns null for rows without dates.
+ * Reads a copied row with the first day, perhaps followed by the last day and the number of days. The other cells are the name.
+ * Returns null for rows without a date, and for those with further dates, such as the planned and the actual days.
  */
 function readDatedTask(line: string): QuickTask | null {
-  const [first = '', ...cells] = line
-    .trim()
+  const cells = line
     .split('\t')
     // Such as "1/11~1/13".
     .flatMap((cell) => (cell.split('~').every((day) => readDay(day.trim())) ? cell.split('~') : cell))
-    .map((cell) => cell.trim());
-  const length = cells.findIndex((cell) => DAYS.test(cell));
-  const start = cells.map((cell) => readDay(cell)).find(Boolean);
+    .map((cell) => cell.trim())
+    .filter(Boolean);
+  const first = cells.findIndex((cell) => readDay(cell));
+  const start = readDay(cells[first] ?? '');
   if (!start) return null;
-  const end = cells.map((cell) => readDay(cell, start)).filter(Boolean)[1];
-  const texts = cells.filter((cell, index) => cell && index !== length && !readDay(cell));
-  const name = (ROW_NUMBER.test(first) && texts.length > 0 ? texts : [first, ...texts]).join(' ');
-  if (!name || (end && end < start)) return null;
-  const days = end ? daysBetween(start, end) + 1 : Number.parseInt(cells[length] ?? '', 10);
-  return { name: name.slice(0, MAX_NAME_LENGTH), start, ...(days && { days }) };
+  const end = readDay(cells[first + 1] ?? '', start);
+  const [length] = DAYS.exec(cells[first + (end ? 2 : 1)] ?? '') ?? [];
+  const texts = cells.toSpliced(first, [start, end, length].filter(Boolean).length);
+  if (texts.length > 1 && ROW_NUMBER.test(texts[0] ?? '')) texts.shift();
+  if (texts.length === 0 || texts.some((cell) => readDay(cell)) || (end && end < start)) return null;
+  const days = end ? daysBetween(start, end) + 1 : Number.parseInt(length ?? '', 10);
+  return { name: texts.join(' ').slice(0, MAX_NAME_LENGTH), start, ...(days && { days }) };
 }
 
-/** The first cell of many lists, such as "3" or "1-2". */
-const ROW_NUMBER = /^\d+(?:[-.]\d+)*\.?$/;
+/** The first cell of many lists. */
+const ROW_NUMBER = /^\d+\.?$/;
 
 /** Such as "2027-03-02", "27.3.2" and "2027년 3월 2일". */
 const DAY = /^(\d{4}|\d\d)(?:년|[-/.]) ?(\d{1,2})(?:월|[-/.]) ?(\d{1,2})[일.]?$/;
-/** Such as "3월 2일", "3/2" and "3. 2.", but not the number "3.2". */
-const DAY_WITHOUT_YEAR = /^(\d{1,2})(?:월 ?|[-/]|\. ?(?=\d+\.$))(\d{1,2})[일.]?$/;
+/** Such as "3월 2일", "3/2" and "3. 2.", but not the number "3.2" or the unit "3-2". */
+const DAY_WITHOUT_YEAR = /^(\d{1,2})(?:월 ?|\/|\. ?(?=\d+\.$))(\d{1,2})[일.]?$/;
 const WEEKDAY = / ?\([^)]*\)$/;
 
 /** Returns the date key, or null for other texts. Without a year, the day is in the half year before `near` or after it. */
