@@ -1,7 +1,7 @@
-import type { Size } from '../../../../shared/board/model.ts';
+import type { Point, Size } from '../../../../shared/board/model.ts';
 import type { AlphaMask, SurfaceType } from '../../../../shared/vision/masks.ts';
 import { type MeasuredPlane, PLANE_IDS, type PlaneId, type RoomCage } from '../../../../shared/vision/roomCage.ts';
-import { isPointOnPlane, listTexturePlanes, type MappedPlane, mappedPlane } from './texturePlanes.ts';
+import { isPointOnPlane, listTexturePlanes, type MappedPlane, mappedPlane, pointOnPlane } from './texturePlanes.ts';
 
 /** A plane with fewer points is only touched by the edge of the selection. */
 const LEAST_POINTS = 12;
@@ -16,25 +16,25 @@ export function detectMaskPlanes(cage: RoomCage, mask: AlphaMask, fallback: Plan
 }
 
 /** The positions of the planes must be shares of the picture. */
-function coveredPlanes<Plane extends MappedPlane>(
-  planes: readonly Plane[],
-  { width, height, alpha }: AlphaMask,
-): Plane[] {
-  const counted = planes.map((plane) => ({ plane, count: 0 }));
-  const step = Math.max(1, Math.floor(Math.max(width, height) / GRID));
-  let points = 0;
-  for (let y = step >> 1; y < height; y += step) {
-    for (let x = step >> 1; x < width; x += step) {
-      if ((alpha[y * width + x] ?? 0) < 128) continue;
-      points += 1;
-      const point = { x: (x + 0.5) / width, y: (y + 0.5) / height };
-      for (const entry of counted) if (isPointOnPlane(entry.plane, point)) entry.count += 1;
-    }
-  }
-  return counted
-    .filter(({ count }) => count >= Math.max(LEAST_POINTS, LEAST_SHARE * points))
+function coveredPlanes<Plane extends MappedPlane>(planes: readonly Plane[], mask: AlphaMask): Plane[] {
+  const points = selectedPoints(mask);
+  return planes
+    .map((plane) => ({ plane, count: points.filter((point) => isPointOnPlane(plane, point)).length }))
+    .filter(({ count }) => count >= Math.max(LEAST_POINTS, LEAST_SHARE * points.length))
     .sort((one, other) => other.count - one.count)
     .map(({ plane }) => plane);
+}
+
+/** Returns points of a grid over the selection, as shares of the picture. */
+function selectedPoints({ width, height, alpha }: AlphaMask): Point[] {
+  const points: Point[] = [];
+  const step = Math.max(1, Math.floor(Math.max(width, height) / GRID));
+  for (let y = step >> 1; y < height; y += step) {
+    for (let x = step >> 1; x < width; x += step) {
+      if ((alpha[y * width + x] ?? 0) >= 128) points.push({ x: (x + 0.5) / width, y: (y + 0.5) / height });
+    }
+  }
+  return points;
 }
 
 const WALLS: readonly PlaneId[] = ['front', 'left', 'right'];
@@ -53,8 +53,19 @@ export interface RoomPlanes {
   measuredPlanes: readonly MeasuredPlane[];
 }
 
-/** Returns the planes for the material of a selection. Measured ones are preferred, because they have their real size. */
-export function planesForMaterial(
+/** Returns the planes for the material of a selection. */
+export function planesForMaterial(type: SurfaceType, room: RoomPlanes, mask: AlphaMask, size: Size): MappedPlane[] {
+  const planes = planesOfType(type, room, mask, size);
+  const points = selectedPoints(mask).map(({ x, y }) => ({ x: x * size.width, y: y * size.height }));
+  const shown = points.filter((point) => planes.some((plane) => pointOnPlane(plane, point)));
+  // The user has painted a wall while "floor" was selected. A floor ends at the horizon, so nothing would appear there.
+  if (shown.length < points.length / 2)
+    return listTexturePlanes(room.cage, detectMaskPlanes(room.cage, mask, 'front'), size);
+  return planes;
+}
+
+/** Measured planes are preferred, because they have their real size. */
+function planesOfType(
   type: SurfaceType,
   { cage, measuredPlanes }: RoomPlanes,
   mask: AlphaMask,
