@@ -213,6 +213,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     historyTypes: [AI_JOBS.texture.historyType],
     restore: restoreTexture,
     pictureSettings: ['region'],
+    changesFraming: true,
     page: () => import('./pages/TexturePage.tsx'),
     toolbar: { group: 'make', isFor: (picture) => !isTexture(picture), run: openPageOf('texture') },
   },
@@ -233,6 +234,7 @@ export const AI_TOOLS: readonly AiTool[] = [
     submit: submitTiles,
     historyTypes: [AI_JOBS.tiles.historyType],
     restore: restoreTiles,
+    changesFraming: true,
     needsBoard: true,
     page: () => import('./pages/TilesPage.tsx'),
     resultActions: [

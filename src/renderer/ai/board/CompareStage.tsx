@@ -3,11 +3,16 @@ import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { Message } from '../../ui/index.ts';
 import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
-import { closeStage } from './stage.ts';
+import { aiToolOf } from '../tools/registry.ts';
+import { closeStage, type Stage } from './stage.ts';
 import { useStagePicture } from './useStagePicture.ts';
 
 /** Compares a picture on the board with the source that it was made from. */
-export function CompareStage({ beforeAssetId, afterAssetId }: { beforeAssetId: string; afterAssetId: string }) {
+export function CompareStage({
+  beforeAssetId,
+  afterAssetId,
+  toolId,
+}: Omit<Extract<Stage, { kind: 'compare' }>, 'kind'>) {
   const { t } = useTranslation('tools');
   const canvas = useCanvas();
   const [before, after] = [useStagePicture(beforeAssetId), useStagePicture(afterAssetId)];
@@ -15,7 +20,9 @@ export function CompareStage({ beforeAssetId, afterAssetId }: { beforeAssetId: s
   return (
     <StageFrame onClose={() => closeStage(canvas)} title={t('ai.compare')}>
       {isMissing && <Message title={t('ai.sourceMissing')} />}
-      {!isMissing && before && after && <CompareView before={comparedPicture(before)} after={comparedPicture(after)} />}
+      {!isMissing && before && after && (
+        <CompareView before={comparedPicture(before)} after={comparedPicture(after)} tool={aiToolOf(toolId)} />
+      )}
     </StageFrame>
   );
 }

@@ -21,7 +21,7 @@ test('shows a view only over its own board, because its results are added to the
     await act(async () => root.render(<StageLayer key={crypto.randomUUID()} />));
   };
   const [house, office] = [{}, {}];
-  openStage(house as BoardCanvasCore, { kind: 'compare', beforeAssetId: 'a', afterAssetId: 'b' });
+  openStage(house as BoardCanvasCore, { kind: 'compare', beforeAssetId: 'a', afterAssetId: 'b', toolId: 'stylise' });
   await show(house);
   await vi.waitFor(() => expect(screen.textContent).toBe('comparison'));
   closeStage(office as BoardCanvasCore);

@@ -36,7 +36,13 @@ const RESULT: readonly ResultAction[] = [
     label: 'tools:ai.compare',
     isFor: ({ made }) => Boolean(made?.source),
     run: ({ canvas, assetId, made }) =>
-      made?.source && openStage(canvas, { kind: 'compare', beforeAssetId: made.source.assetId, afterAssetId: assetId }),
+      made?.source &&
+      openStage(canvas, {
+        kind: 'compare',
+        beforeAssetId: made.source.assetId,
+        afterAssetId: assetId,
+        toolId: made.tool,
+      }),
   },
   {
     id: 'ai-reword',

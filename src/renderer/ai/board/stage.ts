@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 
 export type Stage =
-  | { kind: 'compare'; beforeAssetId: string; afterAssetId: string }
+  | { kind: 'compare'; beforeAssetId: string; afterAssetId: string; toolId: string }
   | { kind: 'viewer'; nodeId: string }
   | { kind: 'erase'; nodeId: string; assetId: string }
   | { kind: 'model'; nodeId: string; assetId: string; jobId: string | null; name: string };

@@ -8,7 +8,7 @@ import page from '../history/HistoryPage.module.css';
 import { openTool } from '../kit/page/openTool.ts';
 import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
 import { loadGalleryPicture } from './GalleryPicture.tsx';
-import { galleryToolAction } from './galleryTools.ts';
+import { galleryToolAction, galleryToolInfo } from './galleryTools.ts';
 import { LikeButton } from './LikeButton.tsx';
 
 interface GalleryItemDialogProps {
@@ -32,7 +32,7 @@ export function GalleryItemDialog({ item, onChange, onClose }: GalleryItemDialog
     <Dialog open onClose={onClose} title={item.title ?? t('untitled')} width={1080}>
       <div className={page.detail}>
         <div className={page.stage}>
-          <Pictures media={item.media} />
+          <Pictures item={item} />
         </div>
         <div className={page.side}>
           <dl className={page.words}>
@@ -55,7 +55,8 @@ export function GalleryItemDialog({ item, onChange, onClose }: GalleryItemDialog
   );
 }
 
-function Pictures({ media: { source, result } }: Pick<GalleryPublicItem, 'media'>) {
+function Pictures({ item: { media, toolKey } }: Pick<GalleryItemDialogProps, 'item'>) {
+  const { source, result } = media;
   const { t } = useTranslation('gallery');
   const [pictures] = useLoaded(async () => {
     const [after, before] = await Promise.all([
@@ -73,5 +74,11 @@ function Pictures({ media: { source, result } }: Pick<GalleryPublicItem, 'media'
   );
   if (pictures.status === 'failed') return <Message title={t('gone')} />;
   if (!shown) return <Skeleton width="100%" height="100%" />;
-  return <CompareView before={shown.before && comparedPicture(shown.before)} after={comparedPicture(shown.after)} />;
+  return (
+    <CompareView
+      before={shown.before && comparedPicture(shown.before)}
+      after={comparedPicture(shown.after)}
+      tool={galleryToolInfo(toolKey)}
+    />
+  );
 }

@@ -161,7 +161,7 @@ function Picture({ entry, onMissing }: { entry: HistoryEntry; onMissing: () => P
   if (isMissing || !pictureIdOf(entry)) return <Message icon={CircleAlert} title={t('result.gone')} />;
   if (!after || (entry.sourceAssetId && !before)) return <Skeleton width="100%" height="100%" />;
   const source = before instanceof HTMLImageElement ? comparedPicture(before) : null;
-  return <CompareView before={source} after={comparedPicture(after)} mode="result" />;
+  return <CompareView before={source} after={comparedPicture(after)} mode="result" tool={toolOfEntry(entry)} />;
 }
 
 function Facts({ entry }: { entry: HistoryEntry }) {

@@ -55,6 +55,8 @@ export interface AiTool {
   takesNoPicture?: true;
   /** The page persists its settings itself. */
   hasOwnDraft?: true;
+  /** Its results show another part than their source, so they can't be compared with a divider. */
+  changesFraming?: true;
   /** Results of this tool need a board, so they can't be added to the history only. */
   needsBoard?: true;
   /** The page of the tool, at the address `toolRoute(id)`. */

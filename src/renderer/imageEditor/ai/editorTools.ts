@@ -45,6 +45,7 @@ export const IMAGE_EDITOR_TOOLS: readonly AiTool[] = [
     products: ['focusExtend'],
     restore: restoreSettings,
     pictureSettings: ['dimensions', 'sourceRect', 'margins', 'subjectAssetId'],
+    changesFraming: true,
     page: () => import('../focusExtend/FocusExtendPage.tsx'),
     toolbar: {
       group: 'change',

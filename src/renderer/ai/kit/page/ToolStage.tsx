@@ -188,6 +188,7 @@ function Result({ session, assetId, source, boardId }: ToolResult & { session: T
       <CompareView
         before={before instanceof HTMLImageElement ? comparedPicture(before) : null}
         after={comparedPicture(after)}
+        tool={session.tool}
       />
       <ResultActions session={session} result={{ assetId, boardId, source }} assets={assets} />
     </div>

@@ -4,6 +4,7 @@ import { type CSSProperties, type KeyboardEvent, type PointerEvent, type ReactNo
 import { useTranslation } from 'react-i18next';
 import type { Size } from '../../../../shared/board/model.ts';
 import { IconButton } from '../../../ui/index.ts';
+import type { AiTool } from '../../tools/registry.ts';
 import styles from './CompareView.module.css';
 import { PictureViewer } from './PictureViewer.tsx';
 import { usePictureView } from './pictureView.ts';
@@ -26,6 +27,8 @@ interface CompareViewProps {
   before: ComparedPicture | null;
   after: ComparedPicture;
   mode?: CompareMode;
+  /** The tool that made the result, if it is known. */
+  tool?: Pick<AiTool, 'changesFraming'> | null | undefined;
   /** Rendered above the result. */
   children?: ReactNode;
 }
@@ -39,18 +42,14 @@ const MODES = [
 /** The allowed difference between the aspect ratios, because models round the size of their results. */
 const MOST_DIFFERENCE = 0.05;
 
-/**
- * A divider only makes sense if both pictures have the same shape. Textures and extended pictures show different
- * content at the same position.
- */
 function haveSameShape(before: Size, after: Size): boolean {
   return Math.abs((before.width * after.height) / (before.height * after.width) - 1) < MOST_DIFFERENCE;
 }
 
-export function CompareView({ before, after, mode: firstMode = 'divided', children }: CompareViewProps) {
+export function CompareView({ before, after, mode: firstMode = 'divided', tool, children }: CompareViewProps) {
   const { t } = useTranslation(['aiTools', 'tools']);
   const view = usePictureView();
-  const canDivide = before !== null && haveSameShape(before.size, after.size);
+  const canDivide = before !== null && !tool?.changesFraming && haveSameShape(before.size, after.size);
   const [chosen, setMode] = useState<CompareMode>(firstMode);
   const [share, setShare] = useState(0.5);
   const mode = before && (canDivide || chosen !== 'divided') ? chosen : 'result';
