@@ -42,7 +42,7 @@ vi.mock('./startRegionEdit.ts', () => ({
 import { changeToolState, openToolState } from '../kit/page/toolState.ts';
 import type { BoardPhoto } from '../kit/source/sourcePicture.ts';
 import { type AiTool, registerAiTools } from '../tools/registry.ts';
-import { describeArea, drawInArea, listAreas, NO_AREAS } from './areas.ts';
+import { addArea, describeArea, drawInArea, listAreas, NO_AREAS } from './areas.ts';
 import RegionEditPage from './RegionEditPage.tsx';
 import { carryRegionRequests, REGION_PICTURE_SETTINGS, REGION_TOOL, readRegionSettings } from './regionSettings.ts';
 import { areasKey, areasOf, changeAreas } from './useAreas.ts';
@@ -104,5 +104,25 @@ test('sends a request for the whole picture with the next picture only if it was
   await act(async () => changeToolState(REGION_TOOL, { settings: { wishes: 'a garden outside' } }));
   expect(await open('second')).toBe('at night');
   expect(await open('third')).toBe('a garden outside');
+  await act(async () => root.unmount());
+});
+
+test.each([
+  ['requestMissing', 1, ''],
+  ['areaMissing', 0, 'oak'],
+  [undefined, 1, 'oak'],
+])('says what an area needs before it can be edited: %s', async (hint, shapeCount, prompt) => {
+  changeToolState(REGION_TOOL, { source: photo(`needs ${hint}`), shown: null, settings: {} });
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<RegionEditPage params={{}} />));
+  const shapes = Array.from(
+    { length: shapeCount },
+    () => ({ kind: 'stroke', mode: 'add', points: [], width: 1 }) as const,
+  );
+  await act(async () => {
+    const wall = shapes.reduce((areas, shape) => drawInArea(areas, shape, 'wall'), addArea(NO_AREAS, 'wall'));
+    changeAreas(areasKey(page.session), () => describeArea(wall, 'wall', { prompt }));
+  });
+  expect(page.action?.hint).toBe(hint);
   await act(async () => root.unmount());
 });

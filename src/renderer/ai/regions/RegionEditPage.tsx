@@ -13,7 +13,8 @@ import { useTool } from '../kit/page/useTool.ts';
 import { usableQuality } from '../tools/quality.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
 import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
-import { type Areas, fitToPhoto, listAreas, NO_AREAS, withOutlines } from './areas.ts';
+import { areaName } from './areaName.ts';
+import { type Area, fitToPhoto, listAreas, NO_AREAS, withOutlines } from './areas.ts';
 import { AtmosphereFields } from './atmospheres/AtmosphereFields.tsx';
 import { LayerResult, PictureLayers } from './LayerResult.tsx';
 import { RegionStage } from './RegionStage.tsx';
@@ -85,6 +86,8 @@ export default function RegionEditPage({ params }: PageProps) {
     if (fitToPhoto(areas, photo) !== areas) changeAreas(key, (newest) => fitToPhoto(newest, photo));
   }, [areas, key, photo]);
   const removeDraft = useAreasDraft(session, isFinished ? NO_AREAS : areas, image, settings);
+
+  const incomplete = listAreas(areas).find((area) => !isSelected(area) || !hasRequest(area));
 
   async function run(): Promise<void> {
     if (!source || !size || !board) return;
@@ -171,21 +174,25 @@ export default function RegionEditPage({ params }: PageProps) {
       result={(result) => <LayerResult {...result} session={session} />}
       action={{
         label: t('run'),
-        isPossible: image !== null && board !== null && !board.viewOnly && !shown && isComplete(areas, settings),
+        isPossible:
+          image !== null &&
+          board !== null &&
+          !board.viewOnly &&
+          !shown &&
+          !incomplete &&
+          (isMarked || wholePictureRequests(settings).length > 0 || settings.references.length > 0),
         run: () => void run(),
+        hint:
+          incomplete && !shown
+            ? t(isSelected(incomplete) ? 'requestMissing' : 'areaMissing', { name: areaName(incomplete) })
+            : undefined,
       }}
     />
   );
 }
 
-/** Each area needs a selection and a requested change. Figures and sketches need no description. */
-function isComplete(areas: Areas, settings: RegionSettings): boolean {
-  const list = listAreas(areas);
-  if (list.length === 0 && areas.sketch.length === 0) {
-    return wholePictureRequests(settings).length > 0 || settings.references.length > 0;
-  }
-  return list.every(
-    ({ shapes, item, prompt, reference, figure }) =>
-      figure !== null || ((!isMaskEmpty(shapes) || item !== null) && (prompt.trim() !== '' || reference !== null)),
-  );
-}
+const isSelected = ({ shapes, item, figure }: Area) => figure !== null || item !== null || !isMaskEmpty(shapes);
+
+/** People and vehicles need no description. */
+const hasRequest = ({ prompt, reference, figure }: Area) =>
+  figure !== null || reference !== null || prompt.trim() !== '';

@@ -27,6 +27,8 @@ const regions: English<typeof korean> = {
   chooseArea: 'Select area {{number}}',
   request: 'Request for {{name}}',
   requestPlaceholder: 'For example: change to light oak flooring',
+  requestMissing: 'Describe the change or add a reference image: {{name}}',
+  areaMissing: 'Select the part of the image to change: {{name}}',
   figurePlaceholder: 'For example: a woman in a beige coat',
   addFigure: 'Add person or car',
   figureSize: 'Size',

@@ -28,7 +28,13 @@ export interface ToolPageProps {
   session: ToolSession;
   /** The form fields in the left column. */
   settings: ReactNode;
-  action: { label: string; isPossible: boolean; run: () => void };
+  action: {
+    label: string;
+    isPossible: boolean;
+    run: () => void;
+    /** What the user still has to do, if the page doesn't say it elsewhere. */
+    hint?: string | undefined;
+  };
   /** Replaces the source picture, for example with a mask editor. */
   stage?: ReactNode;
   /** Shown before the first result of a tool that has no source. */
@@ -67,6 +73,11 @@ export function ToolPage({ session, settings, action, startsWithoutHistory = fal
             >
               {action.label}
             </Button>
+            {action.hint && (
+              <p className={styles.hint} role="status">
+                {action.hint}
+              </p>
+            )}
           </footer>
         </SettingsForm>
       </section>
