@@ -96,11 +96,12 @@ it.each([
 });
 
 // Otherwise, the user would start the same run again and pay twice.
-it.each<[string, 'processing' | 'success', Partial<ToolState>, boolean]>([
+it.each<[string, 'processing' | 'success' | 'failed', Partial<ToolState>, boolean]>([
   ['shows a run again', 'processing', {}, true],
   ['shows a run again for the same photo', 'processing', { source: { ...first }, boardId: 'board' }, true],
   ['shows a result that arrived on another page', 'success', { source: first }, true],
   ['shows the photo of an earlier result if the user opens it again', 'success', { source: { ...first } }, false],
+  ['shows the photo of a failed run if the user opens it again', 'failed', { source: { ...first } }, false],
   ['hides the run of another photo', 'processing', { source: { ...first, nodeId: 'other' } }, false],
   ['hides the run of another project', 'processing', { boardId: 'other' }, false],
 ])('%s', async (tool, status, changes, isShown) => {

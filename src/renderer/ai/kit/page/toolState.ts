@@ -111,9 +111,9 @@ function runOf({ shown, source }: ToolState, next: Partial<ToolState>): ShownRes
   if (shown?.kind !== 'run') return null;
   const isSamePicture = next.source === undefined || pictureKey(next.source) === pictureKey(source);
   const isSamePlace = next.boardId === undefined || next.boardId === shown.boardId;
-  // A user who returns to the page wants to see the result, and one who opens the same picture again the picture.
+  // A user who returns to the page wants to see the result or the error, and one who opens the same picture again the picture.
   const isOpenedAgain = next.source !== undefined && next.source !== source;
-  return isSamePicture && isSamePlace && !(isOpenedAgain && isDone(shown.jobId)) ? shown : null;
+  return isSamePicture && isSamePlace && !(isOpenedAgain && hasEnded(shown.jobId)) ? shown : null;
 }
 
 /**
@@ -131,9 +131,10 @@ export function isOfOtherProject(source: SourcePicture | null, boardId: ProjectI
   return Boolean(boardId && source?.boardId && source.boardId !== boardId);
 }
 
-function isDone(jobId: string): boolean {
+function hasEnded(jobId: string): boolean {
   const { jobs, past } = aiJobs.store.getState();
-  return (jobs.get(jobId) ?? past.get(jobId))?.status === 'success';
+  const status = (jobs.get(jobId) ?? past.get(jobId))?.status;
+  return status === 'success' || status === 'failed' || status === 'cancelled';
 }
 
 /** Returns the settings for the next picture, and remembers those that only fit the previous one. */
