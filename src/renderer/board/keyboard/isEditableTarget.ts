@@ -9,8 +9,23 @@ export const WAITING_FIELD = 'data-waiting';
  * work then. A list needs its keys only while it is open.
  */
 export const TEXT_FIELD =
-  'input:not([type="radio"], [type="checkbox"], [type="range"], [readonly]:not([aria-expanded="true"])), ' +
+  'input:not([type="radio"], [type="checkbox"], [type="range"], [type="color"], [readonly]:not([aria-expanded="true"])), ' +
   'textarea, select, [contenteditable]:not([contenteditable="false"])';
+
+/** Fields that keep the focus after a click, with the keys that they need. All other keys still go to the work area. */
+const CHOICE_KEYS: readonly (readonly [string, RegExp])[] = [
+  // Users who delete here want to empty the list, and not to remove what is selected in the work area.
+  ['input[readonly]:not([aria-expanded="true"])', /^( |Enter|Arrow.*|Home|End|Delete|Backspace)$/],
+  ['input:is([type="radio"], [type="range"]), [role="slider"]', /^( |Arrow.*|Home|End)$/],
+  ['input:is([type="checkbox"], [type="color"])', /^ $/],
+];
+
+/** Returns whether the focused element of an editor's page needs the key, so that it must not act on the work area. */
+export function needsKey(target: unknown, key: string): boolean {
+  if (!(target instanceof Element)) return false;
+  if (target.closest(`${TEXT_FIELD}, [role="dialog"], [role="menu"], [role="listbox"]`)) return true;
+  return CHOICE_KEYS.some(([field, keys]) => target.matches(field) && keys.test(key));
+}
 
 /** Returns whether the key types text. Keys that an input method handles are reported as "Process". */
 export function isLetter({

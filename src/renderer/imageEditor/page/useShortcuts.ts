@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { isLetter } from '../../board/keyboard/isEditableTarget.ts';
+import { isLetter, needsKey } from '../../board/keyboard/isEditableTarget.ts';
 import { followTypedFields, isStrayLetter } from '../../board/keyboard/strayLetters.ts';
 import { focusCanvas } from '../canvas/focusCanvas.ts';
 import { afterSelecting } from '../editor/imageEditor.ts';
@@ -25,10 +25,6 @@ const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
 /** The keys other than letters that a text field needs. */
 const EDITING_KEYS = ['Backspace', 'Delete', 'Home', 'End', ...Object.keys(ARROWS)];
 
-/** Lists and checkboxes keep the focus after a click, but don't need these keys. */
-const FIELD = 'input:not([type="checkbox"], [type="radio"], [readonly]:not([aria-expanded="true"]))';
-const ELSEWHERE = `${FIELD}, textarea, [contenteditable="true"], [role="dialog"], [role="menu"], [role="listbox"]`;
-
 /**
  * The shortcuts work unless the user is typing or a dialog is open. Letters are identified by their position on the
  * keyboard, so they also work with Korean input.
@@ -45,9 +41,7 @@ export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void
         if (!event.repeat) actions.save();
         return;
       }
-      // The arrow keys select another radio button, and must not move the layer.
-      const isChoosing = ARROWS[event.key] && target?.matches('input[type="radio"]');
-      if (event.defaultPrevented || event.isComposing || isChoosing || target?.closest(ELSEWHERE)) return;
+      if (event.defaultPrevented || event.isComposing || needsKey(target, event.key)) return;
       // After a click on a zoom button, for example, the keys still belong to the open text. Letters must not choose tools,
       // and Backspace must not delete the layer.
       const isTextOpen = editor.ui.getState().textId !== null;
@@ -58,7 +52,7 @@ export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void
       }
       if (isTextOpen && (isLetter(event) || EDITING_KEYS.includes(event.key))) {
         // The space bar presses the button that the user has reached with Tab.
-        if (event.code === 'Space' && target?.matches('button, input[type="checkbox"]')) return;
+        if (event.code === 'Space' && target?.matches('button')) return;
         focusCanvas();
         return;
       }

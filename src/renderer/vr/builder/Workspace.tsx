@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { MAX_TOUR_TITLE_LENGTH } from '../../../shared/limits.ts';
 import type { VrHotspotDesignKind } from '../../../shared/vr/model.ts';
 import { memberOf } from '../../../shared/vr/values.ts';
-import { TEXT_FIELD } from '../../board/keyboard/isEditableTarget.ts';
+import { needsKey } from '../../board/keyboard/isEditableTarget.ts';
 import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { InlineName } from '../../ui/InlineName.tsx';
@@ -179,15 +179,14 @@ function useWorkspaceKeys(value: WorkspaceValue | null, isPreviewing: boolean): 
     const onKeyDown = (event: KeyboardEvent) => {
       const { value: workspace, isPreviewing: isBusy } = newest.current;
       const target = event.target as HTMLElement;
-      const isTyping = target.closest(TEXT_FIELD);
-      if (!workspace || isBusy || isTyping || event.defaultPrevented || document.querySelector('[role="dialog"]'))
-        return;
+      if (!workspace || isBusy || event.defaultPrevented || document.querySelector('[role="dialog"]')) return;
+      if (needsKey(target, event.key)) return;
       const { selection, sceneId, placing } = workspace;
       const step = undoOrRedo(event);
       if (step) tourSession[step]();
       else if (event.key === 'Escape' && (placing || selection)) {
-        // The key has closed a list or a menu.
-        if (target.closest('[role="combobox"], [role="menu"]')) return;
+        // The key has closed a list.
+        if (target.closest('[role="combobox"]')) return;
         workspace.setPlacing(null);
       } else if ((event.key === 'Delete' || event.key === 'Backspace') && selection && sceneId) {
         // A renamed scene has the focus afterwards. The user would expect Delete to apply to the scene, not to the hotspot.

@@ -1,5 +1,6 @@
 /** Moves the selected furniture or the camera with the keyboard. */
 import { useEffect, useRef } from 'react';
+import { needsKey } from '../../../board/keyboard/isEditableTarget.ts';
 import { matchesShortcut } from '../../../board/keyboard/shortcuts.ts';
 import { spaceOf } from '../brief/conceptBrief.ts';
 import { changeMockup, copyMockup, removeMockup } from '../furniture/furnitureEdits.ts';
@@ -13,12 +14,6 @@ const STEP_M = 0.1;
 const FINE_STEP_M = 0.01;
 const TURN = 15;
 const LIFT_MM = 50;
-
-const USES_KEYS =
-  'input:not([type="radio"]), textarea, select, [contenteditable], ' +
-  '[role="dialog"], [role="menu"], [role="slider"], [role="listbox"]';
-/** The switch between the views keeps the focus after a click, but it only needs the arrow keys. */
-const USES_ARROWS = 'input[type="radio"]';
 
 /** The directions along x and z, as seen from the camera. */
 const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
@@ -47,9 +42,7 @@ export function useStageKeys(editor: ConceptEditor): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       const { target, key, shiftKey, ctrlKey, metaKey } = event;
-      const isTaken =
-        target instanceof Element && target.closest(ARROWS[key] ? `${USES_KEYS}, ${USES_ARROWS}` : USES_KEYS);
-      if (isTaken || event.isComposing || event.altKey) return;
+      if (needsKey(target, key) || event.isComposing || event.altKey) return;
       const { step, selection } = newest.current;
       if (step === 'furniture' && selection?.kind === 'furniture') {
         if (!moveFurniture(event, newest.current, selection.id)) return;

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { TEXT_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
+import { needsKey } from '../../../board/keyboard/isEditableTarget.ts';
 
 /** Handles the keys of the tools on a picture. `press` returns true if it has used the key. */
 export function useStageKeys(press: (event: KeyboardEvent) => boolean): void {
@@ -9,8 +9,7 @@ export function useStageKeys(press: (event: KeyboardEvent) => boolean): void {
   });
   useEffect(() => {
     const listen = (event: KeyboardEvent) => {
-      const isTyping = event.target instanceof Element && event.target.closest(TEXT_FIELD);
-      if (isTyping || event.altKey || event.isComposing || !latest.current(event)) return;
+      if (needsKey(event.target, event.key) || event.altKey || event.isComposing || !latest.current(event)) return;
       event.preventDefault();
       // The board behind the editor has the same shortcuts.
       event.stopPropagation();

@@ -8,7 +8,7 @@ import {
   hasLinkedImages,
   readFullImages,
 } from '../../../board/clipboard/readTransfer.ts';
-import { isLetter, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
+import { isLetter, needsKey, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { hasOnlyCells, type PastedTable, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import { splitAtTables } from '../../../board/nodes/table/splitAtTables.ts';
 import { plainTextWithoutHidden } from '../../../board/text/copiedLines.ts';
@@ -69,18 +69,13 @@ export function useShortcuts(workspace: Workspace | null): void {
   }, [workspace]);
 }
 
-/** These fields of the panel keep the focus after a click. Without this, undo would do nothing after a new color. */
-const CHOICES = ['[type="radio"]', '[type="checkbox"]', '[type="color"]', '[readonly]:not([aria-expanded="true"])'];
-const KEYS_OF_CHOICES = /^( |Enter|Arrow.*)$/;
 const TEXTS_ON_CANVAS = '[data-fabric="textarea"], [data-slide-stage] textarea';
-const LAYERS = '[role="dialog"], [role="menu"], [role="listbox"]';
 
 function isElsewhere(target: EventTarget | null, key = ''): boolean {
   if (!(target instanceof HTMLElement) || target.hasAttribute(WAITING_FIELD)) return false;
   // From a text on the canvas, these lead to another page as well.
   if (isPageKey({ key }) && target.matches(TEXTS_ON_CANVAS)) return false;
-  const isChoice = target.matches(`input:is(${CHOICES})`) && !KEYS_OF_CHOICES.test(key);
-  return target.closest(isChoice ? LAYERS : `input, textarea, [contenteditable="true"], ${LAYERS}`) !== null;
+  return needsKey(target, key);
 }
 
 /** Space presses the button that has the focus. */
