@@ -57,11 +57,25 @@ export function correctSearches(injector: Injector, correct: (search: CellSearch
 
 export function selectFoundCells(injector: Injector): void {
   correctSearches(injector, (search) => {
+    // The dialog says that it searches the sheet, also while a column is selected. Only replacing is limited to the selection.
+    let isLimited = false;
+    const findInSelections = search._findInSelections.bind(search);
+    const findInWorksheet = search._findInWorksheet.bind(search);
+    search._findInSelections = (sheet, selections, query, unitId) => {
+      if (!query.replaceRevealed) return search._findInWorksheet(sheet, query, unitId);
+      isLimited = true;
+      return findInSelections(sheet, selections, query, unitId);
+    };
+    search._findInWorksheet = (...sheet) => {
+      isLimited = false;
+      return findInWorksheet(...sheet);
+    };
     // Only Escape would select the found cell. After a click on the X, typing would replace the cell selected before.
     const scrollTo = search._focusMatch.bind(search);
     search._focusMatch = async (match) => {
       await scrollTo(match);
-      search.focusSelection();
+      // A new selection starts a new search, so "Replace all" would then change the whole sheet.
+      if (!isLimited) search.focusSelection();
     };
     // After a replacement, the editor would mark the next cell, but not scroll to it.
     let hasReplaced = false;
@@ -76,11 +90,5 @@ export function selectFoundCells(injector: Injector): void {
       hasReplaced = false;
       return match;
     };
-    // The dialog says that it searches the sheet, also while a column is selected. Only replacing is limited to the selection.
-    const findInSelections = search._findInSelections.bind(search);
-    search._findInSelections = (sheet, selections, query, unitId) =>
-      query.replaceRevealed
-        ? findInSelections(sheet, selections, query, unitId)
-        : search._findInWorksheet(sheet, query, unitId);
   });
 }

@@ -32,6 +32,8 @@ export function searchBeforeReplacing(injector: Injector): void {
   });
   const searchLater = createDebouncedRun(() => search(), TIMES);
   service.stateUpdates$.subscribe((changes) => {
+    // The search before covers the whole sheet, but only the selected cells must be replaced.
+    if (changes.replaceRevealed) service.find();
     if (SEARCH_FIELDS.some((field) => changes[field] !== undefined)) searchLater.schedule();
   });
 }

@@ -46,12 +46,15 @@ export function openSearchedWorkbook(cellData: IWorksheetData['cellData'], selec
   const scroll = { id: ScrollToCellCommand.id, type: CommandType.COMMAND, handler: () => true };
   injector.get(ICommandService).registerCommand(scroll);
   injector.get(IUniverInstanceService).focusUnit('w');
-  injector.get(SheetsSelectionsService).setSelections('w', 's', [{ range: selected, primary: null, style: null }]);
+  const select = (range: IRange) =>
+    injector.get(SheetsSelectionsService).setSelections('w', 's', [{ range, primary: null, style: null }]);
+  select(selected);
   const service = injector.get(IFindReplaceService);
   return {
     injector,
     service,
     sheet: workbook.getActiveSheet(),
+    select,
     selected: () => injector.get(SheetsSelectionsService).getCurrentLastSelection()?.range,
     async find(text: string, { canReplace = true } = {}): Promise<void> {
       service.start(canReplace);
