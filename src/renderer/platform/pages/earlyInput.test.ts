@@ -8,6 +8,7 @@ import {
   keepFocusOfTextFields,
   keepInputOf,
   keepInputWhile,
+  keepShortcut,
   repeatEarlyInput,
   repeatEarlyLine,
 } from './earlyInput.ts';
@@ -112,6 +113,25 @@ test('repeats keys, clicks and drops in the order in which they happened', async
   await repeatEarlyInput(section());
   expect(repeated).toEqual(['SECTION t', 'SECTION 40', 'SECTION h', 'SECTION i', 'SECTION Enter', 'drop', 'SECTION x']);
   expect(document.querySelector('textarea')).toBeNull();
+});
+
+test('writes into the document before the shortcut of the search takes the focus', async () => {
+  const search = document.body.appendChild(document.createElement('input'));
+  const ending = new AbortController();
+  const focusSearch = (event: KeyboardEvent) => event.ctrlKey && !keepShortcut(event) && search.focus();
+  addEventListener('keydown', focusSearch, { capture: true, signal: ending.signal });
+  const pressShortcut = () => {
+    const shortcut = { key: 'k', code: 'KeyK', ctrlKey: true, bubbles: true, cancelable: true };
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', shortcut));
+  };
+  await open('#/board?id=a');
+  press('h', 'i');
+  pressShortcut();
+  press('o');
+  hearRepeated.mockImplementation((input) => input.type === 'key' && input.key === 'k' && pressShortcut());
+  await repeatEarlyInput(section());
+  expect(repeated).toEqual(['SECTION h', 'SECTION i', 'SECTION k', 'INPUT o']);
+  ending.abort();
 });
 
 test('keeps the digits before a Korean unit that the user types while the cells become ready', async () => {

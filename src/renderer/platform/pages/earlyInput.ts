@@ -128,6 +128,22 @@ export async function untilTextComposed(): Promise<void> {
 }
 
 /**
+ * Call it before a shortcut of the window that moves the focus out of the document. Returns true if the document must receive
+ * earlier input first, which would otherwise follow the focus. The shortcut is then repeated after it.
+ */
+export function keepShortcut(event: KeyboardEvent): boolean {
+  if (!early || isFromBrowser(early, event)) return false;
+  const { inputs, repeated, isComposing, field } = early;
+  if (inputs.length === 0 && !repeated && !isComposing) return false;
+  // A Korean syllable ends before the shortcut.
+  if (isComposing) field.blur();
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  keep(early, keyOf(event));
+  return true;
+}
+
+/**
  * Repeats the first line in a text field that is ready before the editor. Returns false if the user has already left
  * this line with Enter, so that the next letters belong to the editor.
  */
@@ -211,7 +227,7 @@ async function repeatInputs(
     }
     const [input] = inputs;
     if (!input) return true;
-    if (isLine && input.type === 'key' && input.key === 'Enter') {
+    if (isLine && input.type === 'key' && input.key === 'Enter' && document.activeElement === editor) {
       inputs.shift();
       keepFocus();
       return false;
@@ -328,14 +344,19 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
   keepDrops(kept);
 }
 
-function isRepeated({ repeated, received }: EarlyInput, event: KeyboardEvent | MouseEvent): boolean {
+/** Returns whether the browser repeats this event. All later ones of the same type come from the user. */
+function isRepeated(kept: EarlyInput, event: KeyboardEvent | MouseEvent): boolean {
+  const isOwn = isFromBrowser(kept, event);
+  if (isOwn) kept.received.add(event.type);
+  return isOwn;
+}
+
+function isFromBrowser({ repeated, received }: EarlyInput, event: KeyboardEvent | MouseEvent): boolean {
   const isSame =
     event instanceof KeyboardEvent
       ? repeated?.type === 'key' && repeated.code === event.code && repeated.key === event.key
       : repeated?.type === 'click' && repeated.x === event.clientX && repeated.y === event.clientY;
-  if (!isSame || received.has(event.type)) return false;
-  received.add(event.type);
-  return true;
+  return isSame && !received.has(event.type);
 }
 
 function keep(kept: EarlyInput, input: KeptInput): void {
