@@ -25,13 +25,17 @@ test('reverts an alignment if another user has aligned the same items in the oth
   const nodes = places.map((position, index) => {
     return { id: `item${index}`, type: 'referenceNode', position, style: { width: 100, height: 100 }, data: {} };
   });
-  const backEnd = createMemoryBackEnd({ boardId: 'b', body: { nodes } });
+  const mark = { id: 'mark', points: [610, 650].map((x) => ({ x, y: 350 })) };
+  const backEnd = createMemoryBackEnd({ boardId: 'b', body: { nodes, flowStrokes: [mark] } });
   const board = createOpenBoard({ boardId: 'b', backEnd });
   const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
-  canvas.select({ nodes: nodes.map(({ id }) => id) });
+  canvas.select({ nodes: nodes.map(({ id }) => id), strokes: ['mark'] });
   alignSelection(canvas, 'left');
+  expect(canvas.content().flowStrokes).toMatchObject([{ points: [{ x: 10 }, { x: 50 }] }]);
   const positions = () => canvas.content().nodes.map(({ position }) => position);
   expect(positions()).toEqual(places.map(({ y }) => ({ x: 0, y })));
-  backEnd.adopt({ nodes: canvas.content().nodes.map((node) => ({ ...node, position: { x: 0, y: 0 } })) });
+  const { nodes: aligned, flowStrokes } = canvas.content();
+  backEnd.adopt({ nodes: aligned.map((node) => ({ ...node, position: { x: 0, y: 0 } })), flowStrokes });
   await vi.waitFor(() => expect(positions()).toEqual(places.map(({ x }) => ({ x, y: 0 }))));
+  expect(canvas.content().flowStrokes).toMatchObject([mark]);
 });

@@ -172,8 +172,9 @@ export function alignSelection(canvas: BoardCanvasCore, edge: AlignEdge): void {
     const aligned = alignNodeToBounds(node, bounds, edge);
     return aligned ? [[node.id, aligned.position] as const] : [];
   });
+  const { flowStrokes: strokes } = canvas.content();
   const result = moveNodes(canvas, new Map(positions));
-  if (result) revertIfPiled(canvas, items, result);
+  if (result) revertIfPiled(canvas, { items, strokes }, result);
 }
 
 export function distributeSelection(canvas: BoardCanvasCore, axis: 'x' | 'y'): void {
