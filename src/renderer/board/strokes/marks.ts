@@ -3,10 +3,11 @@
  * selected, they are locked, aligned, resized and rotated together. Otherwise, the mark would circle the wrong detail.
  */
 import { containsPoint, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
-import type { FlowStroke, Point } from '../../../shared/board/model.ts';
+import type { FlowStroke, Point, Size } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { isLocked } from '../canvas/selection.ts';
+import type { BoardEdit } from '../store/openBoard.ts';
 import { changedStroke, strokeBounds } from './flowStrokes.ts';
 
 /** Each mark with its node. */
@@ -63,6 +64,20 @@ export function markFollowing(mark: FlowStroke, from: SceneItem, to: Rect) {
   return changedStroke(mark, (point) =>
     isResizedFrame ? point : { x: to.x + (point.x - from.x) * scaleX, y: to.y + (point.y - from.y) * scaleY },
   );
+}
+
+/**
+ * Scales the selected marks with nodes that get another size because of their content. The user may have made a table lower
+ * than its texts allow, together with its marks.
+ */
+export function scaleMarks(canvas: BoardCanvasCore, sizes: ReadonlyMap<string, Size>): BoardEdit {
+  const { selection } = canvas.state.getState();
+  const marks = [...marksOfSelection(canvas.storedScene(), selection, canvas.content().flowStrokes)];
+  const patches = marks.flatMap(([mark, item]) => {
+    const size = sizes.get(item.id);
+    return size ? markFollowing(mark, item, { ...item, ...size }) : [];
+  });
+  return { type: 'strokes.patch', patches };
 }
 
 /** Rotates a mark by 90 degrees with its node. */

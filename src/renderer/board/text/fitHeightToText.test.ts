@@ -24,27 +24,40 @@ function mount(id: string, height: number): void {
   document.body.append(node);
 }
 
-it('changes the heights of all selected texts in one edit, and those of later ones when they are mounted', () => {
+it('changes the heights of all selected texts with their marks in one edit, and those of later ones when they are mounted', () => {
   const ids = Array.from({ length: 50 }, (_, index) => `text${index}`);
-  const node = (id: string) => ({ id, type: 'textNode', position: { x: 0, y: 0 }, data: {}, style: { width: 90 } });
-  const scene = { byId: new Map([...ids, 'late'].map((id) => [id, { node: node(id) }])) };
+  const items = [...ids, 'late'].map((id, index) => {
+    const [position, style] = [
+      { x: index * 100, y: 0 },
+      { width: 90, height: 350 },
+    ];
+    return { id, ...position, ...style, node: { id, type: 'textNode', position, data: {}, style } };
+  });
+  const scene = { items, byId: new Map(items.map((item) => [item.id, item])) };
+  const selection = { nodes: new Set(ids), strokes: new Set(['mark']) };
   const edit = vi.fn();
-  const canvas = { state: { getState: () => ({ scene }) }, isEditable: () => true, edit } as unknown as BoardCanvasCore;
+  const canvas = {
+    state: { getState: () => ({ scene, selection }) },
+    storedScene: () => scene,
+    content: () => ({ flowStrokes: [{ id: 'mark', points: [100, 110].map((y) => ({ x: 20, y })) }] }),
+    isEditable: () => true,
+    edit,
+  } as unknown as BoardCanvasCore;
   for (const id of ids) mount(id, 700);
   fitHeightsToText(canvas, [...ids, 'late'], 'font');
   nextFrame();
   expect(edit).toHaveBeenCalledTimes(1);
-  const [[{ patches }], undo] = edit.mock.calls[0] as [[{ patches: unknown[] }], unknown];
-  expect([patches.length, patches[0], undo]).toEqual([
+  const [[{ patches }, marks], undo] = edit.mock.calls[0] as [[{ patches: unknown[] }, unknown], unknown];
+  expect([patches.length, patches[0], marks, undo]).toEqual([
     50,
     { id: 'text0', set: { style: { width: 90, height: 700 } } },
+    { type: 'strokes.patch', patches: [{ id: 'mark', set: { points: [200, 220].map((y) => ({ x: 20, y })) } }] },
     { merge: 'font' },
   ]);
   mount('late', 700);
   nextFrame();
-  expect(edit).toHaveBeenLastCalledWith([{ type: 'nodes.patch', patches: [expect.objectContaining({ id: 'late' })] }], {
-    merge: 'font',
-  });
+  const late = { type: 'nodes.patch', patches: [expect.objectContaining({ id: 'late' })] };
+  expect(edit).toHaveBeenLastCalledWith([late, { type: 'strokes.patch', patches: [] }], { merge: 'font' });
   expect(frames).toEqual([]);
 });
 
@@ -54,14 +67,22 @@ it('fits a selected text again after somebody else has changed its style', () =>
     return { byId: new Map([['title', { node }]]) };
   };
   const [before, resized, after] = [16, 16, 32].map((fontSize) => {
-    return { scene: sceneWith(fontSize), selection: { nodes: ['title'] } };
+    return { scene: sceneWith(fontSize), selection: { nodes: ['title'], strokes: new Set() } };
   });
   let listener = (..._: unknown[]) => {};
   let isOwnChange = true;
   const edit = vi.fn();
   const state = { getState: () => after, subscribe: (listen: typeof listener) => (listener = listen) };
   const board = { isOwnChange: () => isOwnChange };
-  refitTextsOfOthers({ state, board, edit, isEditable: () => true } as unknown as BoardCanvasCore);
+  const [storedScene, content] = [() => after?.scene, () => ({})];
+  refitTextsOfOthers({
+    state,
+    board,
+    edit,
+    isEditable: () => true,
+    storedScene,
+    content,
+  } as unknown as BoardCanvasCore);
   mount('title', 130);
   listener(after, before);
   nextFrame();
@@ -74,5 +95,5 @@ it('fits a selected text again after somebody else has changed its style', () =>
   listener(after, before);
   nextFrame();
   const patch = { id: 'title', set: { style: { width: 90, height: 130 } } };
-  expect(edit).toHaveBeenCalledExactlyOnceWith([{ type: 'nodes.patch', patches: [patch] }], 'none');
+  expect(edit).toHaveBeenCalledExactlyOnceWith([{ type: 'nodes.patch', patches: [patch] }, expect.anything()], 'none');
 });

@@ -8,6 +8,7 @@ import {
   visibleTableCells,
 } from '../../../../shared/board/table/tableModel.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
+import { scaleMarks } from '../../strokes/marks.ts';
 import { whenNodeRendered } from '../nodeElement.ts';
 import { edgesOf } from './tableEdges.ts';
 import { tableOfNode } from './tableOfNode.ts';
@@ -34,15 +35,16 @@ export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string |
     });
     const height = Math.ceil(grown.reduce((sum, one) => sum + one, 0));
     if (height <= item.height + 1) return;
-    // Keep the scale of the row heights: a new row always has the height 1.
     const scale = table.rowHeights.reduce((sum, one) => sum + one, 0) / item.height;
-    // Only the rows that grow, because rounding would change the others. A merge would take that for an edit.
+    // Change only the rows that grow. Rounding would change the others, and a merge would take that for an edit.
     const rowHeights = table.rowHeights.map((one, row) => {
       const [before, after] = [heights[row] ?? 0, grown[row] ?? 0];
       return after > before ? after * scale : one;
     });
-    const set = { style: { width: item.width, height }, data: { table: { ...table, rowHeights } } };
-    canvas.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set }] }], merge === null ? 'none' : { merge });
+    const style = { width: item.width, height };
+    const patches = [{ id: nodeId, set: { style, data: { table: { ...table, rowHeights } } } }];
+    const edits = [{ type: 'nodes.patch', patches } as const, scaleMarks(canvas, new Map([[nodeId, style]]))];
+    canvas.edit(edits, merge === null ? 'none' : { merge });
   });
 }
 
