@@ -455,7 +455,10 @@ function keepClicks(kept: EarlyInput): void {
     const isInEditor = editor?.contains(target) === true && !target.closest(USABLE_PARTS);
     // The editor can receive the last letter before the user releases the mouse button.
     if (type === 'pointerdown') isNext = event.button === 0 && isNextButton(kept, target);
-    const isElsewhere = unfinished > 0 || workArea.current?.contains(target) || target.closest(CLICK_OWNERS) !== null;
+    // Until the new document opens, the user can go on using the page that is still visible. But if a tool was chosen for the
+    // new document, the click belongs to that tool, whose letter would otherwise become a part of the text.
+    const isForPage = unfinished > 0 && kept.inputs.length === 0;
+    const isElsewhere = isForPage || workArea.current?.contains(target) || target.closest(CLICK_OWNERS) !== null;
     if (type === 'mousedown') {
       const isForEditor = event.button === 0 && (isInEditor || !isElsewhere || isNext || isNextField(kept, target));
       // Many users double-click the link that opens a document. Repeated on a board, the second click would add a text.
