@@ -37,11 +37,20 @@ export function readInput(text: string, { language, pattern = '' }: InputOptions
   const v = zeroFormat ? 0 : parsed?.v;
   if (typeof v !== 'number') return null;
   const format = zeroFormat ?? parsed?.z ?? decimalFormat(input.v);
-  // An amount keeps the format of its cell, but a date would be shown as 46,385.
-  const isOtherKind = [numfmt.isDateFormat, numfmt.isPercentFormat].some((is) => is(format) !== is(pattern));
-  const isNew = format && (!pattern || isDefaultFormat(pattern) || isOtherKind);
+  const isNew = format && (!pattern || isDefaultFormat(pattern) || isOtherKind(format, pattern));
   return { v, t: CellValueType.NUMBER, ...(isNew && { s: { n: { pattern: format } } }) };
 }
+
+/** An amount keeps the format of its cell, but a date would be shown as 46,385, and 1,200원 among dollars as $1,200. */
+function isOtherKind(format: string, pattern: string): boolean {
+  const currency = currencyIn(format);
+  // Amounts without a currency are in won.
+  const isOtherCurrency = currency !== undefined && currency !== (currencyIn(pattern) ?? '₩');
+  return isOtherCurrency || [numfmt.isDateFormat, numfmt.isPercentFormat].some((is) => is(format) !== is(pattern));
+}
+
+/** In `[$€-407]`, the first `$` only introduces the currency. */
+const currencyIn = (format: string) => /(?<!\[)[₩$€£¥]/.exec(format)?.[0];
 
 /** Without a format, the item "1.10" would be shown as 1.1. */
 function decimalFormat(number: string): string {

@@ -50,14 +50,11 @@ export function readTypedCells(injector: Injector, language: EditorLanguage): vo
   });
 }
 
-/** For "1,200", the editor would replace the format ₩#,##0 of a price by #,##0. It keeps the format for a number. */
+/** In cells for prices, the editor would replace the format ₩#,##0 for "1,200", but keep $#,##0 for "1,200원". */
 function typedInput(text: string, options: InputOptions): ICellData {
   const { pattern } = options;
-  // Dollars must not become won.
-  if (/[₩￦$€£¥]/.test(text)) return asEditorInput(text, options);
-  const input = readInput(text, options);
-  const keepsFormat = pattern && !isDefaultFormat(pattern) && !numfmt.isDateFormat(pattern) && !input?.s;
-  return keepsFormat && input ? input : asEditorInput(text, options);
+  const hasNumberFormat = pattern && !isDefaultFormat(pattern) && !numfmt.isDateFormat(pattern);
+  return (hasNumberFormat && readInput(text, options)) || asEditorInput(text, options);
 }
 
 /** If a percentage is replaced, the editor adds "%" to everything that begins with a digit, also to "3 EA". */
