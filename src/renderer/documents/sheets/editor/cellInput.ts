@@ -60,10 +60,11 @@ function decimalFormat(number: string): string {
 
 /** Returns a form of the text that the editor reads as people in Korea mean it. What it must not read has a type. */
 export function asEditorInput(
-  text: string,
+  typed: string,
   { language, pattern = '' }: InputOptions,
 ): { v: string; t?: undefined } | (Pick<ICellData, 's'> & { v: string | number; t: CellValueType }) {
-  if (isTextFormat(pattern)) return { v: text, t: CellValueType.STRING };
+  if (isTextFormat(pattern)) return { v: typed, t: CellValueType.STRING };
+  const text = withColon(typed);
   const word = text.trim();
   const time = koreanTime(word);
   if (time !== null) {
@@ -111,6 +112,14 @@ function withNumbersOnly(date: string): string | null {
 
 /** Shows "오후 3:30", unlike the editor's own format. */
 const KOREAN_TIME = '[$-412]AM/PM h:mm';
+
+const HOUR_AND_MINUTE = /^\s*((?:오[전후] ?)?(?:0?[1-9]|1[0-2])|00?|1[3-9]|2[0-3])시 ?([0-5]?\d)분\s*$/;
+
+/** Writes "9시 30분" as "9:30". */
+function withColon(text: string): string {
+  const [, hour, minute = ''] = HOUR_AND_MINUTE.exec(text) ?? [];
+  return hour ? `${hour}:${minute.padStart(2, '0')}` : text;
+}
 
 const TIME = /^(?:(오전|오후) ?)?(1[0-2]|0?[1-9]):([0-5]\d)(?::([0-5]\d))?(?: ?(오전|오후))?$/;
 
