@@ -28,6 +28,9 @@ test('prints what the sheet shows, with the frozen rows on every page', () => {
   expect(html).not.toContain('hidden<');
   expect(html).not.toContain('<h2>');
   expect(sheetDocument([{ ...SHEET, rows: [], cells: [] }], OPTIONS)).toBeNull();
+  // The cells beside a merged one would move to the left.
+  const merges = [{ startRow: 0, endRow: 1, startColumn: 0, endColumn: 0 }];
+  expect(sheetDocument([{ ...SHEET, merges }], OPTIONS)).not.toContain('<thead>');
 });
 
 test.each([

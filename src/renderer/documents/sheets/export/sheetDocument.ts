@@ -77,6 +77,7 @@ export function sheetDocument(sheets: readonly PrintedSheet[], options: Document
   const filled = sheets.filter(({ columns, rows }) => sum(columns) > 0 && sum(rows) > 0);
   if (filled.length === 0) return null;
   const { title, language, fontFaceCss } = options;
+  // A row with a merged cell would only break below the whole cell, and leave the rest of the page empty.
   const styles = `${fontFaceCss}
 @page portrait{size:A4 portrait;margin:12mm}
 @page landscape{size:A4 landscape;margin:12mm}
@@ -84,7 +85,7 @@ body{margin:0;color:#000;font:11pt/1.25 Arial,"Pretendard Variable",sans-serif;p
 section+section{break-before:page}
 h2{margin:0 0 8px;font-size:11pt}
 table{border-collapse:collapse;table-layout:fixed}
-tr{break-inside:avoid}
+tr:not(:has(>[rowspan])){break-inside:avoid}
 td{box-sizing:border-box;padding:0 ${PADDING}px;overflow:hidden;white-space:pre}`;
   const sections = filled.map((sheet) => sheetSection(sheet, filled.length > 1));
   return `<!doctype html><html lang="${language}"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${styles}</style></head><body>${sections.join('')}</body></html>`;
@@ -99,8 +100,11 @@ function sheetSection(sheet: PrintedSheet, hasName: boolean): string {
   const placed = { ...sheet, paperWidth: PAGE[side] / zoom };
   const columns = sheet.columns.filter(Boolean).map((column) => `<col style="width:${column}px">`);
   const rows = sheet.rows.map((_, row) => rowHtml(placed, row));
-  const head = rows.slice(0, sheet.headRows).join('');
-  return `<section style="page:${side}">${hasName ? `<h2>${escapeHtml(sheet.name)}</h2>` : ''}<table style="zoom:${zoom.toFixed(4)};width:${width}px"><colgroup>${columns.join('')}</colgroup>${head && `<thead>${head}</thead>`}<tbody>${rows.slice(sheet.headRows).join('')}</tbody></table></section>`;
+  // Cells can't continue from the header into the body.
+  const isClosed = sheet.merges.every(({ startRow, endRow }) => startRow >= sheet.headRows || endRow < sheet.headRows);
+  const headRows = isClosed ? sheet.headRows : 0;
+  const head = rows.slice(0, headRows).join('');
+  return `<section style="page:${side}">${hasName ? `<h2>${escapeHtml(sheet.name)}</h2>` : ''}<table style="zoom:${zoom.toFixed(4)};width:${width}px"><colgroup>${columns.join('')}</colgroup>${head && `<thead>${head}</thead>`}<tbody>${rows.slice(headRows).join('')}</tbody></table></section>`;
 }
 
 function endOfOpenTexts(sheet: PrintedSheet): number {
