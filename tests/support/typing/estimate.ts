@@ -207,11 +207,15 @@ export async function typeInEstimates(desk: TypingDesk, options: TypingOptions):
             await typist.send(Array<string>(action.redo).fill('Control+y'));
             return click(action.at);
           case 'paste':
-            await page.evaluate((text) => navigator.clipboard.writeText(text), action.lines.join('\n'));
+            // With headings, the dialog knows the columns.
+            await page.evaluate(
+              (text) => navigator.clipboard.writeText(text),
+              ['품목\t수량\t단위\t단가', ...action.lines].join('\n'),
+            );
             await typist.send(['Control+v']);
-            // The program names the overwritten rows before it pastes.
-            if (await page.getByRole('dialog').isVisible()) await typist.send(['Enter']);
-            return;
+            await page.getByRole('dialog').waitFor();
+            await typist.send(['Enter']);
+            return page.getByRole('dialog').waitFor({ state: 'hidden' });
           case 'return':
             await openAddress(page, `#/project?id=${desk.projectId}`);
             await openAddress(page, address);

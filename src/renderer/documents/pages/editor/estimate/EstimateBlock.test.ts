@@ -16,8 +16,6 @@ import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { embeddedImages } from '../../../../board/clipboard/readTransfer.ts';
 import { pageSchema } from '../pageSchema.tsx';
 import { readCopiedItems } from './pastedTable/copiedCells.ts';
-import { pasteAtOnce } from './pastedTable/pasteRows.ts';
-import { readPastedItems } from './pastedTable/readPastedTable.ts';
 
 vi.mock('../../../../bridge/index.ts', async (original) => ({
   ...(await original<object>()),
@@ -28,6 +26,7 @@ vi.stubGlobal(
   'ResizeObserver',
   class {
     observe() {}
+    unobserve() {}
     disconnect() {}
   },
 );
@@ -86,9 +85,7 @@ test('pastes a copied estimate unchanged into another one, whatever its items ar
     const editor = BlockNoteEditor.create({ schema: pageSchema });
     const props = { design, data: serializeEstimateData({ ...createEstimateData(), items }) };
     const html = editor.blocksToHTMLLossy([{ type: PAGE_ESTIMATE_TYPE, props }]);
-    const copied = readCopiedItems({ getData: () => html }) ?? [];
-    const result = pasteAtOnce(createEstimateData(), 0, readPastedItems(copied));
-    expect(result?.items).toEqual(items);
+    expect(readCopiedItems({ getData: () => html })).toEqual(items);
   }
 });
 
@@ -161,59 +158,40 @@ test.each(['table td:last-child button', 'article > dl dd'])(
   },
 );
 
-test.each([
-  ['Total (incl. VAT)\t3300000', '₩3,000,000', []],
-  ['※ 부가세 포함 가격입니다\t', '₩3,300,000', ['※ 부가세 포함 가격입니다']],
-])(
-  'pastes a table with "%s" in one step, after the user has answered whether prices include VAT',
-  async (remark, sum, titles) => {
-    const props = { data: serializeEstimateData(createEstimateData()) };
-    const editor = BlockNoteEditor.create({
-      schema: pageSchema,
-      initialContent: [{ type: PAGE_ESTIMATE_TYPE, props }],
-    });
-    const root = createRoot(document.body.appendChild(document.createElement('div')));
-    root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
-    const field = await vi.waitFor(() => {
-      const found = document.querySelector<HTMLElement>('[data-field="items.0.d"]');
-      expect(found).not.toBeNull();
-      return found;
-    });
-    const items = () => normalizeEstimateData(recordOf(editor.document[0]?.props).data).items.map(({ d, p }) => d + p);
-    const dialog = () => document.querySelector('[role="dialog"]');
-    const pasteText = (text: string) => {
-      field?.focus();
-      const clipboardData = { getData: () => text };
-      field?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }));
-    };
-    const paste = async () => {
-      pasteText(`Sofa\t2200000\nLamp\t1100000\n${remark}`);
-      await vi.waitFor(() => expect(dialog()?.textContent).toContain(sum));
-    };
-    const answer = (isIncluded: boolean) =>
-      dialog()?.querySelector<HTMLElement>(`[type="radio"][value="${isIncluded}"]`)?.click();
-    const confirm = () => dialog()?.querySelector<HTMLElement>('footer [type="submit"]')?.click();
-    pasteText('\n\n\n');
-    expect(items(), 'empty cells').toEqual(['']);
-    await paste();
-    answer(false);
-    await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,300,000'));
-    dialog()?.querySelector<HTMLElement>('footer button')?.click();
-    await vi.waitFor(() => expect(dialog()).toBeNull());
-    expect(items()).toEqual(['']);
-    await vi.waitFor(() => expect(document.activeElement).toBe(field));
-    await paste();
-    if (titles.length > 0) {
-      confirm();
-      await vi.waitFor(() => expect(document.activeElement?.getAttribute('type')).toBe('radio'));
-      expect(items(), 'without an answer').toEqual(['']);
-      answer(true);
-      await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,000,000'));
-    }
-    confirm();
-    await vi.waitFor(() => expect(items()).toEqual(['Sofa2000000', 'Lamp1000000', ...titles]));
-    editor.undo();
-    expect(items()).toEqual(['']);
-    root.unmount();
-  },
-);
+test('pastes a copied table in one step, after the user has answered whether its prices include VAT', async () => {
+  const { editor, root } = showEstimate([{ d: '', q: '', u: '', p: '' }]);
+  const field = await vi.waitFor(() => {
+    const found = document.querySelector<HTMLElement>('[data-field="items.0.d"]');
+    expect(found).not.toBeNull();
+    return found;
+  });
+  const items = () => normalizeEstimateData(recordOf(editor.document[0]?.props).data).items.map(({ d, p }) => d + p);
+  const dialog = () => document.querySelector('[role="dialog"]');
+  const paste = (text: string) => {
+    field?.focus();
+    const clipboardData = { getData: () => text };
+    field?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }));
+  };
+  const table = 'Item\tAmount\nSofa\t2200000\nLamp\t1100000\nTotal (incl. VAT)\t3300000';
+  const confirm = () => dialog()?.querySelector<HTMLElement>('footer [type="submit"]')?.click();
+  paste('\n\n\n');
+  expect(items(), 'empty cells').toEqual(['']);
+  paste(table);
+  await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,300,000'));
+  dialog()?.querySelector<HTMLElement>('footer button')?.click();
+  await vi.waitFor(() => expect(dialog()).toBeNull());
+  expect(items()).toEqual(['']);
+  await vi.waitFor(() => expect(document.activeElement).toBe(field));
+  paste(table);
+  await vi.waitFor(() => expect(dialog()).not.toBeNull());
+  confirm();
+  await vi.waitFor(() => expect(document.activeElement?.getAttribute('type')).toBe('radio'));
+  expect(items(), 'without an answer').toEqual(['']);
+  dialog()?.querySelector<HTMLElement>('[type="radio"][value="true"]')?.click();
+  await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,000,000'));
+  confirm();
+  await vi.waitFor(() => expect(items()).toEqual(['Sofa2000000', 'Lamp1000000']));
+  editor.undo();
+  expect(items()).toEqual(['']);
+  root.unmount();
+});

@@ -13,6 +13,7 @@ import {
   ESTIMATE_ITEM_MAX,
   type EstimateBusinessProfile,
   type EstimateDocument,
+  type EstimateItem,
   type EstimateRecipient,
   isUninitializedEstimateData,
   normalizeEstimateData,
@@ -28,13 +29,13 @@ import type { PageEditorCore } from '../pageSchema.tsx';
 import { readBusinessProfile } from './businessProfile.ts';
 import { EstimateBar } from './EstimateBar.tsx';
 import { EstimateSheet } from './EstimateSheet.tsx';
-import { parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
+import { type EstimateItemField, parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
 import { insertEstimateRow } from './estimateRows.ts';
-import { hasPrice } from './pastedTable/copiedNumbers.ts';
 import { PasteDialog } from './pastedTable/PasteDialog.tsx';
-import { pasteAtOnce } from './pastedTable/pasteRows.ts';
-import { type PastedTable, readPastedItems, readPastedTable } from './pastedTable/readPastedTable.ts';
+import { hasPrice, readFields } from './pastedTable/pastedFields.ts';
+import { listNames, pasteRows } from './pastedTable/pasteRows.ts';
+import type { Lines } from './pastedTable/tableItems.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { completeQuantity, type TypedValue } from './typedItem.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
@@ -68,7 +69,7 @@ export interface EstimateSheetModel {
    * Writes cells of a spreadsheet, or the items of another estimate, into the rows. Returns false if the text is an ordinary
    * text for the field.
    */
-  pasteCells(key: string, copied: string | string[][]): boolean;
+  pasteCells(key: string, copied: string | EstimateItem[]): boolean;
   /** Moves the cursor to the next field. Below the last price, this adds a row. */
   leaveField(key: string): void;
   /** Moves the cursor to the same column in the row above (-1) or below (1). Returns false at the first and last row. */
@@ -123,8 +124,8 @@ function LiveEstimate({
 }) {
   const [editingKey, setEditingKey] = useState<string | null>(null);
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
-  /** The copied table that the user checks before it is pasted. */
-  const [paste, setPaste] = useState<{ table: PastedTable; row: number } | null>(null);
+  /** The copied table of which the user chooses the rows. */
+  const [paste, setPaste] = useState<{ copied: Lines; row: number } | null>(null);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
   const { frame, focusField, focusNext, focusRow } = useEstimateFocus(history);
@@ -158,6 +159,14 @@ function LiveEstimate({
     if (step === null) beginStep();
   };
   const change = (next: EstimateDocument) => write({ data: serializeEstimateData(next) }, null);
+  const pasteItems = (row: number, items: EstimateItem[], fields?: readonly EstimateItemField[]) => {
+    const result = pasteRows(data, row, items, fields);
+    change(result.data);
+    const { replaced, skippedRows: count } = result;
+    if (count > 0) warn(i18n.t('estimate:paste.full', { count, max: ESTIMATE_ITEM_MAX }));
+    else if (replaced.length > 0) warn(i18n.t('estimate:paste.replaced', { names: listNames(replaced) }));
+    else if (fields?.includes('d') && items.some(({ d }) => hasPrice(d))) warn(i18n.t('estimate:paste.pricesInNames'));
+  };
   const model: EstimateSheetModel = {
     live: !isNew,
     data,
@@ -196,23 +205,21 @@ function LiveEstimate({
     },
     pasteCells(key, copied) {
       const place = parseEstimateFieldKey(key);
-      const lines = typeof copied === 'string' ? textToLines(copied) : copied;
-      const [first = ''] = lines[0] ?? [];
-      // Spreadsheets write quotes around a single cell with several lines.
-      const isTable = lines.flat().length > 1 || first.includes('\n');
-      if (place?.section !== 'items' || !isTable) return false;
-      // Empty cells would add a step that undoes nothing.
-      if (!lines.flat().some((text) => text.trim())) return true;
-      const names = data.items.slice(place.row).map(({ d }) => d);
-      const table = typeof copied === 'string' ? readPastedTable(lines, place.field, names) : readPastedItems(lines);
-      const next = pasteAtOnce(data, place.row, table);
-      if (!next) setPaste({ table, row: place.row });
-      else {
-        change(next);
-        if (typeof copied === 'string' && lines.flat().some(hasPrice)) {
-          addToast({ type: 'warning', message: i18n.t('estimate:paste.pricesInNames'), replaceKey: 'estimate-paste' });
-        }
+      if (place?.section !== 'items') return false;
+      if (typeof copied !== 'string') {
+        pasteItems(place.row, copied);
+        return true;
       }
+      const lines = textToLines(copied);
+      const texts = lines.flat();
+      // Spreadsheets write quotes around a single cell with several lines.
+      if (texts.length < 2 && !texts[0]?.includes('\n')) return false;
+      // Empty cells would add a step that undoes nothing.
+      if (!texts.some((text) => text.trim())) return true;
+      const cells = readFields(lines, place.field);
+      if (cells) pasteItems(place.row, cells.items, cells.fields);
+      else if (lines.some(({ length }) => length > 1)) setPaste({ copied: lines, row: place.row });
+      else warn(i18n.t('estimate:paste.refused', { label: i18n.t(`estimate:columns.${place.field}`) }));
       return true;
     },
     leaveField(key) {
@@ -245,6 +252,10 @@ function LiveEstimate({
       )}
     </EstimateSheet>
   );
+}
+
+function warn(message: string): void {
+  addToast({ type: 'warning', message, replaceKey: 'estimate-paste' });
 }
 
 function totalsOf({ items, vat }: EstimateDocument): EstimateTotals {

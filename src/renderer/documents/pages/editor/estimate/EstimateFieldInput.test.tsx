@@ -89,7 +89,7 @@ test('pastes the items of another estimate without its totals, also into the col
   const getData = (type: string) => (type === 'text/html' ? html : 'Estimate\nSofa\t2\t5,000\n10,000');
   const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
   act(() => void document.querySelector('input')?.dispatchEvent(event));
-  expect(pasteCells.mock.calls).toEqual([['items.0.p', [['Sofa', '2', '', '5,000']]]]);
+  expect(pasteCells.mock.calls).toEqual([['items.0.p', [{ d: 'Sofa', q: '2', u: '', p: '5000' }]]]);
   act(() => root.unmount());
 });
 

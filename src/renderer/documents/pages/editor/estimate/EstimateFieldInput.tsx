@@ -15,7 +15,7 @@ import styles from './EstimateSheet.module.css';
 import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
 import { editPriceText, FIELD_FORMATS, hasDecimalComma, kindOfField, losesDecimals } from './fieldText.ts';
 import { readCopiedCells, readCopiedItems } from './pastedTable/copiedCells.ts';
-import { includesVat } from './pastedTable/vatRemarks.ts';
+import { includesVat } from './vatRemarks.ts';
 
 export interface FieldProps {
   model: EstimateSheetModel;

@@ -10,7 +10,7 @@ import {
 } from '../../../../../shared/pages/estimateTexts.ts';
 import { cleanIsoDate } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { i18n } from '../../../../locales/index.ts';
-import { includesVat } from './pastedTable/vatRemarks.ts';
+import { includesVat } from './vatRemarks.ts';
 
 export type FieldKind = 'text' | 'date' | 'regNo' | 'quantity' | 'price';
 

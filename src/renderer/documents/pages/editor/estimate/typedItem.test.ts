@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { createEstimateData } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { isDiscountName } from './itemNames.ts';
 import { completeQuantity, wronglyAdded } from './typedItem.ts';
 
 test.each([
@@ -31,4 +32,12 @@ test.each<[string, string, string | null, boolean?]>([
   const rows = [['철거'], ['벽 철거', '30000'], ['목공'], ['문틀', '20000'], ['몰딩', '30000'], [d, p]];
   const items = rows.map(([name = '', price = '']) => ({ d: name, q: '', u: '', p: price }));
   expect(wronglyAdded({ items, vat }, 5)).toBe(mistake);
+});
+
+test.each([
+  ['지인D/C 특별할인 네고 NEGO SALE 단수 우수리 절사 에누리', true],
+  ['할인매장 욕실환풍기DC 절삭 네임택', false],
+])('recognizes discounts by their names: %s', (names, expected) => {
+  const found = names.split(' ').map(isDiscountName);
+  expect(new Set(found)).toEqual(new Set([expected]));
 });

@@ -1,9 +1,10 @@
 /** Reads copied tables for the items of an estimate. */
 import { tableToText } from '../../../../../../shared/board/table/tableTransfer.ts';
-import { ESTIMATE_ITEM_FIELDS } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { readWholeTable } from '../../../../../board/nodes/table/readCells.ts';
 import { visibleText } from '../../../../../board/nodes/table/spreadsheetTables.ts';
 import { removeHiddenText, textWithLines } from '../../../../../board/text/copiedLines.ts';
+import { FIELD_FORMATS } from '../fieldText.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
@@ -23,16 +24,16 @@ export function readCopiedCells(copied: Transfer, key: string): string {
   return textWithTables(html) ?? (/<su[bp][\s>]/i.test(html) ? textWithLines(parse(html)) : text);
 }
 
-/**
- * Returns the items if an estimate of this program was copied, with a line for each row and a cell for each field. They are exact,
- * so they must not be interpreted like other tables.
- */
-export function readCopiedItems(transfer: Transfer): string[][] | null {
+/** Returns the items if an estimate of this program was copied. They are exact, so the user doesn't need to check them. */
+export function readCopiedItems(transfer: Transfer): EstimateItem[] | null {
   const html = transfer.getData('text/html');
   if (!html.includes('data-column')) return null;
   const rows = [...parse(html).querySelectorAll('tbody tr')].filter((row) => row.querySelector('td[data-column="p"]'));
-  const textOf = (row: Element, field: string) => row.querySelector(`td[data-column="${field}"]`)?.textContent ?? '';
-  return rows.length > 0 ? rows.map((row) => ESTIMATE_ITEM_FIELDS.map((field) => textOf(row, field))) : null;
+  const items = rows.map((row): EstimateItem => {
+    const textOf = (field: string) => row.querySelector(`td[data-column="${field}"]`)?.textContent ?? '';
+    return { d: textOf('d'), q: textOf('q'), u: textOf('u'), p: FIELD_FORMATS.price.read(textOf('p')) ?? '' };
+  });
+  return items.length > 0 ? items : null;
 }
 
 /** Shops show the old price struck out in the same cell. Both would become one number. */

@@ -1,4 +1,4 @@
-/** Writes the rows of a copied table into an estimate. */
+/** Writes copied items into an estimate. */
 import { estimateLineAmount, isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
   createEmptyEstimateItem,
@@ -8,7 +8,6 @@ import {
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
-import type { PastedTable } from './readPastedTable.ts';
 
 export interface PasteResult {
   data: EstimateDocument;
@@ -18,23 +17,15 @@ export interface PasteResult {
   skippedRows: number;
 }
 
-/** Returns null if the user must see the rows first. */
-export function pasteAtOnce(data: EstimateDocument, start: number, table: PastedTable): EstimateDocument | null {
-  const items = table.rows.filter(({ kind }) => kind === 'item').map(({ item }) => item);
-  const result = pasteRows(data, start, items, table.fields);
-  const isComplete = result.replaced.length === 0 && result.skippedRows + table.skippedLines === 0;
-  return table.isCertain && isComplete ? result.data : null;
-}
-
 /**
- * Writes the fields of the items, beginning at the row `start`, and adds rows if necessary. Null keeps the row of the estimate. If the
- * user pastes into an empty row, for example to add a section, the filled rows below it are kept.
+ * Writes the fields of the items, beginning at the row `start`, and adds rows if necessary. If the user pastes into an empty row, for
+ * example to add a section, the filled rows below it are kept.
  */
 export function pasteRows(
   data: EstimateDocument,
   start: number,
-  items: readonly (EstimateItem | null)[],
-  fields: readonly EstimateItemField[],
+  items: readonly EstimateItem[],
+  fields: readonly EstimateItemField[] = ESTIMATE_ITEM_FIELDS,
 ): PasteResult {
   const keepsRows = fields.includes('d') && isEstimateEmptyRow(data.items[start]);
   const rows = [...data.items];
@@ -46,7 +37,7 @@ export function pasteRows(
     if (!earlier && rows.length >= ESTIMATE_ITEM_MAX)
       return { data: { ...data, items: rows }, replaced, skippedRows: items.length - index };
     const next = { ...(earlier ?? createEmptyEstimateItem()) };
-    if (item) for (const name of fields) next[name] = item[name];
+    for (const name of fields) next[name] = item[name];
     rows.splice(row, earlier ? 1 : 0, next);
     const filled = ESTIMATE_ITEM_FIELDS.filter((name) => earlier?.[name].trim());
     const [first] = filled;
@@ -55,14 +46,14 @@ export function pasteRows(
   return { data: { ...data, items: rows }, replaced, skippedRows: 0 };
 }
 
-/** Removes the VAT from one price. The difference of all rounded prices is a row of its own, see `vatRounding`. */
-export function withoutVat(item: EstimateItem): EstimateItem {
-  return item.p ? { ...item, p: String(Math.round(Number(item.p) / WITH_VAT)) } : item;
-}
-
-/** Returns the few won that `reduced` prices have lost or gained compared with the sum of `items` without VAT. */
-export function vatRounding(items: readonly EstimateItem[], reduced: readonly EstimateItem[]): number {
-  return Math.round(sumOf(items) / WITH_VAT) - sumOf(reduced);
+/**
+ * Removes the VAT from the prices, because the estimate adds it itself. The few won that the prices lose or gain by rounding
+ * are an item of their own, with the name `rounding`.
+ */
+export function withoutVat(items: readonly EstimateItem[], rounding: string): EstimateItem[] {
+  const reduced = items.map((item) => (item.p ? { ...item, p: String(Math.round(Number(item.p) / WITH_VAT)) } : item));
+  const difference = Math.round(sumOf(items) / WITH_VAT) - sumOf(reduced);
+  return difference === 0 ? reduced : [...reduced, { d: rounding, q: '', u: '', p: String(difference) }];
 }
 
 export function sumOf(items: readonly EstimateItem[]): number {
@@ -70,3 +61,14 @@ export function sumOf(items: readonly EstimateItem[]): number {
 }
 
 const WITH_VAT = 1.1;
+
+/** For messages, which can't show all rows of a long table. */
+export function listNames(names: readonly string[]): string {
+  const shown = names
+    .slice(0, NAMES_MAX)
+    .map((name) => (name.length > NAME_LENGTH ? `${name.slice(0, NAME_LENGTH)}…` : name));
+  return [...shown, ...(names.length > NAMES_MAX ? ['…'] : [])].join(', ');
+}
+
+const NAMES_MAX = 5;
+const NAME_LENGTH = 40;

@@ -1,0 +1,22 @@
+/** Recognizes totals, taxes and discounts among the items of an estimate by their names. */
+
+const SUMS = new Set(
+  [
+    '합계 소계 계 총계 총합계 합계금액 총액 총금액 공급가액 공급가 견적가 견적금액 총견적 총견적금액 총공사비 총공사금액',
+    '최종금액 최종견적 최종견적금액 결제금액 총결제금액 청구금액 부가세 부가가치세 부가세액 부가세금액 부가세포함 부가세별도 세액 세금',
+    'vat vat포함 vat별도 tax totalexclvat totalinclvat total subtotal grandtotal sum totalamount amountdue',
+  ].flatMap((names) => names.split(' ')),
+);
+const TAX = /^(?:부가(?:가치)?세|세액|vat|tax)$/;
+const DISCOUNT =
+  /^(?:할인(?!가|매장)|에누리|네고|nego|절사|단수|우수리|끝자리|조정금액|sale$|discount)|(?:할인|에누리|네고|절사|인하|discount|d\/c)$|^(?:특별|추가|업체|고객|단골|현금|지인|카드|오픈|vip|special)*dc$/;
+
+/** Names are often written as "합 계", "V.A.T", "VAT (10%)" or "Total:". */
+const compactName = (name: string) => name.replace(/\([^()]*\)|\d+%|[\s.:]/g, '').toLowerCase();
+
+/** Returns whether this is exactly the name of a total or a tax. */
+export const isSumName = (name: string): boolean => SUMS.has(compactName(name));
+
+export const isTaxName = (name: string): boolean => TAX.test(compactName(name));
+
+export const isDiscountName = (name: string): boolean => DISCOUNT.test(compactName(name));

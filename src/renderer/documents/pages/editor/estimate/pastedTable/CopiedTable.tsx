@@ -1,0 +1,120 @@
+import { useTranslation } from 'react-i18next';
+import { estimateLineAmount, isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
+import {
+  formatEstimateKrw,
+  formatEstimateQuantity,
+  groupEstimateKrwDigits,
+} from '../../../../../../shared/pages/estimateTexts.ts';
+import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { Checkbox, Select } from '../../../../../ui/index.ts';
+import styles from './CopiedTable.module.css';
+import { COLUMN_ROLES, type ColumnRole, type Lines } from './tableItems.ts';
+
+interface TableRow {
+  /** The item that the row becomes. */
+  item: EstimateItem;
+  /** The copied amounts, if several are added. */
+  added: readonly number[];
+  isTicked: boolean;
+  /** Null if this isn't a discount that was copied without a minus sign. */
+  isSubtracted: boolean | null;
+}
+
+export interface CopiedTableProps {
+  lines: Lines;
+  /** What each column is. */
+  roles: readonly ColumnRole[];
+  onRole: (column: number, role: ColumnRole) => void;
+  rows: readonly TableRow[];
+  /** The ticked rows as they will be in the estimate. There can be one more item that corrects the rounding. */
+  items: readonly EstimateItem[];
+  onTick: (row: number, isTicked: boolean) => void;
+  onSubtract: (row: number, isSubtracted: boolean) => void;
+}
+
+/** The copied cells, with a list above each column and a checkbox before each row. The last column shows the result. */
+export function CopiedTable({ lines, roles, rows, items, ...props }: CopiedTableProps) {
+  const { t } = useTranslation('estimate');
+  const tickedRows = rows.flatMap(({ isTicked }, row) => (isTicked ? row : []));
+  const rounding = items[tickedRows.length];
+  const isUnanswered = tickedRows.length === 0 || undefined;
+  const labelOf = (role: ColumnRole) => (role === 'none' ? t('paste.none') : t(`columns.${role}`));
+  const resultOf = (item: EstimateItem, added: readonly number[] = []) => {
+    const amount = estimateLineAmount(item);
+    if (amount === null) return t('paste.noAmount');
+    const product = item.q && `${formatEstimateQuantity(item.q)} × ${groupEstimateKrwDigits(item.p)}`;
+    return [product || added.map(formatEstimateKrw).join(' + '), formatEstimateKrw(amount)].filter(Boolean).join(' = ');
+  };
+
+  return (
+    <div className={styles.scroller}>
+      <table className={styles.table}>
+        <thead>
+          <tr>
+            <td />
+            {roles.map((role, column) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their order
+              <th key={column} scope="col">
+                <Select
+                  size="sm"
+                  aria-label={t('paste.column', { number: column + 1 })}
+                  data-unanswered={isUnanswered}
+                  data-chosen={role !== 'none' || undefined}
+                  comboboxProps={{ width: 'max-content', position: 'bottom-start' }}
+                  allowDeselect={false}
+                  data={COLUMN_ROLES.map((value) => ({ value, label: labelOf(value) }))}
+                  value={role}
+                  onChange={(value) => props.onRole(column, value as ColumnRole)}
+                />
+              </th>
+            ))}
+            <th scope="col">{t('paste.result')}</th>
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map(({ item, added, isTicked, isSubtracted }, row) => {
+            const pasted = items[tickedRows.indexOf(row)] ?? item;
+            return (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the rows keep their order
+              <tr key={row} data-ticked={isTicked || undefined}>
+                <td>
+                  <Checkbox
+                    aria-label={item.d || t('paste.row', { number: row + 1 })}
+                    checked={isTicked}
+                    disabled={isEstimateEmptyRow(item)}
+                    onChange={({ currentTarget }) => props.onTick(row, currentTarget.checked)}
+                  />
+                </td>
+                {roles.map((role, column) => (
+                  // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their order
+                  <td key={column} data-role={role}>
+                    {lines[row]?.[column]}
+                  </td>
+                ))}
+                <td>
+                  {isTicked || estimateLineAmount(item) === null
+                    ? resultOf(pasted, pasted === item ? added : [])
+                    : t('paste.leftOut')}
+                  {isTicked && isSubtracted !== null && (
+                    <Checkbox
+                      label={t('added.subtract')}
+                      checked={isSubtracted}
+                      onChange={({ currentTarget }) => props.onSubtract(row, currentTarget.checked)}
+                    />
+                  )}
+                </td>
+              </tr>
+            );
+          })}
+          {rounding && (
+            <tr data-ticked>
+              <td />
+              <td colSpan={roles.length}>{rounding.d}</td>
+              <td>{resultOf(rounding)}</td>
+            </tr>
+          )}
+        </tbody>
+      </table>
+    </div>
+  );
+}

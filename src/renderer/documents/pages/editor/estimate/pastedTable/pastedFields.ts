@@ -1,0 +1,54 @@
+/** Reads cells that belong into the fields of an estimate as they are, for example a copied column of prices. */
+import {
+  createEmptyEstimateItem,
+  ESTIMATE_ITEM_FIELDS,
+  ESTIMATE_UNIT_MAX,
+  type EstimateItem,
+} from '../../../../../../shared/pages/pageEstimateContract.ts';
+import type { EstimateItemField } from '../estimateFields.ts';
+import { FIELD_FORMATS } from '../fieldText.ts';
+import { includesVat } from '../vatRemarks.ts';
+import { type Lines, mentionsMoneyUnit, roleOfHeading } from './tableItems.ts';
+
+export interface PastedFields {
+  /** The other fields keep their values. */
+  fields: readonly EstimateItemField[];
+  items: EstimateItem[];
+}
+
+/** `start` is the field where the user pastes the first cell. Returns null if a cell doesn't fit into its field. */
+export function readFields(copied: Lines, start: EstimateItemField): PastedFields | null {
+  const isFilled = (line: Lines[number]) => line.some((text) => text.trim());
+  // An empty name would become an empty row. In other columns, it keeps the prices beside their rows.
+  const lines = start === 'd' ? copied.filter(isFilled) : copied.slice(0, copied.findLastIndex(isFilled) + 1);
+  const place = ESTIMATE_ITEM_FIELDS.indexOf(start);
+  const fields = ESTIMATE_ITEM_FIELDS.slice(place, place + Math.max(...lines.map(({ length }) => length)));
+  const [first = []] = lines;
+  if (start === 'd') return fields.length > 1 ? null : { fields, items: lines.map(([d = '']) => itemWith({ d })) };
+  if (first.some((text) => includesVat(text) || mentionsMoneyUnit(text))) return null;
+  const hasHeadings = first.every((text, column) => roleOfHeading(text) === fields[column]);
+  const items: EstimateItem[] = [];
+  for (const [row, line] of lines.entries()) {
+    if (row === 0 && hasHeadings) continue;
+    const values = line.map((text, column) => readField(text.trim(), fields[column], row === 0));
+    if (values.includes(null)) return null;
+    items.push(itemWith(Object.fromEntries(fields.map((field, column) => [field, values[column] ?? '']))));
+  }
+  return { fields, items };
+}
+
+const itemWith = (values: Partial<EstimateItem>): EstimateItem => ({ ...createEmptyEstimateItem(), ...values });
+
+function readField(text: string, field: EstimateItemField | undefined, isFirst: boolean): string | null {
+  if (field === 'u') return text.length > ESTIMATE_UNIT_MAX || /^[^\p{L}]*\d/u.test(text) ? null : text;
+  if (field !== 'q' && field !== 'p') return null;
+  // "Free" is no price. In the first row, such a text can also be a heading, which would move the prices down by one row.
+  if (text === '-' || (!isFirst && !/\d/.test(text))) return '';
+  return FIELD_FORMATS[field === 'q' ? 'quantity' : 'price'].read(text);
+}
+
+/** Returns true for lines of messages such as "블라인드 350,000원". They are pasted as names, so their prices aren't added up. */
+export function hasPrice(line: string): boolean {
+  // "D900 원형 테이블" and "2 원목마루" have no price.
+  return /[₩￦] ?\d|\d ?[천만]? ?원(?![단룸목통형])|\d만(?!\S)|\d,\d{3},\d{3}|\s\d{1,3}(,\d{3})+$/.test(line.trim());
+}
