@@ -1,8 +1,8 @@
 import { SheetsSelectionsService } from '@univerjs/preset-sheets-core';
-import type { ICellData, IWorksheetData } from '@univerjs/presets';
+import { type ICellData, type IWorksheetData, RANGE_TYPE } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { keepUnsortedReferences, sortedRows, sortTable } from './sortRows.ts';
-import { openTestWorkbook } from './testWorkbook.ts';
+import { openEditedWorkbook, openTestWorkbook } from './testWorkbook.ts';
 
 const TABLE: (string | number | ICellData)[][] = [
   ['Estimate'],
@@ -233,4 +233,22 @@ test('sorts numbers before texts, with empty cells last in both directions', () 
     sortedRows([...values.keys()], (row) => values[row], isDescending).map((row) => values[row]);
   expect(valuesIn(false)).toEqual([4, 30, '가구', 'A-9', 'A-10', null, '']);
   expect(valuesIn(true)).toEqual(['A-10', 'A-9', '가구', 30, 4, null, '']);
+});
+
+test('selects the sorted section of a column, so that users see that the next one is unsorted', () => {
+  const rows = [
+    ['Chair', 30],
+    ['Lamp', 10],
+    [null, null],
+    ['Tile', 20],
+    ['Door', 5],
+  ];
+  const { cell, value, close, injector } = openEditedWorkbook({ s: rows }, () => {});
+  const range = { ...cell(0, 1, 199, 1), rangeType: RANGE_TYPE.COLUMN };
+  const selections = injector.get(SheetsSelectionsService);
+  selections.setSelections([{ range, primary: null, style: null }]);
+  sortTable(injector, false);
+  expect([0, 1, 3, 4].map((row) => value(row, 1))).toEqual([10, 30, 20, 5]);
+  expect(selections.getCurrentLastSelection()).toMatchObject({ range: cell(0, 0, 1, 1), primary: { actualColumn: 1 } });
+  close();
 });

@@ -5,9 +5,11 @@
 import {
   expandToContinuousRange,
   FormulaDataModel,
+  getPrimaryForRange,
   type IReorderRangeCommandParams,
   ReorderRangeCommand,
   SetRangeValuesMutation,
+  SetSelectionsOperation,
   SheetInterceptorService,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core';
@@ -21,6 +23,7 @@ import {
   IUniverInstanceService,
   type Nullable,
   ObjectMatrix,
+  RANGE_TYPE,
   Range,
   Rectangle,
   UniverInstanceType,
@@ -159,7 +162,14 @@ export function sortTable(injector: Injector, isDescending: boolean): SortProble
   if (merges.some((merge) => Rectangle.intersects(merge, items))) return 'mergedCells';
   const sorted = sortedRows(rows, (row) => valueIn(sheet.getCellRaw(row, column)), isDescending);
   const order = Object.fromEntries(rows.map((row, index) => [row, sorted[index] ?? row]));
-  injector.get(ICommandService).syncExecuteCommand(ReorderRangeCommand.id, { unitId, subUnitId, range: items, order });
+  const commands = injector.get(ICommandService);
+  commands.syncExecuteCommand(ReorderRangeCommand.id, { unitId, subUnitId, range: items, order });
+  // The column can have several sections, so show which of them was sorted.
+  if (selected.rangeType === RANGE_TYPE.COLUMN) {
+    const primary = getPrimaryForRange({ ...items, startColumn: column }, sheet);
+    const selections = [{ range: items, primary, style: null }];
+    commands.syncExecuteCommand(SetSelectionsOperation.id, { unitId, subUnitId, selections });
+  }
   return null;
 }
 

@@ -143,6 +143,7 @@ export function openEditedWorkbook(tabs: Record<string, Value[][]>, prepare: (in
     reorder: (range: IRange, order: Record<number, number>) =>
       commands.executeCommand(ReorderRangeCommand.id, { ...ids, range, order }),
     cell,
+    injector,
     undo: () => commands.syncExecuteCommand(UndoCommand.id),
     redo: () => commands.syncExecuteCommand(RedoCommand.id),
     close,
