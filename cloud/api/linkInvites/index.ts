@@ -61,7 +61,10 @@ const STATE = `case
     when not exists (select from organization_invites t
       where t.organization_id = i.organization_id and t.email = i.email and t.status = 'pending') then 'revoked'
     else internal.invite_state(i.status, i.expires_at) end`;
-const LISTED = `i.id as "inviteId", i.email, i.role, ${STATE} as status, i.created_at as "createdAt", i.expires_at as "expiresAt"`;
+/** The account gets the role of the invitation in the inbox, which can change later. */
+const ROLE = `coalesce((select t.role from organization_invites t
+    where t.organization_id = i.organization_id and t.email = i.email and t.status = 'pending'), i.role)`;
+const LISTED = `i.id as "inviteId", i.email, ${ROLE} as role, ${STATE} as status, i.created_at as "createdAt", i.expires_at as "expiresAt"`;
 
 async function create(cloud: Cloud, user: CloudUser, input: z.infer<typeof invitation>) {
   const { email } = input;

@@ -161,6 +161,12 @@ test('ends a team link when the invitation in the inbox is answered', async () =
   const { membership } = (await owner.get('/api/team/organizations/membership')).body as { membership: TeamMembership };
   const invited = membership.organizations.find((found) => found.organizationId === organizationId)?.sentInvitations;
   expect(invited, 'the person is not listed twice').toEqual([]);
+  await owner.post('/api/team/organizations/membership/invite', {
+    organizationId,
+    email: invitee.email,
+    role: 'admin',
+  });
+  expect(await listed()).toMatchObject([{ role: 'admin' }]);
   await sql(`update organization_invites set status = 'declined' where organization_id = $1`, [organizationId]);
   expect([await state(), await listed()]).toMatchObject([{ status: 'revoked' }, []]);
   await sql(`update organization_invites set status = 'accepted' where organization_id = $1`, [organizationId]);

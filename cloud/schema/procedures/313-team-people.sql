@@ -98,9 +98,9 @@ create function internal.release_owned_teams(p_account uuid) returns void langua
       where organization_id = leaving.organization_id and user_id <> p_account order by role = 'admin' desc, joined_at, user_id limit 1)
 $$;
 
--- Cancels the pending invitations of people who may no longer invite others. Otherwise, an admin who was removed could
--- return with a second account that they had invited before.
-create function internal.cancel_invites_of_former_admin() returns trigger
+-- Cancels the pending invitations of people who leave the team or are removed. Otherwise, a former admin could return with a
+-- second account that they had invited before.
+create function internal.cancel_invites_of_former_member() returns trigger
 language plpgsql security definer set search_path = public as $$
 begin
   update organization_invites set status = 'revoked', updated_at = now()
@@ -110,10 +110,20 @@ begin
   where b.id = i.board_id and w.org_id = old.organization_id and i.invited_by = old.user_id and i.status = 'pending';
   return null;
 end $$;
-create trigger cancel_invites_of_removed_admin after delete on organization_members for each row
-  when (old.role <> 'editor') execute function internal.cancel_invites_of_former_admin();
-create trigger cancel_invites_of_demoted_admin after update of role on organization_members for each row
-  when (old.role <> 'editor' and new.role = 'editor') execute function internal.cancel_invites_of_former_admin();
+create trigger cancel_invites_of_former_member after delete on organization_members
+for each row execute function internal.cancel_invites_of_former_member();
+
+-- The people whom an admin has invited can still join after the admin has become an editor, but only as editors. Otherwise, the
+-- former admin could get the role back with a second account.
+create function internal.limit_invites_of_demoted_admin() returns trigger
+language plpgsql security definer set search_path = public as $$
+begin
+  update organization_invites set role = 'editor', updated_at = now()
+  where organization_id = old.organization_id and invited_by = old.user_id and status = 'pending' and role = 'admin';
+  return null;
+end $$;
+create trigger limit_invites_of_demoted_admin after update of role on organization_members for each row
+  when (old.role <> 'editor' and new.role = 'editor') execute function internal.limit_invites_of_demoted_admin();
 
 -- Guest links for editing work without an account, so a former member could continue to use their own ones. Other people
 -- may know these links too and need new ones.

@@ -309,9 +309,9 @@ test('gives an external editor one project, until the access is revoked or the e
 });
 
 test.each([
-  ['is removed', 'revoke', {}],
-  ['may no longer invite people', 'role', { role: 'editor' }],
-])('cancels the pending invitations of an admin who %s', async (_case, command, change) => {
+  ['an admin who is removed', []],
+  ['a former admin who is removed as an editor', [['role', { role: 'editor' }]]],
+] as const)('cancels the pending invitations of %s', async (_case, before) => {
   const team = await createTeam();
   const { owner, organizationId } = team;
   const boardId = await createBoard(team);
@@ -321,10 +321,23 @@ test.each([
     ask(user, `/api/team/external-editors/${name}`, { requestId: randomUUID(), ...body });
   await changePeople(admin, 'invite', { organizationId, email: second.email, role: 'admin' });
   const { accessId } = await external(admin, 'invite', { boardId, email: second.email });
-  await changePeople(owner, command, { organizationId, targetUserId: admin.id, ...change });
+  for (const [command, change] of [...before, ['revoke', {}]] as const) {
+    await changePeople(owner, command, { organizationId, targetUserId: admin.id, ...change });
+  }
   const refused = { success: false, error: 'team_invite_not_found' };
   expect(await changePeople(second, 'accept', { organizationId })).toMatchObject(refused);
   expect(await external(second, 'respond', { accessId, accept: true })).toMatchObject(refused);
+});
+
+test('lets people whom a former admin has invited join as editors', async () => {
+  const { owner, organizationId } = await createTeam();
+  const admin = await join(owner, organizationId, 'admin');
+  const second = await signUp();
+  await changePeople(admin, 'invite', { organizationId, email: second.email, role: 'admin' });
+  await changePeople(owner, 'role', { organizationId, targetUserId: admin.id, role: 'editor' });
+  expect(await changePeople(second, 'accept', { organizationId })).toMatchObject({
+    membership: { organizations: [{ role: 'editor' }] },
+  });
 });
 
 test('ends the edit links of former admins, who can restore earlier items when invited to a project again', async () => {
