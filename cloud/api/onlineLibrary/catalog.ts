@@ -79,7 +79,7 @@ const INNER_NAMES = {
 } as const;
 
 const SAMPLE =
-  '이 프로그램이 그린 견본입니다. 실제로 판매하는 제품이 아닙니다. (A drawn sample, not a product for sale.)';
+  '이 프로그램이 만든 견본입니다. 실제로 판매하는 제품이 아닙니다. (A drawn sample, not a product for sale.)';
 
 export function catalogFolders(): CatalogFolder[] {
   return Object.entries(FOLDERS).flatMap(([key, [name, ...inner]], index) => [

@@ -24,6 +24,21 @@ export interface ItemFilter {
 
 export type ItemRow = Record<string, unknown> & { folder_name: string | null };
 
+/** Koreans search with their own words and with English ones. Most items only contain one of them. */
+const SYNONYMS: readonly (readonly string[])[] = [
+  ['흰색', '하얀색', '화이트', 'white'],
+  ['회색', '그레이', 'gray'],
+  ['검은색', '검정색', '블랙', 'black'],
+  ['베이지색', '베이지', 'beige'],
+  ['갈색', '브라운', 'brown'],
+  ['노란색', '옐로우', 'yellow'],
+  ['빨간색', '레드', 'red'],
+  ['초록색', '녹색', 'green'],
+  ['파란색', '블루', 'blue'],
+  ['분홍색', '핑크', 'pink'],
+  ['나무', '목재', '원목', '우드', 'wood'],
+];
+
 /** Sorting by `id` last keeps the order stable between pages. */
 const ORDERS: Record<OnlineSort, string> = {
   popular: 'item.sort_order, item.created_at desc, item.id',
@@ -46,9 +61,11 @@ export async function findItems(database: Pick<Database, 'sql'>, filter: ItemFil
   if (favoritesOnly) conditions.push(`item.id = any(${value(favoriteIds ?? [])}::uuid[])`);
   if (fileType) conditions.push(`item.file_type = ${value(fileType)}`);
   if (brandName) conditions.push(`item.brand_name = ${value(brandName)}`);
-  for (const word of search?.split(/\s+/).filter(Boolean) ?? []) {
-    conditions.push(`position(lower(${value(word)}) in replace(lower(concat_ws(' ', item.name, item.description, item.brand_name,
-      item.product_name, folder.name, array_to_string(item.tags || item.source_tags, ' '))), ' ', '')) > 0`);
+  for (const word of search?.toLowerCase().split(/\s+/).filter(Boolean) ?? []) {
+    const words = SYNONYMS.find((synonyms) => synonyms.includes(word)) ?? [word];
+    conditions.push(`exists (select from unnest(${value(words)}::text[]) as word where position(word in
+      replace(lower(concat_ws(' ', item.name, item.description, item.brand_name, item.product_name, folder.name,
+        array_to_string(item.tags || item.source_tags, ' '))), ' ', '')) > 0)`);
   }
   for (const [facet, wanted] of Object.entries(materialFilters ?? {})) {
     if (isMaterialFacet(facet)) conditions.push(`item.source_tags && ${value(tagsOf(facet, wanted))}::text[]`);

@@ -69,6 +69,7 @@ export const MATERIALS: readonly MaterialKind[] = [
     folder: 'veneer',
     surface: 'wood',
     use: ['wall', 'joinery'],
+    tags: ['wood'],
     unit: '장',
     price: 64_000,
     finishes: ['matte', 'satin'],

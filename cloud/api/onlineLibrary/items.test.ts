@@ -1,0 +1,31 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestCloud, type TestUser } from '../testCloud.ts';
+import { family } from './index.ts';
+
+let server: Awaited<ReturnType<typeof startTestCloud>>;
+let user: TestUser;
+
+beforeAll(async () => {
+  server = await startTestCloud(family);
+  user = await server.signUp('mina@example.com');
+});
+afterAll(() => server.stop());
+
+async function countOf(search: string): Promise<unknown> {
+  const filter = { folderIds: null, favoriteIds: null, favoritesOnly: false, fileType: null, brandName: null, search };
+  const answer = await user.post('/api/catalog/online-library/items', {
+    ...{ ...filter, sortBy: 'popular', limit: 1, offset: 0 },
+    ...{ includeMaterialMetadata: true, includePhysicalSize: true },
+  });
+  return answer.body.total;
+}
+
+test.each([
+  ['흰색', '화이트', 'white'],
+  ['회색', '그레이', 'gray'],
+  ['우드', '나무', 'wood'],
+])('finds the same materials with %s, %s and %s', async (...words) => {
+  const [count, ...others] = await Promise.all(words.map(countOf));
+  expect(count).toBeGreaterThan(10);
+  expect(others).toEqual([count, count]);
+});
