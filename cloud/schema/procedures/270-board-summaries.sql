@@ -60,6 +60,10 @@ returns table (kind text, item json, first_day date, last_day date) language sql
   where first_day between '0001-01-01' and '9999-12-31'
 $$;
 
+create function internal.task_progress(p_task json) returns numeric language sql immutable as $$
+  select case when json_typeof(p_task -> 'progress') = 'number' then least(greatest((p_task ->> 'progress')::numeric, 0), 100) end
+$$;
+
 create function internal.planned_item_record(p_kind text, p_item json) returns jsonb language sql immutable as $$
   select jsonb_build_object('id', p_item ->> 'id', 'start', p_item ->> 'start', 
     'end', case when internal.planned_day(internal.planned_end(p_item), '0') is not null then internal.planned_end(p_item) end,
@@ -68,7 +72,7 @@ create function internal.planned_item_record(p_kind text, p_item json) returns j
     when 'event' then jsonb_build_object('title', left(p_item ->> 'title', 200), 'allDay', p_item ->> 'allDay' = 'true')
     else jsonb_build_object('text', left(p_item ->> 'text', 200),
       'type', case when p_item ->> 'type' in ('milestone', 'summary') then p_item ->> 'type' else 'task' end,
-      'progress', case when json_typeof(p_item -> 'progress') = 'number' then least(greatest((p_item ->> 'progress')::numeric, 0), 100) end)
+      'progress', internal.task_progress(p_item))
   end
 $$;
 
@@ -131,7 +135,7 @@ begin
       from internal.planned_items(b.planning_json, v_offset) as p
       where p.first_day >= p_from
         and p.item ->> 'status' is distinct from 'done'
-        and coalesce((internal.planned_item_record(p.kind, p.item) ->> 'progress')::numeric, 0) < 100
+        and (p.kind = 'event' or coalesce(internal.task_progress(p.item), 0) < 100)
       order by p.first_day, p.item ->> 'id' limit 1
     ) as upcoming on true;
 end $$;
