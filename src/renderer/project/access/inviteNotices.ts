@@ -3,10 +3,26 @@
  * changed members.
  */
 import { createRetries } from '../../../shared/async/retries.ts';
+import { createThrottle } from '../../../shared/async/throttle.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { currentAccount, type InvokeMain, invokeMain, type OnMainEvent, onMainEvent } from '../../bridge/index.ts';
 
 const RETRY_DELAYS_MS = [2_000, 10_000, 30_000, 60_000] as const;
+
+/** The server sends a notice for every saved board of a team. */
+const CHECK_INTERVAL_MS = 2_000;
+
+/** Runs `check` when the rights of the account may have changed. Returns the function that ends this. */
+export function followRights(check: () => void): () => void {
+  const checks = createThrottle(check, CHECK_INTERVAL_MS);
+  const release = onMainEvent('board-share:invites-changed', checks.run);
+  const unfollow = followInvites({ onMissed: checks.run });
+  return () => {
+    release();
+    unfollow();
+    checks.cancel();
+  };
+}
 
 /** Returns the function that unsubscribes. `onMissed` runs whenever notices may have been missed. */
 export function followInvites({

@@ -8,11 +8,10 @@ vi.mock('../../bridge/index.ts', () => ({
   isAccountScopeCurrent: () => true,
   invokeMain: async () => answers.lists.shift(),
   invokeMainSync: () => null,
-  onMainEvent: () => () => {},
 }));
 vi.mock('./inviteNotices.ts', () => ({
-  followInvites({ onMissed }: { onMissed: () => void }) {
-    onMissed();
+  followRights(check: () => void) {
+    check();
     return () => {};
   },
 }));

@@ -1,16 +1,12 @@
 /** Follows the access rights in windows that show a single document. The main window uses its project list instead. */
 
-import { createThrottle } from '../../../shared/async/throttle.ts';
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import type { ReadProjectsOptions } from '../../../shared/channels/project.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import { captureAccountScope, invokeMain, isAccountScopeCurrent, onMainEvent } from '../../bridge/index.ts';
+import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { projects } from '../index.ts';
 import { findBoard, normalizeProjects } from '../state/projectsState.ts';
-import { followInvites } from './inviteNotices.ts';
-
-/** The server sends a notice for every saved board of a team. */
-const CHECK_INTERVAL_MS = 2_000;
+import { followRights } from './inviteNotices.ts';
 
 /**
  * The list that contains the project. If reading it fails, the request is rejected instead of returning a shorter list.
@@ -26,16 +22,9 @@ const LISTS = {
  * Returns the function that ends it.
  */
 export function followLostAccess(boardId: ProjectId, tell: (isLost: boolean) => void): () => void {
-  const checks = createThrottle(() => {
+  return followRights(() => {
     void readIsLost(boardId).then((isLost) => isLost !== null && tell(isLost));
-  }, CHECK_INTERVAL_MS);
-  const release = onMainEvent('board-share:invites-changed', checks.run);
-  const unfollow = followInvites({ onMissed: checks.run });
-  return () => {
-    release();
-    unfollow();
-    checks.cancel();
-  };
+  });
 }
 
 /** Also updates the rights in this window. Returns null if the server did not answer. */

@@ -92,7 +92,8 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
   }, [project, isReadOnly, wantedTypeId, wantedId, selection, placing]);
   useWorkspaceKeys(value, isPreviewing);
   useEffect(releaseWhenIdle, []);
-  useEffect(followTeamRights, []);
+  const isTeamTour = project?.teamSource !== undefined;
+  useEffect(() => (isTeamTour ? followTeamRights() : undefined), [isTeamTour]);
   if (!project || !value) return null;
 
   return (
