@@ -36,6 +36,17 @@ test.each([
   expect(change(long)?.height).toBeCloseTo(height);
 });
 
+test('makes the rows lower again if all of them were higher because of their texts', () => {
+  const table = createTableObject(createTable(2, 1));
+  const write = (previous: Group, text: string) => {
+    const cell = { ...EMPTY_CELL, text };
+    return changedTable(previous, normalizeTable({ ...previous.sornTable, cells: [cell, cell] }));
+  };
+  const long = write(table, 'Oak floor '.repeat(20));
+  expect(long.height).toBeGreaterThan(table.height + 40);
+  expect(write(long, 'Oak').height).toBeCloseTo(table.height);
+});
+
 function withText({ sornTable }: Group, text: string) {
   return normalizeTable({ ...sornTable, cells: [{ ...EMPTY_CELL, text }] });
 }

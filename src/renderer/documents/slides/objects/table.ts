@@ -136,8 +136,8 @@ export function changedTable(previous: FabricObject, table: TableModel): Group {
 }
 
 /**
- * Returns the row heights of the changed table, but the smallest one for rows that are only as high as their text needs.
- * Otherwise, these would stay high after the text was shortened or its column widened.
+ * Returns the row heights of the changed table without the room that rows have only for their text. Otherwise, they would stay
+ * high after the text was shortened or its column widened. These rows get the height of the others, or that of a new table.
  */
 function heightsWithoutText(previous: FabricObject, { rowHeights }: TableModel): number[] {
   const before = previous.sornTable?.rowHeights ?? [];
@@ -152,8 +152,13 @@ function heightsWithoutText(previous: FabricObject, { rowHeights }: TableModel):
       return y > top && y < bottom && Math.abs(needed - (bottom - top)) < 1;
     });
   };
-  const smallest = Math.min(...rowHeights);
-  return rowHeights.map((height, row) => (height === before[row] && isFitted(row) ? smallest : height));
+  const fitted = rowHeights.map((height, row) => height === before[row] && isFitted(row));
+  const smallest = Math.min(...rowHeights.filter((_, row) => !fitted[row]));
+  const { height: natural } = naturalTableSize({ rows: 1, columns: 1 });
+  return rowHeights.map((height, row) => {
+    if (!fitted[row]) return height;
+    return smallest < height ? smallest : Math.min(natural, height);
+  });
 }
 
 /** Gives a table that was drawn again the place, size and links of the previous one. */
