@@ -17,7 +17,7 @@ const cardOf = (fileName: string) => ({ type: 'documentFileNode', data: { assetI
 const fromBoard: Record<string, object> = {
   image: { ...COPIED, parts: [PART, TABLE_PART], hasImages: true, readImages: () => 'images of the board' },
   table: { ...COPIED, parts: [PART, TABLE_PART] },
-  cards: { ...COPIED, cards: [cardOf('plan.pdf'), cardOf('plan.dwg')] },
+  cards: { ...COPIED, cards: ['lost.pdf', 'plan.pdf', 'plan.dwg'].map(cardOf) },
 };
 vi.mock('../../../project/pictures/copiedFromBoard.ts', () => ({
   readCopiedFromBoard: (html: string) => fromBoard[html] ?? null,
@@ -113,7 +113,9 @@ test('pastes the content that was copied last', async () => {
 });
 
 test('imports copied PDFs like dropped ones, and tells the user what is left out', async () => {
-  const loadAsset = async () => ({ address: 'data:application/pdf;base64,AA==' });
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const loadAsset = async (_channel: string, { assetId }: { assetId: string }) =>
+    assetId === 'lost.pdf' ? {} : { address: 'data:application/pdf;base64,AA==' };
   globalThis.tarvexbrdBridge = { invoke: loadAsset, flags: {} } as never;
   const takeFiles = vi.fn(async (files: Promise<readonly File[]>) => (await files).map(({ name }) => name));
   const editor = { store: createStore(() => ({ cells: null })) };
@@ -126,8 +128,9 @@ test('imports copied PDFs like dropped ones, and tells the user what is left out
   expect(await takeFiles.mock.results[0]?.value).toEqual(['offer.pdf']);
   expect(addToast).not.toHaveBeenCalled();
   paste('cards', []);
-  expect(await takeFiles.mock.results[1]?.value).toEqual(['plan.pdf']);
   expect(addToast).toHaveBeenCalledOnce();
+  expect(await takeFiles.mock.results[1]?.value).toEqual(['plan.pdf']);
+  expect(addToast).toHaveBeenCalledTimes(2);
 });
 
 function Page({ workspace }: { workspace: Workspace }) {

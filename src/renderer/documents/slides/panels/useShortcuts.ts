@@ -2,6 +2,7 @@ import type { FabricObject } from 'fabric';
 import { useEffect } from 'react';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import {
   alternativeTextsOf,
   embeddedImages,
@@ -21,7 +22,7 @@ import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
 import { type CharacterLook, toggleTextStyle } from '../editor/selectionRecord.ts';
 import { isPageLoading } from '../editor/waitingInput.ts';
-import { boardDocumentSources, readDocumentSource } from '../import/documentSources.ts';
+import { boardDocumentSources, type DocumentSourceEntry, readDocumentSource } from '../import/documentSources.ts';
 import { toolForKey } from '../tools/toolList.ts';
 
 const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
@@ -160,9 +161,28 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
 /** Imports the copied PDFs and presentations as pages, and tells the user if slides can't show other items. */
 function takeCards({ takeFiles }: PasteTarget, { cards, hasStrokes, boardId }: CopiedFromBoard): void {
   const documents = boardDocumentSources(cards);
-  if (documents.length) takeFiles(Promise.all(documents.map((entry) => readDocumentSource(entry, boardId))));
+  if (documents.length) takeFiles(readDocuments(documents, boardId));
   if (documents.length === cards.length && !hasStrokes) return;
   addToast({ type: 'warning', message: i18n.t('markup:notice.cardsLeftOut') });
+}
+
+/** Leaves out documents that can't be read now, and tells the user. */
+async function readDocuments(documents: readonly DocumentSourceEntry[], boardId: ProjectId): Promise<File[]> {
+  const failed: string[] = [];
+  const files = await Promise.all(
+    documents.map((entry) =>
+      readDocumentSource(entry, boardId).catch((error: unknown) => {
+        console.warn('[slides] a copied document could not be read:', error);
+        failed.push(entry.name);
+        return [];
+      }),
+    ),
+  );
+  if (failed.length) {
+    const message = i18n.t('markup:documentPicker.readFailed', { name: failed.join(', ') });
+    addToast({ type: 'error', message, duration: 0 });
+  }
+  return files.flat();
 }
 
 /** A text, or a table with its text. */
