@@ -39,6 +39,14 @@ export function isImportable({ type }: File): boolean {
   return type === 'application/pdf' || ALLOWED_SOURCE_MIMES.some((known) => known === type);
 }
 
+/** Returns nothing if none of the dropped files can be imported. The window then tells the user where they belong. */
+export function readDroppedSources(event: Pick<DragEvent, 'dataTransfer' | 'preventDefault'>): File[] {
+  const files = [...(event.dataTransfer?.files ?? [])];
+  if (!files.some((file) => isImportable(file) || isDeck(file))) return [];
+  event.preventDefault();
+  return files;
+}
+
 /** Throws only if no file can be read. */
 export async function openSources(files: readonly File[]): Promise<OpenedSources> {
   const documents: PdfPages[] = [];

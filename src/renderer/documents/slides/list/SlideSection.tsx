@@ -15,6 +15,7 @@ import { AiDrafts } from '../drafts/AiDrafts.tsx';
 import { describeSlideError } from '../errorTexts.ts';
 import { DocumentPicker } from '../import/DocumentPicker.tsx';
 import { ImportDialog } from '../import/ImportDialog.tsx';
+import { readDroppedSources } from '../import/sourceFiles.ts';
 import { type SlideKind, slideKindFilterChips } from './kindChips.ts';
 import { SlideCard } from './SlideCard.tsx';
 import { createSlides, listDeletedSlides, openSlides, restoreSlides } from './slideCommands.ts';
@@ -52,6 +53,11 @@ export function SlideSection({ boardId, canEdit, presentations }: SlideSectionPr
     });
   const choose = () => void chooseFiles('application/pdf,image/*').then((chosen) => chosen.length && setFiles(chosen));
   const chooseDecks = () => void chooseFiles(DECK_FILES).then((chosen) => chosen.length && setDecks(chosen));
+  const takeFiles = (given: readonly File[]) => {
+    const [presentations, others] = [given.filter(isDeck), given.filter((file) => !isDeck(file))];
+    if (presentations.length) setDecks(presentations);
+    if (others.length) setFiles(others);
+  };
   const restore = async (item: TrashedItem) => {
     try {
       await restoreSlides(item);
@@ -73,7 +79,11 @@ export function SlideSection({ boardId, canEdit, presentations }: SlideSectionPr
     },
   ];
   return (
-    <section className={styles.section} aria-label={t('title')}>
+    <section
+      className={styles.section}
+      aria-label={t('title')}
+      onDrop={(event) => canEdit && takeFiles(readDroppedSources(event))}
+    >
       <header>
         <h2>{t('title')}</h2>
         {canEdit && (
@@ -144,23 +154,20 @@ export function SlideSection({ boardId, canEdit, presentations }: SlideSectionPr
       {fileCount > 0 && kind !== 'tarvex' && <div className={styles.files}>{presentations?.list}</div>}
       {menu.elements}
       {isPicking && (
-        <DocumentPicker
-          boardId={boardId}
-          onChoose={(file) => (isDeck(file) ? setDecks([file]) : setFiles([file]))}
-          onClose={() => setPicking(false)}
-        />
+        <DocumentPicker boardId={boardId} onChoose={(file) => takeFiles([file])} onClose={() => setPicking(false)} />
       )}
       {decks && (
         <DeckDialog
           files={decks}
           boardId={boardId}
           onMade={() => void reload()}
-          onOpen={(id) => openSlides(boardId, id)}
+          // Other dropped files are imported afterwards, on this page.
+          {...(!files && { onOpen: (id) => openSlides(boardId, id) })}
           onClose={() => setDecks(null)}
         />
       )}
       {canEdit && <AiDrafts boardId={boardId} />}
-      {files && (
+      {files && !decks && (
         <ImportDialog
           files={files}
           boardId={boardId}

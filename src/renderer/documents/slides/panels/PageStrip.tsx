@@ -28,14 +28,20 @@ import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { TrashButton } from '../../items/TrashButton.tsx';
 import { givenPageTitle, pageNumberOf, UNNAMED_PAGE } from '../canvas/overlay.ts';
 import { describeSlideError } from '../errorTexts.ts';
+import { readDroppedSources } from '../import/sourceFiles.ts';
 import { addPageAfter } from '../session/addPageAfter.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './PageStrip.module.css';
 import { PageThumbnailTile } from './PageThumbnailTile.tsx';
 import { keyNameOf } from './useShortcuts.ts';
 
+export interface PageStripProps {
+  importWays: () => MenuGroup[];
+  onDropFiles: (files: readonly File[]) => void;
+}
+
 /** The list of all pages with thumbnails. */
-export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
+export function PageStrip({ importWays, onDropFiles }: PageStripProps) {
   const { t } = useTranslation('markup');
   const { session, pageMoves, pageTrash, surface, commands, whenLoaded } = useWorkspace();
   const { document, isMasterOpen, access } = useSlides((state) => state);
@@ -140,7 +146,11 @@ export function PageStrip({ importWays }: { importWays: () => MenuGroup[] }) {
   }
 
   return (
-    <nav className={styles.strip} aria-label={t('pages.title')}>
+    <nav
+      className={styles.strip}
+      aria-label={t('pages.title')}
+      onDrop={(event) => canEdit && onDropFiles(readDroppedSources(event))}
+    >
       <ol ref={list} className={styles.pages} onKeyDown={onKeyDown}>
         {pages.map((page, index) => {
           const number = pageNumberOf(pages, page.id);

@@ -194,6 +194,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
               onPrint={() => setDialog('print')}
             />
             <PageStrip
+              onDropFiles={takePages}
               importWays={() => [
                 {
                   entries: [
