@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { FabricImage, type FabricObject, Group, type IText, Path, Point, Rect, Textbox } from 'fabric';
+import { FabricImage, type FabricObject, FabricText, Group, type IText, Path, Point, Rect, Textbox } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -13,6 +13,8 @@ import { type CanvasPage, createSlideCanvas } from './slideCanvas.ts';
 import type { MediaAddress } from './storedObjects.ts';
 
 const WORDS = { legend: 'Legend', pieces: (count: number) => `${count} pieces` };
+
+const LEGEND = { title: WORDS.legend, scale: 1 };
 
 const createSurface = (mediaAddress: MediaAddress = () => Promise.resolve(null), onChange = () => {}) =>
   createSlideCanvas(document.createElement('canvas'), {
@@ -421,7 +423,7 @@ test('the legend lists a pasted measure again after undo and redo', async () => 
     { x: 0, y: 0 },
     { x: 100, y: 0 },
   ];
-  surface.add(createLegend([], { x: 0, y: 0 }, { ...look, words: WORDS }));
+  surface.add(createLegend([], { x: 0, y: 0 }, LEGEND));
   surface.commit();
   const listed = () =>
     surface.ownObjects().find(({ sornMeasure }) => sornMeasure?.kind === 'legend')?.sornMeasure?.name;
@@ -434,12 +436,27 @@ test('the legend lists a pasted measure again after undo and redo', async () => 
   expect(listed()).toContain('Wall');
 });
 
+test('keeps the language of a legend when something is drawn in a program with another language', async () => {
+  const surface = createSurface();
+  const { measure, ...page } = pageOf({ id: 'page' });
+  await surface.show({ ...page, measure, own: [] });
+  const count = { kind: 'count', name: '문', points: [{ x: 0, y: 0 }], measure, scale: 1, color: '#E3B341' } as const;
+  const doors = createMeasure(count, { legend: '범례', pieces: (number) => `${number}개` });
+  surface.add(doors, createLegend([doors], { x: 0, y: 0 }, { title: '범례', scale: 1 }));
+  const points = [0, 100].map((x) => ({ x, y: 0 }));
+  surface.add(createMeasure({ ...count, kind: 'length', points, name: '벽' }, WORDS));
+  surface.commit();
+  const legend = surface.ownObjects().find(({ sornTool }) => sornTool === 'measure-legend') as Group;
+  const texts = legend.getObjects().flatMap((part) => (part instanceof FabricText ? part.text : []));
+  expect(texts).toEqual(['범례', '문 1개', '벽 100 px']);
+});
+
 test('moves the legend up and left when a new measure would not fit on the page', async () => {
   const surface = createSurface();
   const page = { ...pageOf({ id: 'page' }), own: [] };
   await surface.show(page);
   const look = { measure: page.measure, scale: 1, color: '#E3B341' };
-  surface.add(createLegend([], { x: 700, y: 540 }, { ...look, words: WORDS }));
+  surface.add(createLegend([], { x: 700, y: 540 }, LEGEND));
   const points = [0, 100].map((x) => ({ x, y: 0 }));
   surface.add(createMeasure({ ...look, kind: 'length', points, name: 'Wall of the living room', scale: 1 }, WORDS));
   surface.commit();
@@ -452,7 +469,7 @@ test('a pasted legend lists the measures of its new page, and keeps its place in
   const surface = createSurface(undefined, onChange);
   const page = { ...pageOf({ id: 'page' }), own: [] };
   await surface.show(page);
-  const look = { measure: page.measure, scale: 1, words: WORDS };
+  const look = { measure: page.measure, scale: 1 };
   const line = [
     { x: 0, y: 0 },
     { x: 100, y: 0 },
@@ -467,13 +484,13 @@ test('a pasted legend lists the measures of its new page, and keeps its place in
     expect(onChange).toHaveBeenCalled();
   };
   const legends = () => surface.storedObjects().filter(({ sornTool }) => sornTool === 'measure-legend');
-  paste(createLegend([], { x: 300, y: 200 }, look));
+  paste(createLegend([], { x: 300, y: 200 }, LEGEND));
   expect(legends()).toMatchObject([{ left: 300, top: 200, sornMeasure: { name: expect.stringContaining('Wall') } }]);
   await surface.undo();
   expect(legends()).toEqual([]);
   await surface.redo();
   expect(legends()).toHaveLength(1);
-  paste(createLegend([], { x: 500, y: 400 }, look), new Rect({ left: 900, top: 900, width: 10, height: 10 }));
+  paste(createLegend([], { x: 500, y: 400 }, LEGEND), new Rect({ left: 900, top: 900, width: 10, height: 10 }));
   expect(legends()[1]).toMatchObject({ left: 500, top: 400 });
   expect(surface.selected()).toHaveLength(2);
 });

@@ -10,7 +10,15 @@ import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts'
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { boxOf, coveredShare, keepOnPage } from '../objects/geometry.ts';
-import { createLegend, isDimension, isLegendCurrent, type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
+import {
+  createLegend,
+  isDimension,
+  isLegendCurrent,
+  keepDimensions,
+  legendTitleOf,
+  type MeasureTexts,
+  redrawnMeasure,
+} from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
 import { resizedTable } from '../objects/table.ts';
 import { createArrivedPictures } from './arrivedPictures.ts';
@@ -157,6 +165,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.discardActiveObject();
     canvas.remove(...canvas.getObjects());
     for (const object of master) object.set({ sornMasterObject: true, excludeFromExport: true });
+    if (next.isMaster) keepDimensions(own);
     canvas.add(createPaper(next, next.background), ...own, ...master);
     for (const object of [...own, ...master]) applyAccess(object);
     labels.remember();
@@ -483,17 +492,15 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   function refreshLegend(): boolean {
     if (!page) return false;
     const objects = ownObjects();
-    const { measure } = page;
-    const words = ports.words();
     const outdated = objects.filter(
-      (object) => object.sornMeasure?.kind === 'legend' && !isLegendCurrent(object, objects, measure, words),
+      (object) => object.sornMeasure?.kind === 'legend' && !isLegendCurrent(object, objects),
     );
     if (outdated.length === 0) return false;
     const scale = markScaleOf(page);
     withoutMultipleSelection(() => {
       for (const legend of outdated) {
         const place = legend.getPositionByOrigin('left', 'top');
-        const next = createLegend(objects, place, { measure, scale, words });
+        const next = createLegend(objects, place, { title: legendTitleOf(legend), scale });
         keepOnPage(next, pageSize());
         replace(legend, next);
       }

@@ -411,6 +411,10 @@ test('has no dimensions on the master page, which is shown on pages with differe
   const [pasted] = surface.storedObjects();
   expect(pasted?.sornMeasure).toBeUndefined();
   expect(JSON.stringify(pasted)).toContain('5.00 m');
+  // Earlier versions of the program stored dimensions there.
+  await surface.show({ ...BLANK, own: objects, isMaster: true });
+  changeLook(surface, surface.ownObjects(), { color: '#2F8F57' }, {} as never);
+  expect(JSON.stringify(surface.storedObjects())).toContain('5.00 m');
 });
 
 test('keeps the rows of a measurement list on a page without measures', async () => {
@@ -419,7 +423,7 @@ test('keeps the rows of a measurement list on a page without measures', async ()
   const words = { legend: 'Measurements', pieces: String };
   const points = [100, 700].map((x) => ({ x, y: 300 }));
   const wall = createMeasure({ kind: 'length', points, measure, scale: 1, name: 'Wall', color: '#E3B341' }, words);
-  surface.add(createLegend([wall], { x: 10, y: 10 }, { measure, scale: 1, words }));
+  surface.add(createLegend([wall], { x: 10, y: 10 }, { title: words.legend, scale: 1 }));
   const objects = surface.storedObjects();
   await surface.show({ ...BLANK, own: [] });
   void commands.paste({ documentSpace: { kind: 'personal' }, documentId: 'drawing_1', objects });

@@ -12,7 +12,7 @@ import { renewLabelLinks, withLabels } from '../canvas/shapeLabels.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
 import { boxOf, shiftOntoPage } from '../objects/geometry.ts';
-import { isDimension, keepLegendRows, keepTexts } from '../objects/measures.ts';
+import { isDimension, keepDimensions, keepLegendRows } from '../objects/measures.ts';
 import { newReviewMark, nextReviewNumber } from '../objects/reviewMarks.ts';
 import { type CopiedObjects, moveCopied, setCopiedObjects } from './clipboard.ts';
 import { selectAdded } from './selectAdded.ts';
@@ -148,8 +148,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       const measure = copiedMeasure && { ...copiedMeasure, mmPerPx: mmPerPx && mmPerPx / scale };
       moveOntoPage(created);
       moveBesideCopies(surface, created);
-      // The master page has no scale, because it is shown on pages with different ones.
-      if (surface.page()?.isMaster) keepTexts(created.filter(isDimension));
+      if (surface.page()?.isMaster) keepDimensions(created);
       const hasDimensions = created.some(isDimension);
       const isScaled = hasDimensions && measure !== undefined && surface.adoptScale(measure, created);
       surface.add(...created);

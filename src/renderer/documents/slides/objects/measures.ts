@@ -1,7 +1,7 @@
 /**
  * Lengths, areas and counts, and the legend that lists them. All are drawn again when the scale of the page changes.
  */
-import { Circle, type FabricObject, Group, Line, Path, Point, Polygon, Rect, type XY } from 'fabric';
+import { Circle, type FabricObject, FabricText, Group, Line, Path, Point, Polygon, Rect, type XY } from 'fabric';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import type { MeasureKind } from '../canvas/markupObject.ts';
 import { distance, polygonArea, polygonLabelPoint } from './geometry.ts';
@@ -75,8 +75,17 @@ export function keepLegendRows(pasted: readonly FabricObject[], onPage: readonly
   keepTexts(pasted.filter(({ sornMeasure }) => sornMeasure?.kind === 'legend'));
 }
 
+/**
+ * Call it for the objects of a master page. It has no scale, because it is shown on pages with different ones, so 3 m would
+ * become 336 px when a dimension or the list of them is drawn again.
+ */
+export function keepDimensions(objects: readonly FabricObject[]): void {
+  if (objects.some(isDimension))
+    keepTexts(objects.filter(({ sornMeasure }) => sornMeasure && sornMeasure.kind !== 'count'));
+}
+
 /** Turns measures into groups, which are not drawn again and so keep their texts. */
-export function keepTexts(measures: readonly FabricObject[]): void {
+function keepTexts(measures: readonly FabricObject[]): void {
   for (const measure of measures) measure.set({ sornMeasure: undefined, sornTool: 'object-group' });
 }
 
@@ -103,10 +112,7 @@ export function itemsOutside(count: FabricObject, center: XY, radius: number): X
 }
 
 /** Returns the label of a measure, for example "거실 3.20 m". */
-export function measureText(
-  { kind, points, measure, name }: Omit<MeasureLook, 'color' | 'scale'>,
-  words: MeasureTexts,
-) {
+function measureText({ kind, points, measure, name }: Omit<MeasureLook, 'color' | 'scale'>, words: MeasureTexts) {
   const value =
     kind === 'count'
       ? words.pieces(points.length)
@@ -132,12 +138,12 @@ export function areaText(area: number, { mmPerPx }: DrawingPageMeasure): string 
 export function createLegend(
   measures: readonly FabricObject[],
   place: XY,
-  { measure, scale, words }: Pick<MeasureLook, 'measure' | 'scale'> & { words: MeasureTexts },
+  { title, scale }: { title: string; scale: number },
 ): Group {
-  const rows = legendRows(measures, measure, words);
+  const rows = legendRows(measures);
   const height = 34 * scale;
-  const title = createText(
-    words.legend,
+  const heading = createText(
+    title,
     { x: 0, y: 0 },
     { fontSize: 22 * scale, fontWeight: 700, fill: '#2C2A27', originX: 'left' },
   );
@@ -148,7 +154,7 @@ export function createLegend(
       createText(text, { x: 28 * scale, y }, { fontSize: 19 * scale, fill: '#2C2A27', originX: 'left' }),
     ];
   });
-  const content = [title, ...lines];
+  const content = [heading, ...lines];
   const width = Math.max(...content.map((part) => part.left + part.width)) + 36 * scale;
   const frame = new Rect({
     originX: 'left',
@@ -176,24 +182,30 @@ export function createLegend(
   });
 }
 
+export const legendTitleOf = (legend: FabricObject): string => textsIn(legend)[0] ?? '';
+
 /** Returns whether the legend matches the measures on the page. */
-export function isLegendCurrent(
-  legend: FabricObject,
-  measures: readonly FabricObject[],
-  measure: DrawingPageMeasure,
-  words: MeasureTexts,
-): boolean {
-  const rows = legendRows(measures, measure, words);
-  return legend.sornMeasure?.name === rows.map(({ color, text }) => color + text).join('\n');
+export function isLegendCurrent(legend: FabricObject, measures: readonly FabricObject[]): boolean {
+  return (
+    legend.sornMeasure?.name ===
+    legendRows(measures)
+      .map(({ color, text }) => color + text)
+      .join('\n')
+  );
 }
 
-function legendRows(measures: readonly FabricObject[], measure: DrawingPageMeasure, words: MeasureTexts) {
+/** The texts are those of the labels, which can be in another language than the program is now. */
+function legendRows(measures: readonly FabricObject[]) {
   return measures.flatMap((object) => {
-    const mark = object.sornMeasure;
-    const points = measurePointsOnCanvas(object, 1);
-    if (!mark || !points || mark.kind === 'legend') return [];
-    return [{ color: mark.color, text: measureText({ ...mark, kind: mark.kind, points, measure }, words) }];
+    const { kind, color } = object.sornMeasure ?? {};
+    const text = textsIn(object).at(-1);
+    return !kind || kind === 'legend' || text === undefined ? [] : [{ color: color ?? '', text }];
   });
+}
+
+function textsIn(measure: FabricObject): string[] {
+  const parts = measure instanceof Group ? measure.getObjects() : [];
+  return parts.flatMap((part) => (part instanceof FabricText ? part.text : []));
 }
 
 function measureParts(look: MeasureLook, words: MeasureTexts): FabricObject[] {

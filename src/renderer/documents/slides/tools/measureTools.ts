@@ -178,7 +178,7 @@ export function legendTool({ surface, chooseTool }: ToolContext, words: () => Me
     up({ point }) {
       const page = surface.page();
       if (!page) return;
-      const look = { measure: page.measure, scale: surface.markScale(), words: words() };
+      const look = { title: words().legend, scale: surface.markScale() };
       const legend = createLegend(surface.ownObjects(), point, look);
       keepOnPage(legend, page);
       surface.add(legend);
