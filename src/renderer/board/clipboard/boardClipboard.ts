@@ -277,8 +277,7 @@ async function receive(
     return;
   }
   // The texts of boards can't contain tables.
-  if (splitAtTables(html)?.some(({ table }) => table))
-    showBoardNotice('canvas:notices.tableAsText', { type: 'warning' });
+  if (splitAtTables(html)) showBoardNotice('canvas:notices.tableAsText', { type: 'warning' });
   // Text and images that are pasted together are one undo step.
   const merge = `pasted:${crypto.randomUUID()}`;
   if (embeddedImages(html).length) {

@@ -401,6 +401,19 @@ test('pastes a single cell of Excel without its line break and quotes', () => {
 
 test('keeps the paragraphs of table cells apart', () => {
   const html = '<table><tr><td>\n<p>1200</p><p>600</p></td><td><div><p>Oak</p></div><br>oiled</td></tr></table>';
+test.each([
+  ['Google Docs', (table: string) => `<b style="font-weight:normal"><p>Floor</p><div>${table}</div><p>End</p></b>`],
+  [
+    'a mail, which has tables for its layout',
+    (table: string) =>
+      `<table><tr><td>Floor</td></tr><tr><td> </td><td><table><tr><td>${table}</td></tr></table></td></tr></table>End`,
+  ],
+])('finds the tables between the texts of %s', (_case, wrap) => {
+  const table = '<table><tr><td>Oak</td><td>12</td></tr></table>';
+  const parts = splitAtTables(wrap(table));
+  expect(parts?.map(({ text, table }) => table?.table.columns ?? text)).toEqual(['Floor', 2, 'End']);
+});
+
   const cells = readCells({ getData: () => html })?.cells.flat();
   expect(cells).toEqual([{ text: '1200\n600' }, { text: 'Oak\noiled' }]);
 });

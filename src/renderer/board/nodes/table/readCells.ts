@@ -17,6 +17,7 @@ import { TABLE_ATTRIBUTE, textToLines } from '../../../../shared/board/table/tab
 import { firstTextOf, textsOf, textWithLines } from '../../text/copiedLines.ts';
 import { createStyleReader } from './copiedStyles.ts';
 import { correctSpreadsheetTables, removeEmptyRest } from './spreadsheetTables.ts';
+import { withoutLayoutTables } from './layoutTables.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
@@ -39,7 +40,9 @@ export function readCells(transfer: Transfer): CopiedCells | null {
 /** Reads cells for a paste into an open cell. Returns null for a text, which belongs at the caret. */
 export function readSeveralCells(transfer: Transfer): TableBlock | null {
   const body = parse(transfer);
-  const isTable = body.childNodes.length ? tableAlone(body) : transfer.getData('text/plain').includes('\t');
+  const isTable = body.childNodes.length
+    ? tableAlone(body)?.matches('table')
+    : transfer.getData('text/plain').includes('\t');
   const block = isTable ? readCells(transfer) : null;
   return block && block.cells.flat().length > 1 ? block : null;
 }
@@ -62,10 +65,9 @@ export interface PastedTable {
 /** Reads a new table for a paste onto the board. Returns null unless the clipboard contains only a table or an estimate. */
 export function readWholeTable(transfer: Transfer): PastedTable | null {
   const body = parse(transfer);
-  const isAlone = tableAlone(body) !== null || body.querySelector(':scope > .page-estimate:only-child') !== null;
   const lines = body.childNodes.length ? [] : textToLines(transfer.getData('text/plain'));
   const isEven = lines.length > 1 && lines.every(({ length }) => length > 1 && length === lines[0]?.length);
-  const block = isAlone || isEven ? readCells(transfer) : null;
+  const block = tableAlone(body) || isEven ? readCells(transfer) : null;
   const isTable = block && block.cells.reduce((count, line) => count + line.length, 0) > 1;
   const model = isTable && applyTableCommand(createTable(1, 1), null, { action: 'paste-cells', payload: block })?.model;
   if (!model) return null;
@@ -79,22 +81,30 @@ export function readWholeTable(transfer: Transfer): PastedTable | null {
  */
 export function hasOnlyCells(transfer: Transfer): boolean {
   const table = tableAlone(parse(transfer));
-  return Boolean(table?.textContent?.trim()) && !table?.querySelector('img');
+  return Boolean(table?.matches('table') && table.textContent.trim()) && !table?.querySelector('img');
+}
+
+/** An estimate is also read as one table, without its title and notes. */
+const TABLES = 'table, .page-estimate';
+
+/** Returns the tables in copied HTML that has no layout tables. Google Docs, Word and mails wrap them in other elements. */
+export function tablesIn(body: Element): Element[] {
+  return [...body.querySelectorAll(TABLES)].filter((table) => !table.parentElement?.closest(TABLES));
 }
 
 function parse(transfer: Transfer): HTMLElement {
   // `DOMParser` creates an inactive document: it runs no scripts and loads nothing.
-  const { body } = new DOMParser().parseFromString(transfer.getData('text/html'), 'text/html');
+  const { body } = new DOMParser().parseFromString(withoutLayoutTables(transfer.getData('text/html')), 'text/html');
   for (const hidden of body.querySelectorAll('style, script, meta')) hidden.remove();
   correctSpreadsheetTables(body);
   removeEmptyRest(body);
   return body;
 }
 
-/** Returns the table if there is nothing else. */
+/** Returns the table or estimate if there is nothing else. */
 function tableAlone(body: Element): Element | null {
-  const [table, ...others] = body.querySelectorAll(':scope table');
-  const isAlone = table && !others.length && (body.textContent ?? '').trim() === (table.textContent ?? '').trim();
+  const [table, ...others] = tablesIn(body);
+  const isAlone = table && !others.length && body.textContent.trim() === table.textContent.trim();
   return isAlone ? table : null;
 }
 

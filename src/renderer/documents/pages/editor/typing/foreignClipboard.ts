@@ -5,6 +5,7 @@
 import { isInTable } from 'prosemirror-tables';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
 import { createStyleReader } from '../../../../board/nodes/table/copiedStyles.ts';
+import { withoutLayoutTables } from '../../../../board/nodes/table/layoutTables.ts';
 import {
   correctSpreadsheetTables,
   LONG_EMPTY_REST,
@@ -16,7 +17,7 @@ import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
 import { withNamedColors } from './pastedColors.ts';
 import { EMPTY_LINE, withCheckboxes, withListBelowText, withListNumbers } from './pastedLists.ts';
-import { withoutLayoutTables, withSeparateLines } from './separateLines.ts';
+import { withSeparateLines } from './separateLines.ts';
 
 /** Returns false if nothing has to be corrected. */
 export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {
