@@ -32,6 +32,14 @@ vi.mock('../../platform/drafts/draftDatabase.ts', async (original) => ({
   listDrafts: async () => ['page_slow', 'page_1'].map((id) => ['u', 'page', id]),
 }));
 
+// Node.js has no canvas to convert other notations.
+vi.mock('../../ui/cssColor.ts', () => ({
+  cssColorToHex(color: string) {
+    const parts = /^rgb\((.+)\)$/.exec(color)?.[1]?.split(',') ?? [];
+    return parts.length ? `#${parts.map((part) => Number(part).toString(16).padStart(2, '0')).join('')}` : color;
+  },
+}));
+
 const node = (id: string, data: PlainRecord = {}, more: Partial<BoardNode> = {}): BoardNode => ({
   id,
   type: 'referenceNode',
@@ -338,6 +346,22 @@ test('keeps the alignment and the bold text of cells from spreadsheets', () => {
   ]);
 });
 
+test('keeps the colors of cells, except those that browsers copy for ordinary cells', () => {
+  const cells = [
+    '<td class="xl65">Oak</td>',
+    '<td bgcolor="#ddeeff"><font color="#ff0000">12</font></td>',
+    '<td style="background-color: #ffffff; color: #212529">m</td>',
+  ];
+  const html = `<style>.xl65 { background-color: #1f3864; color: #ffffff }</style><table><tr>${cells.join('')}</tr></table>`;
+  expect(readCells({ getData: () => html })?.cells).toEqual([
+    [
+      { text: 'Oak', backgroundColor: '#1f3864', textColor: '#ffffff' },
+      { text: '12', backgroundColor: '#ddeeff', textColor: '#ff0000' },
+      { text: 'm' },
+    ],
+  ]);
+});
+
 test('keeps the alignment and the bold text of cells from Word and Hangul', () => {
   const word = '<td><p class="MsoNormal" align="center" style="text-align:center"><b><span>Oak</span></b></p></td>';
   const hangul = '<td valign="middle"><p class="HStyle0" style="text-align:right;">12</p></td>';
@@ -377,6 +401,19 @@ test('splits copied content into its texts and tables', () => {
   expect(splitAtTables('<p>Oak</p>')).toBeNull();
 });
 
+test.each([
+  ['Google Docs', (table: string) => `<b style="font-weight:normal"><p>Floor</p><div>${table}</div><p>End</p></b>`],
+  [
+    'a mail, which has tables for its layout',
+    (table: string) =>
+      `<table><tr><td>Floor</td></tr><tr><td> </td><td><table><tr><td>${table}</td></tr></table></td></tr></table>End`,
+  ],
+])('finds the tables between the texts of %s', (_case, wrap) => {
+  const table = '<table><tr><td>Oak</td><td>12</td></tr></table>';
+  const parts = splitAtTables(wrap(table));
+  expect(parts?.map(({ text, table }) => table?.table.columns ?? text)).toEqual(['Floor', 2, 'End']);
+});
+
 test('leaves out the empty rows and columns of a whole sheet', () => {
   const empty = '<tr><td></td><td></td><td></td></tr>';
   const html = `<table><tr><td>oak</td><td>2</td><td></td></tr>${empty.repeat(999)}</table>`;
@@ -401,19 +438,6 @@ test('pastes a single cell of Excel without its line break and quotes', () => {
 
 test('keeps the paragraphs of table cells apart', () => {
   const html = '<table><tr><td>\n<p>1200</p><p>600</p></td><td><div><p>Oak</p></div><br>oiled</td></tr></table>';
-test.each([
-  ['Google Docs', (table: string) => `<b style="font-weight:normal"><p>Floor</p><div>${table}</div><p>End</p></b>`],
-  [
-    'a mail, which has tables for its layout',
-    (table: string) =>
-      `<table><tr><td>Floor</td></tr><tr><td> </td><td><table><tr><td>${table}</td></tr></table></td></tr></table>End`,
-  ],
-])('finds the tables between the texts of %s', (_case, wrap) => {
-  const table = '<table><tr><td>Oak</td><td>12</td></tr></table>';
-  const parts = splitAtTables(wrap(table));
-  expect(parts?.map(({ text, table }) => table?.table.columns ?? text)).toEqual(['Floor', 2, 'End']);
-});
-
   const cells = readCells({ getData: () => html })?.cells.flat();
   expect(cells).toEqual([{ text: '1200\n600' }, { text: 'Oak\noiled' }]);
 });

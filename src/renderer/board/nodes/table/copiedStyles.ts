@@ -1,3 +1,6 @@
+/** LibreOffice writes colors into attributes. */
+const ATTRIBUTES: Readonly<Record<string, string>> = { textAlign: 'align', color: 'color', backgroundColor: 'bgcolor' };
+
 /**
  * Returns a function that reads a style of a copied cell or paragraph: its own one, or that of its class. Spreadsheets use
  * attributes and classes.
@@ -14,7 +17,7 @@ export function createStyleReader(
       return { selectorText, textAlign, fontWeight, color, backgroundColor };
     });
   return (element, name) => {
-    const own = element.style[name] || (name === 'textAlign' && element.getAttribute('align'));
+    const own = element.style[name] || element.getAttribute(ATTRIBUTES[name] ?? '');
     return own || rules.findLast((rule) => rule[name] && element.matches(rule.selectorText))?.[name] || '';
   };
 }

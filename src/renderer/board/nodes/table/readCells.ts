@@ -1,6 +1,6 @@
 /**
  * Reads table cells from the clipboard. Cells from a board keep their formatting; from other programs only the text, its
- * alignment and bold text are used.
+ * alignment, bold text and colors are used.
  */
 import { applyTableCommand, fitsTable, type TableBlock } from '../../../../shared/board/table/tableCommands.ts';
 import {
@@ -14,10 +14,11 @@ import {
   type TableModel,
 } from '../../../../shared/board/table/tableModel.ts';
 import { TABLE_ATTRIBUTE, textToLines } from '../../../../shared/board/table/tableTransfer.ts';
+import { cssColorToHex } from '../../../ui/cssColor.ts';
 import { firstTextOf, textsOf, textWithLines } from '../../text/copiedLines.ts';
 import { createStyleReader } from './copiedStyles.ts';
-import { correctSpreadsheetTables, removeEmptyRest } from './spreadsheetTables.ts';
 import { withoutLayoutTables } from './layoutTables.ts';
+import { correctSpreadsheetTables, removeEmptyRest } from './spreadsheetTables.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
@@ -140,6 +141,7 @@ function cellsFromHtml(table: HTMLTableElement): TableBlock {
       text: textWithLines(cell),
       ...(/^(center|right)$/.test(textAlign) && { textAlign }),
       ...(isBold(cell, styleOf) && { fontWeight: 700 }),
+      ...colorsOf(cell, styleOf),
     };
   };
   const merges: TableMerge[] = [];
@@ -164,18 +166,48 @@ function cellsFromHtml(table: HTMLTableElement): TableBlock {
   return { cells: cells.map((line) => Array.from({ length: columns }, (_, at) => line[at] ?? { text: '' })), merges };
 }
 
-/** Returns whether the whole text is bold. Spreadsheets format the cell, and Word the text in it. */
-function isBold(cell: HTMLTableCellElement, styleOf: ReturnType<typeof createStyleReader>): boolean {
-  const weightOf = (element: HTMLElement | null): string => {
+type StyleReader = ReturnType<typeof createStyleReader>;
+
+function isBold(cell: HTMLTableCellElement, styleOf: StyleReader): boolean {
+  return stylesOfText(cell, (element) => {
+    return styleOf(element, 'fontWeight') || (element.matches('b, strong') ? 'bold' : '');
+  }).every((weight) => weight === 'bold' || Number(weight) >= 600);
+}
+
+/**
+ * Browsers also copy the white background and the dark gray text of ordinary cells. These stay as they are on the board,
+ * where they would be unreadable in the dark theme.
+ */
+function colorsOf(cell: HTMLTableCellElement, styleOf: StyleReader): Partial<TableCell> {
+  const backgroundColor = hexOf(styleOf(cell, 'backgroundColor'));
+  const isFilled = backgroundColor !== '' && backgroundColor !== '#ffffff';
+  const [color = '', ...others] = new Set(stylesOfText(cell, (element) => hexOf(styleOf(element, 'color'))));
+  const hasTextColor = color !== '' && !others.length && (isFilled || isColorful(color));
+  return { ...(isFilled && { backgroundColor }), ...(hasTextColor && { textColor: color }) };
+}
+
+/** Returns the style of each part of the text. Spreadsheets format the cell, and Word the text in it. */
+function stylesOfText(cell: HTMLTableCellElement, styleOf: (element: HTMLElement) => string): string[] {
+  const inheritedBy = (element: HTMLElement | null): string => {
     if (!element) return '';
-    const own = styleOf(element, 'fontWeight') || (element.matches('b, strong') ? 'bold' : '');
-    return own || element === cell ? own : weightOf(element.parentElement);
+    return styleOf(element) || (element === cell ? '' : inheritedBy(element.parentElement));
   };
   const parents = [...textsOf(cell)].map(({ parentElement }) => parentElement);
-  return (parents.length ? parents : [cell]).every((parent) => {
-    const weight = weightOf(parent);
-    return weight === 'bold' || Number(weight) >= 600;
-  });
+  return (parents.length ? parents : [cell]).map(inheritedBy);
+}
+
+/** Tables have thousands of cells, but only a few colors. */
+const hexColors = new Map<string, string>();
+
+function hexOf(color: string): string {
+  const hex = hexColors.get(color) ?? cssColorToHex(color) ?? '';
+  hexColors.set(color, hex);
+  return hex;
+}
+
+function isColorful(hex: string): boolean {
+  const parts = [1, 3, 5].map((start) => Number.parseInt(hex.slice(start, start + 2), 16));
+  return Math.max(...parts) - Math.min(...parts) >= 64;
 }
 
 /** One row and column more than a table can have, so that the paste can report missing cells. */
