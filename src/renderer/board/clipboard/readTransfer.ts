@@ -32,10 +32,7 @@ async function readItem(item: DataTransferItem): Promise<ClipboardItemContent> {
 /** Reads the system clipboard into the format of a paste event. */
 export async function readSystemClipboard(): Promise<DataTransfer> {
   const transfer = new DataTransfer();
-  // Copied board clips must arrive unchanged, so the browser must not sanitize the HTML. It is sanitized where it is
-  // used.
-  const clipboard: { read(formats: { unsanitized: string[] }): Promise<ClipboardItem[]> } = navigator.clipboard;
-  const items = await clipboard.read({ unsanitized: ['text/html'] });
+  const items = await readUnchangedItems();
   for (const item of items) {
     for (const type of item.types) {
       const blob = await item.getType(type);
@@ -44,6 +41,15 @@ export async function readSystemClipboard(): Promise<DataTransfer> {
     }
   }
   return transfer;
+}
+
+/**
+ * Reads the HTML like a paste event, without the changes of the browser, because it contains copied board clips and the
+ * formats of cells. It is sanitized where it is used.
+ */
+export function readUnchangedItems(): Promise<ClipboardItem[]> {
+  const clipboard: { read(formats: { unsanitized: string[] }): Promise<ClipboardItem[]> } = navigator.clipboard;
+  return clipboard.read({ unsanitized: ['text/html'] });
 }
 
 /** Reads only a copied image, through the main process. Used when the browser denies access to the clipboard. */

@@ -63,6 +63,7 @@ import { showAmountsInKorean } from './koreanAmounts.ts';
 import { keepUndoOfLargeTabs } from './largeTabs.ts';
 import { copyLateResults } from './lateResults.ts';
 import { askBeforeLoadingImages } from './linkedImages.ts';
+import { pasteWithMenuAsWithKeys } from './menuPaste.ts';
 import { correctKoreanTexts, explainMergedCells } from './menuTexts.ts';
 import { selectMergedCells } from './mergedSelections.ts';
 import { keepMergedTexts } from './mergedTexts.ts';
@@ -350,6 +351,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       keepPastedLines(univer.__getInjector());
       pastePendingCopy(univer.__getInjector());
       keepSelectionAfterPaste(univer.__getInjector());
+      pasteWithMenuAsWithKeys(univer.__getInjector());
       emptyCoveredCells(univer.__getInjector());
       keepMovedReferences(univer.__getInjector());
       keepTabsInRules(univer.__getInjector());
