@@ -39,7 +39,7 @@ import { widenForNumbers } from './columnWidths.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 import { markOtherTabs } from './coveredByOpenCell.ts';
 import { emptyCoveredCells } from './coveredCells.ts';
-import { forgetDialogPositions } from './dialogPositions.ts';
+import { keepDialogsInWindow } from './dialogPositions.ts';
 import { drawAllBorders } from './drawBorders.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { clearEmptyTexts, keepPastedCellsEmpty } from './emptyCells.ts';
@@ -364,7 +364,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       replaceShownTexts(univer.__getInjector(), options.language);
       searchBeforeReplacing(univer.__getInjector());
       selectFoundCells(univer.__getInjector());
-      forgetDialogPositions(univer.__getInjector());
+      keepDialogsInWindow(univer.__getInjector(), container);
       keepUnsortedReferences(univer.__getInjector());
       addSortMenu(api, univer.__getInjector(), {
         texts: options.sortTexts,
