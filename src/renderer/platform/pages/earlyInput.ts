@@ -120,14 +120,6 @@ export function keepInputOf(editor: HTMLElement): void {
 }
 
 /**
- * Resolves at the next pause if the user is typing with an input method. Call it before an editor that takes the focus as
- * soon as it shows its document, which would split a Korean syllable.
- */
-export async function untilTextComposed(): Promise<void> {
-  if (early && (early.isComposing || isText(early.inputs.at(-1)))) await untilPause(early);
-}
-
-/**
  * Call it before a shortcut of the window that moves the focus out of the document. Returns true if the document must receive
  * earlier input first, which would otherwise follow the focus. The shortcut is then repeated after it.
  */
@@ -216,7 +208,7 @@ async function repeatInputs(
     kept.isReady = true;
     // The editor would otherwise only get the second half of the click, and ignore it.
     while (isPressed(kept)) await pause(ARRIVAL_MS);
-    await untilTextComposed();
+    if (isTypingText(kept)) await untilPause(kept);
     if (kept !== early) return true;
     kept.isRepeating = true;
     if (document.activeElement === field) {
@@ -427,6 +419,9 @@ function keepComposedText(kept: EarlyInput): void {
   });
 }
 
+/** Returns whether the user is typing with an input method. */
+const isTypingText = (kept: EarlyInput) => kept.isComposing || isText(kept.inputs.at(-1));
+
 /**
  * Some editors take the focus while they open. Returning it afterwards is too late, because the syllable has already been
  * split, so they only receive it at the next pause.
@@ -434,8 +429,7 @@ function keepComposedText(kept: EarlyInput): void {
 function keepFocusWhileComposing(kept: EarlyInput): void {
   const { focus } = HTMLElement.prototype;
   HTMLElement.prototype.focus = function (options) {
-    const isTyping = kept.isComposing || isText(kept.inputs.at(-1));
-    if (!isTyping || kept.isRepeating || !kept.editor?.contains(this)) return focus.call(this, options);
+    if (!isTypingText(kept) || kept.isRepeating || !kept.editor?.contains(this)) return focus.call(this, options);
     void untilPause(kept).then(() => {
       if (kept === early && !kept.isRepeating) focus.call(this, options);
     });
