@@ -80,7 +80,7 @@ const estimate = {
       excluded: '부가세 별도',
       included: '부가세 포함 (빼고 붙여넣어요)',
     },
-    replaced: '덮어쓴 행: {{names}}',
+    replaced: '덮어쓰는 행: {{names}}',
     refused: '‘{{label}}’에 쓸 수 없는 값이 있어서 붙여넣지 않았어요.',
     pricesInNames: '글에 있는 금액은 합계에 포함되지 않았어요. 단가 칸에 입력해 주세요.',
     full_other:

@@ -91,7 +91,7 @@ export function PasteDialog({ data, copied, row: firstRow, onPaste, onClose }: P
     <Dialog
       open
       insistent
-      width={Math.min(960, 420 + 120 * roles.length)}
+      width={Math.min(1160, 420 + 120 * roles.length)}
       title={t('paste.title')}
       onClose={onClose}
       actions={
@@ -107,7 +107,7 @@ export function PasteDialog({ data, copied, row: firstRow, onPaste, onClose }: P
         </>
       }
     >
-      <Form id={form} onSubmit={submit}>
+      <Form id={form} className={styles.form} onSubmit={submit}>
         <p
           className={styles.step}
           data-important={ticked.length === 0 || step === 'added' || undefined}
@@ -133,8 +133,8 @@ export function PasteDialog({ data, copied, row: firstRow, onPaste, onClose }: P
           onVat={setVatIncluded}
           hasError={hasError}
         />
-        {result.replaced.length > 0 && <p>{t('paste.replaced', { names: listNames(result.replaced) })}</p>}
         {skipped > 0 && <p>{t('paste.full', { count: skipped, max: ESTIMATE_ITEM_MAX })}</p>}
+        {result.replaced.length > 0 && <p>{t('paste.replaced', { names: listNames(result.replaced) })}</p>}
       </Form>
     </Dialog>
   );

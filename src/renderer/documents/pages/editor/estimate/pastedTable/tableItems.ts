@@ -24,12 +24,12 @@ export const COLUMN_ROLES = ['d', 'q', 'u', 'p', 'a', 'none'] as const;
 export type ColumnRole = (typeof COLUMN_ROLES)[number];
 
 const HEADINGS: readonly (readonly [ColumnRole, string])[] = [
-  ['d', '품명 품목 항목 내역 내용 공종 구분 상품명 제품명 자재명 규격 사양 모델명 색상 재질 위치 공간'],
+  ['d', '품명 품목 품목명 항목 내역 내용 공종 공사명 구분 상품명 제품명 자재명 규격 사양 모델명 색상 재질 위치 공간'],
   ['d', 'item items name description work spec specification size room brand model'],
   ['q', '수량 물량 quantity qty'],
   ['u', '단위 unit'],
   ['p', '단가 unitprice rate'],
-  ['a', '금액 공급가액 합계 계 비용 자재비 재료비 노무비 인건비 경비 amount total'],
+  ['a', '금액 공사금액 견적금액 공급가액 합계 계 비용 자재비 재료비 노무비 인건비 경비 amount total'],
   ['none', '번호 순번 비고 세액 부가세 no # remark remarks note notes vat tax'],
 ];
 const ROLES = new Map(HEADINGS.flatMap(([role, words]) => words.split(' ').map((word) => [word, role] as const)));
