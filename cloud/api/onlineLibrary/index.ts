@@ -92,9 +92,10 @@ async function fillCatalog({ database }: Cloud): Promise<void> {
   // Insert in batches, so that other requests don't have to wait.
   for (const piece of slicesOf(items, 60)) {
     await database.sql(
-      `insert into api.online_library_items (${columns}, updated_at)
+      `insert into api.online_library_items as item (${columns}, updated_at)
         select ${columns}, created_at from jsonb_populate_recordset(null::api.online_library_items, $1::jsonb)
-        on conflict do nothing`,
+        on conflict (id) do update set description = excluded.description, source_tags = excluded.source_tags
+          where (item.description, item.source_tags) <> (excluded.description, excluded.source_tags)`,
       [JSON.stringify(piece)],
     );
   }

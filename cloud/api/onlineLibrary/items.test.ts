@@ -23,9 +23,11 @@ async function countOf(search: string): Promise<unknown> {
 test.each([
   ['흰색', '화이트', 'white'],
   ['회색', '그레이', 'gray'],
+  ['초록색', '그린', 'green'],
   ['우드', '나무', 'wood'],
 ])('finds the same materials with %s, %s and %s', async (...words) => {
   const [count, ...others] = await Promise.all(words.map(countOf));
   expect(count).toBeGreaterThan(10);
+  expect(count).toBeLessThan(60);
   expect(others).toEqual([count, count]);
 });
