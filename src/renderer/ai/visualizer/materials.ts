@@ -1,13 +1,13 @@
 /** Creates materials from library items and pictures. */
 import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
+import type { MaterialSize } from '../../../shared/library/materialSize.ts';
 import type { FolderGroup } from '../../../shared/library/online/folderGroups.ts';
 import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
-import { accountAssets } from '../../project/pictures/accountAssets.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import type { Pixels } from '../retouch/pixels/filters.ts';
@@ -21,12 +21,10 @@ import {
   type VisualizerSurface,
 } from './surfaces.ts';
 
-/** The real size of the picture is unknown, so the user can enter it. */
-export async function materialOfPicture({ assetId, boardId, name }: SourcePicture): Promise<SurfaceMaterial> {
-  const picture = await readPicture(assetsOfBoard(boardId), assetId);
-  const size = sizeByWidth(USUAL_MATERIAL_M, picture);
-  picture.close();
-  return { assetId, boardId, name, ...size, tile: null, online: null };
+/** The real size of most pictures is unknown, so the user can enter it. */
+export async function materialOfPicture(source: SourcePicture): Promise<SurfaceMaterial> {
+  const { assetId, boardId, name, materialSize = {} } = source;
+  return { assetId, boardId, name, ...(await realSizeOf(materialSize, source)), online: null };
 }
 
 interface Found {
@@ -47,7 +45,7 @@ export async function materialOfItem(item: OnlineLibraryListItem, found: Found):
     assetId: answer.assetId,
     boardId: null,
     name: onlineItemName(item, i18n.language),
-    ...(await catalogSizeOf(item, answer.assetId)),
+    ...(await realSizeOf(item, { assetId: answer.assetId, boardId: null })),
     online: {
       categoryId: group?.id ?? null,
       folderId,
@@ -61,13 +59,13 @@ export async function materialOfItem(item: OnlineLibraryListItem, found: Found):
   };
 }
 
-async function catalogSizeOf(
-  { sizeWidthMm, sizeHeightMm, sizeBasis }: OnlineLibraryListItem,
-  assetId: string,
+async function realSizeOf(
+  { sizeWidthMm, sizeHeightMm, sizeBasis }: MaterialSize,
+  source: Pick<SourcePicture, 'assetId' | 'boardId'>,
 ): Promise<Pick<SurfaceMaterial, 'widthM' | 'heightM' | 'tile'>> {
   const size = sizeWidthMm && sizeHeightMm ? { widthM: sizeWidthMm / 1000, heightM: sizeHeightMm / 1000 } : null;
   if (size && sizeBasis === 'texture_repeat') return { ...size, tile: null };
-  const pixels = await readPixels(assetId);
+  const pixels = await readPixels(source);
   if (!size || sizeBasis !== 'single_tile') return { ...sizeByWidth(USUAL_MATERIAL_M, pixels), tile: null };
   const widthM = shownWidth(pixels, { width: size.widthM, height: size.heightM });
   return { ...sizeByWidth(widthM ?? USUAL_MATERIAL_M, pixels), tile: widthM ? size : null };
@@ -81,8 +79,8 @@ function sizeByWidth(widthM: number, { width, height }: Size): RealSize {
 /** The joints of tiles are still visible at this size. */
 const MEASURED_SIDE = 1200;
 
-async function readPixels(assetId: string): Promise<Pixels> {
-  const picture = await readPicture(accountAssets, assetId);
+async function readPixels({ assetId, boardId }: Pick<SourcePicture, 'assetId' | 'boardId'>): Promise<Pixels> {
+  const picture = await readPicture(assetsOfBoard(boardId), assetId);
   const scale = Math.min(1, MEASURED_SIDE / Math.max(picture.width, picture.height));
   const [width, height] = [Math.round(picture.width * scale), Math.round(picture.height * scale)];
   const pen = new OffscreenCanvas(width, height).getContext('2d');

@@ -1,5 +1,6 @@
 /** The actions for online items. */
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import type { MaterialSize } from '../../../shared/library/materialSize.ts';
 import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { currentAccount, currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
@@ -13,7 +14,7 @@ import { deferClose } from '../window/pendingChanges.ts';
 import { readOnlinePicture } from './onlinePictures.ts';
 import { noteUsedItems } from './usedItems.ts';
 
-type Item = Pick<OnlineLibraryListItem, 'id' | 'name' | 'tags' | 'thumbnailUrl' | 'updatedAt'>;
+type Item = Pick<OnlineLibraryListItem, 'id' | 'name' | 'tags' | 'thumbnailUrl' | 'updatedAt'> & MaterialSize;
 
 export function putOnlineItemsOnBoard(items: readonly Item[], chooseProject: () => void): Promise<void> {
   return putOnBoard(items, chooseProject, async (itemId) => {
@@ -58,7 +59,7 @@ export async function keepOnlineItems(items: readonly Item[]): Promise<void> {
 }
 
 async function keep(item: Item): Promise<'success' | 'duplicate'> {
-  const { id, thumbnailUrl, updatedAt } = item;
+  const { id, thumbnailUrl, updatedAt, sizeWidthMm, sizeHeightMm, sizeBasis } = item;
   const { assetId, mimeType, fileExt } = await invokeMain('online-library:materialize-reference', {
     itemId: id,
     updatedAt,
@@ -74,6 +75,7 @@ async function keep(item: Item): Promise<'success' | 'duplicate'> {
       onlineId: id,
       assetType: 'image',
       nodeType: 'referenceNode',
+      nodeData: { sizeWidthMm, sizeHeightMm, sizeBasis },
     },
     thumbnailBuffer: picture ? await thumbnailOf(picture) : null,
     expectedUserId: currentExpectedUserId(),

@@ -3,8 +3,10 @@ import { type DragEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LibraryItem } from '../../../shared/library/libraryRecords.ts';
 import { getLibraryAssetType, normalizeExt } from '../../../shared/library/libraryTypePolicy.ts';
+import { savedMaterialSize } from '../../../shared/library/materialSize.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { dragItems } from '../draggedItems.ts';
+import { sizeAndFinishLabels } from '../online/materialLabels.ts';
 import { CardFrame, type CardFrameProps } from './CardFrame.tsx';
 import { draggedIds } from './draggedIds.ts';
 import { setFavorite } from './itemCommands.ts';
@@ -59,8 +61,10 @@ function Picture({ item }: { item: LibraryItem }) {
   return address === null && <Icon size={32} strokeWidth={1.2} aria-hidden />;
 }
 
-function factsOf({ fileExt, width, height }: LibraryItem): string {
-  const size = width && height ? `${width} × ${height}` : '';
+function factsOf(item: LibraryItem): string {
+  const { name, fileExt, width, height } = item;
+  const { size: realSize } = sizeAndFinishLabels({ name, ...savedMaterialSize(item) });
+  const size = realSize ?? (width && height ? `${width} × ${height}` : '');
   return [
     normalizeExt(fileExt ?? '')
       .slice(1)

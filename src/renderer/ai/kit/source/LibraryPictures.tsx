@@ -6,6 +6,7 @@ import { pause } from '../../../../shared/async/pause.ts';
 import { codeOf } from '../../../../shared/errors/codedError.ts';
 import { FAVORITES, type LibraryItem } from '../../../../shared/library/libraryRecords.ts';
 import { normalizeExt } from '../../../../shared/library/libraryTypePolicy.ts';
+import { savedMaterialSize } from '../../../../shared/library/materialSize.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { captureAccountScope, invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
@@ -67,7 +68,7 @@ function FoundPictures({ folderId, search, onPick }: FoundPicturesProps) {
 
   async function pick(item: LibraryItem): Promise<void> {
     try {
-      onPick(await sourceOfItem(item));
+      onPick({ ...(await sourceOfItem(item)), materialSize: savedMaterialSize(item) });
     } catch (error) {
       console.warn('[ai] a picture of the library could not be read:', error);
       addToast({ type: 'error', message: sourceFailureText(error) });

@@ -4,6 +4,7 @@ import type { BoardNode } from '../../../../shared/board/model.ts';
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { layersOf } from '../../../../shared/layers/layerStack.ts';
+import type { MaterialSize } from '../../../../shared/library/materialSize.ts';
 import { MAX_AI_SOURCE_BYTES } from '../../../../shared/limits.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
@@ -34,6 +35,8 @@ export interface SourcePicture {
   nodeId: string | null;
   /** Undefined for pictures from other places, and in sources that older versions have saved. */
   photo?: BoardPhoto;
+  /** Set for pictures of the account's library. */
+  materialSize?: MaterialSize;
   /** The tool page that the result was carried over from, with the picture on that page. The user can go back to it. */
   madeFrom?: { tool: string; source: SourcePicture };
 }
