@@ -26,6 +26,11 @@ test.each<[string, Record<string, string>, string[]]>([
     ['Oak', ...['a', 'c', 'd'].map((item) => `numberedListItem: ${item}`), 'Ash', 'numberedListItem: e'],
   ],
   ['text into an empty list item', { text: 'Oak', into: 'bulletListItem' }, ['bulletListItem: Oak']],
+  [
+    'lines into a numbered list',
+    { text: 'Oak\nAsh', into: 'numberedListItem' },
+    ['numberedListItem: Oak', 'numberedListItem: Ash'],
+  ],
   ['a table', { text: 'Oak\t600*1200*18', html: TABLE }, ['table: Oak|600*1200*18']],
 ])('pastes %s', (_, { text = '', html, into = 'paragraph' }, expected) => {
   vi.stubGlobal('ClipboardEvent', Event);

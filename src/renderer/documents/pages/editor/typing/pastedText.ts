@@ -83,9 +83,11 @@ function withWrittenNumbers(markdown: string): string {
   return lines.map((line, index) => (changed.has(index) ? line.replace(NUMBERED_LINE, '\n$1$2\\$3') : line)).join('\n');
 }
 
+const LIST_ITEMS = ['bulletListItem', 'numberedListItem', 'checkListItem'];
+
 /**
  * Keeps empty lines between paragraphs, which the editor would leave out. In an empty list item or heading, the first line
- * gets its type, because the editor replaces the whole empty line.
+ * gets its type, because the editor replaces the whole empty line. A list also continues with the other lines.
  */
 export const emptyPastedLines = createExtension(() => ({
   key: 'emptyPastedLines',
@@ -99,10 +101,8 @@ export const emptyPastedLines = createExtension(() => ({
           const blocks = lines.map((line, index) => {
             const words = line ? state.schema.text(line) : null;
             const isFirst = index === 0 && parent.isTextblock;
-            return blockContainer.create(
-              null,
-              isFirst ? parent.type.create(parent.attrs, words) : paragraph.create(null, words),
-            );
+            const type = isFirst || LIST_ITEMS.includes(parent.type.name) ? parent.type : paragraph;
+            return blockContainer.create(null, type.create(isFirst ? parent.attrs : null, words));
           });
           return new Slice(Fragment.from(blocks), 0, 0);
         },
