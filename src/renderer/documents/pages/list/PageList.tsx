@@ -10,7 +10,7 @@ import {
   Plus,
   Trash2,
 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
@@ -51,6 +51,12 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
   const [menu, setMenu] = useState<{ pageId: string; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [copying, setCopying] = useState<PageRecord | null>(null);
+  const listElement = useRef<HTMLUListElement>(null);
+  const isLoaded = list !== undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scroll only when a page is opened, not when the list changes
+  useEffect(() => {
+    listElement.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+  }, [selectedId, isLoaded]);
   const shown = list ?? [];
   // Saving replaces the page objects while the menu is open.
   const menuPage = shown.find(({ id }) => id === menu?.pageId);
@@ -114,7 +120,7 @@ export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps
             </Message>
           }
         >
-          <ul className={styles.list} aria-label={t('listLabel')}>
+          <ul ref={listElement} className={styles.list} aria-label={t('listLabel')}>
             {shown.map((page) => (
               <li
                 key={page.id}
