@@ -32,7 +32,7 @@ export function isBeforeText({ parent, parentOffset }: ResolvedPos): boolean {
   return isLine && parentOffset === 0 && parent.content.size > 0;
 }
 
-type PageBlockInEditor = NonNullable<ReturnType<PageEditorCore['getBlock']>>;
+export type PageBlockInEditor = NonNullable<ReturnType<PageEditorCore['getBlock']>>;
 
 /** Returns the block directly above, which can be indented further, or undefined if the block is the first of its list. */
 export function findBlockAbove(editor: PageEditorCore, block: { id: string }): PageBlockInEditor | undefined {
@@ -60,10 +60,26 @@ export function isEmptyParagraph(block: PageBlockInEditor | undefined): block is
   return block?.type === 'paragraph' && block.content.length === 0 && block.children.length === 0;
 }
 
+/**
+ * Returns the block above or below which a new line belongs: for an image in a row of images the whole row, otherwise the block
+ * itself. In the row, the line would become a column.
+ */
+export function blockBesideNewLine(editor: PageEditorCore, block: PageBlockInEditor): PageBlockInEditor {
+  const parent = editor.getParentBlock(block);
+  return parent?.type === 'imageRow' ? parent : block;
+}
+
+/** Returns the empty line below the block. If there is none, adds it. */
+export function emptyLineBelow(editor: PageEditorCore, block: PageBlockInEditor): PageBlockInEditor | undefined {
+  const above = blockBesideNewLine(editor, block);
+  const next = editor.getNextBlock(above);
+  return isEmptyParagraph(next) ? next : editor.insertBlocks([{ type: 'paragraph' }], above, 'after')[0];
+}
+
 /** Moves the cursor to the next block. If there is none, adds a paragraph. */
-export function moveCursorBelow(editor: PageEditorCore, block: { id: string }): void {
+export function moveCursorBelow(editor: PageEditorCore, block: PageBlockInEditor): void {
   editor.transact(() => {
-    const next = editor.getNextBlock(block) ?? editor.insertBlocks([{ type: 'paragraph' }], block.id, 'after')[0];
+    const next = editor.getNextBlock(blockBesideNewLine(editor, block)) ?? emptyLineBelow(editor, block);
     if (next) editor.setTextCursorPosition(next, 'start');
   });
 }

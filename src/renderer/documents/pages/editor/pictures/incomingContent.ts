@@ -12,14 +12,21 @@ import { i18n } from '../../../../locales/index.ts';
 import { type CopiedFromBoard, readCopiedFromBoard } from '../../../../project/pictures/copiedFromBoard.ts';
 import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
-import { blockIdAt, findLowestBlock, isBeforeText, isEmptyParagraph } from '../currentBlock.ts';
+import {
+  blockIdAt,
+  emptyLineBelow,
+  findLowestBlock,
+  isBeforeText,
+  isEmptyParagraph,
+  type PageBlockInEditor,
+} from '../currentBlock.ts';
 import { deleteText } from '../layout/textAcrossCells.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { markdownAsWritten } from '../typing/pastedText.ts';
 import { beginUndoStep, insertsOf } from '../undo.ts';
 import { addBlocksToClosedPage, addToClosedPage } from './closedPage.ts';
 import { hasBlocksForPage, withImagesInCells } from './contentInCells.ts';
-import { insertPictures, insertPicturesInCell, type PlacedBlock, requireOpenPage } from './insertPictures.ts';
+import { insertPictures, insertPicturesInCell, requireOpenPage } from './insertPictures.ts';
 import { readBlocksOfOtherProject } from './otherProjectPictures.ts';
 import {
   outsideAddress,
@@ -318,14 +325,13 @@ function isSelected(selection: Selection, { from, to }: { from: number; to: numb
 }
 
 /** Otherwise, what the user writes or pastes next would come before the pasted content. */
-function continueAfter(editor: PageEditorCore, last: PlacedBlock): void {
+function continueAfter(editor: PageEditorCore, last: PageBlockInEditor): void {
   const lowest = findLowestBlock(last);
   if (Array.isArray(lowest.content)) {
     editor.setTextCursorPosition(lowest, 'end');
     return;
   }
-  const next = editor.getNextBlock(last);
-  const line = isEmptyParagraph(next) ? next : editor.insertBlocks([{ type: 'paragraph' }], last, 'after')[0];
+  const line = emptyLineBelow(editor, last);
   if (line) editor.setTextCursorPosition(line);
 }
 

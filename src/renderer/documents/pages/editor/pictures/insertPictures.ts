@@ -7,7 +7,14 @@ import { i18n } from '../../../../locales/index.ts';
 import { commonFailureTextOr } from '../../../../platform/errors/commonFailures.ts';
 import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
-import { blockIdAt, findCurrentBlock, isBeforeText, isEmptyParagraph, moveCursorBelow } from '../currentBlock.ts';
+import {
+  blockIdAt,
+  findCurrentBlock,
+  isBeforeText,
+  isEmptyParagraph,
+  moveCursorBelow,
+  type PageBlockInEditor,
+} from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { insertsOf } from '../undo.ts';
 import { addToClosedPage } from './closedPage.ts';
@@ -122,15 +129,13 @@ export async function insertPictures(
  * Moves the cursor below the last image, unless it is null. Removes the empty line where the images were inserted if the
  * cursor is not there.
  */
-function continueBelow(editor: PageEditorCore, start: PlacedBlock, last: PlacedBlock | null): void {
+function continueBelow(editor: PageEditorCore, start: PageBlockInEditor, last: PageBlockInEditor | null): void {
   editor.transact(() => {
     if (last) moveCursorBelow(editor, last);
     const line = editor.getBlock(start.id);
     if (isEmptyParagraph(line) && findCurrentBlock(editor, null)?.id !== line.id) editor.removeBlocks([line]);
   });
 }
-
-export type PlacedBlock = ReturnType<PageEditorCore['getTextCursorPosition']>['block'];
 
 /** Uploads an image for the page in the editor. If that fails, calls `onFailure` and returns null. */
 export async function savePicture(editor: PageEditorCore, file: File, onFailure = showFailure): Promise<string | null> {

@@ -1,19 +1,18 @@
 /** Places images side by side. They are children of a common block. */
+import type { PageBlockInEditor } from '../currentBlock.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 
-type Placed = NonNullable<ReturnType<PageEditorCore['getBlock']>>;
-
 /** Returns the block if it is a group of images, or the group that contains the image. */
-export function groupOf(editor: PageEditorCore, block: Placed): Placed | null {
+export function groupOf(editor: PageEditorCore, block: PageBlockInEditor): PageBlockInEditor | null {
   if (block.type === 'imageRow') return block;
   const parent = block.type === 'image' ? editor.getParentBlock(block) : undefined;
   return parent?.type === 'imageRow' ? parent : null;
 }
 
 /** Returns the image beside which this one can be placed: the next one, otherwise the previous one. */
-export function neighborOf(editor: PageEditorCore, block: Placed): Placed | null {
+export function neighborOf(editor: PageEditorCore, block: PageBlockInEditor): PageBlockInEditor | null {
   if (block.type !== 'image') return null;
-  const isPicture = (other: Placed | undefined) => other?.type === 'image' || other?.type === 'imageRow';
+  const isPicture = (other: PageBlockInEditor | undefined) => other?.type === 'image' || other?.type === 'imageRow';
   const sides = [editor.getNextBlock(block), editor.getPrevBlock(block)];
   return sides.find(isPicture) ?? null;
 }

@@ -43,17 +43,19 @@ test.each<[string, string, string, string[]]>([
   expect(core.document).toHaveLength(1);
 });
 
-test.each<[string, string, string[], string[]]>([
-  ['lines', '<p>and</p><p>Walls</p>', ['toggleListItem Doors and', 'paragraph Walls'], ['paragraph Hinges']],
+test.each<[string, string, string, string[], string[]]>([
+  ['lines', 'Doors ', '<p>and</p><p>Walls</p>', ['toggleListItem Doors and', 'paragraph Walls'], ['paragraph Hinges']],
+  ['lines', '', '<p>Doors</p><p>Walls</p>', ['toggleListItem Doors', 'paragraph Walls'], ['paragraph Hinges']],
   [
     'indented lines',
+    'Doors ',
     '<ul><li>and<ul><li>Frames</li></ul></li><li>Walls</li></ul>',
     ['toggleListItem Doors and', 'bulletListItem Walls'],
     ['bulletListItem Frames', 'paragraph Hinges'],
   ],
-])('keeps the content of a closed toggle when %s are pasted behind its title', (_, html, titles, lines) => {
+])('keeps the content of a closed toggle when %s are pasted behind its title "%s"', (_, title, html, titles, lines) => {
   vi.stubGlobal('ClipboardEvent', Event);
-  const initialContent = [line('toggleListItem', 'Doors ', [line('paragraph', 'Hinges')])];
+  const initialContent = [line('toggleListItem', title, [line('paragraph', 'Hinges')])];
   const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [pasteBelowText()] });
   editor.mount(document.body.appendChild(document.createElement('div')));
   const core = editor as unknown as PageEditorCore;
@@ -144,6 +146,18 @@ function positionOf(doc: Node, text: string): number {
   });
   return found;
 }
+
+test('pastes lines below a row of images if one of them is selected, and not as columns', () => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const images = ['oak', 'ash'].map((id) => ({ id, type: 'image' }));
+  const initialContent = [{ type: 'imageRow', children: images }] as PagePartialBlock[];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [pasteBelowText()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.setTextCursorPosition('oak');
+  editor.pasteHTML('<p>Doors</p><p>Walls</p>', true);
+  editor.insertInlineContent('!');
+  expect(editor.document).toMatchObject([{ children: images }, {}, { content: [{ text: 'Walls!' }] }]);
+});
 
 test.each(['callout', 'quote'])('pastes plain text into the line of a %s', (type) => {
   vi.stubGlobal('ClipboardEvent', Event);

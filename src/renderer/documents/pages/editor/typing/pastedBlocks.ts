@@ -17,6 +17,7 @@ export const pasteBelowText = createExtension(() => ({
         transformPasted: withoutEmptyParents,
         handlePaste(view, _event, slice) {
           const change =
+            insertBelowImages(view.state, slice) ??
             insertAboveLine(view.state, slice) ??
             insertBelowText(view.state, slice) ??
             (isInClosedTitle(view, view.state.selection.$from) ? insertInTitle(view.state, slice) : null);
@@ -73,6 +74,20 @@ function insertAboveLine(state: EditorState, slice: Slice): Transaction | null {
   return change.delete($last.before(depth), $last.after(depth));
 }
 
+/**
+ * Inserts text below a row of images if one of them is selected. In the row, each line would become a column. Returns null
+ * elsewhere, and for images.
+ */
+function insertBelowImages(state: EditorState, slice: Slice): Transaction | null {
+  const { $to } = state.selection;
+  const blocks = blocksOf(slice.content.content);
+  const isText = blocks.some(({ firstChild }) => firstChild?.type.name !== 'image');
+  if ($to.node(-1)?.type.name !== 'imageRow' || !isText || !blocks.every(({ type }) => type.isInGroup('bnBlock')))
+    return null;
+  const change = state.tr.insert($to.after(-1), blocks);
+  return change.setSelection(Selection.near(change.doc.resolve($to.after(-1) + Fragment.from(blocks).size), -1));
+}
+
 /** Returns null if the editor can insert the blocks itself, because they begin with text or belong into a cell. */
 function insertBelowText(state: EditorState, slice: Slice): Transaction | null {
   const blocks = blocksOf(slice.content.content);
@@ -104,8 +119,8 @@ function insertBelowText(state: EditorState, slice: Slice): Transaction | null {
 function insertInTitle(state: EditorState, slice: Slice): Transaction | null {
   const { $from, $to } = state.selection;
   const hidden = $from.node(-1).lastChild;
-  if (!hidden || !$from.sameParent($to) || $from.parentOffset === 0 || blocksOf(slice.content.content).length < 2)
-    return null;
+  const movesDown = $from.parentOffset === 0 && $to.nodeAfter !== null;
+  if (!hidden || !$from.sameParent($to) || movesDown || blocksOf(slice.content.content).length < 2) return null;
   const change = state.tr.delete($from.after(), $from.after() + hidden.nodeSize).replaceSelection(slice);
   const start = $from.before(-1);
   const end = start + (change.doc.nodeAt(start)?.nodeSize ?? 0) - 1;
