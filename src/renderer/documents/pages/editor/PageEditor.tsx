@@ -24,7 +24,7 @@ import { isFlagOn } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
-import { selectHiddenLines, showCursor } from './closedToggles.ts';
+import { cursorInToggles, selectHiddenLines } from './closedToggles.ts';
 import { clearHistory, keepForeignText } from './foreignText.ts';
 import { CellMenu } from './layout/CellMenu.tsx';
 import { cellLines } from './layout/cellLines.ts';
@@ -135,15 +135,13 @@ export default function PageEditor(props: PageEditorProps) {
         beginUndoStep(target);
         selectTextOfCell(target);
         selectHiddenLines(target);
-        const isPasted = leavePastedTable(
+        return leavePastedTable(
           target,
           () =>
             pasteCorrected(event, target) ||
             pasteWithPictures(event, target) ||
             pasteAsWritten(event, target, defaultPasteHandler),
         );
-        showCursor(target);
-        return isPasted;
       },
       // The window opens the links of all its pages. Without this, the editor would open them a second time.
       links: { onClick: () => true },
@@ -175,6 +173,7 @@ export default function PageEditor(props: PageEditorProps) {
         pasteIntoCells(),
         unwantedMenu(),
         keepCursor(),
+        cursorInToggles(),
         visibleCursor(),
         keepFocus(),
         emptyLines(),

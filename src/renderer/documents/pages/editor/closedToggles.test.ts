@@ -2,6 +2,7 @@
 import { BlockNoteEditor } from '@blocknote/core';
 import { TextSelection } from 'prosemirror-state';
 import { expect, test } from 'vitest';
+import { cursorInToggles } from './closedToggles.ts';
 import { type PagePartialBlock, pageSchema } from './pageSchema.tsx';
 import { copyWithPictures } from './pictures/copyWithPictures.ts';
 import { keepCursor } from './typing/keepCursor.ts';
@@ -36,4 +37,22 @@ test.each<[name: string, event: Event, left: string[]]>([
   expect(editor.prosemirrorState.selection).toMatchObject({ from: 3, to: name === 'copied' ? head : 3 });
   const isCopied = event.type === 'copy' || event.type === 'cut';
   expect(copied.get('blocknote/html') ?? '').toMatch(isCopied ? /Oak doors.*divider/s : /^$/);
+});
+
+test('the cursor leaves a toggle that is closed, and an undo in its lines opens it', () => {
+  const extensions = [cursorInToggles()];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: LINES, extensions });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const arrow = editor.domElement?.querySelector<HTMLElement>('.bn-toggle-button');
+  const line = editor.getBlock('toggle')?.children[0]?.id ?? '';
+  editor.setTextCursorPosition(line, 'end');
+  expect(arrow?.ariaExpanded).toBe('true');
+  editor.insertInlineContent(' and windows');
+  arrow?.click();
+  expect(editor.getTextCursorPosition().block.id).toBe('toggle');
+  editor.setTextCursorPosition('notice');
+  expect(arrow?.ariaExpanded).toBe('false');
+  editor.undo();
+  expect(editor.getTextCursorPosition().block.id).toBe(line);
+  expect(arrow?.ariaExpanded).toBe('true');
 });

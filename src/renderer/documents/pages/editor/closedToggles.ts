@@ -1,8 +1,40 @@
 /** Toggle lists hide the lines in them while they are closed. Edits of the visible lines must not lose or hide text. */
+import { createExtension } from '@blocknote/core';
 import type { ResolvedPos } from 'prosemirror-model';
-import { TextSelection } from 'prosemirror-state';
+import { Plugin, TextSelection } from 'prosemirror-state';
 import type { EditorView } from 'prosemirror-view';
 import type { PageEditorCore } from './pageSchema.tsx';
+
+/**
+ * Keeps the cursor out of hidden lines, where the user would not see what is typed, pasted or undone. An edit in a hidden line
+ * opens its toggle list. If the user closes the list, the cursor moves to its title.
+ */
+export const cursorInToggles = createExtension(({ editor }) => ({
+  key: 'cursorInToggles',
+  prosemirrorPlugins: [
+    new Plugin({
+      view: () => ({
+        update(view) {
+          if (view.editable) for (const button of togglesOfSelection(view)) button.click();
+        },
+      }),
+    }),
+  ],
+  mount({ dom, signal }) {
+    const onClick = ({ target }: MouseEvent) => {
+      const button = target instanceof Element && target.closest<HTMLElement>('.bn-toggle-button');
+      if (!button || !togglesOfSelection(editor.prosemirrorView).includes(button)) return;
+      editor.setTextCursorPosition(button.closest('[data-id]')?.getAttribute('data-id') ?? '', 'end');
+    };
+    dom.addEventListener('click', onClick, { signal });
+  },
+}));
+
+/** Returns the buttons of the closed toggle lists that hide the whole selection. */
+function togglesOfSelection(view: EditorView): HTMLElement[] {
+  const { $from, to } = view.state.selection;
+  return closedToggles(view.domAtPos($from.start($from.sharedDepth(to))).node);
+}
 
 /** Opens the closed toggle lists that hide this node. */
 export function openToggles(hidden: Node | null | undefined): void {
@@ -22,11 +54,6 @@ export function isInClosedTitle(view: EditorView, place: ResolvedPos): boolean {
     return false;
   const lines = view.nodeDOM(place.after());
   return lines instanceof Element && closedToggles(lines).length > 0;
-}
-
-/** Opens the closed toggle lists that hide the cursor. Otherwise, the next letters would go into their visible title. */
-export function showCursor({ prosemirrorView: view }: PageEditorCore): void {
-  openToggles(view?.domAtPos(view.state.selection.head).node);
 }
 
 /**

@@ -12,6 +12,7 @@ import {
 } from 'prosemirror-tables';
 import { expect, test } from 'vitest';
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
+import { cursorInToggles } from '../closedToggles.ts';
 import { blockIdAt } from '../currentBlock.ts';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { showBlocks } from '../showBlocks.ts';
@@ -21,7 +22,7 @@ const rows = [{ cells: ['a', 'b'] }, { cells: ['c', 'd'] }];
 const TABLE = { id: 'table', type: 'table', content: { type: 'tableContent', rows } } as PagePartialBlock;
 
 function openTable(): { editor: PageEditorCore; press: (key: string, more?: KeyboardEventInit) => void } {
-  const extensions = [keepCursor()];
+  const extensions = [keepCursor(), cursorInToggles()];
   const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: [TABLE], extensions });
   editor.mount(document.body.appendChild(document.createElement('div')));
   const view = editor.prosemirrorView;
@@ -205,12 +206,18 @@ test.each([
   const hidden = { type: 'paragraph', content: 'hidden' };
   const toggle = { id: 'toggle', type: 'toggleListItem', content: 'Oak', children: [hidden] };
   const below = line === null ? [] : [{ id: 'line', type: 'paragraph', content: line }];
-  editor.replaceBlocks(editor.document, [above, toggle, ...below] as never);
+  editor.replaceBlocks(editor.document, [above] as never);
+  editor.insertBlocks([toggle, ...below] as never, 'above', 'after');
   const isOpen = () => editor.domElement?.querySelector('.bn-toggle-button')?.getAttribute('aria-expanded');
   expect(isOpen()).toBe('false');
   if (place === null) {
     editor.transact((change) => change.setSelection(new AllSelection(change.doc)));
     press(key);
+    expect(editor.getTextCursorPosition()).toMatchObject({ prevBlock: { type: 'toggleListItem' } });
+    const { block } = editor.getTextCursorPosition();
+    editor.setTextCursorPosition('above');
+    editor.removeBlocks([block]);
+    press(key, { ctrlKey: true });
     expect(editor.getTextCursorPosition()).toMatchObject({ prevBlock: { type: 'toggleListItem' } });
   } else {
     editor.setTextCursorPosition(place, key === 'Delete' ? 'end' : 'start');

@@ -4,8 +4,15 @@ import { SuggestionMenu } from '@blocknote/core/extensions';
 import { AllSelection, NodeSelection, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
 import { addRowAfter, CellSelection, cellAround, goToNextCell, nextCell, selectionCell } from 'prosemirror-tables';
 import { Mapping } from 'prosemirror-transform';
-import { closedToggles, openToggles, selectHiddenLines, showCursor } from '../closedToggles.ts';
-import { findBlockAbove, findBlockBelow, findLowestBlock, moveCursorBelow } from '../currentBlock.ts';
+import { closedToggles, openToggles, selectHiddenLines } from '../closedToggles.ts';
+import {
+  blockBesideNewLine,
+  emptyLineBelow,
+  findBlockAbove,
+  findBlockBelow,
+  findLowestBlock,
+  moveCursorBelow,
+} from '../currentBlock.ts';
 import { isForeign } from '../foreignText.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
@@ -57,11 +64,6 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
       },
       Backspace: () => keepBlockAbove(editor),
       Delete: () => keepBlockBelow(editor),
-      'Mod-Shift-ArrowDown'() {
-        editor.moveBlocksDown();
-        showCursor(editor);
-        return true;
-      },
     },
     prosemirrorPlugins: [
       new Plugin({
@@ -194,7 +196,7 @@ function leaveSelectedNode(editor: PageEditorCore): void {
   const { $from: place, empty } = selection;
   if (empty && !place.parent.inlineContent) {
     // The cursor is beside a block without text. The editor would make that block a child of the new text.
-    const { block } = editor.getTextCursorPosition();
+    const block = blockBesideNewLine(editor, editor.getTextCursorPosition().block);
     const [line] = editor.insertBlocks([{ type: 'paragraph' }], block, place.nodeAfter ? 'before' : 'after');
     if (line) editor.setTextCursorPosition(line, 'start');
     return;
@@ -204,10 +206,7 @@ function leaveSelectedNode(editor: PageEditorCore): void {
     editor.transact((change) => change.setSelection(TextSelection.create(change.doc, selection.to)));
     return;
   }
-  const { block } = editor.getTextCursorPosition();
-  const next = editor.getNextBlock(block);
-  const isFree = next?.type === 'paragraph' && next.content.length === 0;
-  const [line] = isFree ? [next] : editor.insertBlocks([{ type: 'paragraph' }], block, 'after');
+  const line = emptyLineBelow(editor, editor.getTextCursorPosition().block);
   if (line) editor.setTextCursorPosition(line, 'start');
 }
 
@@ -230,11 +229,8 @@ function keepBlockAbove(editor: PageEditorCore): boolean {
     }
     return true;
   }
-  const above = findBlockAbove(editor, block);
-  // Otherwise, the line or the cursor would disappear in a closed toggle list.
-  openToggles(elementOf(editor, above));
   // The editor already selects the block above when it removes an empty line.
-  return !isEmptyLine && selectBlockFirst(editor, above);
+  return !isEmptyLine && selectBlockFirst(editor, findBlockAbove(editor, block));
 }
 
 /**
@@ -328,19 +324,27 @@ function isInLastRow(editor: PageEditorCore): boolean {
   return area !== null && area.bottom === area.map.height;
 }
 
-/** The browser would move the cursor to the last text, which can be above ten photos. Returns false if a text is last. */
+/**
+ * The browser would move the cursor to the last text, which can be above ten photos or in a closed toggle list. Returns false if
+ * a visible text is last.
+ */
 function moveBelowLastBlock(editor: PageEditorCore): boolean {
-  if (!editor.isEditable || Array.isArray(editor.document.at(-1)?.content)) return false;
+  if (!editor.isEditable || endsWithVisibleText(editor)) return false;
   moveCursorToEnd(editor);
   return true;
 }
 
 function moveCursorToEnd(editor: PageEditorCore): void {
   const last = editor.document.at(-1);
-  const isHidden = closedToggles(elementOf(editor, last && findLowestBlock(last))).length > 0;
-  if (last && (isHidden || !Array.isArray(last.content))) moveCursorBelow(editor, last);
+  if (last && !endsWithVisibleText(editor)) moveCursorBelow(editor, last);
   else editor.transact((change) => change.setSelection(Selection.atEnd(change.doc)).scrollIntoView());
   editor.focus();
+}
+
+function endsWithVisibleText(editor: PageEditorCore): boolean {
+  const last = editor.document.at(-1);
+  const isHidden = closedToggles(elementOf(editor, last && findLowestBlock(last))).length > 0;
+  return Array.isArray(last?.content) && !isHidden;
 }
 
 function elementOf(editor: PageEditorCore, block: { id: string } | undefined): Element | null | undefined {
