@@ -43,6 +43,7 @@ import { PageSideMenuController } from './PageSideMenu.tsx';
 import { type PageEditorCore, pageSchema } from './pageSchema.tsx';
 import { imagesInCells } from './pictures/contentInCells.ts';
 import { copyWithPictures } from './pictures/copyWithPictures.ts';
+import { dragImages } from './pictures/dragImages.ts';
 import { dropWithPictures, pasteWithPictures } from './pictures/incomingContent.ts';
 import { savePicture } from './pictures/insertPictures.ts';
 import { createPagePictures, isOnTeamPage, PagePictures } from './pictures/pagePictures.ts';
@@ -156,6 +157,7 @@ export default function PageEditor(props: PageEditorProps) {
         zoomedColumns(),
         textAcrossCells(),
         dropWithPictures(),
+        dragImages(),
         copyWithPictures(),
         clipboardEvents(),
         imagesInCells(),
