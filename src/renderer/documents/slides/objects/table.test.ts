@@ -25,6 +25,13 @@ test.each([
   expect(drawn.find((object) => object instanceof Textbox)?.styles).toEqual(styles);
 });
 
+test('keeps the text readable on dark cells from boards', () => {
+  const cells = ['', '#1f3864'].map((backgroundColor) => ({ ...EMPTY_CELL, text: 'Oak', backgroundColor }));
+  const drawn = createTableObject(normalizeTable({ rows: 1, columns: 2, cells })).getObjects();
+  const fills = drawn.flatMap((object) => (object instanceof Textbox ? object.fill : []));
+  expect(fills).toEqual(['#222222', '#f8f7f4']);
+});
+
 test.each([
   ['its text is shortened', (table: Group) => changedTable(table, withText(table, 'Oak'))],
   ['the table is widened', (table: Group) => resizedTable(table.set({ scaleX: 20 }), 'scaleX')],

@@ -10,11 +10,12 @@ import {
   visibleTableCells,
 } from '../../../../shared/board/table/tableModel.ts';
 import type { TextRun } from '../../../../shared/board/table/textRuns.ts';
+import { readableTextColorOn } from '../../../board/nodes/colors.ts';
 import { breaksBetweenCharacters, MARKUP_FONT } from './style.ts';
 
 /** The outer lines of the grid make the object larger than the table by this width. */
 export const TABLE_BORDER = 1;
-export const TABLE_TEXT_COLOR = '#222222';
+const TEXT_COLOR = '#222222';
 const GRID_COLOR = '#8A8781';
 /** In multiples of the font size. */
 const PADDING = 0.5;
@@ -52,7 +53,7 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
       fontStyle: cell.fontStyle as 'normal',
       underline: cell.underline,
       linethrough: cell.linethrough,
-      fill: cell.textColor || TABLE_TEXT_COLOR,
+      fill: textColorOf(cell),
       textAlign: cell.textAlign as 'left',
       splitByGrapheme: breaksBetweenCharacters(cell.text, inner, cell.fontSize),
       styles: stylesOf(cell),
@@ -97,6 +98,11 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
     sornTool: 'table',
     sornTable: { ...table, rowHeights },
   });
+}
+
+/** As on boards, texts without a color of their own are light on a dark cell. */
+export function textColorOf({ textColor, backgroundColor }: TableCell): string {
+  return textColor || readableTextColorOn(backgroundColor) || TEXT_COLOR;
 }
 
 /**

@@ -11,7 +11,7 @@ import { cellIndex, EMPTY_CELL, type TableCell } from '../../../../shared/board/
 import { IconButton } from '../../../ui/index.ts';
 import { type TextLook, textScaleOf } from '../editor/selectionRecord.ts';
 import { BOLD, MARKUP_FONT } from '../objects/style.ts';
-import { TABLE_TEXT_COLOR } from '../objects/table.ts';
+import { textColorOf } from '../objects/table.ts';
 import { useEditor, useWorkspace } from '../workspaceContext.ts';
 import { ColorField, TextFields } from './LookFields.tsx';
 import styles from './PropertyPanel.module.css';
@@ -93,7 +93,7 @@ export function TableFields() {
           />
           <ColorField
             label={t('table.textColor')}
-            color={cell.textColor || TABLE_TEXT_COLOR}
+            color={textColorOf(cell)}
             onChange={(textColor) => changeCells({ textColor })}
           />
           <TextFields
