@@ -120,6 +120,14 @@ export function keepInputOf(editor: HTMLElement): void {
 }
 
 /**
+ * Resolves at the next pause if the user is typing with an input method. Call it before an editor that is slow to create.
+ * Delaying only its focus isn't enough: on a busy computer, Korean letters that are typed meanwhile would be mixed up.
+ */
+export async function untilTextComposed(): Promise<void> {
+  if (early && isTypingText(early)) await untilPause(early);
+}
+
+/**
  * Call it before a shortcut of the window that moves the focus out of the document. Returns true if the document must receive
  * earlier input first, which would otherwise follow the focus. The shortcut is then repeated after it.
  */
@@ -208,7 +216,7 @@ async function repeatInputs(
     kept.isReady = true;
     // The editor would otherwise only get the second half of the click, and ignore it.
     while (isPressed(kept)) await pause(ARRIVAL_MS);
-    if (isTypingText(kept)) await untilPause(kept);
+    await untilTextComposed();
     if (kept !== early) return true;
     kept.isRepeating = true;
     if (document.activeElement === field) {

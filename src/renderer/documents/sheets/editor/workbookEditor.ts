@@ -26,6 +26,7 @@ import '@univerjs/preset-sheets-find-replace/lib/index.css';
 import { pause } from '../../../../shared/async/pause.ts';
 import { separateFilledFormulas } from '../../../../shared/office/sheetFormulas.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import { untilTextComposed } from '../../../platform/pages/earlyInput.ts';
 import {
   dropResultsOfMovedFormulas,
   hasNewResults,
@@ -163,6 +164,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     // The editor looks for the name of its toolbar here, but has no text for it.
     ribbon: { start: options.toolbarName },
   };
+  await untilTextComposed();
   const worker = new Worker(new URL('./formulaWorker.ts', import.meta.url), { type: 'module' });
   const { univer, univerAPI: api } = createUniver({
     locale,
