@@ -40,26 +40,33 @@ export function estimateLineAmount(item: EstimateItem | null | undefined): numbe
 
 /**
  * Returns the formula for a row of a spreadsheet that gives the same amount as `estimateLineAmount`, with the quantity in
- * column B and the unit price in column D.
+ * column B and the unit price in column D. The amount is empty if one of them is a text such as "TBD".
  */
 export function estimateAmountFormula(row: number): string {
   // Quantities have three decimals. Without the first rounding, 34.474 * 1250 is slightly below 43092.5.
-  return `=ROUND(ROUND(IF(B${row}="",1,B${row})*D${row},3),0)`;
+  return `=IFERROR(ROUND(ROUND(IF(B${row}="",1,B${row})*D${row},3),0),"")`;
 }
 
 /**
  * Returns the formula for the sum of the amounts in column E, from the row of the column titles to the row above the sum.
- * SUM(E7:E21) would miss an item that somebody inserts right above the sum or right below the titles. An inserted row has no
- * formula for its amount, so the sum calculates that itself.
+ * SUM(E7:E21) would miss an item that somebody inserts right above the sum or right below the titles.
  */
 export function estimateSumFormula(header: number, sum: number): string {
+  return `=SUM(${itemCells('E', header, sum)})`;
+}
+
+/**
+ * Returns the formula that shows `note` if an item has a price, but no amount. An inserted row has no formula for its
+ * amount, so users could overlook that the total lacks the item.
+ */
+export function estimateOmissionFormula(header: number, sum: number, note: string): string {
+  const [prices, amounts] = [itemCells('D', header, sum), itemCells('E', header, sum)];
+  return `=IF(SUMPRODUCT((${prices}<>"")*(${amounts}=""))=0,"","${note}")`;
+}
+
+function itemCells(column: string, header: number, sum: number): string {
   // ROW() can return an array, which OFFSET() doesn't accept in all versions of Excel. MAX() returns a number.
-  const height = `MAX(ROW(D${sum})-ROW(E${header}))`;
-  const [quantities, prices, amounts] = ['B', 'D', 'E'].map((column) => `OFFSET(${column}${header},0,0,${height})`);
-  // SUMPRODUCT() treats texts as 0 only in arguments of their own. Multiplying the column titles would be an error.
-  const priced = `SUMPRODUCT((${amounts}="")*1,${quantities},${prices})`;
-  const lumpSums = `SUMPRODUCT((${amounts}="")*(${quantities}=""),${prices})`;
-  return `=SUM(${amounts})+ROUND(${priced}+${lumpSums},0)`;
+  return `OFFSET(${column}${header},0,0,MAX(ROW(D${sum})-ROW(E${header})))`;
 }
 
 /** Titles and empty rows have no number. */

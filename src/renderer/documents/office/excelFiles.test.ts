@@ -1,11 +1,15 @@
-import type { Injector } from '@univerjs/presets';
 import ExcelJS from 'exceljs';
-import { expect, it } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
 import { estimateAmountFormula, estimateSumFormula } from '../../../shared/pages/estimateAmounts.ts';
+import { i18n } from '../../locales/index.ts';
 import { whenCalculated } from '../sheets/editor/calculation.ts';
 import { openEditedWorkbook } from '../sheets/editor/testWorkbook.ts';
 import { sheetSnapshotToXlsx } from '../sheets/export/sheetSnapshotToXlsx.ts';
 import { estimateTemplate } from './excelFiles.ts';
+
+beforeAll(() => {
+  vi.spyOn(i18n, 't').mockImplementation(((key: string) => key) as never);
+});
 
 it('calculates the amounts of an estimate from its rows', async () => {
   const book = new ExcelJS.Workbook();
@@ -15,33 +19,74 @@ it('calculates the amounts of an estimate from its rows', async () => {
     row.eachCell((cell) => cell.formula && formulas.push(`${cell.address} ${cell.formula}`)),
   );
   expect(formulas.slice(0, 2)).toEqual([7, 8].map((row) => `E${row} ${estimateAmountFormula(row).slice(1)}`));
-  expect(formulas.slice(-3)).toEqual([
+  expect(formulas.slice(-4, -1)).toEqual([
     `E22 ${estimateSumFormula(6, 22).slice(1)}`,
     'E23 ROUND(E22/10,0)',
     'E24 E22+E23',
   ]);
 });
 
-it('includes new items in the total, although their rows have no formula', async () => {
-  const rows = Object.values(estimateTemplate().sheets.sheet1?.cellData ?? {});
-  const values = rows.map((row) => Object.values(row ?? {}).map((cell) => cell?.f ?? (cell?.v as string) ?? null));
-  let injector: Injector | undefined;
-  // Without `addNewRowsToTotals`, formulas behave as in Excel.
-  const { insertRow, write, value, close } = openEditedWorkbook({ Estimate: values }, (given) => {
-    injector = given;
-  });
-  write(8, 0, [['Prepared', 2, '', 50]]);
-  for (const [row, item] of [
-    [21, ['Last', null, '', null, 100]],
-    [10, ['Discount', null, '', -7]],
-    [10, ['Note', 'by hand', '', 'on request']],
-    [10, ['Oak', 3, 'm2', 1000]],
-    [6, ['First', 1.5, '', 333]],
-  ] as const) {
-    await insertRow(row);
-    write(row, 0, [[...item]]);
-  }
-  if (injector) await whenCalculated(injector);
-  expect([26, 27, 28].map((row) => value(row, 4))).toEqual([3693, 369, 4062]);
+const NOTE = 'estimate:noAmountNote';
+
+it.each([
+  [
+    'a price in words',
+    [
+      ['Oak', 3, 'm2', 1000],
+      ['Transport', 1, '', 'TBD'],
+    ],
+    ['', 3000],
+    NOTE,
+  ],
+  [
+    'a quantity with a unit',
+    [
+      ['Oak', 3, 'm2', 1000],
+      ['Lamp', '2EA', '', 500],
+    ],
+    ['', 3000],
+    NOTE,
+  ],
+  [
+    'a lump sum',
+    [
+      ['Oak', 3, 'm2', 1000],
+      ['Discount', null, '', -7],
+    ],
+    [-7, 2993],
+    '',
+  ],
+])('adds the visible amounts of a new Excel estimate with %s', async (_case, items, [amount, subtotal], note) => {
+  const { write, result, close } = openTemplate();
+  write(6, 0, items);
+  expect(await result(7, 4)).toBe(amount);
+  expect(await result(21, 4)).toBe(subtotal);
+  expect(await result(24, 0)).toBe(note);
   close();
 });
+
+it('includes the amounts of inserted rows in the total, and says if one is missing', async () => {
+  const { insertRow, write, fillDown, result, close } = openTemplate();
+  write(6, 0, [['Oak', 2, '', 50]]);
+  await insertRow(6);
+  write(6, 0, [['First', null, '', null, 100]]);
+  await insertRow(22);
+  write(22, 0, [['Last', 3, '', 1000]]);
+  expect([await result(23, 4), await result(25, 4), await result(26, 0)]).toEqual([200, 220, NOTE]);
+  // This is what the note asks for.
+  await fillDown(21, 4, 22);
+  expect([await result(23, 4), await result(25, 4), await result(26, 0)]).toEqual([3200, 3520, '']);
+  close();
+});
+
+/** Without `addNewRowsToTotals`, formulas behave as in Excel. */
+function openTemplate() {
+  const rows = Object.values(estimateTemplate().sheets.sheet1?.cellData ?? {});
+  const values = rows.map((row) => Object.values(row ?? {}).map((cell) => cell?.f ?? (cell?.v as string) ?? null));
+  const book = openEditedWorkbook({ Estimate: values }, () => {});
+  const result = async (row: number, column: number) => {
+    await whenCalculated(book.injector);
+    return book.value(row, column);
+  };
+  return { ...book, result };
+}

@@ -2,7 +2,11 @@
 import type { OfficeFileRecord } from '../../../shared/channels/officeFiles.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import type { CellSnapshot, CellStyle, WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
-import { estimateAmountFormula, estimateSumFormula } from '../../../shared/pages/estimateAmounts.ts';
+import {
+  estimateAmountFormula,
+  estimateOmissionFormula,
+  estimateSumFormula,
+} from '../../../shared/pages/estimateAmounts.ts';
 import { todayIsoDate } from '../../../shared/pages/pageEstimateContract.ts';
 import { i18n, textOf } from '../../locales/index.ts';
 import { callOffice } from './officeCalls.ts';
@@ -55,7 +59,8 @@ export function estimateTemplate(today = todayIsoDate()): WorkbookSnapshot {
     [text(textOf('estimate:vat'), BOLD), formula(`=ROUND(E${last + 1}/10,0)`, BOLD)],
     [text(textOf('estimate:total'), BOLD), formula(`=E${last + 1}+E${last + 2}`, BOLD)],
   ].map((sum) => [null, null, null, ...sum]);
-  const rows = [...head, ...items, ...sums];
+  const omission = { f: estimateOmissionFormula(head.length, last + 1, textOf('estimate:noAmountNote')), v: '', t: 1 };
+  const rows = [...head, ...items, ...sums, [omission]];
   const sheet = {
     id: 'sheet1',
     name: title,

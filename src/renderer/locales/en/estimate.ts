@@ -32,6 +32,7 @@ const estimate: English<typeof korean> = {
   subtotal: 'Subtotal',
   vat: 'VAT 10%',
   total: 'Total',
+  noAmountNote: 'Items without an amount are not included in the total.',
   notes: 'Notes',
   notesHint: 'Payment terms, schedule, etc.',
   columns: { n: 'No.', d: 'Item', q: 'Qty', u: 'Unit', p: 'Unit price', a: 'Amount' },

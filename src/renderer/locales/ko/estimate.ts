@@ -30,6 +30,8 @@ const estimate = {
   subtotal: '공급가액',
   vat: '부가세 10%',
   total: '합계',
+  /** In Excel files. */
+  noAmountNote: '※ 금액이 비어 있는 항목은 합계에 포함되지 않았습니다.',
   notes: '비고',
   notesHint: '결제 조건, 공사 기간 등',
   columns: { n: '번호', d: '품목', q: '수량', u: '단위', p: '단가', a: '금액' },

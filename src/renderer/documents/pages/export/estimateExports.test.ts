@@ -1,4 +1,3 @@
-import type { Injector } from '@univerjs/presets';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { cellText } from '../../../../shared/office/cellText.ts';
 import type { CellSnapshot, CellStyle } from '../../../../shared/office/workbookSnapshot.ts';
@@ -54,52 +53,20 @@ test('shows the seal beside the supplier in Word and Hangul files', () => {
   expect(supplier?.content).toMatchObject([{ text: 'Studio' }, { props: { url: 'data:image/png;base64,AAAA' } }]);
 });
 
-test('calculates the same amounts when a spreadsheet program opens the Excel file', () => {
+test('calculates the same amounts when a spreadsheet program opens the Excel file', async () => {
   const quantities = ['34.474', '200.438', '196.39', ''];
-  const [sheet] = Object.values(
-    estimateWorkbook(
-      estimatesOf(
-        page(
-          false,
-          quantities.map((q) => ({ d: 'x', q, u: '', p: '1250' })),
-        ),
-      ),
-    ).sheets,
-  );
-  const round = (value: number, digits: number) => Math.round(Number(`${value}e${digits}`)) / 10 ** digits;
-  const items = Object.values(sheet?.cellData ?? {})
-    .filter((cells) => cells['4']?.f)
-    .slice(0, -1);
-  expect(items).toHaveLength(quantities.length);
-  for (const { 1: quantity, 3: price, 4: amount } of items) {
-    // An empty quantity is a lump sum.
-    const product = Number(quantity?.v ?? 1) * Number(price?.v);
-    // Calculates the innermost ROUND first.
-    let formula = String(amount?.f)
-      .slice(1)
-      .replace(/IF\(B(\d+)="",1,B\1\)\*D\1/, String(product));
-    while (formula.includes('ROUND')) {
-      formula = formula.replace(/ROUND\(([\d.]+),(\d)\)/, (_, value, digits) =>
-        String(round(Number(value), Number(digits))),
-      );
-    }
-    expect(Number(formula)).toBe(amount?.v);
-  }
-});
-
-test('leaves an item with the quantity 0 out of the total when a spreadsheet program calculates it', async () => {
+  const priced = quantities.map((q) => ({ d: 'x', q, u: '', p: '1250' }));
   const optional = { d: 'Optional', q: '0', u: '', p: '5000' };
-  const [sheet] = Object.values(estimateWorkbook(estimatesOf(page(false, [...items, optional]))).sheets);
-  const cells = Object.values(sheet?.cellData ?? {}).map((row) =>
+  const [sheet] = Object.values(estimateWorkbook(estimatesOf(page(false, [...priced, optional]))).sheets);
+  const rows = Object.values(sheet?.cellData ?? {});
+  const cells = rows.map((row) =>
     Array.from({ length: 5 }, (_, column) => (row?.[column]?.f ?? row?.[column]?.v ?? null) as string | number | null),
   );
-  let injector: Injector | undefined;
-  const { value, close } = openEditedWorkbook({ Estimate: cells }, (given) => {
-    injector = given;
-  });
-  if (injector) await whenCalculated(injector);
-  expect(cells.at(-2)).toEqual(['Optional', 0, null, 5000, '–']);
-  expect(value(cells.length - 1, 4)).toBe(999_967);
+  const { value, injector, close } = openEditedWorkbook({ Estimate: cells }, () => {});
+  await whenCalculated(injector);
+  const amounts = rows.slice(3, 9).map((row) => row?.[4]?.v);
+  expect(amounts).toEqual([43_093, 250_548, 245_488, 1250, '–', 540_379]);
+  expect(amounts.map((_, index) => value(3 + index, 4))).toEqual(amounts);
   close();
 });
 

@@ -10,6 +10,7 @@ import {
   computeEstimateTotals,
   estimateAmountFormula,
   estimateLineAmount,
+  estimateOmissionFormula,
   estimateSumFormula,
   isEstimateTitleRow,
   parseEstimatePrice,
@@ -125,8 +126,9 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
     text(textOf(key), BOLD),
     sumCell(calculation, amount, hasUnpriced),
   ]);
-  const notes = data.notes ? [[], ...data.notes.split('\n').map((line) => [text(line)])] : [];
-  const rows = [...head, ...items, ...totals, ...notes];
+  const omission = estimateOmissionFormula(head.length, last + 1, textOf('estimate:noAmountNote'));
+  const notes = data.notes ? data.notes.split('\n').map((line) => [text(line)]) : [];
+  const rows = [...head, ...items, ...totals, [{ f: omission, v: '', t: TEXT }], ...notes];
   return {
     id,
     name,
@@ -146,7 +148,7 @@ function amountCell(item: EstimateItem, row: number, amount: number | null): Cel
   if (amount !== null) return formula(estimateAmountFormula(row), amount, lookOf(item, 'a'));
   // Without the formula, the total would lack a price that is filled in later.
   if (isUnpriced(item)) return formula(estimateAmountFormula(row), 0, { ...UNPRICED, ...lookOf(item, 'a') });
-  // For example, the quantity is 0. The sum would calculate the amount of an empty cell itself.
+  // For example, the quantity is 0.
   return text('–', { ht: RIGHT, ...lookOf(item, 'a') });
 }
 
