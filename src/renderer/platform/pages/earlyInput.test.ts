@@ -115,16 +115,21 @@ test('repeats keys, clicks and drops in the order in which they happened', async
   expect(document.querySelector('textarea')).toBeNull();
 });
 
-test('writes into the document before the shortcut of the search takes the focus', async () => {
+test.each([
+  ['earlier', ['search', 'document']],
+  ['later, because the window has started with the document', ['document', 'search']],
+])('writes into the document before the shortcut of the search, which was shown %s', async (_case, order) => {
   const search = document.body.appendChild(document.createElement('input'));
   const ending = new AbortController();
   const focusSearch = (event: KeyboardEvent) => event.ctrlKey && !keepShortcut(event) && search.focus();
-  addEventListener('keydown', focusSearch, { capture: true, signal: ending.signal });
   const pressShortcut = () => {
     const shortcut = { key: 'k', code: 'KeyK', ctrlKey: true, bubbles: true, cancelable: true };
     document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', shortcut));
   };
-  await open('#/board?id=a');
+  for (const shown of order) {
+    if (shown === 'document') await open('#/board?id=a');
+    else addEventListener('keydown', focusSearch, { capture: true, signal: ending.signal });
+  }
   press('h', 'i');
   pressShortcut();
   press('o');

@@ -33,7 +33,7 @@ interface EarlyInput {
   title: HTMLElement | null;
   /** What the browser is repeating, and the events of it that the page has received. All others come from the user. */
   repeated: RepeatedInput | null;
-  received: Set<string>;
+  received: Map<string, Event>;
   /** When the mouse button was pressed for a click that has not ended yet. */
   pressedAt: number;
   /** Set while the first line is repeated in its own field. */
@@ -132,7 +132,7 @@ export async function untilTextComposed(): Promise<void> {
  * earlier input first, which would otherwise follow the focus. The shortcut is then repeated after it.
  */
 export function keepShortcut(event: KeyboardEvent): boolean {
-  if (!early || isFromBrowser(early, event)) return false;
+  if (!early || isRepeated(early, event)) return false;
   const { inputs, repeated, isComposing, field } = early;
   if (inputs.length === 0 && !repeated && !isComposing) return false;
   // A Korean syllable ends before the shortcut.
@@ -298,7 +298,7 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
     isReady: false,
     title: null,
     repeated: null,
-    received: new Set(),
+    received: new Map(),
     pressedAt: -Infinity,
     line: null,
     ending: new AbortController(),
@@ -344,19 +344,17 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
   keepDrops(kept);
 }
 
-/** Returns whether the browser repeats this event. All later ones of the same type come from the user. */
-function isRepeated(kept: EarlyInput, event: KeyboardEvent | MouseEvent): boolean {
-  const isOwn = isFromBrowser(kept, event);
-  if (isOwn) kept.received.add(event.type);
-  return isOwn;
-}
-
-function isFromBrowser({ repeated, received }: EarlyInput, event: KeyboardEvent | MouseEvent): boolean {
+/**
+ * Returns whether the browser repeats this event. All later ones of the same type come from the user. Several listeners can
+ * ask about the same event.
+ */
+function isRepeated({ repeated, received }: EarlyInput, event: KeyboardEvent | MouseEvent): boolean {
   const isSame =
     event instanceof KeyboardEvent
       ? repeated?.type === 'key' && repeated.code === event.code && repeated.key === event.key
       : repeated?.type === 'click' && repeated.x === event.clientX && repeated.y === event.clientY;
-  return isSame && !received.has(event.type);
+  if (isSame && !received.has(event.type)) received.set(event.type, event);
+  return received.get(event.type) === event;
 }
 
 function keep(kept: EarlyInput, input: KeptInput): void {
