@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
+import { pause } from '../../../shared/async/pause.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import type { Canvas } from '../document/surfaces.ts';
 import type { ImageEditor } from './imageEditor.ts';
@@ -124,7 +125,8 @@ test('flattens an AI result that arrives while the user is asked about hidden la
     doc = { width: 100, height: 50, layers: [room, result, hidden] } as never;
     return true;
   });
-  await createLayerCommands({ document, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor).flatten();
+  const editor = { document, ui: { getState: () => ({}) }, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor;
+  await createLayerCommands(editor).flatten();
   expect((doc as ImageDocument).layers).toHaveLength(1);
 });
 
@@ -144,6 +146,27 @@ test('merges an AI result that arrives in a group while the user is asked about 
   await vi.waitFor(() => expect(document.change).toHaveBeenCalled());
   const merged = { layers: [{ children: [{ id: 'hidden' }, { id: 'AI' }] }] };
   expect(composeDocument.mock.lastCall?.[2]).toMatchObject(merged);
+});
+
+test('merges a layer after the fill that is still being computed for it', async () => {
+  const filling = Promise.withResolvers<boolean>();
+  const layers = ['room', 'paint'].map((id) => ({
+    id,
+    type: 'raster',
+    visible: true,
+    x: 0,
+    y: 0,
+    width: 0,
+    height: 0,
+  }));
+  const document = { surfaces: { get: () => undefined }, change: vi.fn() };
+  const ui = { getState: () => ({ selectedIds: new Set(['paint']), isBusy: true }) };
+  const editor = { document, ui, doc: () => ({ width: 100, height: 50, layers }), chooseLayer() {} };
+  createLayerCommands({ ...editor, idle: () => filling.promise } as unknown as ImageEditor).mergeDown();
+  await pause(0);
+  expect(document.change).not.toHaveBeenCalled();
+  filling.resolve(true);
+  await vi.waitFor(() => expect(document.change).toHaveBeenCalledOnce());
 });
 
 test('changes the opacity and the blend mode of all selected layers', () => {

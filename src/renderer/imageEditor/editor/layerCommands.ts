@@ -132,8 +132,12 @@ export function createLayerCommands(editor: ImageEditor) {
     document.change((each) => changeLayer(each, id, (layer) => ({ ...layer, ...changes }) as ImageLayer));
   }
 
-  /** Resolves with false if the user wants to keep the hidden layers, which a merge deletes. Groups often contain some. */
-  async function mayDeleteHidden(merged: readonly ImageLayer[]): Promise<boolean> {
+  /**
+   * Waits for a fill that is still being computed. Otherwise, it would be lost with its layer. Then resolves with false if the
+   * user wants to keep the hidden layers, which a merge deletes. Groups often contain some.
+   */
+  async function prepareMerge(merged: readonly ImageLayer[]): Promise<boolean> {
+    if (ui.getState().isBusy) await editor.idle();
     const count = [...walkLayers(merged)].filter(({ visible }) => !visible).length;
     if (count === 0) return true;
     const title = i18n.t('imageEditor:layers.mergeHidden', { count });
@@ -179,7 +183,7 @@ export function createLayerCommands(editor: ImageEditor) {
     look: Partial<LayerLook> = {},
     prepare = (layer: ImageLayer) => layer,
   ): Promise<void> {
-    if (!(await mayDeleteHidden(chosen.map(prepare)))) return;
+    if (!(await prepareMerge(chosen.map(prepare)))) return;
     // Read the layers again: while the user was asked, an AI result may have been added to a group, or a colleague may
     // have saved a version without these layers.
     const current = chosen.flatMap(({ id }) => findLayer(doc().layers, id) ?? []);
@@ -316,7 +320,7 @@ export function createLayerCommands(editor: ImageEditor) {
       else notifyEditor('imageEditor:notices.nothingToMerge');
     },
     async flatten(): Promise<void> {
-      if (!(await mayDeleteHidden(doc().layers))) return;
+      if (!(await prepareMerge(doc().layers))) return;
       // Read the layers only now: an AI result may have arrived while the user was asked.
       const { layers, width, height } = doc();
       merge(layers, i18n.t('imageEditor:layers.backgroundName'), { box: { x: 0, y: 0, width, height } });
@@ -455,7 +459,7 @@ export function createLayerCommands(editor: ImageEditor) {
     },
     async mergeVisible(): Promise<void> {
       const asked = shownLayers(doc().layers);
-      if (asked.length > 1 && !(await mayDeleteHidden(asked))) return;
+      if (asked.length > 1 && !(await prepareMerge(asked))) return;
       // Read the layers only now: an AI result may have arrived while the user was asked.
       const { width, height, layers } = doc();
       const shown = shownLayers(layers);
