@@ -1,5 +1,6 @@
 /** Reads PDFs and images for the import. Each page becomes one image. */
 
+import type { DragEvent } from 'react';
 import { inferPagePreset, type NamedPagePreset } from '../../../../shared/drawing/pageSetup.ts';
 import { ALLOWED_SOURCE_MIMES } from '../../../../shared/drawing/sourcePictures.ts';
 import type { DrawingTextLayer, DrawingTextRun } from '../../../../shared/drawing/textLayer.ts';
@@ -40,8 +41,10 @@ export function isImportable({ type }: File): boolean {
 }
 
 /** Returns nothing if none of the dropped files can be imported. The window then tells the user where they belong. */
-export function readDroppedSources(event: Pick<DragEvent, 'dataTransfer' | 'preventDefault'>): File[] {
-  const files = [...(event.dataTransfer?.files ?? [])];
+export function readDroppedSources(event: DragEvent<HTMLElement>): File[] {
+  // React also reports drops on the dialogs of a list. They must not replace an import that is open.
+  if (!event.currentTarget.contains(event.target as Element)) return [];
+  const files = [...event.dataTransfer.files];
   if (!files.some((file) => isImportable(file) || isDeck(file))) return [];
   event.preventDefault();
   return files;
