@@ -226,6 +226,16 @@ test.each([
   expect(isOpen()).toBe(String(place !== null));
 });
 
+test('Enter at an image in a row continues below the row, and adds no column', () => {
+  const { editor, press } = openTable();
+  const row = { type: 'imageRow', children: [{ id: 'oak', type: 'image' }, { type: 'image' }] };
+  editor.replaceBlocks(editor.document, [row as PagePartialBlock]);
+  editor.setTextCursorPosition('oak');
+  press('Enter');
+  expect(editor.document).toMatchObject([{ children: [{ type: 'image' }, { type: 'image' }] }, { type: 'paragraph' }]);
+  expect(editor.getTextCursorPosition().block).toEqual(editor.document[1]);
+});
+
 test.each([
   ['ArrowLeft', ['!a', 'b']],
   ['Home', ['!a', 'b']],

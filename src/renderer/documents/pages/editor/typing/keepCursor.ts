@@ -37,7 +37,7 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
       // The editor would give up the focus. It only needs the key to close the "/" menu.
       Escape: () => !editor.getExtension(SuggestionMenu)?.shown(),
       'Mod-Enter': leaveTable,
-      Enter: () => (isInLastRow(editor) ? leaveTable() : moveToCellBelow(editor)),
+      Enter: () => leaveImageRow(editor) || (isInLastRow(editor) ? leaveTable() : moveToCellBelow(editor)),
       ArrowLeft: () => moveToPageStart() || collapseInCell(editor, 'from'),
       ArrowRight: () => moveToPageEnd() || collapseInCell(editor, 'to'),
       ArrowUp: moveToPageStart,
@@ -208,6 +208,14 @@ function leaveSelectedNode(editor: PageEditorCore): void {
   }
   const line = emptyLineBelow(editor, editor.getTextCursorPosition().block);
   if (line) editor.setTextCursorPosition(line, 'start');
+}
+
+/** At a selected image in a row of images, the editor would add the new line to the row, as a column. */
+function leaveImageRow(editor: PageEditorCore): boolean {
+  const { selection } = editor.prosemirrorState;
+  if (!(selection instanceof NodeSelection) || selection.$from.node(-1)?.type.name !== 'imageRow') return false;
+  leaveSelectedNode(editor);
+  return true;
 }
 
 /**
