@@ -25,6 +25,7 @@ export interface EngineSheet {
   /** In points. */
   defaultRowHeight: number;
   showGridLines: boolean;
+  mergedRanges: CellRange[];
 }
 
 export interface EngineStyle {

@@ -272,4 +272,27 @@ describe('the preview of a sheet', () => {
     expect(html).toContain(`<div style="width:${3 * 64 - 6}px">Budget of the year</div></td><td></td><td></td>`);
     expect(html).toContain('<td style="">Total</td>');
   });
+
+  it('never cuts off the last digits of an amount', () => {
+    const sheet = { columnWidths: [{ startColumn: 1, endColumn: 1, width: 86, hidden: false }] };
+    const html = (column: number) =>
+      buildSheetPreviewHtml({ sheet, cells: [{ row: 0, column, value: 8_327_660, styleIndex: 0 }] });
+    expect(html(1)).toContain('<td style="text-align:right">8327660</td>');
+    // The first column is too narrow, and only the start of the third one is in the picture.
+    const sizes = [0, 2].map((column) => Number(/font-size:([\d.]+)px">8327660</.exec(html(column))?.[1]));
+    expect(sizes).toEqual([13.8, 0.7]);
+  });
+
+  it('draws merged cells as one cell', () => {
+    const cellData = { 0: { 0: { v: 'Budget of the year', t: 1 }, 3: { v: 'Note', t: 1 } } };
+    const mergeData = [{ startRow: 0, endRow: 1, startColumn: 0, endColumn: 2 }];
+    const snapshot = { sheetOrder: ['a'], sheets: { a: { name: 'A', cellData, mergeData } } };
+    const { opened, readRange } = openWorkbook(writeXlsx({ title: '', snapshot }));
+    const [sheet = {}] = opened.sheets;
+    const { cells } = readRange(opened.sheets[0]?.id ?? '', { startRow: 0, endRow: 9, startColumn: 0, endColumn: 9 });
+    const columnWidths = [{ startColumn: 0, endColumn: 0, width: 0, hidden: true }];
+    expect(buildSheetPreviewHtml({ sheet: { ...sheet, columnWidths }, cells })).toContain(
+      '<th>1</th><td colspan="2" rowspan="2" style="">Budget of the year</td><td',
+    );
+  });
 });

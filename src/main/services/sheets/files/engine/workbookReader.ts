@@ -24,6 +24,7 @@ const MAX_ROWS = 200;
 /** Workbooks from older Macs count days from 1904. */
 const DAYS_TO_1904 = 1462;
 const DATE_FORMAT = /[ymdhs]/i;
+const MERGED_CELLS = /<mergeCell ref="([A-Z]+)(\d+):([A-Z]+)(\d+)"/g;
 
 export interface OpenWorkbook {
   opened: Omit<OpenedWorkbook, 'sessionId'>;
@@ -122,6 +123,12 @@ function readSheetStart(xml: string): SheetStart {
       defaultColumnWidth: Number(attributeOf(format, 'defaultColWidth') ?? 0),
       defaultRowHeight: Number(attributeOf(format, 'defaultRowHeight') ?? 0),
       showGridLines: attributeOf(childOf(head, 'sheetViews', 'sheetView'), 'showGridLines') !== '0',
+      mergedRanges: [...xml.slice(Math.max(dataEnd, 0)).matchAll(MERGED_CELLS)].map(([, from, top, to, bottom]) => ({
+        startRow: Number(top) - 1,
+        startColumn: columnOf(from) ?? 0,
+        endRow: Number(bottom) - 1,
+        endColumn: columnOf(to) ?? 0,
+      })),
     },
   };
 }
