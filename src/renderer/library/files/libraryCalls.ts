@@ -76,6 +76,7 @@ const ERROR_TEXTS: Readonly<Record<string, TextKey>> = {
   file_library_storage_unavailable: 'fileLibrary:errors.server',
   paid_ai_server_timeout: 'fileLibrary:errors.offline',
   file_library_transfer_failed: 'fileLibrary:errors.interrupted',
+  file_library_retrying: 'fileLibrary:errors.retrying',
   file_library_request_failed: 'fileLibrary:errors.offline',
   file_library_download_failed: 'fileLibrary:errors.offline',
 };

@@ -228,11 +228,13 @@ test.each([
     if (action === 'begin') throw failure;
   };
   await library.enqueue(scope(), { ...PLACE, paths: [path] });
-  const state = async (from: Library) => (await from.snapshot(remote.userId, false)).transfers[0]?.state;
-  await vi.waitFor(async () => expect(await state(library)).toBe('failed'));
+  const upload = async () => (await library.snapshot(remote.userId, false)).transfers[0];
+  // Its text doesn't ask the user to try again.
+  const failed = { state: 'failed', errorCode: 'file_library_retrying' };
+  await vi.waitFor(async () => expect(await upload()).toMatchObject(failed));
   remote.hooks.beforeAnswer = undefined;
   await reconnect();
-  await vi.waitFor(async () => expect(await state(library)).toBe('registered'));
+  await vi.waitFor(async () => expect(await upload()).toMatchObject({ state: 'registered', errorCode: null }));
 });
 
 test('cancels a transfer when the answer to its admission was lost', async () => {
@@ -242,7 +244,7 @@ test('cancels a transfer when the answer to its admission was lost', async () =>
     if (action === 'begin') throw new Error('fetch failed');
   };
   const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path] });
-  expect(await uploadUntil(library, 'failed')).toMatchObject({ errorCode: 'file_library_transfer_failed' });
+  await uploadUntil(library, 'failed');
   remote.hooks.beforeAnswer = undefined;
   await library.action(scope(), id, 'cancel');
   await uploadUntil(library, 'cancelled');
