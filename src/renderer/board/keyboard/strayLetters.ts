@@ -32,10 +32,11 @@ export function followTypedFields(): () => void {
   const forget = () => {
     typedInto = null;
   };
-  document.addEventListener('keydown', remember, { capture: true });
-  document.addEventListener('pointerdown', forget, { capture: true });
+  // On the window, because a panel that closes with Escape stops the key there.
+  addEventListener('keydown', remember, { capture: true });
+  addEventListener('pointerdown', forget, { capture: true });
   return () => {
-    document.removeEventListener('keydown', remember, { capture: true });
-    document.removeEventListener('pointerdown', forget, { capture: true });
+    removeEventListener('keydown', remember, { capture: true });
+    removeEventListener('pointerdown', forget, { capture: true });
   };
 }
