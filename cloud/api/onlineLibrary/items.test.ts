@@ -25,6 +25,7 @@ test.each([
   ['회색', '그레이', 'gray'],
   ['초록색', '그린', 'green'],
   ['우드', '나무', 'wood'],
+  ['600 × 300 mm', '600x300', '300 X 600'],
 ])('finds the same materials with %s, %s and %s', async (...words) => {
   const [count, ...others] = await Promise.all(words.map(countOf));
   expect(count).toBeGreaterThan(10);

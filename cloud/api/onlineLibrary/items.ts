@@ -61,11 +61,13 @@ export async function findItems(database: Pick<Database, 'sql'>, filter: ItemFil
   if (favoritesOnly) conditions.push(`item.id = any(${value(favoriteIds ?? [])}::uuid[])`);
   if (fileType) conditions.push(`item.file_type = ${value(fileType)}`);
   if (brandName) conditions.push(`item.brand_name = ${value(brandName)}`);
-  for (const word of search?.toLowerCase().split(/\s+/).filter(Boolean) ?? []) {
+  for (const word of wordsOf(search ?? '')) {
     const words = SYNONYMS.find((synonyms) => synonyms.includes(word)) ?? [word];
-    conditions.push(`exists (select from unnest(${value(words)}::text[]) as word where position(word in
-      replace(lower(concat_ws(' ', item.name, item.description, item.brand_name, item.product_name, folder.name,
-        array_to_string(item.tags || item.source_tags, ' '))), ' ', '')) > 0)`);
+    // The size of a tile can be written either way around.
+    conditions.push(`exists (select from unnest(${value(words)}::text[]) as word where
+      word in (${sizeText('width', 'height')}, ${sizeText('height', 'width')}) or position(word in
+        translate(lower(concat_ws(' ', item.name, item.description, item.brand_name, item.product_name, folder.name,
+          array_to_string(item.tags || item.source_tags, ' '))), '× ', 'x')) > 0)`);
   }
   for (const [facet, wanted] of Object.entries(materialFilters ?? {})) {
     if (isMaterialFacet(facet)) conditions.push(`item.source_tags && ${value(tagsOf(facet, wanted))}::text[]`);
@@ -79,6 +81,20 @@ export async function findItems(database: Pick<Database, 'sql'>, filter: ItemFil
     values,
   );
   return { items, total: counted?.count ?? 0, facets };
+}
+
+/** A size becomes one word, however it is written: "600x1200", "600 x 1200" or "600 × 1200 mm", as on the cards. */
+function wordsOf(search: string): string[] {
+  const text = search.toLowerCase().replace(/[×*]/g, 'x');
+  return text
+    .replace(/(\d)\s*x\s*(\d+)(\s*mm\b)?/g, '$1x$2 ')
+    .split(/\s+/)
+    .filter(Boolean);
+}
+
+/** The type removes the decimals: "600x1200" instead of "600.00x1200.00". */
+function sizeText(first: 'width' | 'height', second: 'width' | 'height'): string {
+  return `concat_ws('x', item.size_${first}_mm::float8, item.size_${second}_mm::float8)`;
 }
 
 async function summarize(
