@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
 import { expect, test } from 'vitest';
-import { isAtWordStart } from './slashMenu.tsx';
+import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
+import { insertItems, isAtWordStart } from './slashMenu.tsx';
 
 test.each([
   ['', true],
@@ -13,4 +14,15 @@ test.each([
   editor.mount(document.body.appendChild(document.createElement('div')));
   if (text) editor.insertInlineContent(text);
   expect(isAtWordStart(editor.prosemirrorState)).toBe(opens);
+});
+
+test('inserts blocks below a selected image', () => {
+  const initialContent = [{ id: 'oak', type: 'image' } as PagePartialBlock];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.setTextCursorPosition('oak');
+  const { title } = editor.dictionary.slash_menu.divider;
+  const divider = insertItems(editor as unknown as PageEditorCore).find((item) => item.title === title);
+  divider?.onItemClick();
+  expect(editor.document.map(({ type }) => type)).toEqual(['image', 'divider', 'paragraph']);
 });

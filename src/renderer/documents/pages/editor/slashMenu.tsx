@@ -12,6 +12,7 @@ import { readBusinessProfile } from './estimate/businessProfile.ts';
 import { buildOfficeLinkSlashItems } from './officeLink/officeLinkItems.tsx';
 import type { PageEditorCore, PagePartialBlock } from './pageSchema.tsx';
 import { chooseInlinePicture, choosePictureFor } from './pictures/insertPictures.ts';
+import { leaveSelectedNode } from './typing/keepCursor.ts';
 
 type Item = DefaultReactSuggestionItem & { key?: string };
 
@@ -44,7 +45,17 @@ export function insertItems(editor: PageEditorCore): Item[] {
   const { image, table, divider } = editor.dictionary.slash_menu;
   const items = editorItems(editor);
   const titles = [image.title, i18n.t('pages:inlineImage.title'), table.title, divider.title];
-  return [...titles.flatMap((title) => items.find((item) => item.title === title) ?? []), ...ownItems(editor)];
+  const shown = [...titles.flatMap((title) => items.find((item) => item.title === title) ?? []), ...ownItems(editor)];
+  return shown.map((item) => {
+    // Images are only inserted once the user has chosen a file, and find their place themselves.
+    if (item.title === image.title) return item;
+    const insert = () => {
+      // The editor inserts nothing while an image or estimate is selected.
+      leaveSelectedNode(editor);
+      item.onItemClick();
+    };
+    return { ...item, onItemClick: insert };
+  });
 }
 
 function editorItems(editor: PageEditorCore): Item[] {

@@ -190,7 +190,7 @@ function selectTextInstead(editor: PageEditorCore): void {
 }
 
 /** Moves the cursor behind a selected image within a line, or to an empty line below a selected block. */
-function leaveSelectedNode(editor: PageEditorCore): void {
+export function leaveSelectedNode(editor: PageEditorCore): void {
   const { selection } = editor.prosemirrorState;
   if (!editor.isEditable) return;
   const { $from: place, empty } = selection;
