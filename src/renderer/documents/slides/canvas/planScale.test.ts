@@ -33,7 +33,6 @@ const resize = (object: FabricObject | undefined, x: number, y = x) =>
 async function openPlan() {
   const surface = createSlideCanvas(document.createElement('canvas'), {
     mediaAddress: async () => null,
-    words: () => WORDS,
     onChange() {},
     onSelection() {},
     onView() {},

@@ -19,7 +19,6 @@ const LEGEND = { title: WORDS.legend, scale: 1 };
 const createSurface = (mediaAddress: MediaAddress = () => Promise.resolve(null), onChange = () => {}) =>
   createSlideCanvas(document.createElement('canvas'), {
     mediaAddress,
-    words: () => WORDS,
     onChange,
     onSelection() {},
     onView() {},
@@ -202,12 +201,12 @@ test('changes and shows the style of the selected words, and keeps the selection
   text.setSelectionEnd(3);
   const look = () => selectionRecordOf(surface.selected())?.text;
   for (const bold of [true, false, true]) {
-    changeLook(surface, [text], { text: { bold } }, {} as never);
+    changeLook(surface, [text], { text: { bold } });
     expect(look()?.bold).toBe(bold);
   }
   text.selectAll();
   expect(look()?.bold).toBe(false);
-  changeLook(surface, [text], { text: { fontSize: 60 } }, {} as never);
+  changeLook(surface, [text], { text: { fontSize: 60 } });
   await surface.undo();
   expect(look()).toMatchObject({ fontSize: 40, bold: false });
 });
@@ -219,7 +218,7 @@ test('shows and sets the font size that a text has on the page after it was resi
   const [text] = surface.ownObjects() as [Textbox];
   const shownSize = () => selectionRecordOf([text])?.text?.fontSize;
   expect(shownSize()).toBe(40);
-  changeLook(surface, [text], { text: { fontSize: 60 } }, WORDS);
+  changeLook(surface, [text], { text: { fontSize: 60 } });
   expect([text.fontSize, shownSize()]).toEqual([30, 60]);
 });
 
@@ -228,7 +227,7 @@ test('changes the style of a speech bubble, and keeps it when the text changes',
   const places = { center: { x: 200, y: 100 }, anchor: { x: 100, y: 200 } };
   const bubble = createBubble({ text: 'Oak', ...places, color: '#E5484D', scale: 1 });
   surface.add(bubble);
-  changeLook(surface, [bubble], { text: { bold: true, align: 'center' } }, WORDS);
+  changeLook(surface, [bubble], { text: { bold: true, align: 'center' } });
   const changed = changedBubble(bubble, { text: 'Ash' });
   expect(changed && selectionRecordOf([changed])?.text).toMatchObject({ bold: true, align: 'center' });
 });
@@ -238,7 +237,7 @@ test('changes the color and opacity of an imported line together with its arrowh
   const line = new Rect({ id: 'line', stroke: '#E5484D' });
   const arrowhead = new Rect({ sornLabelOf: 'line', fill: '#E5484D' });
   surface.add(line, arrowhead);
-  changeLook(surface, [line], { color: '#E3B341', opacity: 0.5 }, WORDS);
+  changeLook(surface, [line], { color: '#E3B341', opacity: 0.5 });
   expect(line).toMatchObject({ stroke: '#E3B341', opacity: 0.5 });
   expect(arrowhead).toMatchObject({ fill: '#E3B341', opacity: 0.5 });
 });
@@ -262,7 +261,7 @@ test('keeps lines, arrows and bubbles in place when the color of several selecte
   surface.select(surface.ownObjects());
   // The first object has no color.
   expect(selectionRecordOf(surface.selected())).toMatchObject({ color: '#E5484D', strokeWidth: 4 });
-  changeLook(surface, surface.selected(), { color: '#2F8F57' }, WORDS);
+  changeLook(surface, surface.selected(), { color: '#2F8F57' });
   expect(colors().slice(1)).toEqual(Array(3).fill('#2F8F57'));
   expect(surface.selected()).toHaveLength(4);
   for (const [index, { x, y }] of middles().entries()) {
@@ -295,7 +294,7 @@ test('shows the same length after a measure was scaled with its page, saved and 
   await surface.show({ ...page, own: [] });
   surface.add(length);
   await surface.show({ ...page, own: JSON.parse(JSON.stringify(surface.storedObjects())) });
-  changeLook(surface, surface.ownObjects(), { color: '#2F8F57' }, WORDS);
+  changeLook(surface, surface.ownObjects(), { color: '#2F8F57' });
   expect(JSON.stringify(surface.storedObjects())).toContain('"12,000 mm"');
 });
 
@@ -449,6 +448,9 @@ test('keeps the language of a legend when something is drawn in a program with a
   const legend = surface.ownObjects().find(({ sornTool }) => sornTool === 'measure-legend') as Group;
   const texts = legend.getObjects().flatMap((part) => (part instanceof FabricText ? part.text : []));
   expect(texts).toEqual(['범례', '문 1개', '벽 100 px']);
+  surface.setMeasure({ ...measure, mmPerPx: 10 });
+  const [redrawn] = surface.ownObjects() as Group[];
+  expect(redrawn?.getObjects().at(-1)).toMatchObject({ text: '문 1개' });
 });
 
 test('moves the legend up and left when a new measure would not fit on the page', async () => {

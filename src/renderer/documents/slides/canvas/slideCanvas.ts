@@ -16,7 +16,6 @@ import {
   isLegendCurrent,
   keepDimensions,
   legendTitleOf,
-  type MeasureTexts,
   redrawnMeasure,
 } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
@@ -71,7 +70,6 @@ export interface CanvasPage {
 
 export interface CanvasPorts {
   mediaAddress: MediaAddress;
-  words: () => MeasureTexts;
   /** Called if the objects or the scale of the page have changed. */
   onChange: () => void;
   /** Undo and redo have changed the background. */
@@ -484,7 +482,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   function redrawMeasure(object: FabricObject): void {
     if (!page) return;
     const look = { measure: page.measure, scale: object.sornMarkScale ?? markScaleOf(page) };
-    const next = redrawnMeasure(object, look, ports.words());
+    const next = redrawnMeasure(object, look);
     if (next) replace(object, next);
   }
 

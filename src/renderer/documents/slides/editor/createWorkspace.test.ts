@@ -413,7 +413,7 @@ test('has no dimensions on the master page, which is shown on pages with differe
   expect(JSON.stringify(pasted)).toContain('5.00 m');
   // Earlier versions of the program stored dimensions there.
   await surface.show({ ...BLANK, own: objects, isMaster: true });
-  changeLook(surface, surface.ownObjects(), { color: '#2F8F57' }, {} as never);
+  changeLook(surface, surface.ownObjects(), { color: '#2F8F57' });
   expect(JSON.stringify(surface.storedObjects())).toContain('5.00 m');
 });
 
@@ -741,7 +741,7 @@ function largerCells(surface: Workspace['surface']) {
 
 function enlargeText(surface: Workspace['surface']): void {
   const [text] = surface.selected() as [Textbox];
-  changeLook(surface, [text], { text: { fontSize: text.fontSize * 1.3 } }, {} as never);
+  changeLook(surface, [text], { text: { fontSize: text.fontSize * 1.3 } });
 }
 
 function typeLines(editor: Workspace['editor'], surface: Workspace['surface'], count: number): void {

@@ -79,7 +79,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   const pageTrash = createPageTrash(session);
   const surface = createSlideCanvas(element, {
     mediaAddress: media.address,
-    words: ports.words,
     onChange: session.changed,
     onBackground: session.changeBackground,
     onPlanResized: (measure) => ports.onPlanResized?.(measure),
@@ -451,7 +450,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     },
     media,
     thumbnails,
-    words: ports.words,
     showPage,
     /** For input that must not be lost while a page is loading. */
     whenLoaded: waitingInput.run,

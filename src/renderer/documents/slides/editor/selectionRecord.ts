@@ -13,7 +13,7 @@ import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import { stampLookOf } from '../objects/figureStamps.ts';
 import { boxOf } from '../objects/geometry.ts';
 import { isLineObject, redrawLine } from '../objects/lines.ts';
-import { type MeasureTexts, redrawnMeasure } from '../objects/measures.ts';
+import { redrawnMeasure } from '../objects/measures.ts';
 import { createPin } from '../objects/reviewMarks.ts';
 import { BOLD, type DashStyle, dashArrayOf, dashStyleOf, withAlpha } from '../objects/style.ts';
 
@@ -192,21 +192,16 @@ function selectedPart(text: FabricText): { start: number; end: number } | null {
 }
 
 /** Objects that consist of several parts are drawn again with the new style. */
-export function changeLook(
-  surface: SlideCanvas,
-  objects: readonly FabricObject[],
-  change: LookChange,
-  words: MeasureTexts,
-): void {
+export function changeLook(surface: SlideCanvas, objects: readonly FabricObject[], change: LookChange): void {
   surface.withoutMultipleSelection(() => {
-    for (const object of objects) if (!isLocked(object)) changeObject(surface, object, change, words);
+    for (const object of objects) if (!isLocked(object)) changeObject(surface, object, change);
   });
   const keys = Object.keys({ ...change, ...change.text });
   surface.commit([...objects.map(({ id }) => id), ...keys].join(' '));
 }
 
 /** For shortcuts. With a caret in an open text, this changes the style of the text that is typed next. */
-export function toggleTextStyle(surface: SlideCanvas, style: CharacterLook, words: MeasureTexts): void {
+export function toggleTextStyle(surface: SlideCanvas, style: CharacterLook): void {
   const objects = surface.selected();
   const [text] = objects;
   if (text instanceof IText && isCaretInText(text)) {
@@ -214,20 +209,20 @@ export function toggleTextStyle(surface: SlideCanvas, style: CharacterLook, word
     return;
   }
   const look = selectionRecordOf(objects)?.text;
-  if (look) changeLook(surface, objects, { text: { [style]: !look[style] } }, words);
+  if (look) changeLook(surface, objects, { text: { [style]: !look[style] } });
 }
 
 export const toggledStyle = (current: Letters, style: CharacterLook) =>
   characterStyleOf({ [style]: !HAS_STYLE[style](current) });
 
-function changeObject(surface: SlideCanvas, object: FabricObject, change: LookChange, words: MeasureTexts): void {
+function changeObject(surface: SlideCanvas, object: FabricObject, change: LookChange): void {
   const { color, strokeWidth, opacity, dash, filled, text } = change;
   const arrowheads = arrowheadsOf(object, surface);
   if (opacity !== undefined) for (const part of [object, ...arrowheads]) part.set({ opacity });
   const page = surface.page();
   if (object.sornMeasure && color && page) {
     const scale = object.sornMarkScale ?? surface.markScale();
-    const next = redrawnMeasure(object, { measure: page.measure, scale, color }, words);
+    const next = redrawnMeasure(object, { measure: page.measure, scale, color });
     if (next) surface.replace(object, next);
   } else if (isBubble(object) && (color || text)) {
     const { fontSize, fontFamily, align } = text ?? {};

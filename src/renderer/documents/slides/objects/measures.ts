@@ -24,6 +24,8 @@ export interface MeasureTexts {
   pieces: (count: number) => string;
 }
 
+type LabelTexts = Pick<MeasureTexts, 'pieces'>;
+
 const STROKE = 3;
 const DASH = [12, 8];
 const FILL = 0.14;
@@ -31,7 +33,7 @@ const ITEM_RADIUS = 12;
 const SQUARE_MM = 1_000_000;
 const MAX_NAME_LENGTH = 40;
 
-export function createMeasure(look: MeasureLook, words: MeasureTexts): Group {
+export function createMeasure(look: MeasureLook, words: LabelTexts): Group {
   const group = new Group(measureParts(look, words), {
     sornTool: `measure-${look.kind}`,
     sornMarkScale: look.scale,
@@ -93,14 +95,16 @@ function keepTexts(measures: readonly FabricObject[]): void {
 export function redrawnMeasure(
   object: FabricObject,
   change: Pick<MeasureLook, 'measure' | 'scale'> & { name?: string; color?: string },
-  words: MeasureTexts,
 ): Group | null {
   const mark = object.sornMeasure;
   const points = measurePointsOnCanvas(object, 1);
   if (!mark || mark.kind === 'legend' || !points) return null;
   // A change of the page size scales its objects. Otherwise, the label would shrink when it is drawn again.
   const scale = change.scale * (Math.abs(object.scaleX) || 1);
-  return createMeasure({ ...mark, kind: mark.kind, ...change, scale, points }, words);
+  // The label of a count can be in another language than the program is now.
+  const unit = /\D*$/.exec(textsIn(object).at(-1) ?? '')?.[0] ?? '';
+  const look = { ...mark, kind: mark.kind, ...change, scale, points };
+  return createMeasure(look, { pieces: (count) => `${count}${unit}` });
 }
 
 /** Returns the points of a count without the items that a circle touches. */
@@ -112,7 +116,7 @@ export function itemsOutside(count: FabricObject, center: XY, radius: number): X
 }
 
 /** Returns the label of a measure, for example "거실 3.20 m". */
-function measureText({ kind, points, measure, name }: Omit<MeasureLook, 'color' | 'scale'>, words: MeasureTexts) {
+function measureText({ kind, points, measure, name }: Omit<MeasureLook, 'color' | 'scale'>, words: LabelTexts) {
   const value =
     kind === 'count'
       ? words.pieces(points.length)
@@ -208,7 +212,7 @@ function textsIn(measure: FabricObject): string[] {
   return parts.flatMap((part) => (part instanceof FabricText ? part.text : []));
 }
 
-function measureParts(look: MeasureLook, words: MeasureTexts): FabricObject[] {
+function measureParts(look: MeasureLook, words: LabelTexts): FabricObject[] {
   const { kind, points, color, scale } = look;
   const text = measureText(look, words);
   const strokeWidth = STROKE * scale;

@@ -31,7 +31,7 @@ const STATUSES = ['open', 'in-progress', 'done'] as const;
 
 export function SelectionPanel({ selection }: { selection: SelectionRecord }) {
   const { t } = useTranslation('markup');
-  const { editor, surface, words } = useWorkspace();
+  const { editor, surface } = useWorkspace();
   const { kind, count, locked, color, strokeWidth, opacity, dash, filled, text, review, figure, measureName } =
     selection;
   const look = {
@@ -57,7 +57,7 @@ export function SelectionPanel({ selection }: { selection: SelectionRecord }) {
           <LookFields
             look={look}
             onChange={(change) => {
-              changeLook(surface, surface.selected(), change, words());
+              changeLook(surface, surface.selected(), change);
               // New objects get the same color.
               if (change.color) editor.setStyle({ [kind === 'text' ? 'textColor' : 'color']: change.color });
             }}
@@ -193,13 +193,13 @@ function useSavedText(stored: string, onSave: (text: string) => void) {
 
 function MeasureName({ id, name }: { id: string; name: string }) {
   const { t } = useTranslation('markup');
-  const { surface, words } = useWorkspace();
+  const { surface } = useWorkspace();
   const rename = (next: string) => {
     const [object] = surface.selected();
     const page = surface.page();
     if (object?.id !== id || !page) return;
     const scale = object.sornMarkScale ?? surface.markScale();
-    const renamed = redrawnMeasure(object, { measure: page.measure, scale, name: next }, words());
+    const renamed = redrawnMeasure(object, { measure: page.measure, scale, name: next });
     if (!renamed) return;
     surface.replace(object, renamed);
     surface.commit();

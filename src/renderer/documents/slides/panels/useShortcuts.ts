@@ -253,8 +253,7 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
   const editWhenLoaded = (edit: () => unknown) => workspace.whenLoaded(() => canEdit(workspace) && void edit());
   if (ctrlKey || metaKey) {
     const style = STYLE_KEYS[key.toLowerCase()];
-    const toggleStyle = (look: CharacterLook) =>
-      editor.toggleFieldStyle(look) || toggleTextStyle(surface, look, workspace.words());
+    const toggleStyle = (look: CharacterLook) => editor.toggleFieldStyle(look) || toggleTextStyle(surface, look);
     const edits: Partial<Record<string, () => unknown>> = {
       ...(style && { [key.toLowerCase()]: () => toggleStyle(style) }),
       z: shiftKey ? surface.redo : surface.undo,

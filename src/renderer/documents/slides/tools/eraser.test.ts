@@ -23,7 +23,6 @@ function tableOf(backgroundColor: string): FabricObject {
 function openCanvas(...objects: FabricObject[]) {
   const surface = createSlideCanvas(document.createElement('canvas'), {
     mediaAddress: async () => null,
-    words: () => WORDS,
     onChange() {},
     onSelection() {},
     onView() {},
