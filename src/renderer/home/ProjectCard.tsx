@@ -62,7 +62,7 @@ export function ProjectCard({ item, position, count, menuIsOpen, isRenaming, onM
       <p className={styles.detail}>
         <BoardKindBadge kind={kind} />
         <span className={styles.time}>{timeAgo(editedAt(board), i18n.language)}</span>
-        <ProjectFigures boardId={board.id} />
+        <ProjectFigures board={board} />
         <VisitorMarks board={board} kind={kind} />
       </p>
     </li>

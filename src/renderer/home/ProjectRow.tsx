@@ -39,7 +39,7 @@ export function ProjectRow({ item, position, count, menuIsOpen, isRenaming, onMe
           <span title={board.name}>{board.name}</span>
           <BoardKindBadge kind={kind} />
           <span className={styles.figures}>
-            <ProjectFigures boardId={board.id} />
+            <ProjectFigures board={board} />
           </span>
           <VisitorMarks board={board} kind={kind} />
         </a>

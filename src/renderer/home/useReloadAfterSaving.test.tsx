@@ -59,6 +59,20 @@ it('reads the counts of the visible cards again when the user refreshes the list
   act(() => root.unmount());
 });
 
+it('reads the counts of a card again when a colleague has edited the project', async () => {
+  const read = vi.fn(async () => ({ data: [] }));
+  Object.assign(parts, { saving: createStore(() => ({ status: 'saved' })), read });
+  invalidateProjectFigures();
+  const root = createRoot(document.body);
+  const show = (editedAt: number) =>
+    act(async () => root.render(<Section useList={() => useProjectFigures(PROJECT, editedAt)} />));
+  await show(1);
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(1));
+  await show(2);
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(2));
+  act(() => root.unmount());
+});
+
 it('shows the saved schedule on the card although the answer from before saving arrives last', async () => {
   const saving = createStore(() => ({ status: 'saving' }));
   const answers: ((answer: unknown) => void)[] = [];

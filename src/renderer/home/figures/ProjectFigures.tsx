@@ -9,7 +9,8 @@ import {
   Table2,
 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import type { ProjectId } from '../../../shared/ids.ts';
+import type { BoardRecord } from '../../../shared/board/records.ts';
+import { editedAt } from '../../project/projectItems.ts';
 import { dayLabel, type ProjectCardCounts, projectCardCounts } from './cardFigures.ts';
 import styles from './ProjectFigures.module.css';
 import { useProjectFigures } from './projectFigures.ts';
@@ -27,9 +28,9 @@ const FIGURES = {
 } as const satisfies Record<Figure, LucideIcon>;
 
 /** Shows the number of documents in a project, and its next event. */
-export function ProjectFigures({ boardId }: { boardId: ProjectId }) {
+export function ProjectFigures({ board }: { board: BoardRecord }) {
   const { t, i18n } = useTranslation();
-  const summary = useProjectFigures(boardId);
+  const summary = useProjectFigures(board.id, editedAt(board));
   if (!summary) return null;
   const counts = { ...projectCardCounts(summary, null), reviews: summary.openReviews ?? null };
   // Every project has a board, so show the number only if there are more.

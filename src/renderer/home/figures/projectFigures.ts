@@ -1,6 +1,6 @@
 /** Reads the counts for the visible project cards, with one request for all of them. */
 
-import { useCallback, useEffect } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
@@ -34,8 +34,8 @@ const failed = new Set<string>();
 const cards = new Set<() => void>();
 const reading = createDebouncedRun(() => void readWanted(), ASK_TIMES);
 
-/** Returns undefined until the counts are loaded. */
-export function useProjectFigures(boardId: ProjectId): ProjectFigureSet | undefined {
+/** Returns undefined until the counts are loaded. They are read again when the project gets another `editedAt`. */
+export function useProjectFigures(boardId: ProjectId, editedAt = 0): ProjectFigureSet | undefined {
   const refresh = useCallback(() => {
     wanted.add(boardId);
     reading.schedule();
@@ -46,6 +46,11 @@ export function useProjectFigures(boardId: ProjectId): ProjectFigureSet | undefi
   };
   useChecksWhileVisible(refreshIfOutdated, boardId, CHECK_MS);
   useReloadAfterSaving(refresh, boardId);
+  const knownEdit = useRef(editedAt);
+  useEffect(() => {
+    if (knownEdit.current !== editedAt) refresh();
+    knownEdit.current = editedAt;
+  }, [refresh, editedAt]);
   useEffect(() => {
     cards.add(refresh);
     return () => {
