@@ -318,18 +318,24 @@ test('keeps a drop during the creation for the created document only', async () 
   expect(await received()).toEqual([]);
 });
 
-test('keeps a click during the creation if it follows the shortcut of a tool', async () => {
-  await keepInputWhile(async () => {
-    click(main(), 20);
-    press('t');
-    click(main(), 40);
-    press('o');
-    location.hash = '#/board?id=new';
-  });
-  await open('#/board?id=new');
-  await repeatEarlyInput(section());
-  expect(repeated).toEqual(['SECTION t', 'SECTION 40', 'SECTION o']);
-});
+test.each(['page', 'card of another project'])(
+  'keeps a click on the %s during the creation if it follows the shortcut of a tool',
+  async (place) => {
+    const card = main().appendChild(document.createElement('a'));
+    card.href = '#/board?id=other';
+    await keepInputWhile(async () => {
+      click(main(), 20);
+      press('t');
+      click(place === 'page' ? main() : card, 40);
+      press('o');
+      expect(location.hash).toBe('#/home');
+      location.hash = '#/board?id=new';
+    });
+    await open('#/board?id=new');
+    await repeatEarlyInput(section());
+    expect(repeated).toEqual(['SECTION t', 'SECTION 40', 'SECTION o']);
+  },
+);
 
 test('does not add a drop for a new document to another one that the user opens before', async () => {
   const created = Promise.withResolvers<void>();

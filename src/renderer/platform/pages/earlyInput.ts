@@ -457,7 +457,7 @@ function keepClicks(kept: EarlyInput): void {
     if (type === 'pointerdown') isNext = event.button === 0 && isNextButton(kept, target);
     // Until the new document opens, the user can go on using the page that is still visible. But if a tool was chosen for the
     // new document, the click belongs to that tool, whose letter would otherwise become a part of the text.
-    const isForPage = unfinished > 0 && kept.inputs.length === 0;
+    const isForPage = unfinished > 0 && !hasTyped(kept);
     const isElsewhere = isForPage || workArea.current?.contains(target) || target.closest(CLICK_OWNERS) !== null;
     if (type === 'mousedown') {
       const isForEditor = event.button === 0 && (isInEditor || !isElsewhere || isNext || isNextField(kept, target));
@@ -499,13 +499,17 @@ function isNextField({ inputs, isRepeating }: EarlyInput, target: Element): bool
   return hasEarlierInput && unfinished === 0 && target.matches(TEXT_FIELDS) && !target.closest(LAYERS);
 }
 
+const hasTyped = ({ inputs, isComposing }: EarlyInput) => inputs.length > 0 || isComposing;
+
 /**
  * With buttons such as "Done" and "Back to board", the user may leave an editor that still receives the text. The click has
- * to wait, or the text would be lost.
+ * to wait, or the text would be lost. During a creation, the same is true for links to other documents.
  */
-function isNextButton({ inputs, repeated, isReady }: EarlyInput, target: Element): boolean {
+function isNextButton(kept: EarlyInput, target: Element): boolean {
+  if (unfinished > 0) return hasTyped(kept) && target.closest('a') !== null;
+  const { inputs, repeated, isReady } = kept;
   const hasEarlierInput = inputs.length > 0 || repeated !== null;
-  return isReady && hasEarlierInput && unfinished === 0 && target.closest(BUTTONS) !== null && !target.closest(LAYERS);
+  return isReady && hasEarlierInput && target.closest(BUTTONS) !== null && !target.closest(LAYERS);
 }
 
 function keepDrops(kept: EarlyInput): void {
