@@ -138,7 +138,9 @@ function readWon(text: string, unit: number): string | null {
   const price = readPrice(text) || null;
   // Below "Price (10,000 won)", the price "150,000원" is in won.
   if (price === null || unit === 1 || /[천만억원₩￦]|won|krw/i.test(text)) return price;
-  return String(Math.round(Number(plainAmount(text).replace(/[^\d.-]/g, '')) * unit));
+  // The price itself is rounded already: it is 2 for "1.5".
+  const inWon = (number: string) => String(Math.round(Number(number.replaceAll(',', '')) * unit));
+  return readPrice(plainAmount(text).replace(/[\d,]*\.?\d+/, inWon));
 }
 
 /** For example "(단위: 천원)" or "금액(만원)", but not the amount "300만원". */
