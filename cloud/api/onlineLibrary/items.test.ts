@@ -32,3 +32,8 @@ test.each([
   expect(count).toBeLessThan(60);
   expect(others).toEqual([count, count]);
 });
+
+test('finds no hammered metals if the user searches for red ones', async () => {
+  expect(await countOf('망치')).toBeGreaterThan(0);
+  expect(await countOf('빨간색 망치')).toBe(0);
+});

@@ -62,12 +62,13 @@ export async function findItems(database: Pick<Database, 'sql'>, filter: ItemFil
   if (fileType) conditions.push(`item.file_type = ${value(fileType)}`);
   if (brandName) conditions.push(`item.brand_name = ${value(brandName)}`);
   for (const word of wordsOf(search ?? '')) {
-    const words = SYNONYMS.find((synonyms) => synonyms.includes(word)) ?? [word];
+    // The color "red" must not find "hammered" metals, so English synonyms must be at the start of a tag.
+    const words = SYNONYMS.find((synonyms) => synonyms.includes(word))?.map((other) => other.replace(/^[a-z]/, '|$&'));
     // The size of a tile can be written either way around.
-    conditions.push(`exists (select from unnest(${value(words)}::text[]) as word where
+    conditions.push(`exists (select from unnest(${value(words ?? [word])}::text[]) as word where
       word in (${sizeText('width', 'height')}, ${sizeText('height', 'width')}) or position(word in
         translate(lower(concat_ws(' ', item.name, item.description, item.brand_name, item.product_name, folder.name,
-          array_to_string(item.tags || item.source_tags, ' '))), '× ', 'x')) > 0)`);
+          '|' || array_to_string(item.tags || item.source_tags, '|'))), '× ', 'x')) > 0)`);
   }
   for (const [facet, wanted] of Object.entries(materialFilters ?? {})) {
     if (isMaterialFacet(facet)) conditions.push(`item.source_tags && ${value(tagsOf(facet, wanted))}::text[]`);
