@@ -268,6 +268,20 @@ it.each([
   expect(await list()).toEqual(titles);
 });
 
+it('can edit a tour again after the user was removed from the team and invited again', async () => {
+  const { project } = await run(() => tours.create({ title: 'Loft', organizationId }));
+  const check = () => run(() => tours.teamSource({ action: 'heartbeat', projectId: project.id }));
+  server.formerTeam = organizationId;
+  await expect(check()).rejects.toThrow('vr_team_source_forbidden');
+  await expect(check()).rejects.toThrow('vr_team_source_forbidden');
+  await expect(run(() => tours.save({ project }))).rejects.toThrow('vr_team_source_forbidden');
+  server.formerTeam = '';
+  expect(await check()).toMatchObject({ readOnly: false, error: null });
+  await run(() => tours.save({ project: { ...project, title: 'Attic' } }));
+  await run(() => tours.teamSource({ action: 'flush', projectId: project.id }));
+  expect([...server.sources.values()]).toMatchObject([{ project: { title: 'Attic' } }]);
+});
+
 it('lists unsent edits of a deleted team tour as soon as the user has left it', async () => {
   const { project } = await run(() => tours.create({ title: 'Loft', organizationId: 'org_studio' }));
   await run(() => tours.save({ project: { ...project, title: 'Attic' } }));

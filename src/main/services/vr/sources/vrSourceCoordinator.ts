@@ -52,6 +52,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
   const prefix = `vr_${client.family}_source`;
   const conflict = `${prefix}_local_conflict`;
   const notFound = `${prefix}_not_found`;
+  const forbidden = `${prefix}_forbidden`;
   const sessions = new Map<string, VrSourceSession>();
   /** Runs the opening and closing of each tour one after another. */
   const queue = createKeyedQueue();
@@ -224,6 +225,14 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
     session.error = null;
   }
 
+  /** Makes a tour editable again whose user was removed from the team, and may have been invited again since. */
+  async function rejoin(session: VrSourceSession): Promise<void> {
+    clearInterval(session.timer);
+    const leaseUntil = Math.min(session.leaseUntil, serverNow());
+    start(Object.assign(session, { readOnly: false, error: null, leaseUntil }));
+    await takeLeaseAgain(session);
+  }
+
   /** Acquires an expired lease again, for example after the computer was asleep. */
   async function requireLease(session: VrSourceSession): Promise<void> {
     if (!session.readOnly && isReadOnly(session)) await noteFailureOf(session, () => takeLeaseAgain(session));
@@ -341,7 +350,7 @@ export function createVrSourceCoordinator(family: VrSourceFamilyRules) {
 
     async heartbeat(localId: string): Promise<VrTeamSourceStatus> {
       const session = requireSession(localId);
-      await noteFailureOf(session, () => keepLease(session));
+      await noteFailureOf(session, () => (session.error === forbidden ? rejoin(session) : keepLease(session)));
       return statusOf(session);
     },
 

@@ -54,6 +54,14 @@ it('asks before leaving a tour to which files are being added, and does not publ
   expect(ui.confirm).toHaveBeenCalledTimes(1);
 });
 
+it('says why a tour with edits that can’t be saved stays open', async () => {
+  tourSession.open({ project: createEmptyVrProject('Loft') });
+  tourSession.edit((project) => ({ ...project, title: 'Attic' }));
+  bridge.invokeMain.mockResolvedValueOnce({ success: false, error: 'vr_team_source_forbidden' });
+  expect(await leaveTour()).toBe(false);
+  expect(ui.addToast).toHaveBeenCalledWith(expect.objectContaining({ type: 'error' }));
+});
+
 it('adds a panorama that arrives while the tour is being loaded again', async () => {
   const project = createEmptyVrProject('Loft');
   tourSession.open({ project });

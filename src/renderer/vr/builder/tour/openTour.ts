@@ -3,7 +3,8 @@ import type { TourId } from '../../../../shared/ids.ts';
 import type { VrTextLanguage } from '../../../../shared/vr/newTour.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
-import { confirm } from '../../../ui/index.ts';
+import { addToast, confirm } from '../../../ui/index.ts';
+import { failureText } from './failureText.ts';
 import { countFilesLeft, whenAllFilesAdded } from './importFiles.ts';
 import { answerOf, hasCloudCopy, tourSession } from './tourSession.ts';
 
@@ -42,7 +43,12 @@ export async function leaveTour(): Promise<boolean> {
   const count = countFilesLeft();
   if (count > 0 && !(await confirmLeaving(count))) return false;
   const { project } = tourSession.store.getState();
-  if (!(await tourSession.flush())) return false;
+  if (!(await tourSession.flush())) {
+    const { saveError } = tourSession.store.getState();
+    const title = i18n.t('vrBuilder:source.notSaved');
+    addToast({ type: 'error', title, message: failureText(saveError ?? ''), replaceKey: 'tour-not-left' });
+    return false;
+  }
   tourSession.close();
   if (project && hasCloudCopy(project)) {
     const release = releaseTour(project.id).finally(() => {
