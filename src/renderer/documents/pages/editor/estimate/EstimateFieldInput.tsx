@@ -22,9 +22,8 @@ export interface FieldProps {
   /** The key of the field, as for `parseEstimateFieldKey`. */
   name: string;
   label: string;
+  /** Allows line breaks of the user. Other long texts are also shown on several lines. */
   multiline?: boolean;
-  /** Shows a long text on several lines, but without line breaks of the user. */
-  wraps?: boolean;
   onFocus?: () => void;
 }
 
@@ -39,7 +38,7 @@ interface TypedText {
 }
 
 /** A field of the sheet. It is plain text until it is edited. */
-export function Field({ model, name, label, multiline = false, wraps = false, onFocus }: FieldProps) {
+export function Field({ model, name, label, multiline = false, onFocus }: FieldProps) {
   const { t } = useTranslation('estimate');
   const value = readEstimateField(model.data, name);
   const kind = kindOfField(name);
@@ -138,8 +137,7 @@ export function Field({ model, name, label, multiline = false, wraps = false, on
       model.leaveField(name);
     },
   };
-  if (multiline) return <textarea {...shared} rows={Math.max(2, value.split('\n').length)} />;
-  if (wraps) return <textarea {...shared} rows={1} data-wraps />;
+  if (kind === 'text') return <textarea {...shared} rows={1} data-wraps={!multiline || undefined} />;
   return <input {...shared} data-numeric={kind === 'price' || kind === 'quantity' || undefined} />;
 }
 

@@ -69,7 +69,6 @@ export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
                       model={model}
                       name={`items.${row}.${column}`}
                       label={t(`columns.${column}`)}
-                      wraps={column === 'd'}
                       onFocus={() => model.selectCell({ row, column })}
                     />
                   </td>
