@@ -86,6 +86,7 @@ const estimate: English<typeof korean> = {
     },
     replaced: 'Overwritten rows: {{names}}',
     refused: 'Nothing was pasted, because some values can’t be used as “{{label}}”.',
+    filled: 'Nothing was pasted, because the lines would overwrite other values. Paste them into empty fields.',
     pricesInNames: 'The prices in the text weren’t added up. Enter them as unit prices.',
     full_one:
       'An estimate can have up to {{max}} rows, so {{count}} row can’t be pasted. For a longer estimate, use a sheet.',

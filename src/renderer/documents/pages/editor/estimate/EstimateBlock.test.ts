@@ -195,3 +195,42 @@ test('pastes a copied table in one step, after the user has answered whether its
   expect(items()).toEqual(['']);
   root.unmount();
 });
+
+test.each<[string, string, string, { inserted?: string; items?: string[] }]>([
+  ['lines into a filled name', 'd', 'Oak\r\n\r\nwhite 12\r\n', { inserted: 'Oak white 12' }],
+  ['lines into filled prices', 'p', '100\n200', {}],
+  [
+    'cells into filled names',
+    'd',
+    '<table><tr><td>Oak</td></tr><tr><td>Ash</td></tr></table>',
+    { items: ['Oak1', 'Ash2'] },
+  ],
+  [
+    'cells into filled prices',
+    'p',
+    '<table><tr><td>100</td></tr><tr><td>200</td></tr></table>',
+    { items: ['Sofa100', 'Lamp200'] },
+  ],
+])('pastes %s, but lets only cells overwrite other rows', async (_name, column, copied, { inserted, items }) => {
+  const insert = vi.fn<typeof document.execCommand>();
+  Object.assign(document, { execCommand: insert });
+  const before = ['Sofa1', 'Lamp2'];
+  const { editor, root } = showEstimate(
+    before.map((text) => ({ d: text.slice(0, 4), q: '', u: '', p: text.slice(4) })),
+  );
+  const field = await vi.waitFor(() => {
+    const found = document.querySelector<HTMLElement>(`[data-field="items.0.${column}"]`);
+    expect(found).not.toBeNull();
+    return found;
+  });
+  const getData = (type: string) => ((type === 'text/html') === copied.startsWith('<') ? copied : '');
+  const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
+  field?.dispatchEvent(event);
+  const { data } = recordOf(editor.document[0]?.props);
+  expect(normalizeEstimateData(data).items.map(({ d, p }) => d + p)).toEqual(items ?? before);
+  expect([event.defaultPrevented, insert.mock.calls.map(([, , text]) => text)]).toEqual([
+    true,
+    inserted ? [inserted] : [],
+  ]);
+  root.unmount();
+});

@@ -29,9 +29,15 @@ import type { PageEditorCore } from '../pageSchema.tsx';
 import { readBusinessProfile } from './businessProfile.ts';
 import { EstimateBar } from './EstimateBar.tsx';
 import { EstimateSheet } from './EstimateSheet.tsx';
-import { type EstimateItemField, parseEstimateFieldKey, writeEstimateField } from './estimateFields.ts';
+import {
+  type EstimateItemField,
+  parseEstimateFieldKey,
+  readEstimateField,
+  writeEstimateField,
+} from './estimateFields.ts';
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
 import { insertEstimateRow } from './estimateRows.ts';
+import { kindOfField } from './fieldText.ts';
 import { PasteDialog } from './pastedTable/PasteDialog.tsx';
 import { hasPrice, readFields } from './pastedTable/pastedFields.ts';
 import { listNames, pasteRows } from './pastedTable/pasteRows.ts';
@@ -66,10 +72,10 @@ export interface EstimateSheetModel {
   /** Deletes the row and moves the cursor to the one that takes its place. */
   removeRow(row: number): void;
   /**
-   * Writes cells of a spreadsheet, or the items of another estimate, into the rows. Returns false if the text is an ordinary
-   * text for the field.
+   * Writes cells of a spreadsheet, the lines of a text, or the items of another estimate into the rows. Returns false if the
+   * text belongs at the cursor.
    */
-  pasteCells(key: string, copied: string | EstimateItem[]): boolean;
+  pasteCells(key: string, copied: string | EstimateItem[], options: { isTable: boolean }): boolean;
   /** Moves the cursor to the next field. Below the last price, this adds a row. */
   leaveField(key: string): void;
   /** Moves the cursor to the same column in the row above (-1) or below (1). Returns false at the first and last row. */
@@ -159,10 +165,12 @@ function LiveEstimate({
     if (step === null) beginStep();
   };
   const change = (next: EstimateDocument) => write({ data: serializeEstimateData(next) }, null);
-  const pasteItems = (row: number, items: EstimateItem[], fields?: readonly EstimateItemField[]) => {
+  const pasteItems = (row: number, items: EstimateItem[], fields?: readonly EstimateItemField[], isText = false) => {
     const result = pasteRows(data, row, items, fields);
-    change(result.data);
     const { replaced, skippedRows: count } = result;
+    // Only those who copy cells expect that they overwrite others.
+    if (isText && replaced.length > 0) return warn(i18n.t('estimate:paste.filled'));
+    change(result.data);
     if (count > 0) warn(i18n.t('estimate:paste.full', { count, max: ESTIMATE_ITEM_MAX }));
     else if (replaced.length > 0) warn(i18n.t('estimate:paste.replaced', { names: listNames(replaced) }));
     else if (fields?.includes('d') && items.some(({ d }) => hasPrice(d))) warn(i18n.t('estimate:paste.pricesInNames'));
@@ -203,7 +211,7 @@ function LiveEstimate({
       change({ ...data, items: data.items.toSpliced(row, 1) });
       focusField(`items.${Math.min(row, data.items.length - 2)}.d`);
     },
-    pasteCells(key, copied) {
+    pasteCells(key, copied, { isTable }) {
       const place = parseEstimateFieldKey(key);
       if (place?.section !== 'items') return false;
       if (typeof copied !== 'string') {
@@ -216,8 +224,10 @@ function LiveEstimate({
       if (texts.length < 2 && !texts[0]?.includes('\n')) return false;
       // Empty cells would add a step that undoes nothing.
       if (!texts.some((text) => text.trim())) return true;
+      const isText = !isTable && lines.every(({ length }) => length < 2);
+      if (isText && kindOfField(key) === 'text' && readEstimateField(data, key).trim()) return false;
       const cells = readFields(lines, place.field);
-      if (cells) pasteItems(place.row, cells.items, cells.fields);
+      if (cells) pasteItems(place.row, cells.items, cells.fields, isText);
       else if (lines.some(({ length }) => length > 1)) setPaste({ copied: lines, row: place.row });
       else warn(i18n.t('estimate:paste.refused', { label: i18n.t(`estimate:columns.${place.field}`) }));
       return true;

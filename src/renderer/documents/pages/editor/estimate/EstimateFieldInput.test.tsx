@@ -52,12 +52,14 @@ test('warns if pasted text is too long, but not about the line break after a cop
   // The message of another test may still be on the screen, and is then replaced.
   vi.spyOn(notifications, 'show').mockImplementation(show);
   vi.spyOn(notifications, 'update').mockImplementation(show);
+  // Inserts the text without the line break.
+  Object.assign(document, { execCommand: vi.fn<typeof document.execCommand>() });
   const root = createRoot(document.body);
   const model = { live: true, data: createEstimateData(), pasteCells: () => false };
   act(() => root.render(<Field model={model as unknown as EstimateSheetModel} name="items.0.u" label="Unit" />));
   const paste = (text: string) => {
     const event = Object.assign(new Event('paste', { bubbles: true }), { clipboardData: { getData: () => text } });
-    act(() => void document.querySelector('input')?.dispatchEvent(event));
+    act(() => void document.querySelector('textarea')?.dispatchEvent(event));
     return show.mock.calls.length;
   };
   const longest = 'm'.repeat(ESTIMATE_UNIT_MAX);
@@ -67,7 +69,7 @@ test('warns if pasted text is too long, but not about the line break after a cop
 
 test('keeps the columns of tables whose plain text has a line for each cell, as from Hangul', () => {
   const root = createRoot(document.body);
-  const pasteCells = vi.fn<(name: string, text: string) => boolean>(() => true);
+  const pasteCells = vi.fn<EstimateSheetModel['pasteCells']>(() => true);
   const model = { live: true, data: createEstimateData(), pasteCells };
   act(() => root.render(<Field model={model as unknown as EstimateSheetModel} name="items.0.d" label="Item" />));
   const cell = (text: string) => `<td><p>${text}</p></td>`;
@@ -75,7 +77,7 @@ test('keeps the columns of tables whose plain text has a line for each cell, as 
   const getData = (type: string) => (type === 'text/html' ? html : 'Sofa\n\n5,000\n\nLamp\n\n900');
   const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
   act(() => void document.querySelector('input, textarea')?.dispatchEvent(event));
-  expect(pasteCells.mock.calls).toEqual([['items.0.d', 'Sofa\t5,000\nLamp\t900']]);
+  expect(pasteCells.mock.calls).toEqual([['items.0.d', 'Sofa\t5,000\nLamp\t900', { isTable: true }]]);
   act(() => root.unmount());
 });
 
@@ -89,7 +91,7 @@ test('pastes the items of another estimate without its totals, also into the col
   const getData = (type: string) => (type === 'text/html' ? html : 'Estimate\nSofa\t2\t5,000\n10,000');
   const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
   act(() => void document.querySelector('input')?.dispatchEvent(event));
-  expect(pasteCells.mock.calls).toEqual([['items.0.p', [{ d: 'Sofa', q: '2', u: '', p: '5000' }]]]);
+  expect(pasteCells.mock.lastCall?.slice(0, 2)).toEqual(['items.0.p', [{ d: 'Sofa', q: '2', u: '', p: '5000' }]]);
   act(() => root.unmount());
 });
 

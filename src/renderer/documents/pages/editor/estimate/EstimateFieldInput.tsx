@@ -9,6 +9,7 @@ import {
 } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
+import { readSeveralCells } from '../../../../board/nodes/table/readCells.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
@@ -107,13 +108,13 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
       const copied = event.clipboardData.getData('text/plain');
       const visible = readCopiedCells(event.clipboardData, name);
       const items = name.startsWith('items.') ? readCopiedItems(event.clipboardData) : null;
-      const isTable = model.pasteCells(name, items ?? visible);
-      const isChanged = visible !== copied;
-      const text = isChanged
-        ? textToLines(visible)
-            .map((line) => line.join('\t'))
-            .join('\n')
-        : copied;
+      const hasCells = readSeveralCells(event.clipboardData) !== null;
+      const isTable = model.pasteCells(name, items ?? visible, { isTable: hasCells });
+      const lines = textToLines(visible).map((line) => line.join('\t'));
+      let text = copied;
+      if (!multiline) text = inOneLine(lines.join('\n'));
+      else if (visible !== copied) text = lines.join('\n');
+      const isChanged = text !== copied;
       const isUnclear = !isTable && kind === 'price' && hasDecimalComma(text);
       if (isUnclear) refuse(text.trim());
       // The browser leaves out the rest without a message, for example the last terms of payment.
@@ -123,7 +124,7 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
       if (!isTable && max > 0 && text.replaceAll('\r', '').trimEnd().length > room)
         addToast({ type: 'warning', message: t('textCut', { max }), replaceKey: 'estimate-field' });
       if (isTable || isUnclear || isChanged) event.preventDefault();
-      // The browser would also paste the hidden cells.
+      // The browser would also paste the hidden cells, and the quotes that spreadsheets write around lines.
       if (isChanged && !isTable && !isUnclear) document.execCommand('insertText', false, text);
     },
     onKeyDown(event: KeyboardEvent<TextInput>) {
@@ -139,6 +140,16 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
   };
   if (kind === 'text') return <textarea {...shared} rows={1} data-wraps={!multiline || undefined} />;
   return <input {...shared} data-numeric={kind === 'price' || kind === 'quantity' || undefined} />;
+}
+
+function inOneLine(text: string): string {
+  const lines = text.split('\n');
+  // Keep the spaces at the ends of a single line, which can separate it from the text in the field.
+  if (lines.length === 1) return text;
+  return lines
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .join(' ');
 }
 
 /** Returns null if the arrow key moves the cursor between the lines of a long text, as in every text field. */

@@ -71,6 +71,18 @@ test('leaves out what does not fit, but no rows of the estimate', () => {
   expect(full.skippedRows).toBe(1);
 });
 
+test('adds names without overwriting others, also if the first row already has a price', () => {
+  const items = [row('', '2', 'ea', '5000'), row('floor', '', '', '1000')];
+  const { data, replaced } = pasteRows(
+    { ...createEstimateData(), items },
+    0,
+    [row('a', '', '', ''), row('b', '', '', '')],
+    ['d'],
+  );
+  expect(data.items).toEqual([row('a', '2', 'ea', '5000'), row('b', '', '', ''), row('floor', '', '', '1000')]);
+  expect(replaced).toEqual([]);
+});
+
 test('names the overwritten rows', () => {
   const items = ['Paint', 'Floor', 'Walls'].map((name) => row(name, '80', 'm', '1000'));
   const pasted = [row('Paint', '', '', '50000'), row('Floor', '80', 'm', '1000')];

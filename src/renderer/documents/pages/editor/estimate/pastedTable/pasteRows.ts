@@ -1,5 +1,5 @@
 /** Writes copied items into an estimate. */
-import { estimateLineAmount, isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
   createEmptyEstimateItem,
   ESTIMATE_ITEM_FIELDS,
@@ -18,8 +18,8 @@ export interface PasteResult {
 }
 
 /**
- * Writes the fields of the items, beginning at the row `start`, and adds rows if necessary. If the user pastes into an empty row, for
- * example to add a section, the filled rows below it are kept.
+ * Writes the fields of the items, beginning at the row `start`, and adds rows if necessary. If the user pastes into an empty row or
+ * name, for example to add a section, the filled ones below it are kept.
  */
 export function pasteRows(
   data: EstimateDocument,
@@ -27,13 +27,14 @@ export function pasteRows(
   items: readonly EstimateItem[],
   fields: readonly EstimateItemField[] = ESTIMATE_ITEM_FIELDS,
 ): PasteResult {
-  const keepsRows = fields.includes('d') && isEstimateEmptyRow(data.items[start]);
+  const isFree = (item: EstimateItem | undefined) => !item || fields.every((name) => !item[name].trim());
+  const keepsRows = fields.includes('d') && isFree(data.items[start]);
   const rows = [...data.items];
   const replaced: string[] = [];
   for (const [index, item] of items.entries()) {
     const row = start + index;
     const existing = rows[row];
-    const earlier = keepsRows && !isEstimateEmptyRow(existing) ? undefined : existing;
+    const earlier = keepsRows && !isFree(existing) ? undefined : existing;
     if (!earlier && rows.length >= ESTIMATE_ITEM_MAX)
       return { data: { ...data, items: rows }, replaced, skippedRows: items.length - index };
     const next = { ...(earlier ?? createEmptyEstimateItem()) };
