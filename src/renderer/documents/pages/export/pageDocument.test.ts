@@ -46,13 +46,14 @@ test('repeats the header of a long table on every sheet, and fits tall photos on
   expect(html).toContain('max-width: 125mm');
 });
 
-test('leaves out the empty lines at the end, which could need a sheet of their own', async () => {
+test('leaves out the empty lines and the space at the end, which could need a sheet of their own', async () => {
   const surface = document.createElement('div');
   const block = (type: string) =>
-    `<div class="bn-block-outer"><div data-content-type="${type}" title="${type}"></div></div>`;
+    `<div class="bn-block-outer"><div class="bn-block-content" data-content-type="${type}" title="${type}"></div></div>`;
   const blocks = ['heading', 'paragraph', 'table', 'paragraph', 'paragraph'].map(block).join('');
   surface.innerHTML = `<div class="bn-editor"><div class="bn-block-group">${blocks}</div></div>`;
   document.body.append(surface);
   const { html } = await pageDocumentOf(surface, 'Offer');
   expect(html.match(/(?<=title=")\w+/g)).toEqual(['heading', 'paragraph', 'table']);
+  expect(html.match(/(?<=title=")\w+(?=" style="padding-bottom: 0)/g)).toEqual(['table']);
 });

@@ -69,16 +69,18 @@ export async function pageDocumentOf(surface: HTMLElement, storedTitle: string):
   return { html: `<!doctype html>${page.documentElement.outerHTML}`, missingImages };
 }
 
-/** The empty line below an estimate or table would often need a sheet of its own. */
+/** The empty line below an estimate or table would often need a sheet of its own, and so would the space below the last block. */
 function removeEmptyEnd(page: Document): void {
   for (const block of [...page.querySelectorAll('.bn-editor > .bn-block-group > .bn-block-outer')].reverse()) {
     if (
       block.textContent?.trim() ||
       block.querySelector('img, [data-content-type]:not([data-content-type="paragraph"])')
     )
-      return;
+      break;
     block.remove();
   }
+  const last = [...page.querySelectorAll<HTMLElement>('.bn-block-content')].at(-1);
+  if (last) last.style.paddingBottom = '0';
 }
 
 /** Leaves out the empty images that the editor adds after images at the end of a line, for the cursor. */
