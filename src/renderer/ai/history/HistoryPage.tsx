@@ -3,6 +3,7 @@ import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
+import { needsKey } from '../../board/keyboard/isEditableTarget.ts';
 import { matchesShortcut } from '../../board/keyboard/shortcuts.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
@@ -120,8 +121,7 @@ export default function HistoryPage() {
   latest.current = { select, selectAll };
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      const isElsewhere = event.target instanceof Element && event.target.closest('input, textarea, [role="dialog"]');
-      if (isElsewhere || !matchesShortcut(event, 'Mod+A')) return;
+      if (needsKey(event.target, event.key) || !matchesShortcut(event, 'Mod+A')) return;
       // Otherwise, the browser selects the texts of the page.
       event.preventDefault();
       latest.current.selectAll();

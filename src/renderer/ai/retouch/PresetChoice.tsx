@@ -6,6 +6,7 @@ import { ArrowDownWideNarrow, Ellipsis, Plus, Trash2 } from 'lucide-react';
 import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { needsKey } from '../../board/keyboard/isEditableTarget.ts';
 import { textOf } from '../../locales/index.ts';
 import { ActionMenu, addToast, Button, Dialog, Form, IconButton, TextField } from '../../ui/index.ts';
 import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
@@ -244,8 +245,8 @@ function usePresetKeys(choose: (index: number) => boolean): void {
   });
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      const isTyping = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
-      if (isTyping || event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return;
+      const isModified = event.ctrlKey || event.metaKey || event.altKey;
+      if (needsKey(event.target, event.key) || isModified || event.isComposing) return;
       if (!/^[1-9]$/.test(event.key) || !latest.current(Number(event.key) - 1)) return;
       event.preventDefault();
       // The viewer uses the same keys for the zoom.

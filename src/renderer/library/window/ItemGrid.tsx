@@ -1,5 +1,6 @@
 /** A virtualized grid of cards that supports the arrow keys. */
 import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { needsKey } from '../../board/keyboard/isEditableTarget.ts';
 import { matchesShortcut } from '../../board/keyboard/shortcuts.ts';
 import { useIsPhone } from '../../ui/useIsPhone.ts';
 import { gridStyle, useListWindow } from '../../ui/windowing.ts';
@@ -52,8 +53,7 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
   selectAll.current = () => void selection.selectAll(total);
   useEffect(() => {
     const press = (event: globalThis.KeyboardEvent) => {
-      const isElsewhere = event.target instanceof Element && event.target.closest('input, textarea, [role="dialog"]');
-      if (isElsewhere || !matchesShortcut(event, 'Mod+A')) return;
+      if (needsKey(event.target, event.key) || !matchesShortcut(event, 'Mod+A')) return;
       // Otherwise, the browser selects the texts of the window.
       event.preventDefault();
       selectAll.current();
