@@ -22,7 +22,6 @@ if (element && location.search.includes('bare')) {
 } else if (element) {
   const surface = createSlideCanvas(element, {
     mediaAddress: async () => null,
-    words: () => ({ legend: '', pieces: String }),
     onChange() {},
     onSelection() {},
     onView() {},

@@ -440,7 +440,7 @@ test('keeps the language of a legend when something is drawn in a program with a
   const { measure, ...page } = pageOf({ id: 'page' });
   await surface.show({ ...page, measure, own: [] });
   const count = { kind: 'count', name: '문', points: [{ x: 0, y: 0 }], measure, scale: 1, color: '#E3B341' } as const;
-  const doors = createMeasure(count, { legend: '범례', pieces: (number) => `${number}개` });
+  const doors = createMeasure(count, { pieces: (number) => `${number}개` });
   surface.add(doors, createLegend([doors], { x: 0, y: 0 }, { title: '범례', scale: 1 }));
   const points = [0, 100].map((x) => ({ x, y: 0 }));
   surface.add(createMeasure({ ...count, kind: 'length', points, name: '벽' }, WORDS));

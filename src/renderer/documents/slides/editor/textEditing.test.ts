@@ -11,7 +11,6 @@ import { createTextEditing, type OpenText } from './textEditing.ts';
 function openEditing() {
   const surface = createSlideCanvas(document.createElement('canvas'), {
     mediaAddress: async () => null,
-    words: () => ({}) as never,
     onChange() {},
     onSelection() {},
     onView() {},
