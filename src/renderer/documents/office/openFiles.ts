@@ -12,6 +12,7 @@ import { i18n } from '../../locales/index.ts';
 import { showSaveFailure } from '../../platform/downloads/saveFailures.ts';
 import { addToast, dismissToast, type Toast } from '../../ui/index.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
+import { notifyCopied } from '../items/notifyCopied.ts';
 import { touchRecentItem } from '../items/recentItems.ts';
 import { settleUnsyncedEdits, toastKeyOf, uploadEdits } from './newVersions.ts';
 import { callOffice, describeOfficeError, isCancelled } from './officeCalls.ts';
@@ -263,9 +264,13 @@ export const copyOfficeFile = (boardId: ProjectId, { id, title, kind }: AddedFil
     if (!fileId) return;
     const taken = titlesOfOfficeFiles(boardId, kind);
     const name = target ? null : freeCopyName(title, taken, (copied) => t('pages:copy.name', { name: copied }));
-    await callOffice('office-files:copy', { fileId, targetBoardId: target?.id ?? boardId, title: name });
+    const { file } = await callOffice('office-files:copy', {
+      fileId,
+      targetBoardId: target?.id ?? boardId,
+      title: name,
+    });
     warnIfOpen(fileId);
-    if (target) addToast({ type: 'success', message: t('officeFiles:copied', { name: target.name }) });
+    if (target) notifyCopied(target, () => void openOfficeFile(file));
   });
 
 /** The copy lacks what the user has typed since the last save, which only the other program knows. */

@@ -14,12 +14,13 @@ import { i18n } from '../../locales/index.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
-import { openPageFromHere } from '../../platform/pages/navigation.ts';
+import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
 import { untilImported } from '../../project/files/runningImports.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import { showConflictNotice } from '../conflictNotice.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
+import { notifyCopied } from '../items/notifyCopied.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
 import { offerUnsyncedEdits } from '../office/newVersions.ts';
@@ -105,7 +106,7 @@ export async function copyPage(
       if (codeOf(error) === 'item_copy_unsent') void offerUnsyncedEdits();
       throw error;
     });
-    if (target) addToast({ type: 'success', message: i18n.t('pages:copy.done', { name: target.name }) });
+    if (target) notifyCopied(target, () => openPage('pages', { id: target.id, page: copy.id }));
     else if (isOpen && isOpenPage()) openNext('pages', { id: page.boardId, page: copy.id, ...(canvas && { canvas }) });
   }, 'copyFailed');
 }

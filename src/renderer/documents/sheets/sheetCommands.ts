@@ -21,6 +21,7 @@ import { exportNameOf } from '../../project/exportNames.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import { showConflictNotice } from '../conflictNotice.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
+import { notifyCopied } from '../items/notifyCopied.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
 import type { PrintedSheet } from './export/sheetDocument.ts';
@@ -115,8 +116,8 @@ export async function copySheet(sheet: SheetListEntry, target?: CopyTarget): Pro
     const current = listed.find(({ id }) => id === sheet.id) ?? sheet;
     const copyOf = (name: string) => i18n.t('sheets:copyName', { name });
     const title = target ? null : freeCopyName(titleOf(current), listed.map(titleOf), copyOf);
-    await lists.copy(sheet.id, target?.id ?? sheet.boardId, title);
-    if (target) addToast({ type: 'success', message: i18n.t('sheets:copied', { name: target.name }) });
+    const copy = await lists.copy(sheet.id, target?.id ?? sheet.boardId, title);
+    if (target) notifyCopied(target, () => openSheet(target.id, copy.id));
   });
 }
 

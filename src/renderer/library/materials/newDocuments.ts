@@ -7,6 +7,7 @@ import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import type { CopyTarget } from '../../documents/items/itemCopies.ts';
+import { notifyCopied } from '../../documents/items/notifyCopied.ts';
 import { copyOfficeFile, openOfficeFile } from '../../documents/office/openFiles.ts';
 import { copyPage, createPage } from '../../documents/pages/pageCommands.ts';
 import { copySheet, createSheet, openSheet } from '../../documents/sheets/sheetCommands.ts';
@@ -52,7 +53,7 @@ export async function copyDocument(row: MaterialRow, target: CopyTarget): Promis
   if (kind === 'doc') return copyPage({ id, boardId, title }, target);
   if (kind === 'sheet') return copySheet({ id, boardId, title, updatedAt: null }, target);
   await withSlideNotice('copyFailed', async () => {
-    await copySlides(boardId, { id, title }, target);
-    addToast({ type: 'success', message: i18n.t('slideCards:copied', { name: target.name }) });
+    const copy = await copySlides(boardId, { id, title }, target);
+    notifyCopied(target, () => openSlides(target.id, copy.id));
   });
 }

@@ -101,7 +101,6 @@ const officeFiles: English<typeof korean> = {
   copyFailed: 'Couldn’t copy the file',
   macrosRemoved: 'Macros in “{{name}}” were removed',
   macrosRemovedDetail: 'Projects store Excel files without macros. Keep the original file if you need them.',
-  copied: 'Copied to “{{name}}”.',
   copiedWhileOpen: '“{{name}}” is still open. The copy contains only what you have saved there.',
   removeFailed: 'Couldn’t delete the file',
   removeQuestion: 'Delete “{{name}}”?',

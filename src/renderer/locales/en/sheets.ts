@@ -51,7 +51,6 @@ const sheets: English<typeof korean> = {
   printEmpty: 'There’s nothing to print. Type something into a cell first.',
   printFailed: 'Couldn’t export the sheet',
   printFailedDetail: 'Try again in a moment.',
-  copied: 'Copied to “{{name}}”.',
   copyName: '{{name}} copy',
   copyUnsent: 'Your latest changes are still being saved. Copy the sheet once they’re saved.',
   cardGone: 'This sheet was deleted',

@@ -20,7 +20,6 @@ const slideCards: English<typeof korean> = {
   newNameOf: 'New name for “{{name}}”',
   renameFailed: 'Couldn’t rename the slides.',
   placeOnBoard: 'Add to board',
-  copied: 'Copied to “{{name}}”.',
   copyFailed: 'Couldn’t copy the slides.',
   trash: {
     title: 'Deleted slides',

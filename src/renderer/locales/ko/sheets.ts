@@ -48,7 +48,6 @@ const sheets = {
   printEmpty: '인쇄할 내용이 없어요. 먼저 셀에 내용을 입력해 주세요.',
   printFailed: '시트를 내보내지 못했어요',
   printFailedDetail: '잠시 뒤 다시 시도해 주세요.',
-  copied: '‘{{name}}’ 프로젝트로 복사했어요.',
   copyName: '{{name}} 복사본',
   copyUnsent: '최근 변경 내용을 아직 저장하고 있어요. 저장된 뒤에 복사해 주세요.',
   cardGone: '삭제한 시트예요',

@@ -17,7 +17,6 @@ const slideCards = {
   newNameOf: '‘{{name}}’의 새 이름',
   renameFailed: '이름을 바꾸지 못했어요.',
   placeOnBoard: '보드에 놓기',
-  copied: '‘{{name}}’ 프로젝트로 복사했어요.',
   copyFailed: '복사하지 못했어요.',
   trash: {
     title: '삭제한 슬라이드',

@@ -64,6 +64,15 @@ it('moves a project to the folder of the first attempt if only the move has fail
   expect(create).toHaveBeenCalledOnce();
 });
 
+it.each([true, false])('offers to open the copy of a project (complete: %s)', async (isWhole) => {
+  const place = { hash: '' };
+  vi.stubGlobal('location', place);
+  vi.spyOn(projectActions, 'copyProject').mockResolvedValueOnce({ boardId: 'copy', isWhole } as never);
+  await copyProject('lobby', 'Lobby');
+  addToast.mock.lastCall?.[0].actions[0].onClick();
+  expect(place.hash).toBe('#/project?id=copy');
+});
+
 it('shows the progress of a copy again when the user retries it', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const copy = vi.spyOn(projectActions, 'copyProject').mockRejectedValueOnce(new Error('fetch failed'));

@@ -142,8 +142,10 @@ export async function copyProject(
   const copy = async () => {
     const { boardId: copyId, isWhole, skipped } = await projectActions.copyProject(boardId, title, requestId);
     onCopied?.(copyId);
-    if (isWhole) addToast({ type: 'success', message: i18n.t('common:boardList.copied') });
-    else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0 });
+    // The user may have copied the project on its own screen, which still shows the original.
+    const actions = [{ label: i18n.t('common:boardList.open'), onClick: () => openProject(copyId) }];
+    if (isWhole) addToast({ type: 'success', message: i18n.t('common:boardList.copied'), actions });
+    else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0, actions });
     reportSkippedDocuments(skipped);
   };
   await tellFailure(

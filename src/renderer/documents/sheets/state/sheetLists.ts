@@ -2,6 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
+import type { CopiedItem } from '../../../../shared/channels/itemCopy.ts';
 import type { TrashedItem } from '../../../../shared/channels/itemTrash.ts';
 import type { SheetListEntry, SheetRecord } from '../../../../shared/channels/sheets.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
@@ -147,10 +148,11 @@ export function createSheetLists({
     },
 
     /** Copying to the same project creates a duplicate. */
-    async copy(itemId: string, targetBoardId: ProjectId, title: string | null): Promise<void> {
-      accepted(await invoke('item-copy:copy', { kind: 'sheet', itemId, targetBoardId, title }));
+    async copy(itemId: string, targetBoardId: ProjectId, title: string | null): Promise<CopiedItem> {
+      const { item } = accepted(await invoke('item-copy:copy', { kind: 'sheet', itemId, targetBoardId, title }));
       noteChange(targetBoardId);
       await load(targetBoardId);
+      return item;
     },
 
     async remove({ id: sheetId, boardId }: SheetListEntry): Promise<void> {

@@ -6,6 +6,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { addToast, type MenuAnchor, type MenuGroup, PointMenu } from '../../../ui/index.ts';
 import { CopyItemDialog } from '../../items/CopyItemDialog.tsx';
 import { openSlideWindow } from '../../items/documentWindows.ts';
+import { notifyCopied } from '../../items/notifyCopied.ts';
 import { documentMenu } from '../../items/rowMenu.ts';
 import { placeSlidesOnBoard } from '../board/slideCards.ts';
 import { describeSlideError } from '../errorTexts.ts';
@@ -36,8 +37,8 @@ export function useSlideMenu(boardId: ProjectId, canEdit: boolean, reload: () =>
 
   const copy = (row: Row, target?: { id: string; name: string }) =>
     attempt('copyFailed', async () => {
-      await copySlides(boardId, row, target);
-      if (target) addToast({ type: 'success', message: t('copied', { name: target.name }) });
+      const copied = await copySlides(boardId, row, target);
+      if (target) notifyCopied(target, () => openSlides(target.id, copied.id));
     });
 
   function groupsFor(row: Row): MenuGroup[] {
