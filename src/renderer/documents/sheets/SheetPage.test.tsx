@@ -10,17 +10,20 @@ import { leaveSheet } from './sheetCommands.ts';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 vi.mock('./sheetCommands.ts', () => ({ enterSheet: vi.fn(), leaveSheet: vi.fn(), titleOf: () => 'Estimate' }));
+const rights = vi.hoisted(() => ({ useCanEditProjectItems: () => true, mayEditItemsOf: vi.fn(() => true) }));
+vi.mock('../../project/access/editRights.ts', () => rights);
+const typing = vi.hoisted(() => ({ finishTyping: vi.fn(async () => {}), setEditable: vi.fn() }));
 vi.mock('./editor/SheetEditor.tsx', () => ({
   default: function CalculatingEditor({ onEditor }: SheetEditorProps) {
     useEffect(() => {
-      onEditor({ finishTyping: async () => {}, hasNewResults: () => true } as never);
+      onEditor({ ...typing, hasNewResults: () => true } as never);
       return () => onEditor(null);
     }, [onEditor]);
     return null;
   },
 }));
 
-test('saves slow results when the user opens another sheet or leaves the page', async () => {
+function openPage() {
   globalThis.tarvexbrdBridge = { invoke: async () => ({ success: false }), flags: {} } as never;
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   const open = (sheet: string) =>
@@ -31,6 +34,21 @@ test('saves slow results when the user opens another sheet or leaves the page', 
         </MantineProvider>,
       ),
     );
+  return { root, open };
+}
+
+test('does not enter a half-typed amount if the page closes because the user has lost the access', async () => {
+  const { root, open } = openPage();
+  await open('first');
+  rights.mayEditItemsOf.mockReturnValueOnce(false);
+  await act(async () => root.unmount());
+  expect(typing.setEditable).toHaveBeenCalledExactlyOnceWith(false);
+  expect(typing.setEditable).toHaveBeenCalledBefore(typing.finishTyping);
+  vi.mocked(leaveSheet).mockClear();
+});
+
+test('saves slow results when the user opens another sheet or leaves the page', async () => {
+  const { root, open } = openPage();
   await open('first');
   await open('second');
   expect(vi.mocked(leaveSheet).mock.calls).toEqual([['project', { hasNewResults: true }]]);

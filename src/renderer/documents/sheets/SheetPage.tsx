@@ -12,7 +12,7 @@ import { usePrintShortcut } from '../../platform/downloads/usePrintShortcut.ts';
 import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { useCanEditProjectItems } from '../../project/access/editRights.ts';
+import { mayEditItemsOf, useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
 import { ActionMenu, IconButton, Message, Opening, RetryButton } from '../../ui/index.ts';
 import { DocumentBackLink } from '../items/DocumentBackLink.tsx';
@@ -68,6 +68,8 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
     enterSheet(sheetId);
     setEnteredId(sheetId);
     return () => {
+      // If the page closes because the account has lost its access, the user has not finished the open cell.
+      if (!mayEditItemsOf(id)) editor.current?.setEditable(false);
       // The editor stores the text of the open cell before this call returns.
       void editor.current?.finishTyping();
       void leaveSheet(id, { hasNewResults: editor.current?.hasNewResults() ?? closedWithNewResults.current });

@@ -67,8 +67,11 @@ const sheets: English<typeof korean> = {
     title: 'View only',
     detail: 'You can only view this sheet right now. When you can edit it, an “Edit” button appears at the top.',
   },
-  notEntered:
-    '“{{text}}” wasn’t entered because this part of the sheet was changed somewhere else while you were typing.',
+  notEntered: {
+    changed:
+      '“{{text}}” wasn’t entered because this part of the sheet was changed somewhere else while you were typing.',
+    readOnly: '“{{text}}” wasn’t entered because you could no longer edit the sheet.',
+  },
   mergedCells: 'This would split merged cells. Unmerge them first.',
   sort: {
     ascending: 'Sort A to Z',

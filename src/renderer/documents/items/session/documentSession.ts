@@ -527,24 +527,19 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       edited(open);
     },
 
-    /**
-     * Takes the lease without an edit, after the user has finished editing before. Returns false if somebody else has it.
-     * Without a connection, the user can go on.
-     */
-    async edit(): Promise<boolean> {
+    /** Takes the lease without an edit, after the user has finished editing before. */
+    async edit(): Promise<void> {
       const doc = open;
-      if (!doc) return false;
+      if (!doc) return;
       // Typing into a cell only becomes a change when it ends. Until then, the lease must not expire.
       doc.changedAt = Date.now();
       doc.hasFinishedEditing = false;
       // With the lease, this window has the newest version. Sheets call this for every cell that the user edits.
       if (doc.holdsLease) {
         show(doc, { editLeaseStatus: 'editing' });
-        return true;
+        return;
       }
-      const error = await lease.take(doc);
-      if (error === null && !hasUnsentChanges(doc)) await load(doc);
-      return error !== kind.errors.locked;
+      if ((await lease.take(doc)) === null && !hasUnsentChanges(doc)) await load(doc);
     },
 
     /**

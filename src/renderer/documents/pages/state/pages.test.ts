@@ -117,7 +117,6 @@ test('takes the lease with the first edit, and shows a reader what the editor sa
   await vi.advanceTimersByTimeAsync(10_000);
   expect(reader.state()).toMatchObject({ editLeaseStatus: 'locked', editLeaseHolder: { displayName: 'a1' } });
   expect(reader.detail.blocks()).toEqual(text('from the owner'));
-  expect(await Promise.all([owner, reader].map(({ detail }) => detail.edit()))).toEqual([true, false]);
 
   // The owner pauses, and the reader can edit without asking.
   await vi.advanceTimersByTimeAsync(3 * 60_000);

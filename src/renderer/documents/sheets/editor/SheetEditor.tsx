@@ -77,7 +77,8 @@ function LocalizedEditor({
       sortTexts: { ascending: t('sort.ascending'), descending: t('sort.descending') },
       onSortRefused: (problem) =>
         addToast({ type: 'warning', message: t(problem === 'readOnly' ? 'readOnly.detail' : `sort.${problem}`) }),
-      onNotEntered: (text) => addToast({ type: 'warning', message: t('notEntered', { text }), duration: 0 }),
+      onNotEntered: (text, reason) =>
+        addToast({ type: 'warning', message: t(`notEntered.${reason}`, { text }), duration: 0 }),
       onPastedFiles: () =>
         addToast({ type: 'warning', message: i18n.t('common:unusedFiles.pasted'), replaceKey: 'unused-files' }),
       onLinkedImages: (load) =>

@@ -15,8 +15,8 @@ export interface NewerVersionOptions {
   snapshot: () => WorkbookSnapshot;
   replace: (workbook: WorkbookSnapshot) => void;
   isEditable: () => boolean;
-  /** Called with a typed text whose cell is no longer at the same place. */
-  onNotEntered: (text: string) => void;
+  /** Called with a typed text if its cell was moved or changed in the newer version, or can't be edited any more. */
+  onNotEntered: (text: string, reason: 'changed' | 'readOnly') => void;
 }
 
 export function createNewerVersion(
@@ -42,7 +42,7 @@ export function createNewerVersion(
       const keyIn = (version: WorkbookSnapshot) =>
         cellKey(cellsOf(version, subUnitId), range?.startRow ?? 0, range?.startColumn ?? 0, cell);
       const isSame = keyIn(old) === keyIn(current);
-      if (!isSame || !isEditable()) onNotEntered(textOf(cell));
+      if (!isSame || !isEditable()) onNotEntered(textOf(cell), isEditable() ? 'changed' : 'readOnly');
       // An id of a style belongs to the old version.
       else api.syncExecuteCommand(SetRangeValuesCommand.id, { ...entry, value: withoutStyleId(cell) });
     }

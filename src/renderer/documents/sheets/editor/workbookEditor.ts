@@ -68,7 +68,7 @@ import { correctKoreanTexts, explainMergedCells } from './menuTexts.ts';
 import { selectMergedCells } from './mergedSelections.ts';
 import { keepMergedTexts } from './mergedTexts.ts';
 import { keepMovedReferences } from './movedReferences.ts';
-import { createNewerVersion } from './newerVersion.ts';
+import { createNewerVersion, type NewerVersionOptions } from './newerVersion.ts';
 import { correctNumberFormats } from './numberFormats.ts';
 import { keepFormatOfPastedLines, pasteIntoMergedCells, readPastedCells } from './pastedCells.ts';
 import { keepPastedLines } from './pastedLines.ts';
@@ -106,8 +106,7 @@ export interface WorkbookEditorOptions {
   mergedCellsText: string;
   sortTexts: SortTexts;
   onSortRefused: (problem: SortProblem) => void;
-  /** Called with a typed text whose cell was moved or changed in a newer version of the sheet. */
-  onNotEntered: (text: string) => void;
+  onNotEntered: NewerVersionOptions['onNotEntered'];
   /** Called when formulas would load images from the internet. `load` loads them. */
   onLinkedImages: (load: () => void) => void;
   /** Called with an image on the clipboard, which sheets can't contain. */
@@ -115,11 +114,8 @@ export interface WorkbookEditorOptions {
   isDark: boolean;
   /** Called after every change of the user. `read` copies the whole workbook, so call it only to save. */
   onChange: (read: () => WorkbookSnapshot) => void;
-  /**
-   * Called when the user begins to type into a cell. The text is not in the workbook yet. Resolves to false if somebody
-   * else is editing.
-   */
-  onStartTyping: () => Promise<boolean>;
+  /** Called when the user begins to type into a cell. The text is not in the workbook yet. */
+  onStartTyping: () => void;
 }
 
 export type WorkbookEditor = Awaited<ReturnType<typeof createWorkbookEditor>>;
@@ -196,8 +192,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   let opened: WorkbookSnapshot | null = null;
   let isEditable = true;
   let isDisposed = false;
-  /** Whether the text of the open cell was typed while nobody else could edit. */
-  let mayKeepTyping = false;
+  /** What the user has typed into the open cell. */
+  let typedText = '';
   const editablePoint = new WorkbookEditablePermission(UNIT).id;
 
   // The editor initializes its own permissions shortly after showing a workbook, which would unlock one that another
@@ -236,9 +232,12 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     columns.noteChange(id, params);
     onChange(snapshot);
   });
-  api.addEvent(api.Event.SheetEditStarted, async () => {
-    mayKeepTyping = false;
-    mayKeepTyping = await onStartTyping();
+  api.addEvent(api.Event.SheetEditStarted, () => {
+    typedText = '';
+    onStartTyping();
+  });
+  api.addEvent(api.Event.SheetEditChanging, ({ value }) => {
+    typedText = value.toPlainText().trim();
   });
 
   function focus(): void {
@@ -386,9 +385,12 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     },
 
     setEditable(editable: boolean): void {
-      // A read-only workbook drops the text of the open cell, for example when the user is removed from the project. If a
-      // colleague was faster, the first letters must not replace a value.
-      if (!editable) void api.getActiveWorkbook()?.endEditingAsync(mayKeepTyping);
+      // Only the user finishes a cell. Otherwise, somebody who is removed from the project while typing 250000 would have
+      // the amount 2 in the copy of the sheet.
+      if (!editable && api.getActiveWorkbook()?.isCellEditing()) {
+        void api.getActiveWorkbook()?.endEditingAsync(false);
+        if (typedText) options.onNotEntered(typedText, 'readOnly');
+      }
       isEditable = editable;
       api.getActiveWorkbook()?.setEditable(editable);
     },
