@@ -13,7 +13,7 @@ import { STICKER_KINDS, stickerData } from '../../../shared/board/nodes/stickers
 import {
   createTable,
   EMPTY_CELL,
-  naturalTableSize,
+  newTableSize,
   type TableModel,
   withFontSizes,
 } from '../../../shared/board/table/tableModel.ts';
@@ -96,9 +96,8 @@ export function readableTable(model: TableModel, zoom: number): BoardNode {
   const smallest = Math.min(...model.cells.map((cell) => (cell ?? EMPTY_CELL).fontSize));
   const scale = readableScale(smallest, zoom);
   const table = scale > 1 ? withFontSizes(model, (fontSize) => Math.round(fontSize * scale)) : model;
-  const { width, height } = naturalTableSize(model);
-  const share = model.columnWidths.reduce((sum, column) => sum + column, 0) / model.columns;
-  const style = { width: Math.round(width * share * scale), height: Math.round(height * scale) };
+  const { width, height } = newTableSize(model);
+  const style = { width: Math.round(width * scale), height: Math.round(height * scale) };
   return { ...createTableNode({ table, selected: false }), style };
 }
 

@@ -203,6 +203,12 @@ export function naturalTableSize({ rows, columns }: Pick<TableModel, 'rows' | 'c
   return { width: columns * NATURAL_TRACK.width, height: rows * NATURAL_TRACK.height };
 }
 
+/** The size of a new table whose column widths are multiples of a default column. Those of pasted tables fit their texts. */
+export function newTableSize({ rows, columnWidths }: Pick<TableModel, 'rows' | 'columnWidths'>): Size {
+  const columns = columnWidths.reduce((sum, width) => sum + width, 0);
+  return naturalTableSize({ rows, columns });
+}
+
 export function contains(rect: TableRect, inner: TableRect): boolean {
   return (
     rect.row <= inner.row &&

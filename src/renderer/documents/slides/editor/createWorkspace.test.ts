@@ -9,7 +9,7 @@ import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createLegend, createMeasure } from '../objects/measures.ts';
 import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
 import { DEFAULT_STYLE } from '../objects/style.ts';
-import { createTableObject, tableEdges, withTextSize } from '../objects/table.ts';
+import { createTableObject, TABLE_BORDER, tableEdges, withTextSize } from '../objects/table.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { CLOSED_SLIDES, type PageSource, type SlideState } from '../session/slideState.ts';
 import { createText } from '../tools/drawingTools.ts';
@@ -177,6 +177,19 @@ test('pastes the same table again beside the first one', async () => {
   const { surface, insertTable } = await openPage([]);
   for (let count = 0; count < 3; count += 1) insertTable(createTable(2, 2));
   expect(new Set(surface.ownObjects().map(({ left }) => left)).size).toBe(3);
+});
+
+test.each([
+  ['', [0.6, 2.7, 1]],
+  [', and makes a wide one smaller', Array<number>(12).fill(1)],
+])('pastes a table with columns that are wide enough for its texts%s', async (_case, columnWidths) => {
+  const { surface, insertTable } = await openPage([]);
+  insertTable({ ...createTable(2, columnWidths.length), columnWidths });
+  const [table] = surface.ownObjects();
+  const fontSize = table?.sornTable?.cells[0]?.fontSize ?? 0;
+  const naturalWidth = columnWidths.reduce((sum, width) => sum + width * 120, 0);
+  expect(table?.width).toBeCloseTo((naturalWidth * fontSize) / EMPTY_CELL.fontSize + TABLE_BORDER);
+  expect(table?.getBoundingRect().width).toBeLessThan(BLANK.width);
 });
 
 test.each([

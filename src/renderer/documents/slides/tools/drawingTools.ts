@@ -1,12 +1,7 @@
 /** Tools that draw an object between two points, or at a single one. */
 import { type FabricObject, Point, Textbox, type XY } from 'fabric';
 import type { Size } from '../../../../shared/board/model.ts';
-import {
-  createTable,
-  EMPTY_CELL,
-  naturalTableSize,
-  type TableModel,
-} from '../../../../shared/board/table/tableModel.ts';
+import { createTable, EMPTY_CELL, newTableSize, type TableModel } from '../../../../shared/board/table/tableModel.ts';
 import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { createBubble } from '../objects/bubble.ts';
 import { createStampImage } from '../objects/figureStamps.ts';
@@ -171,14 +166,18 @@ export function textTool(context: ToolContext): ToolRun {
   );
 }
 
-/** Creates a table from pasted cells, with texts of the usual size. A long table is made smaller to fit into the room. */
+/**
+ * Creates a table from pasted cells, with texts of the usual size. A large table is made smaller to fit into the room. With
+ * narrower columns instead, amounts and dates would break in the middle.
+ */
 export function createPastedTable(table: TableModel, { room, scale }: { room: Size; scale: number }) {
   const fontSize = Math.round(TABLE_TEXT * scale);
   const cells = table.cells.map((cell) => ({ ...(cell ?? EMPTY_CELL), fontSize }));
-  const { width } = naturalTableSize(table);
-  const fitting = Math.min((width * fontSize) / EMPTY_CELL.fontSize, room.width * MAX_PASTED_SIZE);
-  const object = createTableObject({ ...table, cells }, { width: fitting });
-  object.scale(clampNumber((room.height * MAX_PASTED_SIZE) / object.height, MIN_PASTED_SCALE, 1));
+  const [maxWidth, maxHeight] = [room.width * MAX_PASTED_SIZE, room.height * MAX_PASTED_SIZE];
+  const width = (newTableSize(table).width * fontSize) / EMPTY_CELL.fontSize;
+  const object = createTableObject({ ...table, cells }, { width: Math.min(width, maxWidth / MIN_PASTED_SCALE) });
+  const fitting = Math.min(maxWidth / object.width, maxHeight / object.height);
+  object.scale(clampNumber(fitting, MIN_PASTED_SCALE, 1));
   return object;
 }
 
