@@ -63,11 +63,10 @@ export async function discardPdfImport(
 
 /** Returns the id of the new slides. */
 export async function importAsNewSlides(boardId: ProjectId, title: string, run: ImportRun): Promise<string> {
-  const [first] = run.pages;
-  if (!first) throw codedError('drawing_pdf_invalid');
+  if (run.pages.length === 0) throw codedError('drawing_pdf_invalid');
   requireFreePages(run.pages.length);
   const importBatchId = newImportBatchId();
-  const request = { boardId, title, pageSetup: { preset: presetFor(first) } };
+  const request = { boardId, title, pageSetup: { preset: presetFor(run.pages) } };
   return createFilledSlides(request, async (slides) => {
     const emptyPage = slides.document().activePageId;
     for (const [index, page] of run.pages.entries()) {

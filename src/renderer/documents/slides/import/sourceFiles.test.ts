@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { openSources } from './sourceFiles.ts';
+import { openSources, presetFor } from './sourceFiles.ts';
 
 const destroy = vi.hoisted(() => vi.fn());
 
@@ -29,4 +29,13 @@ test('names the files that have a password or an unsupported format, and throws 
 test('closes a document whose pages are damaged', async () => {
   await expect(openSources([pdf('damaged')])).rejects.toThrow('unreadable page');
   expect(destroy).toHaveBeenCalledOnce();
+});
+
+test('chooses the page size of most pages, and not that of the cover', () => {
+  const [cover, plan] = [
+    { width: 595, height: 842 },
+    { width: 1191, height: 842 },
+  ];
+  expect(presetFor([cover, plan])).toBe('a3-landscape');
+  expect(presetFor([cover, plan, plan, cover, cover])).toBe('a4-portrait');
 });

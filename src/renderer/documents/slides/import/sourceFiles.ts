@@ -23,6 +23,8 @@ export interface SourcePage {
   read: () => Promise<{ bytes: Uint8Array; textLayer: DrawingTextLayer | null }>;
 }
 
+type PageSize = Pick<SourcePage, 'width' | 'height'>;
+
 export interface OpenedSources {
   pages: SourcePage[];
   /** The files that can't be read, for example because of a password. */
@@ -98,8 +100,14 @@ async function openPdfFile(file: File): Promise<PdfPages> {
   return openPdf(new Uint8Array(await file.arrayBuffer()));
 }
 
-/** Returns the page size of a new document. */
-export function presetFor({ width, height }: Pick<SourcePage, 'width' | 'height'>): NamedPagePreset {
+/** Returns the page size that fits most pages. If two sizes are equally frequent, the later one wins: covers come first. */
+export function presetFor(pages: readonly PageSize[]): NamedPagePreset {
+  const presets = pages.map(presetOf);
+  const countOf = (preset: NamedPagePreset) => presets.filter((other) => other === preset).length;
+  return presets.reduce((best, preset) => (countOf(preset) >= countOf(best) ? preset : best));
+}
+
+function presetOf({ width, height }: PageSize): NamedPagePreset {
   const preset = inferPagePreset(width * PIXELS_PER_POINT, height * PIXELS_PER_POINT);
   if (preset !== 'legacy') return preset;
   return width >= height ? 'a4-landscape' : 'a4-portrait';
