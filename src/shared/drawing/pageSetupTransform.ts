@@ -3,7 +3,8 @@
  * it. The functions don't modify their arguments.
  *
  * An overlay that was resized has a `contentSize`: the page size for which it was made. Later changes start from there.
- * Without it, each page size that a user tries would shrink the content further.
+ * Without it, each page size that a user tries would shrink the content further. For an imported image, it is the size of
+ * the image: on a page that fits it better, it has no margins.
  */
 import { codedError } from '../errors/codedError.ts';
 import { finiteNumberOf, isRecord, type LooseRecord, listOf, recordOf } from '../records/looseValues.ts';
@@ -45,8 +46,8 @@ export function samePageSetup(first: DrawingPageSetup, second: DrawingPageSetup)
 }
 
 /**
- * Returns the page size for which the objects of an overlay were made. Returns null if the page was never resized, or if
- * the user has added objects in the margins since the last change: on a page of the old size, they would be cut off.
+ * Returns the page size for which the objects of an overlay were made. Returns null if it is that of the page, or if
+ * the user has since added objects in the margins: on a page of the other size, they would be cut off.
  */
 export function contentSizeOf(overlay: unknown, pageSetup: PageSize): PageSize | null {
   const { contentSize } = recordOf(overlay);
@@ -57,17 +58,16 @@ export function contentSizeOf(overlay: unknown, pageSetup: PageSize): PageSize |
   return objectsInMargins(overlay, size, pageSetup).some(({ id }) => !known.has(id)) ? null : size;
 }
 
-/** Returns the objects on the page that would be beside a page of the size `content`. */
+/** Returns the objects on the page that would be beside a page of the size `content`, or larger than it. */
 function objectsInMargins(overlay: unknown, content: PageSize, page: PageSize): LooseRecord[] {
   const { objects } = recordOf(overlay);
   const scale = fitScale(content, page);
+  const [roomX, roomY] = [(content.width * scale) / 2 + 1, (content.height * scale) / 2 + 1];
   const isInMargin = (object: LooseRecord) => {
-    const { x, y } = centerOf(object);
+    const { x, y, width, height } = boxOf(object);
     const [fromMiddleX, fromMiddleY] = [Math.abs(x - page.width / 2), Math.abs(y - page.height / 2)];
     const isOnPage = fromMiddleX <= page.width / 2 && fromMiddleY <= page.height / 2;
-    return (
-      isOnPage && (fromMiddleX > (content.width * scale) / 2 + 1 || fromMiddleY > (content.height * scale) / 2 + 1)
-    );
+    return isOnPage && (Math.max(fromMiddleX, width / 2) > roomX || Math.max(fromMiddleY, height / 2) > roomY);
   };
   return listOf(objects).map(recordOf).filter(isInMargin);
 }
@@ -182,15 +182,24 @@ export function transformDrawingPageChromeForPageSetup(
   return { title: transformed(chrome.title), pageNumber: transformed(chrome.pageNumber) };
 }
 
-/** Returns the center of an object, without its rotation. */
-function centerOf({ left, top, width, height, scaleX, scaleY, originX, originY }: LooseRecord) {
-  const middle = (start: unknown, length: unknown, scale: unknown, origin: unknown) => {
-    const half = ((finiteNumberOf(length) ?? 0) * Math.abs(finiteNumberOf(scale) ?? 1)) / 2;
+/** Returns the center of an object as if it were not rotated, and the size that it takes up with its rotation. */
+function boxOf({ left, top, width, height, scaleX, scaleY, originX, originY, angle }: LooseRecord) {
+  const lengthOf = (length: unknown, scale: unknown) =>
+    (finiteNumberOf(length) ?? 0) * Math.abs(finiteNumberOf(scale) ?? 1);
+  const middle = (start: unknown, length: number, origin: unknown) => {
     const isStart = origin === 'left' || origin === 'top';
     const isEnd = origin === 'right' || origin === 'bottom';
-    return (finiteNumberOf(start) ?? 0) + (isStart ? half : isEnd ? -half : 0);
+    return (finiteNumberOf(start) ?? 0) + (isStart ? length / 2 : isEnd ? -length / 2 : 0);
   };
-  return { x: middle(left, width, scaleX, originX), y: middle(top, height, scaleY, originY) };
+  const [across, down] = [lengthOf(width, scaleX), lengthOf(height, scaleY)];
+  const turn = ((finiteNumberOf(angle) ?? 0) * Math.PI) / 180;
+  const [cos, sin] = [Math.abs(Math.cos(turn)), Math.abs(Math.sin(turn))];
+  return {
+    x: middle(left, across, originX),
+    y: middle(top, down, originY),
+    width: across * cos + down * sin,
+    height: across * sin + down * cos,
+  };
 }
 
 function drawingOverlayFrame(overlay: unknown, { fromWidth, fromHeight }: ContainPlan) {

@@ -225,6 +225,30 @@ describe('pages', () => {
   });
 });
 
+test.each([
+  ['fills the landscape page', {}, [], 1684 / 60],
+  [
+    'keeps its margins if there is a text in them',
+    {},
+    [{ type: 'i-text', left: 595, top: 1600 }],
+    1190 ** 2 / 1684 / 60,
+  ],
+  ['stays on the page if it was turned to fill the old one', { angle: 90, scaleX: 1684 / 60 }, [], 1190 / 60],
+])('an imported landscape plan on a portrait page %s', async (_case, changes, others, scale) => {
+  document = await repository.create({ pageSetup: { preset: 'a4-portrait' } });
+  const page = { sourceBuffer: await testPicture('#a11'), importBatchId: BATCH };
+  document = await repository.importRenderedPage({ ...latest(document), ...page });
+  const [plan] = document.overlayJson.objects as object[];
+  const objects = [{ ...plan, width: 60, height: 40, ...changes }, ...others];
+  const overlayJson = { ...document.overlayJson, objects };
+  document = await repository.save({ ...latest(document), pageId: document.activePageId, overlayJson });
+  const request = { activePageId: document.activePageId, pageSetup: { preset: 'a4-landscape' } };
+  document = await repository.changePageSetup({ ...latest(document), ...request });
+  const [moved] = document.overlayJson.objects as object[];
+  expect(recordOf(moved).scaleX).toBeCloseTo(scale);
+  expect(moved).toMatchObject({ left: 842, top: 595 });
+});
+
 describe('images', () => {
   const image = (sornDrawingMediaId: string) => ({ type: 'sorn-drawing-image', sornDrawingMediaId });
 

@@ -206,6 +206,7 @@ function importedPage(
   { title, textLayer, importBatchId }: LooseRecord,
 ): DrawingPage {
   const sornTextLayer = normalizeDrawingTextLayer(textLayer);
+  const { width, height } = media;
   const image = createSourceImageDescriptor(media.id, pageSetup.width, pageSetup.height, media);
   return normalizePage(
     {
@@ -216,6 +217,8 @@ function importedPage(
         schemaVersion: 1,
         objects: [{ ...image, ...(sornTextLayer && { sornTextLayer }) }],
         background: createPageCoordinateFrame(pageSetup),
+        // On another page size, the image is again as large as possible. Otherwise, its margins would be kept, too.
+        contentSize: { width, height },
       },
       importBatchId,
     },
