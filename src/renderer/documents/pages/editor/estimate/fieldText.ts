@@ -55,6 +55,8 @@ export function losesDecimals(kind: FieldKind, text: string): boolean {
 
 /** "1.200" is 1,200 in many countries. Without its decimals, it would become 1. */
 const UNCLEAR_POINT = /^\D*\d{1,3}\.\d{3}\D*$/;
+/** "30,000 25,000" are two prices, but "1 200 000" is one. */
+const TWO_PRICES = /,\d{3}\s+\d|\d\s+(?!\d{3}(?!\d))\d/;
 /** Several points, as in "1.200.000", can only be between thousands. */
 const SEVERAL_POINTS = /^[^\p{L}\d]*\d{1,3}(?:\.\d{3}){2,}[\s원)]*$/u;
 /**
@@ -125,6 +127,7 @@ export function readPrice(typed: string): string | null {
   const isClear =
     !hasDecimalComma(text) &&
     !UNCLEAR_POINT.test(text) &&
+    !TWO_PRICES.test(text) &&
     !isForeignCurrency(text) &&
     PRICE.test(text.replace(/[\s,₩￦]/g, ''));
   if (!isClear) return null;
