@@ -3,7 +3,7 @@ import { Injector } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
 import { pasteWithMenuAsWithKeys } from './menuPaste.ts';
 
-test('pastes with the menu as with Ctrl+V, except for only the values or formats', async () => {
+test('pastes with the menu as with Ctrl+V, except for only the values or formats of cells', async () => {
   const pastePart = vi.fn();
   const pasteWithKeys = vi.fn();
   const clipboard = { paste: pastePart, legacyPaste: pasteWithKeys } as unknown as ISheetClipboardService;
@@ -25,4 +25,7 @@ test('pastes with the menu as with Ctrl+V, except for only the values or formats
 
   await clipboard.paste(item, PREDEFINED_HOOK_NAME.SPECIAL_PASTE_VALUE, target);
   expect(pastePart.mock.calls).toEqual([[item, PREDEFINED_HOOK_NAME.SPECIAL_PASTE_VALUE, target]]);
+
+  await clipboard.paste({ ...item, types: ['text/plain'] }, PREDEFINED_HOOK_NAME.SPECIAL_PASTE_VALUE, target);
+  expect(pasteWithKeys.mock.lastCall).toEqual(['', '1/2', [], '', target]);
 });

@@ -16,8 +16,10 @@ export function pasteWithMenuAsWithKeys(injector: Injector): void {
   const clipboard = injector.get(ISheetClipboardService);
   const pastePart = clipboard.paste.bind(clipboard);
   clipboard.paste = async (item, pasteType = PREDEFINED_HOOK_NAME.DEFAULT_PASTE, target) => {
-    // Ctrl+V can't paste only the values or only the formats.
-    if (pasteType !== PREDEFINED_HOOK_NAME.DEFAULT_PASTE) return pastePart(item, pasteType, target);
+    // Plain text only has values. The editor would write all of its lines into one cell.
+    const isPlainValue = pasteType === PREDEFINED_HOOK_NAME.SPECIAL_PASTE_VALUE && !item.types.includes('text/html');
+    // Ctrl+V can't paste only the values or only the formats of cells.
+    if (pasteType !== PREDEFINED_HOOK_NAME.DEFAULT_PASTE && !isPlainValue) return pastePart(item, pasteType, target);
     const textOf = async (type: string) => (item.types.includes(type) ? (await item.getType(type)).text() : '');
     const images = item.types.filter((type) => type.startsWith('image/'));
     const files = images.map(async (type) => new File([await item.getType(type)], 'clipboard', { type }));
