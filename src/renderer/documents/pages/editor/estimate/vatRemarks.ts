@@ -12,6 +12,4 @@ const VAT = /부가\s*(?:가치)?\s*세|세[액율]|세금(?!\s*계산서)|(?<![
 
 export const mentionsVat = (text: string): boolean => VAT.test(text);
 
-export const excludesVat = (text: string): boolean => EXCLUDED_VAT.test(text);
-
-export const includesVat = (text: string): boolean => INCLUDED_VAT.test(text) && !excludesVat(text);
+export const includesVat = (text: string): boolean => INCLUDED_VAT.test(text) && !EXCLUDED_VAT.test(text);
