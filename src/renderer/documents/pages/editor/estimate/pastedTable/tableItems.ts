@@ -139,8 +139,8 @@ function readWon(text: string, unit: number): string | null {
   // Below "Price (10,000 won)", the price "150,000원" is in won.
   if (price === null || unit === 1 || /[천만억원₩￦]|won|krw/i.test(text)) return price;
   // The price itself is rounded already: it is 2 for "1.5".
-  const inWon = (number: string) => String(Math.round(Number(number.replaceAll(',', '')) * unit));
-  return readPrice(plainAmount(text).replace(/[\d,]*\.?\d+/, inWon));
+  const inWon = (number: string) => String(Math.round(Number(number.replace(/[\s,]/g, '')) * unit));
+  return readPrice(plainAmount(text).replace(/[\d\s,]*\.?\d+/, inWon));
 }
 
 /** For example "(단위: 천원)" or "금액(만원)", but not the amount "300만원". */
