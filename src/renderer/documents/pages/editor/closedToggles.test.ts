@@ -56,3 +56,57 @@ test('the cursor leaves a toggle that is closed, and an undo in its lines opens 
   expect(editor.getTextCursorPosition().block.id).toBe(line);
   expect(arrow?.ariaExpanded).toBe('true');
 });
+
+function openToggle(hidden: string[], below: string[]) {
+  // The editor remembers which lists are open.
+  localStorage.clear();
+  const blockOf = (type: string) => ({ id: `${type}Below`, type });
+  const children = hidden.map((type) => ({ type }));
+  const blocks = [{ id: 'toggle', type: 'toggleListItem', content: 'Clauses', children }, ...below.map(blockOf)];
+  const initialContent = blocks as PagePartialBlock[];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [cursorInToggles()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const view = editor.prosemirrorView;
+  // Without a layout, the browser can't find the edges of a line.
+  view.endOfTextblock = () => true;
+  return { editor, view, isOpen: () => view.dom.querySelector('.bn-toggle-button')?.ariaExpanded };
+}
+
+test.each<[key: string, hidden: string[], below: string[], from: string, to: string]>([
+  ['ArrowDown', ['image'], ['paragraph'], 'toggle', 'paragraphBelow'],
+  ['ArrowRight', ['paragraph'], ['image'], 'toggle', 'imageBelow'],
+  ['ArrowDown', ['image'], [], 'toggle', 'toggle'],
+  ['ArrowUp', ['paragraph', 'image'], ['paragraph'], 'paragraphBelow', 'toggle'],
+  ['ArrowLeft', ['paragraph'], ['image'], 'imageBelow', 'toggle'],
+])('%s skips the hidden lines (%j) above %j', (key, hidden, below, from, to) => {
+  const { editor, view, isOpen } = openToggle(hidden, below);
+  editor.setTextCursorPosition(from, from === 'toggle' ? 'end' : 'start');
+  const event = new KeyboardEvent('keydown', { key });
+  expect(view.someProp('handleKeyDown', (handle) => handle(view, event))).toBe(true);
+  expect(editor.getTextCursorPosition().block.id).toBe(to);
+  expect(isOpen()).toBe('false');
+});
+
+test('the cursor stays in the title of the last list when the browser moves it to the end of the page', () => {
+  const { editor, view, isOpen } = openToggle(['paragraph'], []);
+  editor.setTextCursorPosition('toggle', 'start');
+  view.dom.tabIndex = 0;
+  view.focus();
+  getSelection()?.collapse(view.dom.querySelector('.bn-block-group .bn-block-group p'), 0);
+  document.dispatchEvent(new Event('selectionchange'));
+  const { $head, empty } = editor.prosemirrorState.selection;
+  expect([empty, $head.parent.textContent, $head.parentOffset]).toEqual([true, 'Clauses', 7]);
+  expect(isOpen()).toBe('false');
+});
+
+test('a selection from the middle of a title to the line below the list shows the hidden lines in between', () => {
+  const { editor, isOpen } = openToggle(['paragraph'], ['paragraph']);
+  const select = (from: number) =>
+    editor.transact((change) =>
+      change.setSelection(TextSelection.create(change.doc, from, change.doc.content.size - 3)),
+    );
+  select(3);
+  expect(isOpen(), 'the whole list is selected').toBe('false');
+  select(5);
+  expect(isOpen()).toBe('true');
+});

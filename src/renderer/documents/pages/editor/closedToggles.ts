@@ -1,16 +1,23 @@
 /** Toggle lists hide the lines in them while they are closed. Edits of the visible lines must not lose or hide text. */
 import { createExtension } from '@blocknote/core';
 import type { ResolvedPos } from 'prosemirror-model';
-import { Plugin, TextSelection } from 'prosemirror-state';
+import { NodeSelection, Plugin, Selection, TextSelection } from 'prosemirror-state';
 import type { EditorView } from 'prosemirror-view';
 import type { PageEditorCore } from './pageSchema.tsx';
 
 /**
  * Keeps the cursor out of hidden lines, where the user would not see what is typed, pasted or undone. An edit in a hidden line
- * opens its toggle list. If the user closes the list, the cursor moves to its title.
+ * opens its toggle list, and so does a selection that would delete hidden lines unseen. If the user closes the list, the
+ * cursor moves to its title.
  */
 export const cursorInToggles = createExtension(({ editor }) => ({
   key: 'cursorInToggles',
+  keyboardShortcuts: {
+    ArrowUp: () => skipHiddenLines(editor.prosemirrorView, 'up'),
+    ArrowDown: () => skipHiddenLines(editor.prosemirrorView, 'down'),
+    ArrowLeft: () => skipHiddenLines(editor.prosemirrorView, 'left'),
+    ArrowRight: () => skipHiddenLines(editor.prosemirrorView, 'right'),
+  },
   prosemirrorPlugins: [
     new Plugin({
       view: () => ({
@@ -18,6 +25,15 @@ export const cursorInToggles = createExtension(({ editor }) => ({
           if (view.editable) for (const button of togglesOfSelection(view)) button.click();
         },
       }),
+      props: {
+        // If no text is below a closed list, the browser moves the cursor to the last hidden line.
+        adjustSelectionFromDOM(view, selection) {
+          const [button] = closedToggles(view.domAtPos(selection.head).node);
+          if (!button) return selection;
+          const { pos, doc } = endOfTitle(view, button);
+          return TextSelection.create(doc, selection.empty ? pos : selection.anchor, pos);
+        },
+      },
     }),
   ],
   mount({ dom, signal }) {
@@ -30,10 +46,41 @@ export const cursorInToggles = createExtension(({ editor }) => ({
   },
 }));
 
-/** Returns the buttons of the closed toggle lists that hide the whole selection. */
+/**
+ * Returns the buttons of the closed toggle lists that hide the start of the selection. If it contains only a part of the title
+ * and goes on below, its start is visible, but the hidden lines are selected, too.
+ */
 function togglesOfSelection(view: EditorView): HTMLElement[] {
   const { $from, to } = view.state.selection;
-  return closedToggles(view.domAtPos($from.start($from.sharedDepth(to))).node);
+  const isPastTitle = $from.parentOffset > 0 && to > $from.end() && isInClosedTitle(view, $from);
+  return closedToggles(isPastTitle ? view.nodeDOM($from.after()) : view.domAtPos($from.pos).node);
+}
+
+/**
+ * Moves the cursor past hidden lines beside images, where the editor or the browser would stop at a hidden line. Returns false
+ * between texts: there, the browser skips hidden lines, and keeps the column of the cursor.
+ */
+function skipHiddenLines(view: EditorView, side: 'up' | 'down' | 'left' | 'right'): boolean {
+  const { selection, doc, tr } = view.state;
+  const { $from, $to, empty } = selection;
+  if (!empty && !(selection instanceof NodeSelection)) return false;
+  if ($from.parent.isTextblock && !view.endOfTextblock(side)) return false;
+  const isForward = side === 'down' || side === 'right';
+  const next = Selection.findFrom(doc.resolve(isForward ? $to.after() : $from.before()), isForward ? 1 : -1);
+  const [button] = closedToggles(next && view.domAtPos(next.from).node);
+  if (!button) return false;
+  const $title = endOfTitle(view, button);
+  const visible = isForward ? Selection.findFrom(doc.resolve($title.after(-1)), 1) : new TextSelection($title);
+  if ([selection, next, visible].every((place) => place instanceof TextSelection)) return false;
+  if (visible) view.dispatch(tr.setSelection(visible).scrollIntoView());
+  return true;
+}
+
+/** Returns the end of the title beside the button of a toggle list. */
+function endOfTitle(view: EditorView, button: HTMLElement): ResolvedPos {
+  const { doc } = view.state;
+  const title = button.parentElement?.querySelector('.bn-inline-content');
+  return doc.resolve(title ? doc.resolve(view.posAtDOM(title, 0)).end() : 0);
 }
 
 /** Opens the closed toggle lists that hide this node. */
