@@ -18,3 +18,19 @@ test('lets a reload wait until the user has finished a stroke', async () => {
   typing.stop();
   vi.useRealTimers();
 });
+
+test('gives the user time to begin a text that was just opened', async () => {
+  vi.useFakeTimers();
+  const typing = watchTyping();
+  const ended = vi.fn();
+  const field = document.createElement('textarea');
+  document.body.append(field);
+  field.focus();
+  void typing.waitForPause().then(ended);
+  await vi.advanceTimersByTimeAsync(1_500);
+  expect(ended).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(ended).toHaveBeenCalled();
+  typing.stop();
+  vi.useRealTimers();
+});

@@ -14,13 +14,16 @@ export function watchTyping() {
   const options = { capture: true, signal: ending.signal };
   let typedAt = -Infinity;
   let isPressed = false;
-  addEventListener(
-    'keydown',
-    () => {
-      typedAt = performance.now();
-    },
-    options,
-  );
+  // A text that was just opened has no letters yet, but the user is about to type them.
+  for (const name of ['focusin', 'keydown']) {
+    addEventListener(
+      name,
+      () => {
+        typedAt = performance.now();
+      },
+      options,
+    );
+  }
   for (const name of POINTER_EVENTS) {
     addEventListener(
       name,
