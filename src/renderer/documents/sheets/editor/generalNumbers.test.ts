@@ -1,6 +1,6 @@
 import { SpreadsheetSkeleton } from '@univerjs/preset-sheets-core';
 import { expect, test, vi } from 'vitest';
-import { roundToFit, showGeneralNumbers } from './generalNumbers.ts';
+import { onHiddenNumber, roundToFit, showGeneralNumbers } from './generalNumbers.ts';
 
 vi.mock('@univerjs/preset-sheets-core', () => ({
   FontCache: { getMeasureText: (text: string) => ({ width: 8 * text.length }) },
@@ -23,13 +23,16 @@ test.each([
   expect(roundToFit(value, (text) => text.length <= 9)).toBe(shown);
 });
 
-test('replaces shortened numbers, but not texts that look like them', () => {
+test('replaces shortened numbers, but not texts that look like them, and reports whole numbers that do not fit', () => {
+  const widths: number[] = [];
+  onHiddenNumber(({ width }) => widths.push(width));
   showGeneralNumbers();
   const skeleton = new SpreadsheetSkeleton(...([] as unknown as ConstructorParameters<typeof SpreadsheetSkeleton>));
-  const shown = [2_000_112.625, 'Room 2E-4'].map((v) => {
+  const shown = [2_000_112.625, 'Room 2E-4', 13_973_900_000.5].map((v) => {
     const text = { displayText: String(v), fontString: '', cellData: { v } };
     Reflect.get(skeleton, '_applyNumberDisplay').call(skeleton, 0, 0, text, {});
     return text.displayText;
   });
-  expect(shown).toEqual(['2000112.63', 'Room 2E-4']);
+  expect(shown).toEqual(['2000112.63', 'Room 2E-4', '2.E+06']);
+  expect(widths, 'the width of 12 digits and the padding').toEqual([8 * 12 + 8]);
 });

@@ -1,7 +1,7 @@
 /**
  * Shows numbers without a format of their own with as many decimals as fit into the cell, like other spreadsheets. The
- * editor itself would show 1,136,363.64 as "1.14E+06" in a column of normal width. Numbers with a format can't be
- * shortened, so `onHiddenNumber` tells how wide their column must be.
+ * editor itself would show 1,136,363.64 as "1.14E+06" in a column of normal width. Numbers with a format and amounts of
+ * a billion won can't be shortened, so `onHiddenNumber` tells how wide their column must be.
  */
 import { FontCache, SpreadsheetSkeleton } from '@univerjs/preset-sheets-core';
 import { isDefaultFormat } from '@univerjs/presets';
@@ -32,7 +32,7 @@ export interface HiddenNumber {
 
 const listeners = new Set<(number: HiddenNumber) => void>();
 
-/** Calls the listener for each number that is drawn as "####". Returns a function that removes the listener. */
+/** Calls the listener for each number that is drawn as "####" or "1.4E+09". Returns a function that removes the listener. */
 export function onHiddenNumber(listener: (number: HiddenNumber) => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
@@ -50,25 +50,25 @@ export function showGeneralNumbers(): void {
   renderer._applyNumberDisplay = function (row, column, text, style) {
     const whole = text.displayText;
     shorten.call(this, row, column, text, style);
-    const isHidden = whole !== text.displayText && /^#+$/.test(text.displayText ?? '');
-    if (whole && isHidden && !this.worksheet.getMergedCell(row, column)) {
+    const merged = this.worksheet.getMergedCell(row, column);
+    const reportHidden = (number: string) => {
+      if (merged) return;
       // The editor also needs the space of one more digit.
-      const width = Math.ceil(FontCache.getMeasureText(`${whole}0`, text.fontString).width) + 2 * PADDING;
+      const width = Math.ceil(FontCache.getMeasureText(`${number}0`, text.fontString).width) + 2 * PADDING;
       for (const listener of listeners) listener({ worksheet: this.worksheet, column, width });
-    }
+    };
+    if (whole && whole !== text.displayText && /^#+$/.test(text.displayText ?? '')) reportHidden(whole);
     const value = text.cellData?.v;
     // Texts such as "Room 2E-4" only look like shortened numbers.
     if (typeof value !== 'number' || !isDefaultFormat(style.n?.pattern)) return;
     if (!/[\d.]E[+-]/.test(text.displayText ?? '')) return;
-    const { startColumn, endColumn } = this.worksheet.getMergedCell(row, column) ?? {
-      startColumn: column,
-      endColumn: column,
-    };
+    const { startColumn, endColumn } = merged ?? { startColumn: column, endColumn: column };
     let room = -PADDING;
     for (let next = startColumn; next <= endColumn; next += 1) room += this.worksheet.getColumnWidth(next);
     const fits = (shown: string) => FontCache.getMeasureText(shown, text.fontString).width <= room;
     const rounded = String(roundToFit(value, fits));
     if (fits(rounded)) text.displayText = rounded;
+    else if (Math.abs(value) >= 1) reportHidden(String(Math.round(value)));
   };
 }
 
