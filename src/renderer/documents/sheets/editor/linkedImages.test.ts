@@ -1,18 +1,25 @@
 import { CalculationMode, SetRangeValuesMutation } from '@univerjs/preset-sheets-core';
-import { afterEach, expect, test, vi } from 'vitest';
-import { askBeforeLoadingImages } from './linkedImages.ts';
+import { ImageCacheMap, ImageSourceType } from '@univerjs/presets';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { askBeforeLoadingImages, holdLinkedImages } from './linkedImages.ts';
 import { openTestWorkbook } from './testWorkbook.ts';
+
+const loaded: string[] = [];
+
+class FakeImage {
+  set src(address: string) {
+    loaded.push(address);
+  }
+}
+
+beforeEach(() => {
+  loaded.length = 0;
+  vi.stubGlobal('Image', FakeImage);
+});
 
 afterEach(() => vi.unstubAllGlobals());
 
 test('loads the images of formulas only after the user has agreed', async () => {
-  const loaded: string[] = [];
-  class FakeImage {
-    set src(address: string) {
-      loaded.push(address);
-    }
-  }
-  vi.stubGlobal('Image', FakeImage);
   const cellData = {
     0: { 0: { v: 4200 }, 1: { f: '=IMAGE("https://shop.example/?price="&A1)' } },
     1: { 1: { f: '=IMAGE("https://shop.example/old")' } },
@@ -29,5 +36,27 @@ test('loads the images of formulas only after the user has agreed', async () => 
   onAsk.mock.calls[0]?.[0]();
   // The first calculation can still be running, and loads the image again.
   await vi.waitFor(() => expect(new Set(loaded)).toEqual(new Set(['https://shop.example/?price=4200'])));
+  close();
+});
+
+test('loads the images in cells from other websites only after the user has agreed', async () => {
+  holdLinkedImages();
+  const { injector, close } = openTestWorkbook({ Prices: {} });
+  const onAsk = vi.fn<(load: () => void) => void>();
+  askBeforeLoadingImages(injector, onAsk);
+  const images = new ImageCacheMap(injector);
+  const draw = () => {
+    images.getImage(ImageSourceType.BASE64, 'data:image/png;base64,AA==', draw);
+    images.getImage(ImageSourceType.URL, 'https://shop.example/logo', draw);
+    // The type is part of the stored sheet, so it can be wrong.
+    images.getImage(ImageSourceType.BASE64, 'https://shop.example/seal', draw);
+  };
+  draw();
+  await vi.waitFor(() => expect(loaded).toEqual(['data:image/png;base64,AA==']));
+  expect(onAsk).toHaveBeenCalledOnce();
+  onAsk.mock.calls[0]?.[0]();
+  await vi.waitFor(() =>
+    expect(loaded.slice(1).sort()).toEqual(['https://shop.example/logo', 'https://shop.example/seal']),
+  );
   close();
 });

@@ -62,7 +62,7 @@ import { addJumpKeys } from './jumpKeys.ts';
 import { showAmountsInKorean } from './koreanAmounts.ts';
 import { keepUndoOfLargeTabs } from './largeTabs.ts';
 import { copyLateResults } from './lateResults.ts';
-import { askBeforeLoadingImages } from './linkedImages.ts';
+import { askBeforeLoadingImages, holdLinkedImages } from './linkedImages.ts';
 import { pasteWithMenuAsWithKeys } from './menuPaste.ts';
 import { correctKoreanTexts, explainMergedCells } from './menuTexts.ts';
 import { selectMergedCells } from './mergedSelections.ts';
@@ -107,7 +107,7 @@ export interface WorkbookEditorOptions {
   sortTexts: SortTexts;
   onSortRefused: (problem: SortProblem) => void;
   onNotEntered: NewerVersionOptions['onNotEntered'];
-  /** Called when formulas would load images from the internet. `load` loads them. */
+  /** Called when the sheet would load images from other websites. `load` loads them. */
   onLinkedImages: (load: () => void) => void;
   /** Called with an image on the clipboard, which sheets can't contain. */
   onPastedFiles: () => void;
@@ -149,6 +149,7 @@ const LOCALES = {
 showGeneralNumbers();
 moveFixedReferencesOfRules();
 selectClickedHeaders();
+holdLinkedImages();
 
 export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const { container, isDark, onChange, onStartTyping } = options;
