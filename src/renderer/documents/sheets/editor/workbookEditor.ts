@@ -35,6 +35,7 @@ import {
   whenCalculated,
 } from './calculation.ts';
 import { selectFoundCells } from './cellSearch.ts';
+import { openClickedLinks } from './clickedLinks.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 import { markOtherTabs } from './coveredByOpenCell.ts';
@@ -342,6 +343,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       forgetOldTabStarts(univer.__getInjector());
       startArrowsAtFormula(univer.__getInjector());
       ignoreDoubleClicksInFormulas(univer.__getInjector());
+      openClickedLinks(univer.__getInjector());
       fixReferencesWithKey(univer.__getInjector());
       keepResultsOfUnknownFunctions(univer.__getInjector());
       dropResultsOfMovedFormulas(univer.__getInjector());
