@@ -71,6 +71,7 @@ import { keepMergedTexts } from './mergedTexts.ts';
 import { keepMovedReferences } from './movedReferences.ts';
 import { createNewerVersion, type NewerVersionOptions } from './newerVersion.ts';
 import { correctNumberFormats } from './numberFormats.ts';
+import { keepOpenTabVisible } from './openTab.ts';
 import { keepFormatOfPastedLines, pasteIntoMergedCells, readPastedCells } from './pastedCells.ts';
 import { keepPastedLines } from './pastedLines.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
@@ -265,6 +266,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const ready = hasKeyboard.then(async () => {
     while (!isDisposed && container.querySelector(PLACEHOLDER)) await pause(PLACEHOLDER_CHECK_MS);
   });
+  void ready.then(() => keepOpenTabVisible(container));
   // After renaming a tab, nothing would have the focus, and typing would be lost. Cells are edited in another element.
   container.addEventListener('focusout', ({ target }) => {
     if (!(target instanceof HTMLSpanElement)) return;
