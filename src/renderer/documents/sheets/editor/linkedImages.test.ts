@@ -1,6 +1,11 @@
-import { CalculationMode, SetRangeValuesMutation } from '@univerjs/preset-sheets-core';
+import {
+  CalculationMode,
+  DocBackground,
+  DocumentsSpanAndLineExtensionRegistry,
+  SetRangeValuesMutation,
+} from '@univerjs/preset-sheets-core';
 import { ImageCacheMap, ImageSourceType } from '@univerjs/presets';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { askBeforeLoadingImages, holdLinkedImages } from './linkedImages.ts';
 import { openTestWorkbook } from './testWorkbook.ts';
 
@@ -18,6 +23,8 @@ beforeEach(() => {
 });
 
 afterEach(() => vi.unstubAllGlobals());
+
+beforeAll(holdLinkedImages);
 
 test('loads the images of formulas only after the user has agreed', async () => {
   const cellData = {
@@ -40,7 +47,6 @@ test('loads the images of formulas only after the user has agreed', async () => 
 });
 
 test('loads the images in cells from other websites only after the user has agreed', async () => {
-  holdLinkedImages();
   const { injector, close } = openTestWorkbook({ Prices: {} });
   const onAsk = vi.fn<(load: () => void) => void>();
   askBeforeLoadingImages(injector, onAsk);
@@ -59,4 +65,15 @@ test('loads the images in cells from other websites only after the user has agre
     expect(loaded.slice(1).sort()).toEqual(['https://shop.example/logo', 'https://shop.example/seal']),
   );
   close();
+});
+
+test('never loads images for texts and backgrounds from other websites', () => {
+  vi.stubGlobal('document', { createElement: () => new FakeImage() });
+  const background = Object.create(DocBackground.prototype);
+  const texts = DocumentsSpanAndLineExtensionRegistry.getData().find((part) => '_getTextFillImage' in part);
+  for (const address of ['https://shop.example/logo', 'data:image/png;base64,AA==']) {
+    background._drawPageBackgroundImage({}, address, 10, 10);
+    texts._getTextFillImage(address);
+  }
+  expect(loaded).toEqual(['data:image/png;base64,AA==', 'data:image/png;base64,AA==']);
 });
