@@ -12,6 +12,7 @@ import {
 import { UniverSheetsFindReplacePreset } from '@univerjs/preset-sheets-find-replace';
 import {
   createUniver,
+  DOCS_NORMAL_EDITOR_UNIT_ID_KEY,
   type FUniver,
   IPermissionService,
   IUniverInstanceService,
@@ -124,6 +125,8 @@ export type WorkbookEditor = Awaited<ReturnType<typeof createWorkbookEditor>>;
 
 const UNIT = 'workbook';
 const MUTATION = 2;
+/** The id of the element that receives what is typed into cells. */
+const CELL_INPUT = `__editor_${DOCS_NORMAL_EDITOR_UNIT_ID_KEY}`;
 const PLACEHOLDER = '[data-u-comp^="workbench-skeleton"]';
 const PLACEHOLDER_CHECK_MS = 20;
 
@@ -267,11 +270,21 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     while (!isDisposed && container.querySelector(PLACEHOLDER)) await pause(PLACEHOLDER_CHECK_MS);
   });
   void ready.then(() => keepOpenTabVisible(container));
-  // After renaming a tab, nothing would have the focus, and typing would be lost. Cells are edited in another element.
+  // After the user has typed into a field of a side panel, such as the formula of a conditional format, the editor still
+  // considers that field focused. Text typed into the cells would then appear in the formula bar, but never be stored.
+  container.addEventListener('focusin', ({ target }) => {
+    if (!(target instanceof Element) || target.id !== CELL_INPUT) return;
+    // While a workbook is replaced, only `replace` may focus the new one.
+    queueMicrotask(() => {
+      if (!isDisposed) units.focusUnit(UNIT);
+    });
+  });
+  // After renaming a tab, or if a button disappears with its panel, nothing would have the focus, and typing would be lost.
+  // Cells are edited in another element.
   container.addEventListener('focusout', ({ target }) => {
-    if (!(target instanceof HTMLSpanElement)) return;
     setTimeout(() => {
-      if (container.isConnected && document.activeElement === document.body) focus();
+      const isDone = target instanceof HTMLSpanElement || (target instanceof Node && !target.isConnected);
+      if (isDone && container.isConnected && document.activeElement === document.body) focus();
     });
   });
 
