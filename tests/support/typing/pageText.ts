@@ -59,7 +59,8 @@ const isAtEnd = ({ text, to }: PageText) => /^($|\n)/.test(text.slice(to));
 export const isOnEmptyLine = (page: PageText): boolean => !isSelected(page) && isAtStart(page) && isAtEnd(page);
 
 /** Enter continues a list with an open check box, and a heading with a paragraph. */
-const kindBelow = (kind: Kind) => (kind === 'checked' ? 'checkListItem' : kind.endsWith('Item') ? kind : 'paragraph');
+export const kindBelow = (kind: Kind): Kind =>
+  kind === 'checked' ? 'checkListItem' : kind.endsWith('Item') ? kind : 'paragraph';
 
 /** Returns null if the run doesn't press the key in this situation. */
 export const PAGE_KEYS = {

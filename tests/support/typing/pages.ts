@@ -19,6 +19,7 @@ import {
   insert,
   isOnEmptyLine,
   isSelected,
+  kindBelow,
   linesOf,
   PAGE_KEYS,
   type PageText,
@@ -61,6 +62,8 @@ const BEGINNINGS: readonly [[string, string], ...[string, string][]] = [
   ['checkListItem', '[] '],
   ['checkListItem', '/체크'],
 ];
+/** The kind of a copied line that continues a list when it is pasted into one. */
+const PLAIN_LINE = 'plain';
 /** Longer lines would wrap, and Home and End would stop there. */
 const LONGEST_LINE = 32;
 /** How often a held key is repeated. It is enough to undo everything. */
@@ -119,7 +122,9 @@ function afterAction(state: State, action: Action): State | null {
     case 'paste': {
       if (!copied) return null;
       const kinds = copied.kinds.slice(blockAt(copied, copied.from) + 1, blockAt(copied, copied.to) + 1);
-      return then(insert(now, copied.text.slice(copied.from, copied.to), kinds));
+      const below = kindBelow(now.kinds[blockAt(now, now.from)] ?? '');
+      const added = kinds.map((kind) => (kind === PLAIN_LINE ? below : kind));
+      return then(insert(now, copied.text.slice(copied.from, copied.to), added));
     }
     case 'copy elsewhere':
       return {
@@ -128,7 +133,7 @@ function afterAction(state: State, action: Action): State | null {
           insert(
             { ...emptyPage, kinds: [] },
             action.text,
-            action.text.split('\n').map(() => 'paragraph'),
+            action.text.split('\n').map(() => PLAIN_LINE),
           ),
         ),
       };
