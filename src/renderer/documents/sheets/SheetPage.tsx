@@ -3,6 +3,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
+import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../shared/limits.ts';
 import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
 import { ownTitle } from '../../../shared/records/untitled.ts';
@@ -14,7 +15,7 @@ import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { mayEditItemsOf, useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
-import { ActionMenu, IconButton, Message, Opening, RetryButton } from '../../ui/index.ts';
+import { ActionMenu, addToast, IconButton, Message, Opening, RetryButton } from '../../ui/index.ts';
 import { DocumentBackLink } from '../items/DocumentBackLink.tsx';
 import { linkBack } from '../items/linkBack.ts';
 import type { EditLeaseStatus } from '../items/session/documentKind.ts';
@@ -28,6 +29,7 @@ import {
   leaveSheet,
   printSheets,
   resolveSheetConflict,
+  SHEET_LEFT,
   saveExcel,
   titleOf,
   trashSheet,
@@ -224,22 +226,32 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
   const { t } = useTranslation('sheets');
   const [isSaving, setSaving] = useState(false);
   const name = titleOf({ title });
-  async function save(write: (opened: WorkbookEditor) => Promise<void>): Promise<void> {
+  async function save(write: (finished: Promise<WorkbookEditor>) => Promise<void>): Promise<void> {
     const opened = editor.current;
     if (isSaving || !opened) return;
     setSaving(true);
     try {
-      await opened.finishTyping();
-      // Otherwise, the file would contain the sheet that the user has opened since, under the name of this one.
-      if (opened === editor.current) await write(opened);
+      await write(finish(opened));
+    } catch (error) {
+      if (codeOf(error) !== SHEET_LEFT) throw error;
+      addToast({ type: 'warning', title: t('exportStopped'), message: t('exportStoppedDetail', { name }) });
     } finally {
       setSaving(false);
     }
   }
+  /** Calculating a large sheet can take seconds. */
+  async function finish(opened: WorkbookEditor): Promise<WorkbookEditor> {
+    await opened.finishTyping();
+    // Otherwise, the file would contain the sheet that the user has opened since, under the name of this one.
+    if (opened !== editor.current) throw codedError(SHEET_LEFT);
+    return opened;
+  }
   const print =
     (target: 'pdf' | 'paper', { allTabs = false } = {}) =>
     () =>
-      void save((opened) => printSheets(target, () => opened.printedSheets({ allTabs }), { ...row, title: name }));
+      void save((finished) =>
+        printSheets(target, async () => (await finished).printedSheets({ allTabs }), { ...row, title: name }),
+      );
   usePrintShortcut(print('paper'));
   return (
     <ActionMenu
@@ -250,14 +262,16 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
               label: t('saveExcel'),
               icon: Sheet,
               disabled: isSaving,
-              run: () => void save((opened) => saveExcel(opened.snapshot(), exportNameOf(row.boardId, name))),
+              run: () =>
+                void save(async (finished) => saveExcel((await finished).snapshot(), exportNameOf(row.boardId, name))),
             },
             canEdit &&
               isFlagOn(OFFICE_DESKTOP_FLAG) && {
                 label: t('addExcel'),
                 icon: FilePlus2,
                 disabled: isSaving,
-                run: () => void save((opened) => addSheetAsOfficeFile(row.boardId, name, opened.snapshot())),
+                run: () =>
+                  void save(async (finished) => addSheetAsOfficeFile(row.boardId, name, (await finished).snapshot())),
               },
             { label: t('savePdf'), icon: Download, disabled: isSaving, run: print('pdf') },
             editor.current?.hasSeveralTabs() && {

@@ -34,6 +34,9 @@ const { lists, session } = sheets;
 /** Nobody waits for this calculation, so it can take longer than others, for example on a slow computer. */
 const LONGEST_UPDATE_MS = 120_000;
 
+/** The user has left the sheet before it could be exported. */
+export const SHEET_LEFT = 'sheet_left';
+
 /** The sheet that is open on the page. */
 let openId: string | null = null;
 
@@ -186,20 +189,28 @@ export async function saveExcel(workbook: WorkbookSnapshot, fileName: string): P
   }
 }
 
-/** Prints the sheets or saves them as a PDF file. */
+/** Prints the sheets or saves them as a PDF file. The notice also covers the time until all formulas are calculated. */
 export async function printSheets(
   target: 'pdf' | 'paper',
-  readSheets: () => readonly PrintedSheet[],
+  readSheets: () => Promise<readonly PrintedSheet[]>,
   { boardId, title }: { boardId: ProjectId; title: string },
 ): Promise<void> {
+  async function createDocument(): Promise<string> {
+    const [printed, { sheetDocument }] = await Promise.all([readSheets(), import('./export/sheetDocument.ts')]);
+    const html = sheetDocument(printed, { title, language: i18n.language, fontFaceCss: await typefaceStyles() });
+    if (!html) throw codedError('sheet_print_empty');
+    return html;
+  }
   try {
-    const { sheetDocument } = await import('./export/sheetDocument.ts');
-    const html = sheetDocument(readSheets(), { title, language: i18n.language, fontFaceCss: await typefaceStyles() });
-    if (!html) addToast({ type: 'warning', message: i18n.t('sheets:printEmpty') });
-    else if (target === 'paper') await printHtml(html);
-    else if (await saveHtmlAsPdf(html, `${exportNameOf(boardId, title)}.pdf`))
+    if (target === 'paper') await printHtml(createDocument());
+    else if (await saveHtmlAsPdf(createDocument(), `${exportNameOf(boardId, title)}.pdf`))
       addToast({ type: 'success', message: i18n.t('sheets:pdfSaved') });
   } catch (error) {
+    if (codeOf(error) === SHEET_LEFT) throw error;
+    if (codeOf(error) === 'sheet_print_empty') {
+      addToast({ type: 'warning', message: i18n.t('sheets:printEmpty') });
+      return;
+    }
     console.warn('[sheets] a sheet could not be printed:', error);
     addToast({ type: 'error', title: i18n.t('sheets:printFailed'), message: i18n.t('sheets:printFailedDetail') });
   }

@@ -49,6 +49,8 @@ const sheets: English<typeof korean> = {
   print: 'Print',
   printAll: 'Print all tabs',
   printEmpty: 'There’s nothing to print. Type something into a cell first.',
+  exportStopped: 'The sheet wasn’t exported',
+  exportStoppedDetail: 'You left “{{name}}” while its formulas were being calculated. Open it and export it again.',
   printFailed: 'Couldn’t export the sheet',
   printFailedDetail: 'Try again in a moment.',
   copyName: '{{name}} copy',

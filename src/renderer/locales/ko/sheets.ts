@@ -46,6 +46,8 @@ const sheets = {
   print: '인쇄',
   printAll: '모든 탭 인쇄',
   printEmpty: '인쇄할 내용이 없어요. 먼저 셀에 내용을 입력해 주세요.',
+  exportStopped: '시트를 내보내지 않았어요',
+  exportStoppedDetail: '수식을 계산하는 동안 “{{name}}” 시트에서 나갔어요. 시트를 다시 열고 내보내 주세요.',
   printFailed: '시트를 내보내지 못했어요',
   printFailedDetail: '잠시 뒤 다시 시도해 주세요.',
   copyName: '{{name}} 복사본',
