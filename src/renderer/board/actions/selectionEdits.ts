@@ -20,11 +20,13 @@ import {
   type PaperSticker,
   STICKER_KINDS,
 } from '../../../shared/board/nodes/stickers.ts';
+import { dismissToast } from '../../ui/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { layerOf, type SceneItem } from '../canvas/scene.ts';
 import { canvasNodeOf, isLocked, movableItems, selectedItems } from '../canvas/selection.ts';
 import { returningEdits } from '../clipboard/cutItems.ts';
+import { countUnfinished } from '../files/boardDocuments.ts';
 import { connectNodes } from '../gestures/connectGesture.ts';
 import { arrangeEdits, assignToFrames } from '../gestures/frameMembers.ts';
 import { moveEdits } from '../gestures/moveGesture.ts';
@@ -44,12 +46,20 @@ import { type TextStyle, textStyleOf } from '../text/textStyle.ts';
 import { revertIfPiled } from './simultaneousAlignments.ts';
 import { canDeleteNodes } from './teamDeletions.ts';
 
-/** Selects locked items only if there is nothing else, so that a board that was locked as a whole can be unlocked again. */
+/**
+ * Selects locked items only if there is nothing else, so that a board that was locked as a whole can be unlocked again.
+ * Images and documents that are still being added can't be selected yet. Without a notice, a copy would lack them unnoticed.
+ */
 export function selectAll(canvas: BoardCanvasCore): void {
   const { nodes } = canvas.content();
   const strokes = selectableStrokes(canvas);
   const free = nodes.filter((node) => !isLocked(node));
   canvas.select({ nodes: idsOf(free.length + strokes.length > 0 ? free : nodes), strokes: idsOf(strokes) });
+  const documents = canvas.assets.documents?.arriving.getState() ?? [];
+  const count = canvas.state.getState().arriving.length + countUnfinished(documents);
+  const notice = 'canvas:notices.notSelectedYet';
+  if (count) showBoardNotice(notice, { type: 'warning' }, { count });
+  else dismissToast(notice);
 }
 
 /** Removes the selected items. The content of a selected frame stays on the board. */

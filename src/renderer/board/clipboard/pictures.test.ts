@@ -5,8 +5,10 @@ import { contains, overlaps, type Rect, unionOf } from '../../../shared/board/ge
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { createTable } from '../../../shared/board/table/tableModel.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
+import { selectAll } from '../actions/selectionEdits.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
+import { showBoardNotice } from '../canvas/notices.ts';
 import { coreFeature } from '../coreFeature.ts';
 import type { FileCards } from '../features.ts';
 import type { BoardDocuments } from '../files/boardDocuments.ts';
@@ -19,6 +21,8 @@ import { cutItems } from './cutItems.ts';
 import { addFiles, bringDocuments } from './files.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { addPictures } from './pictures.ts';
+
+vi.mock('../canvas/notices.ts', () => ({ showBoardNotice: vi.fn() }));
 
 const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: {} };
 
@@ -181,6 +185,14 @@ test('places images beside those of another import that are still being saved', 
   const { items } = canvas.state.getState().scene;
   const covered = items.filter((item) => items.some((other) => other !== item && overlaps(item, other)));
   expect([items.length, covered]).toEqual([21, []]);
+});
+
+test('tells how many images are still being saved when everything is selected', async () => {
+  const { canvas, dropImage } = openBoard(() => selectAll(canvas));
+  await dropImage(20);
+  selectAll(canvas);
+  const notice = ['canvas:notices.notSelectedYet', { type: 'warning' }, { count: 20 }];
+  expect(vi.mocked(showBoardNotice).mock.calls).toEqual([notice]);
 });
 
 test('keeps images inside the frame on which they are dropped', async () => {

@@ -326,6 +326,9 @@ const canvas: English<typeof korean> = {
     picturesNoRoom_one: 'This computer’s disk is full. Free up some space, then add {{count}} image again.',
     picturesNoRoom_other: 'This computer’s disk is full. Free up some space, then add {{count}} images again.',
     picturesPreparing: 'Preparing image {{done}} of {{count}}',
+    notSelectedYet_one: '{{count}} item is still being added and isn’t selected. Select all again when it’s done.',
+    notSelectedYet_other:
+      '{{count}} items are still being added and aren’t selected. Select all again when they’re done.',
     tableTooLarge: 'Not everything was pasted. A table can have up to {{rows}} rows and {{columns}} columns.',
     copiedByOtherAccount: 'This was copied in another account, so it can’t be pasted here.',
     clipboardClosed: 'Couldn’t read the clipboard. Press Ctrl+V to paste.',
