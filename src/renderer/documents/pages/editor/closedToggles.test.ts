@@ -99,6 +99,31 @@ test('the cursor stays in the title of the last list when the browser moves it t
   expect(isOpen()).toBe('false');
 });
 
+test.each(['notice', 'toggle'])(
+  'keeps several letters that are inserted at once in or above a closed list (%s)',
+  (id) => {
+    localStorage.clear();
+    const editor = BlockNoteEditor.create({
+      schema: pageSchema,
+      initialContent: LINES,
+      extensions: [cursorInToggles()],
+    });
+    editor.mount(document.body.appendChild(document.createElement('div')));
+    const view = editor.prosemirrorView;
+    // Without a layout, the editor can't scroll to the cursor.
+    view.setProps({ handleScrollToSelection: () => true });
+    view.dom.tabIndex = 0;
+    view.focus();
+    // Emojis, dictation and some input methods change the line like this, without a key for each letter.
+    const line = view.dom.querySelector(`[data-id="${id}"] .bn-inline-content`);
+    line?.append(' and windows');
+    getSelection()?.collapse(line?.lastChild ?? null, 12);
+    document.dispatchEvent(new Event('selectionchange'));
+    const { $head } = editor.prosemirrorState.selection;
+    expect([$head.parent.textContent, $head.pos]).toEqual([expect.stringMatching(/^\w+ and windows$/), $head.end()]);
+  },
+);
+
 test('a selection from the middle of a title to the line below the list shows the hidden lines in between', () => {
   const { editor, isOpen } = openToggle(['paragraph'], ['paragraph']);
   const select = (from: number) =>

@@ -28,6 +28,8 @@ export const cursorInToggles = createExtension(({ editor }) => ({
       props: {
         // If no text is below a closed list, the browser moves the cursor to the last hidden line.
         adjustSelectionFromDOM(view, selection) {
+          // The editor also asks about text that is not inserted yet. The view only knows the places before that.
+          if (selection.$head.doc !== view.state.doc) return selection;
           const [button] = closedToggles(view.domAtPos(selection.head).node);
           if (!button) return selection;
           const { pos, doc } = endOfTitle(view, button);
