@@ -15,6 +15,7 @@ import {
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { embeddedImages } from '../../../../board/clipboard/readTransfer.ts';
 import { pageSchema } from '../pageSchema.tsx';
+import { keepFocus } from '../typing/keepFocus.ts';
 import { readCopiedItems } from './pastedTable/copiedCells.ts';
 
 vi.mock('../../../../bridge/index.ts', async (original) => ({
@@ -35,11 +36,14 @@ vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, remo
 const LAMP: EstimateItem = { d: 'Lamp', q: '', u: '', p: '5000' };
 
 /** Call `root.unmount` at the end of the test. */
-function showEstimate(items: EstimateItem[]) {
-  const props = { data: serializeEstimateData({ ...createEstimateData(), items }) };
+function showEstimate(...estimates: EstimateItem[][]) {
   const editor = BlockNoteEditor.create({
     schema: pageSchema,
-    initialContent: [{ type: PAGE_ESTIMATE_TYPE, props }],
+    initialContent: estimates.map((items) => ({
+      type: PAGE_ESTIMATE_TYPE,
+      props: { data: serializeEstimateData({ ...createEstimateData(), items }) },
+    })),
+    extensions: [keepFocus()],
   });
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
@@ -154,6 +158,42 @@ test.each(['table td:last-child button', 'article > dl dd'])(
     const key = new KeyboardEvent('keydown', { code: 'KeyA', ctrlKey: true, bubbles: true, cancelable: true });
     document.querySelector('.page-estimate')?.dispatchEvent(key);
     expect(editor.prosemirrorState.selection.content().content.firstChild?.type.name).toBe(PAGE_ESTIMATE_TYPE);
+    root.unmount();
+  },
+);
+
+test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd'])(
+  'copies and pastes in the estimate whose "%s" was clicked, and cuts none',
+  async (part) => {
+    const { editor, root } = showEstimate([LAMP], [{ ...LAMP, d: 'Sofa' }]);
+    const target = await vi.waitFor(() => {
+      const found = document.querySelectorAll('.page-estimate')[1]?.querySelector<HTMLElement>(part);
+      expect(found).toBeTruthy();
+      return found;
+    });
+    const names = () =>
+      editor.document.map(({ props }) => normalizeEstimateData(recordOf(props).data).items.map(({ d }) => d));
+    const send = (type: string, text = '') => {
+      const copied = new Map([['text/plain', text]]);
+      const clipboardData = {
+        types: [],
+        files: [],
+        items: [],
+        getData: (format: string) => copied.get(format) ?? '',
+        setData: (format: string, value: string) => copied.set(format, value),
+        clearData: () => copied.clear(),
+      };
+      const event = new Event(type, { bubbles: true, cancelable: true });
+      document.activeElement?.dispatchEvent(Object.assign(event, { clipboardData }));
+      return copied.get('text/plain');
+    };
+    target?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }));
+    target?.click();
+    expect(send('copy')).not.toContain('Lamp');
+    send('cut');
+    expect(names()).toEqual([['Lamp'], ['Sofa']]);
+    send('paste', 'Oak\nAsh');
+    expect(names()).toEqual([['Lamp'], ['Sofa', 'Oak', 'Ash']]);
     root.unmount();
   },
 );

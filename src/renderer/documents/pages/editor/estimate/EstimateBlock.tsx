@@ -8,6 +8,7 @@ import {
   withoutEmptyEnd,
 } from '../../../../../shared/pages/estimateAmounts.ts';
 import {
+  createEmptyEstimateItem,
   createEstimateData,
   DEFAULT_PAGE_ESTIMATE_DESIGN,
   ESTIMATE_ITEM_MAX,
@@ -23,6 +24,7 @@ import {
   serializeEstimateData,
   todayIsoDate,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { readSeveralCells } from '../../../../board/nodes/table/readCells.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
@@ -38,6 +40,7 @@ import {
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
 import { insertEstimateRow } from './estimateRows.ts';
 import { kindOfField } from './fieldText.ts';
+import { readCopiedCells, readCopiedItems } from './pastedTable/copiedCells.ts';
 import { PasteDialog } from './pastedTable/PasteDialog.tsx';
 import { hasPrice, readFields } from './pastedTable/pastedFields.ts';
 import { listNames, pasteRows } from './pastedTable/pasteRows.ts';
@@ -45,6 +48,7 @@ import type { Lines } from './pastedTable/tableItems.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { completeQuantity, type TypedValue } from './typedItem.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
+import { usePasteBesideFields } from './usePasteBesideFields.ts';
 
 export interface EstimateCell {
   row: number;
@@ -246,6 +250,14 @@ function LiveEstimate({
       focusField('recipient.name'); // The list disappears, and Ctrl+Z needs the focus in the estimate.
     },
   };
+  usePasteBesideFields(frame, (copied) => {
+    const row = data.items.findLastIndex((item) => !isEstimateEmptyRow(item)) + 1;
+    const key = `items.${row}.d`;
+    const text = readCopiedCells(copied, key);
+    const isTable = readSeveralCells(copied) !== null;
+    const isPasted = model.pasteCells(key, readCopiedItems(copied) ?? text, { isTable });
+    if (!isPasted && text.trim()) pasteItems(row, [{ ...createEmptyEstimateItem(), d: text.trim() }], ['d']);
+  });
   return (
     <EstimateSheet design={design} model={model} frame={frame}>
       <EstimateBar design={design} model={model} onDesign={(next) => write({ design: next }, null)} />

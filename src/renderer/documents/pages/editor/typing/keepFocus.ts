@@ -1,11 +1,13 @@
 /** Keeps the focus and the cursor where the user expects the next letters. */
 import { createExtension } from '@blocknote/core';
+import { blockIdAt } from '../currentBlock.ts';
 
 /** A part of the view that its types don't declare. */
 interface ViewWithInput {
   input: { lastFocus: number };
 }
 
+const TEXT_FIELDS = 'input:not([type=checkbox], [type=file]), textarea';
 const CONTROLS_IN_LINES = '[data-content-type=checkListItem] input, [data-content-type=callout] button';
 /** They can move the cursor to the start of the page. */
 const MOVING_KEYS = /^(Home|PageUp|ArrowLeft|ArrowUp)$/;
@@ -20,6 +22,19 @@ export const keepFocus = createExtension(({ editor }) => ({
       if (isControl && document.activeElement === dom) event.preventDefault();
     };
     dom.addEventListener('mousedown', onMouseDown, { capture: true, signal });
+    // If a part of a block has the focus, for example the total of an estimate, the editor keeps its earlier selection. The
+    // next copy, paste or click in the ribbon would then use another block, which may be out of view.
+    const selectFocusedBlock = () => {
+      const { activeElement: focused } = document;
+      if (!focused || focused === dom || !dom.contains(focused) || !editor.isEditable) return;
+      const id = focused.closest('[data-id]')?.getAttribute('data-id');
+      const { $from, $to } = editor.prosemirrorState.selection;
+      if (id && [$from, $to].some((place) => blockIdAt(place) !== id)) editor.setTextCursorPosition(id, 'end');
+      // The browser would send copy, cut and paste to the selected text instead of the element with the focus.
+      if (!focused.matches(TEXT_FIELDS)) getSelection()?.removeAllRanges();
+    };
+    for (const type of ['focusin', 'copy', 'cut', 'paste'])
+      dom.addEventListener(type, selectFocusedBlock, { capture: true, signal });
     // When the editor gets the focus, the browser remembers a cursor at the start as "before the first line". If Enter
     // then adds a line above, the next letters would go there.
     const onFocus = () => {
