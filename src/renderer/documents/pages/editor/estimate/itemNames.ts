@@ -8,8 +8,9 @@ const SUMS = new Set(
   ].flatMap((names) => names.split(' ')),
 );
 const TAX = /^(?:부가(?:가치)?세|세액|vat|tax)$/;
+/** The word must be at the end: "할인점 간판" and "네고 후 추가 공사" are no discounts. */
 const DISCOUNT =
-  /^(?:할인(?!가|매장)|에누리|네고|nego|절사|단수|우수리|끝자리|조정금액|sale$|discount)|(?:할인|에누리|네고|절사|인하|discount|d\/c)$|^(?:특별|추가|업체|고객|단골|현금|지인|카드|오픈|vip|special)*dc$/;
+  /(?:(?:할인|에누리|네고|nego|절사|인하|discount|d\/c)|^(?:단수|우수리|끝자리|sale)|^(?:특별|추가|업체|고객|단골|현금|지인|카드|오픈|vip|special)*dc)(?:금?액|적용|조정|정리)?[^\p{L}]*$|^조정금액$/u;
 
 /** Names are often written as "합 계", "V.A.T", "VAT (10%)" or "Total:". */
 const compactName = (name: string) => name.replace(/\([^()]*\)|\d+%|[\s.:]/g, '').toLowerCase();
