@@ -8,9 +8,19 @@ const SUMS = new Set(
   ].flatMap((names) => names.split(' ')),
 );
 const TAX = /^(?:부가(?:가치)?세|세액|vat|tax)$/;
-/** The word must be at the end: "할인점 간판" and "네고 후 추가 공사" are no discounts. */
-const DISCOUNT =
-  /(?:(?:할인|에누리|네고|nego|절사|인하|discount|d\/c)|^(?:단수|우수리|끝자리|sale)|^(?:특별|추가|업체|고객|단골|현금|지인|카드|오픈|vip|special)*dc)(?:금?액|적용|조정|정리)?[^\p{L}]*$|^조정금액$/u;
+/**
+ * The word must be at the end: "할인점 간판" and "네고 후 추가 공사" are no discounts. Only a word such as "처리" can follow, or a
+ * reason in English ("Discount for early payment").
+ */
+const DISCOUNT = new RegExp(
+  [
+    '(?:할인|에누리|네고|nego|절사|인하|discounts?|d/c|^(?:단수|우수리|끝자리|sale)',
+    '|^(?:특별|추가|업체|고객|단골|현금|지인|카드|오픈|vip|special)*dc)',
+    '(?:금액?|액|분|적용|반영|조정|정리|처리|절삭|차감|차액|혜택|쿠폰)?[^\\p{L}]*$',
+    '|^조정금액$|^discount(?!ed)',
+  ].join(''),
+  'u',
+);
 
 /** Names are often written as "합 계", "V.A.T", "VAT (10%)" or "Total:". */
 const compactName = (name: string) => name.replace(/\([^()]*\)|\d+%|[\s.:]/g, '').toLowerCase();

@@ -36,7 +36,8 @@ test.each<[string, string, string | null, boolean?]>([
 
 test.each([
   ['지인D/C 특별할인 네고 NEGO SALE 단수 우수리 절사 에누리 할인금액 단수조정', true],
-  ['할인매장 할인점간판 네고후추가공사 욕실환풍기DC 절삭 네임택', false],
+  ['단수처리 끝자리절삭 할인쿠폰 네고분 DC차감 Discounts DiscountForEarlyPayment', true],
+  ['할인매장 할인점간판 네고후추가공사 욕실환풍기DC 절삭 네임택 DiscountedChair', false],
 ])('recognizes discounts by their names: %s', (names, expected) => {
   const found = names.split(' ').map(isDiscountName);
   expect(new Set(found)).toEqual(new Set([expected]));
