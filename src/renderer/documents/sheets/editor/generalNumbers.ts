@@ -50,9 +50,8 @@ export function showGeneralNumbers(): void {
   renderer._applyNumberDisplay = function (row, column, text, style) {
     const whole = text.displayText;
     shorten.call(this, row, column, text, style);
-    const merged = this.worksheet.getMergedCell(row, column);
     const reportHidden = (number: string) => {
-      if (merged) return;
+      if (this.worksheet.getMergedCell(row, column)) return;
       // The editor also needs the space of one more digit.
       const width = Math.ceil(FontCache.getMeasureText(`${number}0`, text.fontString).width) + 2 * PADDING;
       for (const listener of listeners) listener({ worksheet: this.worksheet, column, width });
@@ -62,7 +61,10 @@ export function showGeneralNumbers(): void {
     // Texts such as "Room 2E-4" only look like shortened numbers.
     if (typeof value !== 'number' || !isDefaultFormat(style.n?.pattern)) return;
     if (!/[\d.]E[+-]/.test(text.displayText ?? '')) return;
-    const { startColumn, endColumn } = merged ?? { startColumn: column, endColumn: column };
+    const { startColumn, endColumn } = this.worksheet.getMergedCell(row, column) ?? {
+      startColumn: column,
+      endColumn: column,
+    };
     let room = -PADDING;
     for (let next = startColumn; next <= endColumn; next += 1) room += this.worksheet.getColumnWidth(next);
     const fits = (shown: string) => FontCache.getMeasureText(shown, text.fontString).width <= room;
