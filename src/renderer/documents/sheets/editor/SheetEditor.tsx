@@ -1,4 +1,3 @@
-import { DOCS_NORMAL_EDITOR_UNIT_ID_KEY } from '@univerjs/presets';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
@@ -14,7 +13,7 @@ import { addToast, dismissToast } from '../../../ui/index.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
 import { sheets } from '../state/index.ts';
 import styles from './SheetEditor.module.css';
-import { createWorkbookEditor, type EditorLanguage, type WorkbookEditor } from './workbookEditor.ts';
+import { CELL_INPUT, createWorkbookEditor, type EditorLanguage, type WorkbookEditor } from './workbookEditor.ts';
 
 export interface SheetEditorProps {
   workbook: () => WorkbookSnapshot | null;
@@ -26,9 +25,6 @@ export interface SheetEditorProps {
 }
 
 const LINKED_IMAGES = 'sheet-linked-images';
-
-/** The hidden field through which the editor receives the keyboard, for selected cells and for the one being edited. */
-const CELL_INPUT = `#__editor_${DOCS_NORMAL_EDITOR_UNIT_ID_KEY}`;
 
 /**
  * Creates a new editor when the language changes. The key remounts the component, so that no effect uses the disposed
@@ -132,7 +128,7 @@ function LocalizedEditor({
     let leave: (() => void) | null = null;
     let isOver = false;
     void editor?.ready.then(() => {
-      const cells = container.current?.querySelector<HTMLElement>(CELL_INPUT);
+      const cells = container.current?.querySelector<HTMLElement>(`#${CELL_INPUT}`);
       if (cells && !isOver) leave = followWorkArea(cells);
     });
     return () => {

@@ -125,8 +125,8 @@ export type WorkbookEditor = Awaited<ReturnType<typeof createWorkbookEditor>>;
 
 const UNIT = 'workbook';
 const MUTATION = 2;
-/** The id of the element that receives what is typed into cells. */
-const CELL_INPUT = `__editor_${DOCS_NORMAL_EDITOR_UNIT_ID_KEY}`;
+/** The id of the hidden field through which the editor receives the keyboard, for selected cells and for the open one. */
+export const CELL_INPUT = `__editor_${DOCS_NORMAL_EDITOR_UNIT_ID_KEY}`;
 const PLACEHOLDER = '[data-u-comp^="workbench-skeleton"]';
 const PLACEHOLDER_CHECK_MS = 20;
 
