@@ -86,6 +86,7 @@ const estimate: English<typeof korean> = {
     },
     replaced: 'Overwritten rows: {{names}}',
     refused: 'Nothing was pasted, because some values can’t be used as “{{label}}”.',
+    amounts: 'Amounts are calculated. Paste numbers into the “Unit price” column instead.',
     filled: 'Nothing was pasted, because the lines would overwrite other values. Paste them into empty fields.',
     pricesInNames: 'The prices in the text weren’t added up. Enter them as unit prices.',
     full_one:

@@ -192,6 +192,8 @@ test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd'])(
     expect(send('copy')).not.toContain('Lamp');
     send('cut');
     expect(names()).toEqual([['Lamp'], ['Sofa']]);
+    send('paste', '5,000\n7,000');
+    expect(names(), 'after pasting amounts').toEqual([['Lamp'], ['Sofa']]);
     send('paste', 'Oak\nAsh');
     expect(names()).toEqual([['Lamp'], ['Sofa', 'Oak', 'Ash']]);
     root.unmount();

@@ -254,9 +254,12 @@ function LiveEstimate({
     const row = data.items.findLastIndex((item) => !isEstimateEmptyRow(item)) + 1;
     const key = `items.${row}.d`;
     const text = readCopiedCells(copied, key);
+    if (!text.trim()) return;
+    // After a click on an amount, a column of amounts would become names.
+    if (readFields(textToLines(text), 'p')) return warn(i18n.t('estimate:paste.amounts'));
     const isTable = readSeveralCells(copied) !== null;
     const isPasted = model.pasteCells(key, readCopiedItems(copied) ?? text, { isTable });
-    if (!isPasted && text.trim()) pasteItems(row, [{ ...createEmptyEstimateItem(), d: text.trim() }], ['d']);
+    if (!isPasted) pasteItems(row, [{ ...createEmptyEstimateItem(), d: text.trim() }], ['d']);
   });
   return (
     <EstimateSheet design={design} model={model} frame={frame}>
