@@ -173,11 +173,11 @@ test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd'])(
     });
     const names = () =>
       editor.document.map(({ props }) => normalizeEstimateData(recordOf(props).data).items.map(({ d }) => d));
-    const send = (type: string, text = '') => {
+    const send = (type: string, text = '', files: File[] = []) => {
       const copied = new Map([['text/plain', text]]);
       const clipboardData = {
         types: [],
-        files: [],
+        files,
         items: [],
         getData: (format: string) => copied.get(format) ?? '',
         setData: (format: string, value: string) => copied.set(format, value),
@@ -196,6 +196,10 @@ test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd'])(
     expect(names(), 'after pasting amounts').toEqual([['Lamp'], ['Sofa']]);
     send('paste', 'Oak\nAsh');
     expect(names()).toEqual([['Lamp'], ['Sofa', 'Oak', 'Ash']]);
+    const onEditorPaste = vi.fn();
+    editor.domElement?.addEventListener('paste', onEditorPaste);
+    send('paste', '', [new File([], 'sofa.png', { type: 'image/png' })]);
+    expect(onEditorPaste, 'the editor inserts images').toHaveBeenCalledOnce();
     root.unmount();
   },
 );

@@ -14,11 +14,14 @@ export function usePasteBesideFields(
     const { current } = frame;
     if (!current) return;
     const onPasteOrCut = (event: ClipboardEvent) => {
+      const { type, clipboardData: copied } = event;
       if ((event.target as Element).matches('[data-field]')) return;
+      // The editor adds images below the estimate.
+      if (type === 'paste' && copied?.files.length && !copied.getData('text/plain')) return;
       event.stopPropagation();
-      if (event.type !== 'paste' || !event.clipboardData) return;
+      if (type !== 'paste' || !copied) return;
       event.preventDefault();
-      latest.current(event.clipboardData);
+      latest.current(copied);
     };
     current.addEventListener('paste', onPasteOrCut);
     current.addEventListener('cut', onPasteOrCut);
