@@ -162,7 +162,7 @@ test.each(['table td:last-child button', 'article > dl dd'])(
   },
 );
 
-test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd'])(
+test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd', 'input[type=radio]'])(
   'copies and pastes in the estimate whose "%s" was clicked, and cuts none',
   async (part) => {
     const { editor, root } = showEstimate([LAMP], [{ ...LAMP, d: 'Sofa' }]);
@@ -187,8 +187,11 @@ test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd'])(
       document.activeElement?.dispatchEvent(Object.assign(event, { clipboardData }));
       return copied.get('text/plain');
     };
+    getSelection()?.selectAllChildren(document.querySelector('h2') ?? document.body);
     target?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }));
+    target?.focus();
     target?.click();
+    expect(getSelection()?.rangeCount, 'the browser would copy the selected text').toBe(0);
     expect(send('copy')).not.toContain('Lamp');
     send('cut');
     expect(names()).toEqual([['Lamp'], ['Sofa']]);

@@ -7,7 +7,7 @@ interface ViewWithInput {
   input: { lastFocus: number };
 }
 
-const TEXT_FIELDS = 'input:not([type=checkbox], [type=file]), textarea';
+const TEXT_FIELDS = 'input:not([type=checkbox], [type=file], [type=radio]), textarea';
 const CONTROLS_IN_LINES = '[data-content-type=checkListItem] input, [data-content-type=callout] button';
 /** They can move the cursor to the start of the page. */
 const MOVING_KEYS = /^(Home|PageUp|ArrowLeft|ArrowUp)$/;
