@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { pause } from '../../../shared/async/pause.ts';
 import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
-import { createDocumentCommands } from './documentCommands.ts';
+import { createDocumentCommands, type DocumentCommands } from './documentCommands.ts';
 import { createImageEditor, type ImageEditor } from './imageEditor.ts';
 import { createLayerCommands } from './layerCommands.ts';
 
@@ -11,6 +11,7 @@ test('does not enlarge a document beyond the size that can be saved', () => {
   const change = vi.fn();
   const editor = {
     document: { change },
+    doc: () => ({ width: 9_000, height: 8_000 }),
     ui: { getState: () => ({}), setState() {} },
     fit() {},
   } as unknown as ImageEditor;
@@ -79,4 +80,21 @@ test('waits for the area that is still being selected', async () => {
   await editor.idle();
   await pause(5);
   expect(editor.doc()).toBe(before);
+});
+
+test.each<[string, number, (commands: DocumentCommands) => void]>([
+  ['turns the document twice', 2, ({ rotate }) => rotate(1)],
+  ['crops the document once', 1, ({ crop }) => crop({ x: 10, y: 0, width: 30, height: 20 })],
+])('%s after two clicks during a selection', async (_, times, run) => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const frameAfter = async (clicks: number, isBusy: boolean) => {
+    const editor = createImageEditor(createEditorDocument(doc));
+    const selecting = isBusy ? editor.work(() => pause(5)) : null;
+    for (let click = 0; click < clicks; click += 1) run(createDocumentCommands(editor));
+    await selecting;
+    await pause(5);
+    const { width, height, matrix } = editor.doc();
+    return { width, height, matrix };
+  };
+  expect(await frameAfter(2, true)).toEqual(await frameAfter(times, false));
 });

@@ -33,10 +33,10 @@ export function createDocumentCommands(editor: ImageEditor) {
   const applyTransform = () => editor.endTransform({ isApplied: true });
   /** Runs a command that replaces any selection. */
   const replaceSelection = (run: () => void) => afterSelecting(editor, run, { needsSelection: false });
-  const select = (selection: Selection | null) =>
+  const select = (next: () => Selection | null) =>
     replaceSelection(() => {
       applyTransform();
-      document.select(selection);
+      document.select(next());
     });
   /** Calculates the next selection in a worker. */
   const recompute = (run: (selection: Selection | null) => Promise<Selection | null>) =>
@@ -46,8 +46,10 @@ export function createDocumentCommands(editor: ImageEditor) {
       if (next !== undefined) document.select(next);
     });
 
-  function transformAll(matrix: Matrix, size: Size): void {
+  /** Calls `transform` with the size that the document has when the command begins, also if other commands are waiting. */
+  function transformAll(transform: (size: Size) => { matrix: Matrix; size: Size }): void {
     replaceSelection(() => {
+      const { matrix, size } = transform(doc());
       const surfaces: SurfaceChange[] = [];
       document.change((each) => transformDocument(each, { matrix, size }, document.surfaces, surfaces), {
         surfaces,
@@ -72,8 +74,8 @@ export function createDocumentCommands(editor: ImageEditor) {
   }
 
   const commands = {
-    selectAll: () => select(wholeFrame(doc())),
-    deselect: () => select(null),
+    selectAll: () => select(() => wholeFrame(doc())),
+    deselect: () => select(() => null),
     invertSelection: () => recompute((selection) => invertSelection(doc(), selection)),
     /** Enlarges the selection by this number of pixels; a negative number shrinks it. */
     growSelection: (by: number) => recompute(async (selection) => selection && resizeSelection(doc(), selection, by)),
@@ -110,7 +112,10 @@ export function createDocumentCommands(editor: ImageEditor) {
 
     crop(box: Rect): void {
       if (box.width < 1 || box.height < 1 || !checkDocumentSize(box)) return;
+      const { width, height } = doc();
       replaceSelection(() => {
+        // The box doesn't fit a frame that another command has changed meanwhile. After a second click, this is the same crop.
+        if (doc().width !== width || doc().height !== height) return;
         document.change((each) => cropDocument(each, box), { selection: null });
         editor.ui.setState({ crop: null });
         editor.fit();
@@ -127,19 +132,23 @@ export function createDocumentCommands(editor: ImageEditor) {
     resizeCanvas(size: Size, anchor: Point): void {
       replaceSelection(() => document.change((each) => resizeCanvas(each, size, anchor), { selection: null }));
     },
-    resizeImage({ width, height }: Size): void {
-      const before = doc();
-      if (width === before.width && height === before.height) return;
-      transformAll([width / before.width, 0, 0, height / before.height, 0, 0], { width, height });
+    resizeImage(size: Size): void {
+      const { width, height } = doc();
+      if (size.width === width && size.height === height) return;
+      transformAll((before) => ({
+        matrix: [size.width / before.width, 0, 0, size.height / before.height, 0, 0],
+        size,
+      }));
     },
     /** Rotates clockwise; -1 rotates counterclockwise. */
     rotate(turns: 1 | 2 | -1): void {
-      const { matrix, size } = quarterTurns(turns === -1 ? 3 : turns, doc());
-      transformAll(matrix, size);
+      transformAll((size) => quarterTurns(turns === -1 ? 3 : turns, size));
     },
     flip(axis: 'x' | 'y'): void {
-      const { width, height } = doc();
-      transformAll(axis === 'x' ? [-1, 0, 0, 1, width, 0] : [1, 0, 0, -1, 0, height], { width, height });
+      transformAll(({ width, height }) => ({
+        matrix: axis === 'x' ? [-1, 0, 0, 1, width, 0] : [1, 0, 0, -1, 0, height],
+        size: { width, height },
+      }));
     },
   };
   return commands;
