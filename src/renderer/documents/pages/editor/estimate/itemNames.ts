@@ -28,6 +28,13 @@ const compactName = (name: string) => name.replace(/\([^()]*\)|\d+%|[\s.:]/g, ''
 /** Returns whether this is exactly the name of a total or a tax. */
 export const isSumName = (name: string): boolean => SUMS.has(compactName(name));
 
+/**
+ * Returns whether this can be the name of a total, for example "공사 총액", "목공사 계" or "Kitchen total". Items such as "설계" and
+ * "기계" have the same ending.
+ */
+export const canBeSumName = (name: string): boolean =>
+  isSumName(name) || /(?:(?<![설기시])계|총액|금액|total)$/.test(compactName(name));
+
 export const isTaxName = (name: string): boolean => TAX.test(compactName(name));
 
 export const isDiscountName = (name: string): boolean => DISCOUNT.test(compactName(name));

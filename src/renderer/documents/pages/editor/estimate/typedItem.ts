@@ -5,7 +5,7 @@ import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import { changeEstimateItem, type EstimateItemField } from './estimateFields.ts';
 import { readQuantityAndUnit } from './fieldText.ts';
-import { isDiscountName, isSumName, isTaxName } from './itemNames.ts';
+import { canBeSumName, isDiscountName, isTaxName } from './itemNames.ts';
 
 export interface TypedValue {
   text: string;
@@ -47,8 +47,7 @@ export function wronglyAdded(
   // An adjustment such as "단수 조정" can also increase the total.
   if (isDiscountName(name) && !name.includes('조정')) return 'discount';
   if (vat && isTaxName(name)) return 'vat';
-  // For example "철거 소계" or "Kitchen total".
-  if (!isSumName(name) && !/(?:소계|합계|total)$/i.test(name.trim())) return null;
+  if (!canBeSumName(name)) return null;
   let sum = 0;
   for (const item of items.slice(0, row).reverse()) {
     sum += estimateLineAmount(item) ?? 0;

@@ -14,7 +14,7 @@ import {
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { isForeignCurrency, plainAmount, readPrice, readQuantityAndUnit } from '../fieldText.ts';
-import { isSumName } from '../itemNames.ts';
+import { canBeSumName, isSumName } from '../itemNames.ts';
 import { sumOf } from './pasteRows.ts';
 
 export type Lines = readonly (readonly string[])[];
@@ -153,7 +153,8 @@ export const hasAmounts = (roles: readonly ColumnRole[]): boolean => roles.some(
 
 /**
  * Returns whether the sum of the items can differ from the copied total: no row that is left out has this sum, with or without VAT.
- * If all amounts are pasted, the total can be one of the items, which then has the sum of the others. This only warns the user.
+ * If all amounts are pasted, totals can be among the items. They have the sum of the others, or of the rows above them. This only
+ * warns the user.
  */
 export function isDoubtful(
   items: readonly EstimateItem[],
@@ -166,5 +167,18 @@ export function isDoubtful(
   const amountsOf = (rows: readonly EstimateItem[]) => rows.flatMap((row) => estimateLineAmount(row) || []);
   const [sum, totals] = [sumOf(items), amountsOf(leftOut)];
   if (totals.length > 0) return items.length > 0 && !totals.some((total) => isTotal(total, sum));
-  return items.length > 2 && amountsOf(items).some((amount) => isTotal(amount, sum - amount));
+  return items.some((item, row) => {
+    const amount = estimateLineAmount(item);
+    if (!amount || items.length < 3) return false;
+    let above = 0;
+    const isSumAbove = items
+      .slice(0, row)
+      .reverse()
+      .some((other, distance) => {
+        above += estimateLineAmount(other) ?? 0;
+        // Two items in a row often cost the same.
+        return isTotal(amount, above) && (distance > 0 || canBeSumName(item.d));
+      });
+    return isSumAbove || isTotal(amount, sum - amount);
+  });
 }
