@@ -28,7 +28,7 @@ test('copies a project with the changes of pages that were closed without a conn
   await page.locator('a[data-entry]').click({ button: 'right' });
   await cloud.clearFaults();
   await page.getByRole('menuitem', { name: '복제' }).click();
-  await page.getByText('프로젝트를 복제했어요.', { exact: true }).waitFor(PATIENCE);
+  await page.getByText(/^프로젝트를 복제했어요\.(?!\s*아직)/).waitFor(PATIENCE);
   const copies = await cloud.sql('select to_jsonb(pages)::text like \'%천장고 2380%\' as "isNewest" from pages');
   expect(copies).toEqual([{ isNewest: true }, { isNewest: true }]);
 });

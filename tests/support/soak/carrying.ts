@@ -114,7 +114,7 @@ export function duplicatedProjectWork(template: Template, { isShared = false } =
       await openAddress(page, '#/home', project);
       await duplicate(project, {
         entry: '복제',
-        notice: page.getByText('프로젝트를 복제했어요.', { exact: true }),
+        notice: page.getByText(/^프로젝트를 복제했어요\.(?!\s*아직)/),
         discard: () => program.cloud.sql('update boards set deleted_at = now() where copied_from = $1', [boardId]),
       });
     },
