@@ -157,7 +157,12 @@ test.each([
   await other.run((tours) => tours.save({ project: { ...project, title: 'New' } }));
   await other.run((tours) => tours.onWindowClosed());
 
-  const opening = computer.run((tours) => tours.load(target));
+  const loading = Promise.withResolvers<void>();
+  const opening = computer.run((tours) => {
+    loading.resolve();
+    return tours.load(target);
+  });
+  await loading.promise;
   const again = computer.ask('vr-builder:publish-v2-start', { ...request, mode: 'republish' });
   expect(await again).toMatchObject({ success: true });
   expect((await opening).project.title).toBe('New');
