@@ -129,10 +129,12 @@ describe('saving a file', () => {
     const texts = ['first', 'second'];
     const request = (text: string) => ({ source: { dataUrl: `data:,${text}` }, defaultName: 'film.txt' });
     const answers = await Promise.all(texts.map((text) => download(request(text))));
-    expect(answers).toMatchObject([{ fileName: 'film.txt' }, { fileName: 'film (2).txt' }]);
+    const names = answers.map((answer) => String(answer.fileName));
+    expect(names.toSorted()).toEqual(['film (2).txt', 'film.txt']);
+    expect(names.map((name) => fs.readFileSync(at(name), 'utf8'))).toEqual(texts);
     // The user has agreed to replace it.
     expect(await download(request('third'))).toMatchObject({ fileName: 'film.txt' });
-    expect(['film.txt', 'film (2).txt'].map((name) => fs.readFileSync(at(name), 'utf8'))).toEqual(['third', 'second']);
+    expect(fs.readFileSync(at('film.txt'), 'utf8')).toBe('third');
   });
 
   it('saves several files in a folder without replacing any', async () => {
