@@ -10,13 +10,15 @@ const addToast = vi.hoisted(() => vi.fn());
 vi.mock('../../ui/index.ts', () => ({ addToast }));
 vi.mock('./layerTarget.ts', async (original) => ({
   ...(await original<object>()),
-  readLayerTarget: () => ({ boardId: 'board', pendingLayer: { parentNodeId: 'photo' } }),
+  readLayerTarget: () => ({ boardId: 'board', canvasId: 'canvas', pendingLayer: { parentNodeId: 'photo' } }),
 }));
 
 import './layerDestination.ts';
 
 test('offers to repeat a failed erase, because its painted selection is stored nowhere else', async () => {
-  vi.spyOn(openBoards, 'get').mockReturnValue({ assets: {} } as BoardSession);
+  let nodes = [{ id: 'photo' }];
+  const board = { store: { getState: () => ({ content: { nodes } }) } };
+  vi.spyOn(openBoards, 'get').mockReturnValue({ assets: {}, canvasId: 'canvas', board } as unknown as BoardSession);
   const generation = { tool: 'erase', settings: { maskAssetId: 'mask' }, source: null };
   const fail = async (error: string) => {
     const job = { status: 'failed', error } as RendererJob;
@@ -29,4 +31,8 @@ test('offers to repeat a failed erase, because its painted selection is stored n
   expect(startRun).toHaveBeenCalledWith(
     expect.objectContaining({ ...generation, destination: expect.objectContaining({ nodeId: 'photo' }) }),
   );
+  // The layer could not be added any more, but the user would pay for it.
+  nodes = [];
+  retry.onClick();
+  expect(startRun).toHaveBeenCalledOnce();
 });

@@ -6,7 +6,7 @@ import { type FinishedRun, registerDestination } from '../run/destinations.ts';
 import { canRetry, jobFailureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
 import { requestKeyOf } from '../run/waitingNode.ts';
-import { LAYER_DESTINATION, readLayerTarget } from './layerTarget.ts';
+import { isPictureGone, LAYER_DESTINATION, readLayerTarget } from './layerTarget.ts';
 
 registerDestination({
   name: LAYER_DESTINATION,
@@ -41,5 +41,11 @@ function retryOf({ job, generation, target }: FinishedRun): (() => void) | null 
   if (!session || generation.tool !== 'erase' || !canRetry(job.error ?? '')) return null;
   const { boardId, pendingLayer } = layer;
   const place = { name: LAYER_DESTINATION, target, boardId, nodeId: pendingLayer.parentNodeId };
-  return () => void startRun({ ...generation, assets: session.assets, destination: { kind: 'feature', ...place } });
+  return () => {
+    if (isPictureGone(layer)) {
+      addToast({ type: 'error', title: textOf('layers:failed'), message: textOf('activity:failures.pictureGone') });
+      return;
+    }
+    void startRun({ ...generation, assets: session.assets, destination: { kind: 'feature', ...place } });
+  };
 }

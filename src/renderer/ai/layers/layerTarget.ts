@@ -6,6 +6,7 @@ import { isValidPendingLayer, type PendingLayer } from '../../../shared/layers/l
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
 import { type NodePicture, turnsOf } from '../../board/nodes/picture/pictureOf.ts';
+import { openBoards } from '../../project/index.ts';
 
 export const LAYER_DESTINATION = 'layer';
 
@@ -41,6 +42,17 @@ export function readLayerTarget(target: PlainRecord): LayerTarget | null {
     earlierLayerIds: Array.isArray(earlierLayerIds) ? earlierLayerIds.map(textOf) : [],
     replacedLayerId: textOf(replacedLayerId) || null,
   };
+}
+
+/**
+ * Returns true if the picture was cut or deleted. Check it right before a run starts: only a run that is saved in its
+ * picture follows it to another board, so the user would pay for a layer that never appears.
+ */
+export function isPictureGone({ boardId, canvasId, pendingLayer }: LayerTarget): boolean {
+  const session = openBoards.get(boardId);
+  // Another board of the project may be open. The picture is then unchanged, because closed boards can't be edited.
+  if (session?.canvasId !== canvasId) return false;
+  return !session.board.store.getState().content.nodes.some(({ id }) => id === pendingLayer.parentNodeId);
 }
 
 /** Converts a picture from the rotation on the board to the rotation in which it is stored. */

@@ -10,7 +10,11 @@ const SIZES: Readonly<Record<string, [width: number, height: number]>> = {
   rotated: [600, 800],
   cropped: [700, 600],
 };
-vi.mock('../../project/index.ts', () => ({ openBoards: { get: () => ({ canvasId: 'canvas' }) } }));
+const nodeIds = vi.hoisted(() => ({ onBoard: ['n'] }));
+vi.mock('../../project/index.ts', () => {
+  const getState = () => ({ content: { nodes: nodeIds.onBoard.map((id) => ({ id })) } });
+  return { openBoards: { get: () => ({ canvasId: 'canvas', board: { store: { getState } } }) } };
+});
 vi.mock('../../project/layers/layerStacks.ts', () => ({ openDefaultLayerStack: async () => null }));
 vi.mock('../../board/nodes/picture/readPicture.ts', () => ({
   readPicture: async (_: unknown, assetId: string) => {
@@ -67,4 +71,10 @@ test.each([
 test('refuses a result of a picture that was cropped since', async () => {
   const layer = prepareLayer(place, nodeWith(0), { promptSummary: '', madeFrom: 'cropped' });
   await expect(layer).rejects.toThrow('layer_picture_changed');
+});
+
+test('refuses a run whose picture was cut while it was being prepared', async () => {
+  const layer = prepareLayer(place, nodeWith(0), { promptSummary: '' });
+  nodeIds.onBoard = [];
+  await expect(layer).rejects.toThrow('layer_picture_gone');
 });

@@ -25,13 +25,15 @@ import { storePicture } from '../run/storePicture.ts';
 import { canGenerateOn } from '../run/teamScope.ts';
 import type { Generation } from '../run/waitingNode.ts';
 import './layerDestination.ts';
-import { LAYER_DESTINATION, type LayerTarget, rotateToStored } from './layerTarget.ts';
+import { isPictureGone, LAYER_DESTINATION, type LayerTarget, rotateToStored } from './layerTarget.ts';
 import { nodeBelowLayer } from './nodeBelowLayer.ts';
 
 const FEATURE = 'layer';
 const MAX_SUMMARY_LENGTH = 400;
 /** The picture was cropped or replaced since the result was prepared. */
 const PICTURE_CHANGED = 'layer_picture_changed';
+/** The picture was cut or deleted since the result was prepared. */
+const PICTURE_GONE = 'layer_picture_gone';
 
 export interface NewLayer extends Partial<Pick<PendingLayer, 'engine' | 'whole' | 'open'>> {
   /** The user's request, which is shown in the list of layers. */
@@ -119,6 +121,7 @@ export async function prepareLayer(
     earlierLayerIds,
     replacedLayerId,
   };
+  if (isPictureGone(target)) throw codedError(PICTURE_GONE);
   return {
     source: { nodeId: node.id, assetId: input.shownId },
     destination: {
