@@ -66,6 +66,8 @@ export async function saveVisualization(
       const boardId = session.board.session?.boardId ?? null;
       const settings = await settingsFor(boardId);
       if (!place) return await saveResult(session, settings, make);
+      // Drawing the full size takes seconds, so do it first: `prepareLayer` refuses a picture that was cut meanwhile.
+      const drawnId = output.mode === 'shown' ? await storeDrawing(session, make) : null;
       const layer = await prepareLayer(place.board, place.node, {
         promptSummary: summaryOf(request),
         intentMask: await joinedMaskFile(selectionsOf(request, state), size, hardenEdges),
@@ -74,7 +76,7 @@ export async function saveVisualization(
         madeFrom: source.assetId,
         madeFromTurns: source.photo?.turns,
       });
-      if (output.mode === 'shown') await addLayer(session, layer.destination.target, make);
+      if (drawnId) await addLayer(session, layer.destination.target, drawnId);
       else await renderLayer(session, { settings, layer, place });
     } catch (error) {
       console.warn('[MaterialVisualizer] the result could not be saved:', messageOf(error));
@@ -99,15 +101,17 @@ function summaryOf({ surfaces }: LaidPicture): string {
 
 type Layer = Awaited<ReturnType<typeof prepareLayer>>;
 
-async function addLayer(
-  session: ToolSession,
-  target: PlainRecord,
+async function storeDrawing(
+  { boardId }: ToolSession,
   make: () => ReturnType<typeof encodeLaidPicture>,
-): Promise<void> {
+): Promise<string> {
+  const { file } = await make();
+  return storePicture(file, { boardId, feature: VISUALIZER_TOOL });
+}
+
+async function addLayer(session: ToolSession, target: PlainRecord, assetId: string): Promise<void> {
   const { source, boardId } = session;
   if (!source) return;
-  const { file } = await make();
-  const assetId = await storePicture(file, { boardId, feature: VISUALIZER_TOOL });
   const { placeLayer } = await import('../layers/placeLayer.ts');
   const job = { id: crypto.randomUUID(), createdAt: new Date().toISOString(), assetId };
   if ((await placeLayer({ job, target })) !== 'placed') return;
