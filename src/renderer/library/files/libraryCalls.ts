@@ -77,6 +77,7 @@ const ERROR_TEXTS: Readonly<Record<string, TextKey>> = {
   paid_ai_server_timeout: 'fileLibrary:errors.offline',
   file_library_transfer_failed: 'fileLibrary:errors.interrupted',
   file_library_retrying: 'fileLibrary:errors.retrying',
+  file_library_cancel_retrying: 'fileLibrary:errors.cancelRetrying',
   file_library_request_failed: 'fileLibrary:errors.offline',
   file_library_download_failed: 'fileLibrary:errors.offline',
 };

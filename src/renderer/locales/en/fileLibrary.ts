@@ -163,6 +163,7 @@ const fileLibrary: English<typeof korean> = {
     changed: 'The original file changed during the upload. Upload the current version.',
     interrupted: 'The transfer was interrupted. Try again.',
     retrying: 'The transfer was interrupted. It will be retried automatically.',
+    cancelRetrying: 'The upload couldn’t be canceled yet. Canceling will be retried automatically.',
     sourceGone: 'Couldn’t find the original file. Choose it again.',
     sourceLocked: 'Couldn’t read the original file. Close it in other programs and try again.',
     sourceInvalid: 'The original file is empty or larger than {{MAX_LIBRARY_FILE_BYTES, size}}. Choose it again.',

@@ -253,6 +253,19 @@ test('cancels a transfer when the answer to its admission was lost', async () =>
   expect((await library.snapshot(remote.userId, false)).transfers).toEqual([]);
 });
 
+test('says that only the cancellation is retried if the connection is lost meanwhile', async () => {
+  const { path } = await makeFile('house.skp', 100);
+  const library = start();
+  remote.hooks.onPart = () => new Promise(() => {});
+  const [id = ''] = await library.enqueue(scope(), { ...PLACE, paths: [path] });
+  await uploadUntil(library, 'uploading');
+  remote.hooks.beforeAnswer = () => {
+    throw new TypeError('fetch failed');
+  };
+  await library.action(scope(), id, 'cancel');
+  expect(await uploadUntil(library, 'failed')).toMatchObject({ errorCode: 'file_library_cancel_retrying' });
+});
+
 test('can cancel or repeat an upload that expired on the server before it was complete', async () => {
   const { path } = await makeFile('house.skp', 100);
   const library = start();

@@ -163,8 +163,10 @@ export function createUploads({
 
   /** The row shows the failure meanwhile, so that the user can also try again at once. */
   function retryLater(task: UploadTask): void {
-    // Users who are asked to try again would upload the file a second time.
-    task.errorCode = 'file_library_retrying';
+    // Users who are asked to try again would upload the file a second time. After a cancellation, they must not read that
+    // the upload continues.
+    const isCanceling = task.record.intent === 'cancel';
+    task.errorCode = isCanceling ? 'file_library_cancel_retrying' : 'file_library_retrying';
     const delay = Math.min(FIRST_RETRY_MS * 2 ** task.lostConnections, LONGEST_RETRY_MS);
     task.lostConnections += 1;
     // If the session is lost meanwhile, the upload is paused and the timer does nothing.
