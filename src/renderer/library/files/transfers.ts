@@ -43,6 +43,11 @@ export function isActive({ state }: UploadRow | DownloadRow): boolean {
   return !['registered', 'cancelled', 'failed', 'paused'].includes(state);
 }
 
+/** Such an upload continues by itself, so its row must not go on saying that it has failed. */
+function isRetrying({ state, errorCode }: UploadRow | DownloadRow): boolean {
+  return state === 'failed' && ['file_library_retrying', 'file_library_cancel_retrying'].includes(errorCode ?? '');
+}
+
 export function noteNewFiles(): void {
   transfers.setState(({ arrived }) => ({ arrived: arrived + 1 }));
 }
@@ -99,7 +104,7 @@ export function useFileTransfers(userId: string): void {
         console.warn('[file-library] the transfers could not be read:', error);
       }
       const current = transfers.getState();
-      const isBusy = [...current.uploads, ...current.downloads].some(isActive);
+      const isBusy = [...current.uploads, ...current.downloads].some((row) => isActive(row) || isRetrying(row));
       clearTimeout(timer);
       if (!isOver) timer = setTimeout(() => void ask(), isBusy ? BUSY_MS : IDLE_MS);
     }
