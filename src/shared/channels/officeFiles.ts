@@ -158,7 +158,11 @@ export interface OfficeFilesCalls {
   'office-files:open': Call<OfFile & { embed?: boolean }, OfficeOpenAnswer>;
   /** For editors whose closing can't be detected. The last save is uploaded first. */
   'office-files:finish': Call<OfFile, Answer>;
-  'office-files:preview': Call<OfFile, Answer<{ file: OfficeFileRecord; previewDataUrl: string | null }>>;
+  /** With `draw`, a new preview is drawn, because the server has none. That can take several seconds. */
+  'office-files:preview': Call<
+    OfFile & { draw?: boolean },
+    Answer<{ file: OfficeFileRecord; previewDataUrl: string | null }>
+  >;
   'office-files:pending-placements': Call<OfBoard, Answer<{ files: readonly PendingOfficeFile[] }>>;
   'office-files:mark-placed': Call<
     OfBoard & { fileIds: readonly string[]; cardRemoved?: boolean },

@@ -8,6 +8,8 @@ import { bindAppPaths } from '../../utils/appPaths.ts';
 import { sha256Of } from '../../utils/contentHash.ts';
 import { createOfficeFilesService } from './officeFilesService.ts';
 
+const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
+
 let folder: string;
 
 beforeEach(() => {
@@ -22,16 +24,16 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-it('replaces an existing file with a download only when the download is complete', async () => {
-  const fileId = `office_${'a'.repeat(24)}`;
-  const bytes = Buffer.from('new');
-  const file = { id: fileId, boardId: 'board', kind: 'docx', title: 'Contract', version: 2, sizeBytes: bytes.length };
+const fileId = `office_${'a'.repeat(24)}`;
+
+/** Starts the service with a server that has one file. */
+async function start({ kind, bytes, target = '' }: { kind: string; bytes: Buffer<ArrayBuffer>; target?: string }) {
+  const file = { id: fileId, boardId: 'board', kind, title: 'Contract', version: 2, sizeBytes: bytes.length };
   const answer = {
     success: true,
     file: { ...file, sha256: await sha256Of(bytes) },
     download: { url: 'https://store/' },
   };
-  const target = join(folder, 'Contract.docx');
   const service = createOfficeFilesService({
     desktop: {
       application: { on: () => {} },
@@ -39,16 +41,29 @@ it('replaces an existing file with a download only when the download is complete
       windows: { fromPage: () => null },
     } as never,
     convertSheet: vi.fn(),
-    sheetPreview: vi.fn(),
+    sheetPreview: async () => PNG,
     fetchImpl: async (url) => (String(url).startsWith('https://store') ? new Response(bytes) : Response.json(answer)),
   });
   const handlers = new Map<string, (request: object, event: object) => Promise<unknown>>();
   service.register({ handle: (name: string, handler: never) => handlers.set(name, handler) } as never);
+  return (name: string, request: object) => handlers.get(name)?.(request, {});
+}
 
+it('replaces an existing file with a download only when the download is complete', async () => {
+  const target = join(folder, 'Contract.docx');
+  const call = await start({ kind: 'docx', bytes: Buffer.from('new'), target });
   writeFileSync(target, 'old');
   // A second name of the old file. Writing into this file would destroy it if the disk is full.
   linkSync(target, join(folder, 'old file'));
-  expect(await handlers.get('office-files:download')?.({ fileId }, {})).toEqual({ success: true });
+  expect(await call('office-files:download', { fileId })).toEqual({ success: true });
   expect(readFileSync(target, 'utf8')).toBe('new');
   expect(readFileSync(join(folder, 'old file'), 'utf8')).toBe('old');
+});
+
+it('draws the preview of a spreadsheet that the server has without one', async () => {
+  const call = await start({ kind: 'xlsx', bytes: Buffer.from('cells') });
+  const previewOf = async (request: object) => await call('office-files:preview', { fileId, ...request });
+  expect(await previewOf({})).toMatchObject({ previewDataUrl: null });
+  const previewDataUrl = `data:image/png;base64,${PNG.toString('base64')}`;
+  expect(await previewOf({ draw: true })).toMatchObject({ success: true, previewDataUrl });
 });

@@ -1,6 +1,7 @@
 /** The channels of office files. Handlers never throw; they return errors as objects. */
 
 import type { ChannelEvent, Desktop, Page } from '../../../desktop/contract.ts';
+import { createPermits } from '../../../shared/async/permits.ts';
 import type { OfficeFailure, OfficeFilesCalls } from '../../../shared/channels/officeFiles.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { cleanFileStem } from '../../../shared/files/fileNames.ts';
@@ -67,6 +68,8 @@ export function createOfficeFilesService({
   const { application, dialogs, windows } = desktop;
   const api = createOfficeApi({ fetchImpl });
   const withRequestKey = createRequestKeys();
+  /** Each preview of a spreadsheet needs its own process, and a board can have many without one. */
+  const drawing = createPermits(1);
   const readPreview = (...[kind, bytes]: Parameters<typeof readOfficeFilePreview>) =>
     readOfficeFilePreview(kind, bytes, { jpegToPng, sheetPreview });
   const intake = createOfficeFileIntake({
@@ -214,14 +217,20 @@ export function createOfficeFilesService({
       return { success: true, ok: await requireEmbed(fileId, sender).embed.close() };
     },
 
-    async 'office-files:preview'({ fileId }) {
-      if (!isOfficeFileId(fileId)) return INVALID;
+    async 'office-files:preview'({ fileId, draw = false }) {
+      if (!isOfficeFileId(fileId) || typeof draw !== 'boolean') return INVALID;
+      if (draw) {
+        const drawn = await drawing.run(async () => {
+          const { file, bytes } = await downloadCurrent({ api, fetchImpl, fileId });
+          return { file, previewDataUrl: dataUrlOf(await readPreview(file.kind, bytes)) };
+        });
+        return { success: true, ...drawn };
+      }
       const answer = await api.post('/api/office-files/download', { fileId });
       const { previewUrl } = recordOf(answer.download);
       const file = recordOfFile(answer);
       const picture = typeof previewUrl === 'string' ? await fetchPicture(fetchImpl, previewUrl) : null;
-      const previewDataUrl = picture && `data:image/png;base64,${Buffer.from(picture).toString('base64')}`;
-      return { success: true, file, previewDataUrl };
+      return { success: true, file, previewDataUrl: dataUrlOf(picture) };
     },
 
     async 'office-files:pending-placements'({ boardId }) {
@@ -326,10 +335,14 @@ export function createOfficeFilesService({
   };
 }
 
-async function fetchPicture(fetchImpl: typeof httpFetch, url: string): Promise<ArrayBuffer | null> {
+async function fetchPicture(fetchImpl: typeof httpFetch, url: string): Promise<Uint8Array | null> {
   const response = await fetchImpl(url);
-  const picture = response.ok ? await response.arrayBuffer() : null;
+  const picture = response.ok ? new Uint8Array(await response.arrayBuffer()) : null;
   return picture && picture.byteLength <= MAX_OFFICE_PREVIEW_BYTES ? picture : null;
+}
+
+function dataUrlOf(png: Uint8Array | null): string | null {
+  return png && `data:image/png;base64,${Buffer.from(png).toString('base64')}`;
 }
 
 async function jpegToPng(jpeg: Uint8Array): Promise<Uint8Array> {

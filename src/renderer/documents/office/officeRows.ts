@@ -145,9 +145,27 @@ async function readFacts(fileId: string, updatedAt: string | null): Promise<void
   try {
     const { file, previewDataUrl } = await callOffice('office-files:preview', { fileId });
     keep({ updatedAt, file, picture: previewDataUrl });
+    // Files that aren't listed yet are read again.
+    if (file.kind === 'xlsx' && !previewDataUrl && updatedAt) void drawPicture(fileId, updatedAt);
   } catch (error) {
     if (codeOf(error) === 'office_file_not_found') keep(null);
   } finally {
     reading.delete(fileId);
+  }
+}
+
+/**
+ * The preview of a spreadsheet is drawn when it is saved. On a busy computer, that can take too long, and the card would
+ * have no picture until the next save.
+ */
+async function drawPicture(fileId: string, updatedAt: string): Promise<void> {
+  try {
+    const { previewDataUrl: picture } = await callOffice('office-files:preview', { fileId, draw: true });
+    const facts = officeRows.getState().facts[fileId];
+    // The card may show a newer version by now.
+    if (facts?.updatedAt !== updatedAt) return;
+    officeRows.setState((state) => ({ facts: { ...state.facts, [fileId]: { ...facts, picture } } }));
+  } catch (error) {
+    console.warn('[office] the preview of a spreadsheet could not be drawn:', codeOf(error));
   }
 }
