@@ -12,7 +12,7 @@ import { newFrame } from '../tools/newNodes.ts';
 /** The distance between the frame and its content, if there is enough space. */
 const MARGIN = 48;
 
-/** Locked items on a frame don't belong to it, but are exported with it. So their position decides. */
+/** Items on a frame don't always belong to it, but are exported with it. So their position decides. */
 export function hasContentOutsideFrames(canvas: BoardCanvasCore): boolean {
   const { items, frames } = canvas.state.getState().scene;
   const content = items.filter(({ node }) => node.type !== 'frameNode');
@@ -52,7 +52,7 @@ export function addFrameAroundContent(canvas: BoardCanvasCore, options?: Pick<Ne
   // The name is above the frame, so it could be outside the window while the user types it.
   if (options?.editsText) canvas.viewport.show({ ...node.position, ...style });
   addNode(canvas, { ...node, data: { ...node.data, presetId: FREE_FRAME, layerOrder }, style }, { ...options, merge });
-  // Locked items and items of other frames don't join by themselves, and would cover the others or be covered.
+  // Items of other frames don't join by themselves, and would cover the others or be covered.
   const patches = reparentPatches(
     canvas.content().nodes,
     members.map(({ id }) => id),

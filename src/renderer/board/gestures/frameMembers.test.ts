@@ -371,3 +371,17 @@ test('an item on a floor plan stays visible when a frame is drawn around it, and
   const order = canvas.state.getState().scene.items.map(({ id }) => id);
   expect(order.slice(-2)).toEqual(['outside', 'sofa']);
 });
+
+test('a frame that is drawn around a locked floor plan and its notes is copied with both', () => {
+  const canvas = open('outside');
+  toggleLock(canvas);
+  addNode(canvas, node('note', 'stickerNode', [150, 620, 50, 50]));
+  addNode(canvas, node('frame', 'frameNode', [80, 580, 240, 140]));
+  duplicateSelection(canvas);
+  const copies = canvas.state.getState().scene.items.slice(-3);
+  expect(copies.map(({ node, x, y }) => [node.type, x, y])).toEqual([
+    ['frameNode', 104, 604],
+    ['referenceNode', 124, 624],
+    ['stickerNode', 174, 644],
+  ]);
+});

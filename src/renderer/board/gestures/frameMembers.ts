@@ -24,7 +24,8 @@ export function frameFor(scene: Scene, node: BoardNode, place: Rect): SceneItem 
 function createFrameFinder(scene: Scene): (node: BoardNode, place: Rect) => SceneItem | null {
   const covers = new Map<SceneItem, ReturnType<typeof createCoverCheck>>();
   const isCovered = (frame: SceneItem, node: BoardNode, place: Rect) => {
-    const check = covers.get(frame) ?? createCoverCheck(scene, frame.node, frame);
+    const staysOutside = (item: SceneItem) => isLocked(item.node) || !liesIn(frame, item.node, item);
+    const check = covers.get(frame) ?? createCoverCheck(scene, frame.node, staysOutside);
     covers.set(frame, check);
     return check(node, place);
   };
@@ -97,10 +98,12 @@ export function arrangeEdits(
  * already contain the frame in its new state.
  */
 export function memberPatches(scene: Scene, nodes: readonly BoardNode[], frame: BoardNode, area: Rect): RecordPatch[] {
-  const isCovered = createCoverCheck(scene, frame, area);
-  const free = scene.items.filter(({ id, node }) => id !== frame.id && !isLocked(node));
-  const arriving = free.filter(
-    (item) => item.node.parentId === frame.parentId && liesIn(area, item.node, item) && !isCovered(item.node, item),
+  // A frame around a detail of a locked floor plan must not take the plan along, even if it contains the plan's center.
+  const canJoin = (item: SceneItem) => liesIn(area, item.node, item) && (!isLocked(item.node) || contains(area, item));
+  const isCovered = createCoverCheck(scene, frame, (item) => !canJoin(item));
+  const arriving = scene.items.filter(
+    (item) =>
+      item.id !== frame.id && item.node.parentId === frame.parentId && canJoin(item) && !isCovered(item.node, item),
   );
   // A locked floor plan that left while it still overlaps the frame would cover the other items there.
   const isHeld = (item: SceneItem) => isLocked(item.node) && overlaps(area, item);
@@ -205,13 +208,17 @@ function liesIn(area: Rect, { type }: BoardNode, place: Rect): boolean {
  * Returns a function that tells whether something under a node covers the frame, for example a locked floor plan. The
  * node would disappear behind it if it joined the frame.
  */
-function createCoverCheck(scene: Scene, frame: BoardNode, area: Rect): (node: BoardNode, place: Rect) => boolean {
+function createCoverCheck(
+  scene: Scene,
+  frame: BoardNode,
+  staysOutside: (item: SceneItem) => boolean,
+): (node: BoardNode, place: Rect) => boolean {
   const covers = scene.items.filter(
     (item) =>
       item.node.type !== 'frameNode' &&
       item.node.parentId === frame.parentId &&
       layerOf(item.node) > layerOf(frame) &&
-      (isLocked(item.node) || !liesIn(area, item.node, item)),
+      staysOutside(item),
   );
   if (covers.length === 0) return () => false;
   const order = new Map(scene.items.map(({ id }, index) => [id, index]));
