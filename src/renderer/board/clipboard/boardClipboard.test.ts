@@ -165,6 +165,28 @@ test('shows after each way of copying a card that it opens the same document', a
   stop();
 });
 
+test('shows a notice if nothing is selected, or if an image is copied before it is generated', () => {
+  const image: BoardNode = { id: 'image', type: 'mediaNode', position: { x: 0, y: 0 }, data: { isGhost: true } };
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [image] } });
+  const board = createOpenBoard({ boardId: 'board', backEnd });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature] });
+  document.body.innerHTML = '<main><div tabindex="0"></div></main>';
+  const element = document.querySelector('div') as HTMLElement;
+  const stop = followClipboard(canvas, element);
+  const copy = () =>
+    element.dispatchEvent(Object.assign(new Event('copy', { bubbles: true }), { clipboardData: createClipboard() }));
+  vi.mocked(showBoardNotice).mockClear();
+  copy();
+  canvas.select({ nodes: ['image'] });
+  copy();
+  duplicateSelection(canvas);
+  copyInPlace(canvas, { x: 9, y: 9 });
+  const [first, ...others] = vi.mocked(showBoardNotice).mock.calls.map(([text]) => text);
+  expect(first).toBe('canvas:notices.nothingSelected');
+  expect(others).toEqual(Array.from({ length: 3 }, () => 'canvas:notices.notCopiedYet'));
+  stop();
+});
+
 test('puts each copy of the same item at another place', () => {
   const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: {} };
   const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [note] } });

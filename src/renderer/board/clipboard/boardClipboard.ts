@@ -17,7 +17,7 @@ import { isLocked } from '../canvas/selection.ts';
 import { REVEAL_MARGIN } from '../canvas/viewportControl.ts';
 import type { MovedNode } from '../features.ts';
 import { addNode } from '../gestures/placeGesture.ts';
-import { isEditingText, isInSidePanel, isOnBoardPage } from '../keyboard/isEditableTarget.ts';
+import { isBoardCovered, isEditingText, isInSidePanel, isOnBoardPage } from '../keyboard/isEditableTarget.ts';
 import { addLinkCard, pastedLink } from '../links/linkCards.ts';
 import { changeTable, selectedTableCells } from '../nodes/table/boardTables.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
@@ -37,6 +37,7 @@ import {
   clipWithNewIds,
   insertRecords,
   notifySameDocument,
+  notifyUnfinished,
   withoutRefusedDocuments,
 } from './copies.ts';
 import { followReturningCards, notePastedCopies, trashCutDocuments } from './cutDocuments.ts';
@@ -114,8 +115,16 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
   }
 
   function copyBoardSelection(event: ClipboardEvent): boolean {
+    const copying = situation(event);
+    if (routeClipboard('copy', copying) !== COPY_BOARD) {
+      // Without a notice, users would wonder why the next paste adds what they copied before.
+      const isForBoard = !copying.hasTextSelection && !copying.isPanelOwner && !isBoardCovered(element);
+      if (isForBoard) showBoardNotice('canvas:notices.nothingSelected');
+      return false;
+    }
+    notifyUnfinished(canvas);
     const copy = copyOf(canvas);
-    if (routeClipboard('copy', situation(event)) !== COPY_BOARD || !copy || !event.clipboardData) return false;
+    if (!copy || !event.clipboardData) return false;
     event.clipboardData.setData('text/html', copy.html);
     event.clipboardData.setData('text/plain', copy.text);
     event.preventDefault();

@@ -20,7 +20,7 @@ import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { sizeOf } from '../canvas/scene.ts';
-import { movableItems } from '../canvas/selection.ts';
+import { isPlaceholder, itemsWithContent, movableItems, selectedItems } from '../canvas/selection.ts';
 import { documentOf } from '../files/documentNode.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
 import { takenAreas } from '../gestures/freePlace.ts';
@@ -48,6 +48,7 @@ import {
 const COPY_OFFSET = 24;
 
 export function duplicateSelection(canvas: BoardCanvasCore): void {
+  notifyUnfinished(canvas);
   const clip = clipSelection(canvas);
   if (!clip) return;
   // On a phone, a copy that covers the original is hard to tell apart and to grab.
@@ -65,6 +66,15 @@ export function notifySameDocument(canvas: BoardCanvasCore, { nodes }: Pick<Boar
     (node) => node.type !== 'fileLinkNode' && documentIdOf(node) && canvas.features.viewOf(node).open,
   );
   if (hasDocument) showBoardNotice('canvas:notices.sameDocument', { type: 'info' });
+}
+
+/** Call it before copying the selection. Copies lack the images that the AI is still generating. */
+export function notifyUnfinished({ state }: BoardCanvasCore): void {
+  const { scene, selection } = state.getState();
+  const copied = itemsWithContent(scene, selectedItems(scene, selection));
+  if (copied.some(({ node }) => isPlaceholder(node))) {
+    showBoardNotice('canvas:notices.notCopiedYet', { type: 'warning' });
+  }
 }
 
 /** An earlier copy of the same items must not be covered exactly, or nobody would notice that there are two. */
@@ -100,6 +110,7 @@ function travelToFreePlace(canvas: BoardCanvasCore, clip: BoardClip): Point {
 
 /** Locked items are not copied, because they didn't follow the drag. */
 export function copyInPlace(canvas: BoardCanvasCore, travel: Point): void {
+  notifyUnfinished(canvas);
   const { selection } = canvas.state.getState();
   const dragged = movableItems(canvas.storedScene(), selection).map(({ id }) => id);
   const clip = clipSelection(canvas, { ...selection, nodes: new Set(dragged) });
