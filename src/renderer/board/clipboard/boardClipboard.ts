@@ -54,14 +54,15 @@ import {
 import { addFiles } from './files.ts';
 import { showCutFailure, showPasteFailure, showWaiting } from './notices.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
+import { pasteTextsAndImages } from './pasteTextsAndImages.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { commitClipboardImage } from './pictures.ts';
 import {
   embeddedImages,
   hasLinkedImages,
+  isBlankHtml,
   readClipboardItems,
   readCopiedSystemPicture,
-  readFullImages,
   readPastedImageUrl,
   readSystemClipboard,
 } from './readTransfer.ts';
@@ -291,11 +292,7 @@ async function receive(
   const merge = `pasted:${crypto.randomUUID()}`;
   if (embeddedImages(html).length) {
     if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
-    pasteWords(canvas, html, at, merge);
-    const reading = startAddition(canvas.board, { merge });
-    const images = await readFullImages(html);
-    reading.finish();
-    if (!reading.isCanceled()) await addFiles(canvas, images, at, { merge });
+    await pasteTextsAndImages(canvas, html, at);
     return;
   }
   const download = startAddition(canvas.board, { keepsRedo: !pictureUrl });
@@ -318,10 +315,10 @@ async function receive(
   if (textHtml) pasteText(canvas, textHtml, at, merge);
 }
 
-/** Pastes the text that was copied together with images. Call it first, so that the images get a free place beside it. */
+/** Pastes the text that was copied together with an image. Call it first, so that the image gets a free place beside it. */
 function pasteWords(canvas: BoardCanvasCore, html: string, at: Point, merge: string): void {
   const textHtml = pastedRichText(html);
-  if (/\S/.test(textHtml.replace(/<[^>]*>|&nbsp;/g, ''))) pasteText(canvas, textHtml, at, merge);
+  if (!isBlankHtml(textHtml)) pasteText(canvas, textHtml, at, merge);
 }
 
 function pasteText(canvas: BoardCanvasCore, textHtml: string, at: Point, merge: string): void {

@@ -4,7 +4,7 @@
  */
 import { documentKindOf } from '../../../shared/board/assets/boardDocuments.ts';
 import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
-import { containsPoint } from '../../../shared/board/geometry/rects.ts';
+import { containsPoint, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { clampNumber } from '../../../shared/records/numbers.ts';
@@ -42,14 +42,7 @@ export function findFilePlaces(
   const imageRows = sizeOfRows(imageCount, { width: PICTURE_SIDE, height: PICTURE_SIDE });
   const width = Math.max(cardRows.width, imageRows.width);
   const height = cardRows.height + (imageCount && GAP + imageRows.height);
-  const wanted = { x: about.x - width / 2, y: about.y - height / 2, width, height };
-  const frame = canvas.storedScene().frames.findLast((one) => containsPoint(one, about));
-  if (frame && width <= frame.width && height <= frame.height) {
-    wanted.x = keepInside(wanted.x, frame.x, frame.width - width);
-    wanted.y = keepInside(wanted.y, frame.y, frame.height - height);
-  }
-  const area = nearestFreePlace(wanted, takenAreas(canvas), GAP);
-  canvas.showAdded(area);
+  const area = findFreeArea(canvas, { width, height }, about);
   const middle = area.x + width / 2;
   const [left, top] = [Math.round(middle - cardRows.width / 2), Math.round(area.y)];
   const columns = columnsFor(cards.length);
@@ -63,6 +56,19 @@ export function findFilePlaces(
     positionOf: (file) => positions.get(file) ?? { x: left, y: top },
     images: { at: { x: middle, y: top }, below: top + cardRows.height },
   };
+}
+
+/** Finds a free area around the given point, inside the frame there if it fits. Also scrolls there. */
+export function findFreeArea(canvas: BoardCanvasCore, { width, height }: Size, about: Point): Rect {
+  const wanted = { x: about.x - width / 2, y: about.y - height / 2, width, height };
+  const frame = canvas.storedScene().frames.findLast((one) => containsPoint(one, about));
+  if (frame && width <= frame.width && height <= frame.height) {
+    wanted.x = keepInside(wanted.x, frame.x, frame.width - width);
+    wanted.y = keepInside(wanted.y, frame.y, frame.height - height);
+  }
+  const area = nearestFreePlace(wanted, takenAreas(canvas), GAP);
+  canvas.showAdded(area);
+  return area;
 }
 
 /** Up to four files are arranged in one row, and more in rows with about the proportions of a window. */

@@ -18,7 +18,7 @@ export async function addFiles(
   canvas: BoardCanvasCore,
   given: readonly File[],
   at: Point,
-  { merge = `files ${crypto.randomUUID()}` }: Pick<PictureImport, 'merge'> = {},
+  { merge = `files ${crypto.randomUUID()}`, column }: Pick<PictureImport, 'merge' | 'column'> = {},
 ): Promise<void> {
   const { list: features } = canvas.features;
   const files = features.reduce((left, feature) => feature.takeFiles?.(canvas, left, at) ?? left, given);
@@ -27,7 +27,7 @@ export async function addFiles(
   const byMaker = Map.groupBy(files, (file) => makers.find(({ accepts }) => accepts(file)));
   const images = byMaker.get(undefined) ?? [];
   if (images.length === files.length) {
-    if (images.length) await addPictures(canvas, images, at, { merge });
+    if (images.length) await addPictures(canvas, images, at, { merge, column });
     return;
   }
   const cards = files.filter((file) => !images.includes(file));

@@ -7,6 +7,7 @@ import { createTable } from '../../../shared/board/table/tableModel.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { selectAll } from '../actions/selectionEdits.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
+import { readStoredFile } from '../assets/readStoredFile.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { coreFeature } from '../coreFeature.ts';
@@ -22,6 +23,7 @@ import { addFiles, bringDocuments } from './files.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { addPictures } from './pictures.ts';
 
+vi.mock('../assets/readStoredFile.ts');
 vi.mock('../canvas/notices.ts', () => ({ showBoardNotice: vi.fn() }));
 
 const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: {} };
@@ -40,6 +42,8 @@ function openBoard(whileSaving?: () => void) {
     },
   );
   vi.stubGlobal('createImageBitmap', () => Promise.reject(new Error('no preview')));
+  // Node.js does not have this function yet.
+  Object.assign(Uint8Array, { fromBase64: (text: string) => Buffer.from(text, 'base64') });
   Object.assign(URL, { createObjectURL: () => 'blob:1', revokeObjectURL() {} });
   const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [] } });
   const assets = createMemoryAssets();
@@ -352,4 +356,43 @@ test('deselects other items when a document is added, because Delete would remov
   canvas.select({ nodes: [note.id] });
   bringDocuments(canvas, [new File(['plan'], 'plan.pdf')], { x: 0, y: 0 });
   expect(canvas.selectedIds()).toBe('');
+});
+
+test('pastes texts and photos of a page below each other in their order, as one undo step', async () => {
+  const { canvas, undo, redo } = openBoard();
+  const photo = `<img alt="photo" src="data:image/png;base64,${'A'.repeat(4_000)}">`;
+  const stop = dropHtml(canvas, `<p>Living room</p>${photo}<ul><li>Kitchen</li><li>${photo}</li><li>Bath</li></ul>`);
+  await vi.waitFor(() => expect(canvas.content().nodes).toHaveLength(5));
+  const content = () =>
+    canvas
+      .content()
+      .nodes.toSorted((first, second) => first.position.y - second.position.y)
+      .map(({ data }) => data.textHtml ?? data.label);
+  const pasted = ['Living room', 'photo', '<ul><li>Kitchen</li></ul>', 'photo', '<ul><li>Bath</li></ul>'];
+  expect(content()).toEqual(pasted);
+  const places = canvas.state.getState().scene.items;
+  expect(places.filter((place) => places.some((other) => other !== place && overlaps(place, other)))).toEqual([]);
+  await vi.waitFor(() => expect(canvas.state.getState().selection.nodes.size).toBe(5));
+  undo();
+  expect(content()).toEqual([]);
+  redo();
+  expect(content()).toEqual(pasted);
+  stop();
+});
+
+test.each(['before', 'after'])('redoes a paste that was undone %s its photos were read', async (time) => {
+  const { canvas, types, undo, redo } = openBoard();
+  const stored = Promise.withResolvers<Blob>();
+  vi.mocked(readStoredFile).mockReturnValue(stored.promise);
+  const photo = `<img data-asset-id="photo" src="data:image/png;base64,${'A'.repeat(4_000)}">`;
+  const stop = dropHtml(canvas, `<p>Living room</p>${photo}`);
+  await vi.waitFor(() => expect(types()).toEqual(['textNode']));
+  undo();
+  expect(types()).toEqual([]);
+  if (time === 'before') redo();
+  stored.resolve(new Blob(['image'], { type: 'image/png' }));
+  await new Promise((resolve) => setTimeout(resolve));
+  if (time === 'after') redo();
+  await vi.waitFor(() => expect(types()).toEqual(['textNode', 'referenceNode']));
+  stop();
 });

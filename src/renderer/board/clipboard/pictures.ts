@@ -31,7 +31,15 @@ const MAX_PREVIEWS = 4;
 /** Images are saved and added in batches, so that the first ones of a large import appear early. */
 const BATCH_SIZE = 8;
 
+/** Texts and images that are pasted together. The texts are already on the board. */
+interface PastedColumn {
+  textIds: readonly string[];
+  /** Returns the top left corner that is reserved for the image. */
+  positionOf: (file: Blob) => Point | undefined;
+}
+
 export interface PictureImport {
+  column?: PastedColumn | undefined;
   /** The y position under which the rows start. */
   below?: number | undefined;
   /** For images that are a part of a larger addition. */
@@ -53,6 +61,7 @@ interface Import {
   /** The files that were not saved yet. */
   left: Set<Blob>;
   isInBackground: boolean;
+  column: PastedColumn | undefined;
 }
 
 /**
@@ -63,7 +72,7 @@ export async function addPictures(
   canvas: BoardCanvasCore,
   files: readonly Blob[],
   at: Point,
-  { below, merge, keepsRedo, isInBackground = false }: PictureImport = {},
+  { below, column, merge, keepsRedo, isInBackground = false }: PictureImport = {},
 ): Promise<boolean> {
   const ids: string[] = [];
   const left = new Set(files);
@@ -74,14 +83,15 @@ export async function addPictures(
     onCancel: () => hidePreviews(canvas, ids),
     onRedo() {
       const { merge } = addition;
-      if (left.size) void addPictures(canvas, [...left], at, { below, merge, isInBackground, keepsRedo: true });
+      if (left.size) void addPictures(canvas, [...left], at, { below, column, merge, isInBackground, keepsRedo: true });
     },
   });
-  const current: Import = { addition, ids, arrived: [], failures: [], left, isInBackground };
+  const current: Import = { addition, ids, arrived: [], failures: [], left, isInBackground, column };
   await importPictures(canvas, files, { at, below, current }).finally(addition.finish);
   if (addition.isCanceled()) return true;
   showFailures(current.failures);
-  if (current.arrived.length && !isInBackground) canvas.selectAdded({ nodes: current.arrived }, selectedBefore);
+  const added = [...(column?.textIds ?? []), ...current.arrived];
+  if (current.arrived.length && !isInBackground) canvas.selectAdded({ nodes: added }, selectedBefore);
   return current.arrived.length > 0;
 }
 
@@ -94,7 +104,7 @@ async function importPictures(
   const { addition } = current;
   const { first, others } = await finishOnBoard(canvas, async () => {
     const read = await readPictures(files);
-    const first = moveToFreePlace(canvas, placeImages(canvas, read.pictures, at, below));
+    const first = moveToFreePlace(canvas, placeImages(canvas, read.pictures, at, below), current);
     if (!addition.isCanceled()) await savePictures(canvas, first, current);
     return { first, others: read.others };
   });
@@ -104,7 +114,7 @@ async function importPictures(
     const { pictures, refused } = await preparePictures(assets, wanted);
     if (addition.isCanceled()) return;
     const rows = placeImages(canvas, pictures, at, first.length ? bottomOf(first) : below);
-    await savePictures(canvas, moveToFreePlace(canvas, rows), current);
+    await savePictures(canvas, moveToFreePlace(canvas, rows, current), current);
     reportRefusedFiles(refused);
   });
 }
@@ -112,7 +122,7 @@ async function importPictures(
 async function savePictures(canvas: BoardCanvasCore, placed: readonly PlacedImage[], current: Import): Promise<void> {
   const { addition, ids, arrived, failures, left } = current;
   ids.push(...placed.map(({ item }) => item.id));
-  if (!current.isInBackground) bringIntoView(canvas, placed);
+  if (!current.isInBackground && !current.column) bringIntoView(canvas, placed);
   canvas.state.setState(({ arriving }) => ({ arriving: [...arriving, ...placed] }));
   for (let start = 0; start < placed.length && !addition.isCanceled(); start += BATCH_SIZE) {
     const together = placed.slice(start, start + BATCH_SIZE);
@@ -160,8 +170,13 @@ function showFailures(failures: readonly string[]): void {
   }
 }
 
-/** Moves all images together to the nearest place where they cover no other node. */
-function moveToFreePlace(canvas: BoardCanvasCore, placed: readonly PlacedImage[]): readonly PlacedImage[] {
+/** Moves all images together to the nearest place where they cover no other node, or each to its place in the column. */
+function moveToFreePlace(
+  canvas: BoardCanvasCore,
+  placed: readonly PlacedImage[],
+  { column }: Pick<Import, 'column'>,
+): readonly PlacedImage[] {
+  if (column) return placed.map((one) => ({ ...one, item: { ...one.item, ...column.positionOf(one.file) } }));
   const wanted = unionOf(placed.map(({ item }) => item));
   if (!wanted) return placed;
   const free = nearestFreePlace(wanted, takenAreas(canvas), GAP);

@@ -2,6 +2,7 @@
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { readStoredFile } from '../assets/readStoredFile.ts';
+import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 
 export interface ClipboardItemContent {
   type: string;
@@ -108,14 +109,46 @@ export function readFullImages(html: string): Promise<File[]> {
   return Promise.all(reads);
 }
 
-function findEmbedded(html: string): { file: File; assetId: string; projectId: string }[] {
-  if (!html.includes('data:image/')) return [];
+/**
+ * Returns the texts before, between and after the photos that are part of the HTML. So there is one more than there are
+ * photos, and some can be empty.
+ */
+export function textsAroundImages(html: string): string[] {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  return [...body.querySelectorAll<HTMLImageElement>('img:not([data-seal])')].flatMap(({ src, alt, dataset }) => {
+  const after = findEmbeddedIn(body)
+    .toReversed()
+    .map(({ element }) => {
+      const range = body.ownerDocument.createRange();
+      range.selectNodeContents(body);
+      range.setStartAfter(element);
+      const rest = body.ownerDocument.createElement('div');
+      // This also splits the list around a photo.
+      rest.append(range.extractContents());
+      return rest;
+    });
+  return [body, ...after.toReversed()].map((part) => {
+    for (const item of part.querySelectorAll('li')) if (!item.textContent.trim()) item.remove();
+    const textHtml = pastedRichText(part.innerHTML);
+    return isBlankHtml(textHtml) ? '' : textHtml;
+  });
+}
+
+export function isBlankHtml(html: string): boolean {
+  return !/\S/.test(html.replace(/<[^>]*>|&nbsp;/g, ''));
+}
+
+function findEmbedded(html: string) {
+  if (!html.includes('data:image/')) return [];
+  return findEmbeddedIn(new DOMParser().parseFromString(html, 'text/html').body);
+}
+
+function findEmbeddedIn(body: HTMLElement) {
+  return [...body.querySelectorAll<HTMLImageElement>('img:not([data-seal])')].flatMap((element) => {
+    const { src, alt, dataset } = element;
     const [, type, base64] = /^data:(image\/(?:png|jpeg|webp|gif|avif));base64,([a-z\d+/]+=*)$/i.exec(src) ?? [];
     if (!type || !base64 || src.length < SHORTEST_PHOTO) return [];
     const file = new File([Uint8Array.fromBase64(base64)], withType(alt, type), { type });
-    return { file, assetId: dataset.assetId ?? '', projectId: dataset.projectId ?? '' };
+    return { element, file, assetId: dataset.assetId ?? '', projectId: dataset.projectId ?? '' };
   });
 }
 
