@@ -18,6 +18,8 @@ test.each<[string, EstimateItemField, string, EstimateItem[]]>([
   ],
   ['a price that is open', 'p', '9000\n별도', [row('Skirting', '18', 'm', '9000'), row('Lamp', '2', 'ea', '')]],
   ['quantities', 'q', '1\n2.5', [row('Skirting', '1', 'm', '100'), row('Lamp', '2.5', 'ea', '200')]],
+  ['quantities with units', 'q', '5 ㎡\n3', [row('Skirting', '5', '㎡', '100'), row('Lamp', '3', 'ea', '200')]],
+  ['percentages', 'q', '6|%|500\n3|ea|700', [row('Skirting', '0.06', '', '500'), row('Lamp', '3', 'ea', '700')]],
   ['units', 'u', 'm\n개', [row('Skirting', '18', 'm', '100'), row('Lamp', '2', '개', '200')]],
   [
     'names',

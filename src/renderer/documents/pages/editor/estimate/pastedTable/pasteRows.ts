@@ -39,6 +39,8 @@ export function pasteRows(
       return { data: { ...data, items: rows }, replaced, skippedRows: items.length - index };
     const next = { ...(earlier ?? createEmptyEstimateItem()) };
     for (const name of fields) next[name] = item[name];
+    // A copied quantity such as "5 m" contains the unit.
+    if (item.u) next.u = item.u;
     rows.splice(row, earlier ? 1 : 0, next);
     const filled = ESTIMATE_ITEM_FIELDS.filter((name) => earlier?.[name].trim());
     const [first] = filled;

@@ -1,4 +1,5 @@
 /** Reads cells that belong into the fields of an estimate as they are, for example a copied column of prices. */
+import { cleanOneLine } from '../../../../../../shared/pages/estimateFields.ts';
 import {
   createEmptyEstimateItem,
   ESTIMATE_ITEM_FIELDS,
@@ -6,12 +7,12 @@ import {
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
-import { FIELD_FORMATS } from '../fieldText.ts';
+import { FIELD_FORMATS, readQuantityAndUnit } from '../fieldText.ts';
 import { includesVat } from '../vatRemarks.ts';
 import { type Lines, mentionsMoneyUnit, roleOfHeading } from './tableItems.ts';
 
 export interface PastedFields {
-  /** The other fields keep their values. */
+  /** The other fields keep their values, except for the unit if a quantity contains one, as in "5 m". */
   fields: readonly EstimateItemField[];
   items: EstimateItem[];
 }
@@ -32,7 +33,10 @@ export function readFields(copied: Lines, start: EstimateItemField): PastedField
     if (row === 0 && hasHeadings) continue;
     const values = line.map((text, column) => readField(text.trim(), fields[column], row === 0));
     if (values.includes(null)) return null;
-    items.push(itemWith(Object.fromEntries(fields.map((field, column) => [field, values[column] ?? '']))));
+    const item = itemWith(Object.fromEntries(fields.map((field, column) => [field, values[column] ?? ''])));
+    const counted = item.q ? readQuantityAndUnit(line[fields.indexOf('q')] ?? '', item.u) : item;
+    if (!counted) return null;
+    items.push({ ...item, q: counted.q, u: cleanOneLine(counted.u, ESTIMATE_UNIT_MAX) });
   }
   return { fields, items };
 }
