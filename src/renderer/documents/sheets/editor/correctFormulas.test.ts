@@ -95,3 +95,15 @@ test.each(['=$D2>AVERAGE($D$2:$D$4)', '=$D2=MAX($D$2:$D$4)', '=$D2>$D$5/3'])(
     workbook.close();
   },
 );
+
+test('numbers the rows and columns of colored cells like those of the tab', async () => {
+  const workbook = openEditedWorkbook({ Estimate: [['Chair', 1]] }, correctFormulas);
+  const rules = workbook.injector.get(RegisterOtherFormulaService);
+  const ranges = [workbook.cell(3, 2, 4, 3), workbook.cell(8, 2)];
+  const id = rules.registerFormulaWithRange('w', 'Estimate', '=ROW()*10+COLUMN()', ranges);
+  await whenCalculated(workbook.injector);
+  const { result } = rules.getFormulaValueSync('w', 'Estimate', id) ?? {};
+  const valueAt = (row: number, column: number) => result?.[row]?.[column]?.[0]?.[0]?.v;
+  expect([valueAt(0, 0), valueAt(0, 1), valueAt(1, 0), valueAt(5, 0)]).toEqual([43, 44, 53, 93]);
+  workbook.close();
+});

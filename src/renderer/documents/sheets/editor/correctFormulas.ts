@@ -8,6 +8,7 @@ import {
   type BaseValueObject,
   IDependencyManagerService,
   IFunctionService,
+  IOtherFormulaManagerService,
   NumberValueObject,
   StringValueObject,
 } from '@univerjs/preset-sheets-core';
@@ -50,14 +51,18 @@ function separateRanges(): void {
 /**
  * Formulas of conditional formats return colors, not values of cells. The editor takes them for the formulas of the first
  * cells of the tab. If they read amounts that depend on these cells, it would find a circular reference and keep the old
- * amounts.
+ * amounts. ROW() would also count from the first colored cell.
  */
 function separateColorsFromCells(injector: Injector): void {
   const dependencies = injector.get(IDependencyManagerService);
+  const colors = injector.get(IOtherFormulaManagerService);
   const add = dependencies.addOtherFormulaDependency.bind(dependencies);
   const noCells = () => [];
   dependencies.addOtherFormulaDependency = (unitId, sheetId, formulaId, formula) => {
     formula.toRTreeItem = noCells;
+    const [range] = colors.get({ unitId, subUnitId: sheetId, formulaId })?.ranges ?? [];
+    // The formulas of the other cells refer to this one.
+    if (range && !formula.isVirtual) Object.assign(formula, { row: range.startRow, column: range.startColumn });
     add(unitId, sheetId, formulaId, formula);
   };
 }
