@@ -75,6 +75,7 @@ const sheets: English<typeof korean> = {
     readOnly: '“{{text}}” wasn’t entered because you could no longer edit the sheet.',
   },
   mergedCells: 'This would split merged cells. Unmerge them first.',
+  pasteFailed: 'Couldn’t paste. If this keeps happening, contact support.',
   sort: {
     ascending: 'Sort A to Z',
     descending: 'Sort Z to A',

@@ -71,6 +71,7 @@ const sheets = {
     readOnly: '입력하는 동안 시트를 편집할 수 없게 되어 ‘{{text}}’을(를) 입력하지 못했어요.',
   },
   mergedCells: '이렇게 하면 병합한 셀이 나뉘어요. 먼저 병합을 해제해 주세요.',
+  pasteFailed: '붙여넣지 못했어요. 계속되면 고객센터에 알려 주세요.',
   sort: {
     ascending: '오름차순 정렬',
     descending: '내림차순 정렬',

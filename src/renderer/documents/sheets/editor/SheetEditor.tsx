@@ -77,6 +77,7 @@ function LocalizedEditor({
         addToast({ type: 'warning', message: t(`notEntered.${reason}`, { text }), duration: 0 }),
       onPastedFiles: () =>
         addToast({ type: 'warning', message: i18n.t('common:unusedFiles.pasted'), replaceKey: 'unused-files' }),
+      onPasteFailed: () => addToast({ type: 'error', message: t('pasteFailed'), replaceKey: 'sheet-paste' }),
       onLinkedImages: (load) =>
         addToast({
           type: 'warning',

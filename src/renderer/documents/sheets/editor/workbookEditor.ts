@@ -45,6 +45,7 @@ import { keepDialogsInWindow } from './dialogPositions.ts';
 import { drawAllBorders } from './drawBorders.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { clearEmptyTexts, keepPastedCellsEmpty } from './emptyCells.ts';
+import { reportFailedPaste } from './failedPaste.ts';
 import { storeFilledFormulas } from './filledFormulas.ts';
 import { copySingleNumbers } from './filledNumbers.ts';
 import { continuePatterns } from './filledPatterns.ts';
@@ -114,6 +115,7 @@ export interface WorkbookEditorOptions {
   onLinkedImages: (load: () => void) => void;
   /** Called with an image on the clipboard, which sheets can't contain. */
   onPastedFiles: () => void;
+  onPasteFailed: () => void;
   isDark: boolean;
   /** Called after every change of the user. `read` copies the whole workbook, so call it only to save. */
   onChange: (read: () => WorkbookSnapshot) => void;
@@ -369,6 +371,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       pastePendingCopy(univer.__getInjector());
       keepSelectionAfterPaste(univer.__getInjector());
       pasteWithMenuAsWithKeys(univer.__getInjector());
+      reportFailedPaste(univer.__getInjector(), options.onPasteFailed);
       emptyCoveredCells(univer.__getInjector());
       keepMovedReferences(univer.__getInjector());
       keepTabsInRules(univer.__getInjector());
