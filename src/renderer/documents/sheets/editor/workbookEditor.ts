@@ -5,6 +5,7 @@ import { UniverSheetsConditionalFormattingPreset } from '@univerjs/preset-sheets
 import {
   CalculationMode,
   IEditorService,
+  ILayoutService,
   RenameSheetOperation,
   UniverSheetsCorePreset,
   WorkbookEditablePermission,
@@ -281,6 +282,11 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       if (!isDisposed) units.focusUnit(UNIT);
     });
   });
+  // After Enter in the name box, the editor would return to that field, and it would receive what is meant for the cell.
+  const layout = univer.__getInjector().get(ILayoutService);
+  const giveBackFocus = layout.focus.bind(layout);
+  layout.focus = (unitId) =>
+    giveBackFocus(unitId ?? (document.activeElement instanceof HTMLInputElement ? UNIT : undefined));
   // After renaming a tab, or if a button disappears with its panel, nothing would have the focus, and typing would be lost.
   // Cells are edited in another element.
   container.addEventListener('focusout', ({ target }) => {
