@@ -165,6 +165,15 @@ test('keeps the heading of a list without numbers in place', () => {
 });
 
 test.each([
+  ['keeps a heading with years in place', ['Item', 2026, 2027], ['Item', 'Chair', 'Hidden', 'Lamp', 'Tile']],
+  ['sorts an item with two prices', ['Desk', 2000, 2500], ['Chair', 'Lamp', 'Hidden', 'Tile', 'Desk']],
+])('%s', (_name, first, expected) => {
+  const table = [first, ['Tile', 30, 40], ['Hidden', 5, 6], ['Lamp', 20, 30], ['Chair', 10, 20]];
+  const { items } = sorted([], [['Estimate'], [], ...table]);
+  expect(items.map(([name]) => name)).toEqual(expected);
+});
+
+test.each([
   '=SUM(B2:B2)',
   // The editor writes this after other items were deleted.
   '=SUM(B2)',

@@ -230,9 +230,17 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
     !isChosen &&
     columns.length > 1 &&
     rowsOfRange.every((row) => columns.every((column) => isText(row, column) || isEmpty(row, column)));
+  const numbersIn = (row: number) =>
+    columns.map((column) => valueIn(sheet.getCellRaw(row, column))).filter((value) => typeof value === 'number');
+  // A single year could also be a price.
+  const hasYears = (row: number) => {
+    const [first = 0, ...others] = numbersIn(row);
+    return isYear(first) && others.length > 0 && others.every((year, index) => year === first + index + 1);
+  };
   const isHeading = (row: number) =>
     row < endRow &&
     ((isBold(row) && !isBold(row + 1)) ||
+      (hasYears(row) && !numbersIn(row + 1).some(isYear)) ||
       (isTextList && columns.every((column) => isText(row, column))) ||
       (columns.every((column) => isText(row, column) || isEmpty(row, column)) &&
         columns.some((column) => isText(row, column) && hasNumberBelow(row, column))));
@@ -273,6 +281,8 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
   const rows = Array.from({ length: last - first + 1 }, (_, index) => first + index);
   return rows.filter((row) => sheet.getRowVisible(row));
 }
+
+const isYear = (number: number) => Number.isInteger(number) && number >= 1900 && number < 2100;
 
 function columnsOf({ startColumn, endColumn }: IRange): number[] {
   return Array.from({ length: endColumn - startColumn + 1 }, (_, index) => startColumn + index);
