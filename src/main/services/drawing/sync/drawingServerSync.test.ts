@@ -210,6 +210,26 @@ test('creates a conflict copy after edits on two computers, and sends it to the 
   ]);
 });
 
+test('numbers further conflict copies of the same slides, also those of another computer', async () => {
+  const id = await first.create();
+  await first.push(id);
+  const third = openComputer(server);
+  for (const computer of [second, third]) await computer.open(id);
+  for (const [index, computer] of [second, third, third].entries()) {
+    await first.write(id, `newer ${index}`);
+    await first.push(id);
+    await computer.write(id, `mine ${index}`);
+    await computer.open(id);
+    await computer.push(String(computer.statuses.findLast(({ conflictCopyId }) => conflictCopyId)?.conflictCopyId));
+  }
+  expect(textsOnServer()).toEqual([
+    ['Plan', 'newer 2'],
+    [COPY, 'mine 0'],
+    ['Plan 2 (충돌 사본)', 'mine 1'],
+    ['Plan 3 (충돌 사본)', 'mine 2'],
+  ]);
+});
+
 test('shows the newer version of a page that was edited and deleted on this computer meanwhile', async () => {
   const id = await first.create();
   const other = await first.addPage(id, 'other');

@@ -14,7 +14,8 @@ import {
 } from '../../../../shared/drawing/drawingPages.ts';
 import type { RecordVersion } from '../../../../shared/drawing/recordVersion.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { cutText } from '../../../../shared/records/texts.ts';
+import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { cutText, freeName } from '../../../../shared/records/texts.ts';
 import { drawingDocumentPagePreviewPath } from '../drawingPaths.ts';
 import type { DrawingStorage } from '../drawingStorageContract.ts';
 import type { LockedDrawingDocument } from '../repositoryContract.ts';
@@ -30,6 +31,8 @@ import { freshState } from './syncState.ts';
 /** The longest title including this suffix has 120 characters. */
 const CONFLICT_COPY_SUFFIX = ' (충돌 사본)';
 const CONFLICT_TITLE_LENGTH = 112;
+/** Room for the number of a further copy, such as " 12". */
+const NUMBER_LENGTH = 4;
 
 export interface Replacement {
   /** Null for a document that exists only on the server. */
@@ -41,17 +44,26 @@ export interface Replacement {
   earlierCopy: ReplacementCopy | null;
 }
 
+interface ConflictCopySource {
+  local: LocalContent;
+  server: ServerContent;
+  incoming: Record<string, string>;
+  takenTitles: readonly string[];
+}
+
 export function createLocalReplacement(parts: SyncParts) {
   const { calls, states } = parts;
 
   /** Returns the conflict copy, or null if none was needed. */
-  return function replaceLocalContent(
+  return async function replaceLocalContent(
     context: CallContext,
     documentId: string,
     replacement: Replacement,
   ): Promise<ReplacementCopy | null> {
     const { local, server } = replacement;
     const { repository } = context.scoped;
+    // Before the document is locked, because listing can lock documents, too.
+    const takenTitles = local && replacement.keepEdits ? await titlesBeside(context, local.manifest) : [];
     return parts.locked(context.scoped, documentId, async (document) => {
       calls.assertContextCurrent(context);
       if (local && local.writes !== parts.writesOf(documentId)) throw codedError('markup_server_local_changed');
@@ -59,7 +71,7 @@ export function createLocalReplacement(parts: SyncParts) {
       const copy =
         (local &&
           replacement.keepEdits &&
-          (await saveConflictCopy(document, context.scoped, { local, server, incoming }))) ||
+          (await saveConflictCopy(document, context.scoped, { local, server, incoming, takenTitles }))) ||
         replacement.earlierCopy;
       await states.updateLinked(repository.rootDir, documentId, () => ({ replacing: { incoming, copy } }));
       if (copy) await linkCopy(context.scoped, copy, server);
@@ -95,15 +107,28 @@ export function createLocalReplacement(parts: SyncParts) {
     }
   }
 
+  /** Returns the titles of all slides of the project, including the conflict copies of other computers. */
+  async function titlesBeside(context: CallContext, { boardId }: DrawingManifest): Promise<string[]> {
+    const { scoped } = context;
+    const local = (await scoped.repository.summaries()).filter((row) => row.boardId === boardId);
+    const serverBoardId = boardOf(scoped, boardId);
+    const listed = serverBoardId
+      ? calls.rpc(context, 'rpc_markup_documents_list', { p_board_id: serverBoardId })
+      : calls.rpc(context, 'rpc_markup_owned_documents_list');
+    // Two copies with the same title are better than none.
+    const answer = await listed.catch(() => ({ documents: [] }));
+    return [...local, ...listOf(answer.documents).map(recordOf)].map(({ title }) => textOf(title));
+  }
+
   /** Returns null if this computer never had any page of the document. */
   async function saveConflictCopy(
     { storage, cloneDocument }: LockedDrawingDocument,
     { repository }: ScopedDrawingRepository,
-    { local, server, incoming }: { local: LocalContent; server: ServerContent; incoming: Record<string, string> },
+    { local, server, incoming, takenTitles }: ConflictCopySource,
   ): Promise<ReplacementCopy | null> {
     const manifest = await completeLocalPages(storage, local, server);
     if (!manifest) return null;
-    const title = cutText(manifest.title, CONFLICT_TITLE_LENGTH) + CONFLICT_COPY_SUFFIX;
+    const title = conflictCopyTitle(manifest.title, takenTitles);
     const pages = Object.fromEntries(local.pages);
     const copy = { id: createDocumentId(), title, manifestHash: manifestHash(manifest), pages };
     // Store the id before the copy exists, so that after an interruption the next attempt finds the copy, or knows that
@@ -128,6 +153,16 @@ export function createLocalReplacement(parts: SyncParts) {
     const fresh = { ...freshState(copy.id, boardId), syncedMedia: [...mediaIds] };
     await states.update(scoped.repository.rootDir, copy.id, (state) => state ?? fresh);
   }
+}
+
+/** "Plan (충돌 사본)", "Plan 2 (충돌 사본)", … */
+function conflictCopyTitle(title: string, takenTitles: readonly string[]): string {
+  const name = cutText(title, CONFLICT_TITLE_LENGTH);
+  if (!takenTitles.includes(name + CONFLICT_COPY_SUFFIX)) return name + CONFLICT_COPY_SUFFIX;
+  const takenNames = takenTitles
+    .filter((taken) => taken.endsWith(CONFLICT_COPY_SUFFIX))
+    .map((taken) => taken.slice(0, -CONFLICT_COPY_SUFFIX.length));
+  return freeName(cutText(name, CONFLICT_TITLE_LENGTH - NUMBER_LENGTH), takenNames) + CONFLICT_COPY_SUFFIX;
 }
 
 /**
