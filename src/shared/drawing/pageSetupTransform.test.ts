@@ -3,6 +3,7 @@ import { recordOf } from '../records/looseValues.ts';
 import { normalizePageChrome } from './pageChrome.ts';
 import { PAGE_PRESETS } from './pageSetup.ts';
 import {
+  contentSizeOf,
   transformDrawingOverlayForPageSetup,
   transformDrawingPageChromeForPageSetup,
   transformDrawingPageMeasureForPageSetup,
@@ -59,6 +60,19 @@ test('the drawing scale is adjusted after a uniform change and has to be calibra
   const frame = { left: 100, top: 50, width: 800, height: 600, scaleX: 2, scaleY: 2 };
   expect(after(frame)).toEqual({ mmPerPx: null, unit: 'm', calibratedAt: null });
   expect(transformed({ left: 100, top: 50 }, frame)).toEqual({ left: 0, top: 350, scaleX: 1, scaleY: 0.75 });
+});
+
+const LABEL = { left: 1300, top: 540, width: 420, height: 40, fontSize: 30, textAlign: 'left', originX: 'left' };
+const PHOTO = { left: 960, top: 540, width: 1080, height: 1080, originX: 'center', originY: 'center' };
+
+test.each([
+  ['a short text near the edge of the plan', { ...LABEL, text: '거실' }, true],
+  ['a text that begins on the plan and ends in the margin', { ...LABEL, text: '거실 바닥은 원목마루 시공' }, false],
+  ['a plan that was moved to the side', { ...PHOTO, left: 800 }, false],
+  ['a photo that is partly above the page', { ...PHOTO, top: 300 }, true],
+])('enlarges a square plan with %s only if nothing is cut off', (_case, object, fills) => {
+  const contentSize = { width: 1000, height: 1000 };
+  expect(contentSizeOf({ objects: [object], contentSize }, widescreen)).toEqual(fills ? contentSize : null);
 });
 
 test('title and page number move with the content', () => {

@@ -58,18 +58,31 @@ export function contentSizeOf(overlay: unknown, pageSetup: PageSize): PageSize |
   return objectsInMargins(overlay, size, pageSetup).some(({ id }) => !known.has(id)) ? null : size;
 }
 
-/** Returns the objects on the page that would be beside a page of the size `content`, or larger than it. */
+/** Returns the objects of which a visible part would be beside a page of the size `content`. */
 function objectsInMargins(overlay: unknown, content: PageSize, page: PageSize): LooseRecord[] {
   const { objects } = recordOf(overlay);
   const scale = fitScale(content, page);
   const [roomX, roomY] = [(content.width * scale) / 2 + 1, (content.height * scale) / 2 + 1];
   const isInMargin = (object: LooseRecord) => {
-    const { x, y, width, height } = boxOf(object);
-    const [fromMiddleX, fromMiddleY] = [Math.abs(x - page.width / 2), Math.abs(y - page.height / 2)];
-    const isOnPage = fromMiddleX <= page.width / 2 && fromMiddleY <= page.height / 2;
-    return isOnPage && (Math.max(fromMiddleX, width / 2) > roomX || Math.max(fromMiddleY, height / 2) > roomY);
+    const { x, y, width, height } = boxOf({ ...object, width: filledWidthOf(object) });
+    const [middleX, middleY] = [page.width / 2, page.height / 2];
+    const [fromMiddleX, fromMiddleY] = [Math.abs(x - middleX), Math.abs(y - middleY)];
+    const isOnPage = fromMiddleX <= middleX && fromMiddleY <= middleY;
+    const [endX, endY] = [Math.min(fromMiddleX + width / 2, middleX), Math.min(fromMiddleY + height / 2, middleY)];
+    return isOnPage && (endX > roomX || endY > roomY);
   };
   return listOf(objects).map(recordOf).filter(isInMargin);
+}
+
+/**
+ * The box of a short text is much wider than its letters, which are at most as wide as the font size. Without this, each
+ * name of a room near the edge of a plan would count as a text in the margin.
+ */
+function filledWidthOf({ width, text, fontSize, textAlign, originX }: LooseRecord): unknown {
+  const [boxWidth, letterWidth] = [finiteNumberOf(width), finiteNumberOf(fontSize)];
+  const startsAtLeft = textAlign === 'left' && originX === 'left';
+  if (typeof text !== 'string' || !startsAtLeft || boxWidth === null || letterWidth === null) return width;
+  return Math.min(boxWidth, letterWidth * Math.max(...text.split('\n').map(({ length }) => length)));
 }
 
 /** Returns the size of the pages before they were resized, if it is not one of the sizes that users can choose. */
