@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   DRAWING_MEASURE_MM_PER_PX_MAX,
@@ -7,6 +7,7 @@ import {
 } from '../../../../shared/drawing/pageView.ts';
 import { parseLength } from '../../../../shared/records/lengths.ts';
 import { addToast, Button, Dialog, Form, SegmentedControl, TextField } from '../../../ui/index.ts';
+import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { otherPlans, type PlanLine } from '../canvas/planScale.ts';
 import { distance } from '../objects/geometry.ts';
 import { isDimension } from '../objects/measures.ts';
@@ -25,10 +26,15 @@ function Calibration({ line }: { line: PlanLine }) {
   const [unit, setUnit] = useState<DrawingMeasureUnit>(surface.page()?.measure.unit ?? 'mm');
   const [text, setText] = useState('');
   const [isWrong, setWrong] = useState(false);
-  const close = () => editor.store.setState({ calibrating: null });
-  const apply = () => {
+  const hasTyped = useRef(false);
+  const close = () => {
+    hasTyped.current = false;
+    editor.store.setState({ calibrating: null });
+  };
+  /** Returns false if the length is invalid. */
+  const setScale = (): boolean => {
     const mmPerPx = parseLength(text, unit) / distance(...line);
-    if (!(mmPerPx >= DRAWING_MEASURE_MM_PER_PX_MIN && mmPerPx <= DRAWING_MEASURE_MM_PER_PX_MAX)) return setWrong(true);
+    if (!(mmPerPx >= DRAWING_MEASURE_MM_PER_PX_MIN && mmPerPx <= DRAWING_MEASURE_MM_PER_PX_MAX)) return false;
     const measure = { mmPerPx, unit, calibratedAt: new Date().toISOString() };
     setMeasure(measure, line);
     const dimensions = surface.ownObjects().filter(isDimension);
@@ -38,6 +44,12 @@ function Calibration({ line }: { line: PlanLine }) {
     if (isOnOtherPlan) {
       addToast({ type: 'warning', message: t('scale.otherDimensions'), duration: 15_000, replaceKey: 'plan-scale' });
     }
+    return true;
+  };
+  // The dialog also disappears with its page, for example after the back button of the mouse.
+  useSaveOnUnmount(() => hasTyped.current && setScale());
+  const apply = () => {
+    if (!setScale()) return setWrong(true);
     close();
     editor.chooseTool('length');
   };
@@ -63,7 +75,10 @@ function Calibration({ line }: { line: PlanLine }) {
           value={text}
           inputMode="decimal"
           data-autofocus
-          onChange={setText}
+          onChange={(typed) => {
+            hasTyped.current = true;
+            setText(typed);
+          }}
         />
         <Field label={t('scale.unit')}>
           <SegmentedControl

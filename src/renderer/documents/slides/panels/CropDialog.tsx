@@ -1,8 +1,9 @@
 import { FabricImage } from 'fabric';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { RegionPicker } from '../../../board/stage/RegionPicker.tsx';
 import { Button, Dialog } from '../../../ui/index.ts';
+import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { cropImage, shownPart } from '../objects/crop.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './PropertyPanel.module.css';
@@ -12,23 +13,36 @@ export function CropDialog({ image, onClose }: { image: FabricImage; onClose: ()
   const { t } = useTranslation(['canvas', 'common']);
   const { surface, session } = useWorkspace();
   const [region, setRegion] = useState(() => shownPart(image));
+  const hasChosen = useRef(false);
   const crop = () => {
     // If a newer version of the page was loaded meanwhile, another object now shows the image.
     const shown = surface.ownObjects().find(({ id }) => id === image.id);
-    if (shown instanceof FabricImage) cropImage(shown, region);
+    if (!(shown instanceof FabricImage)) return;
+    cropImage(shown, region);
     surface.commit();
+  };
+  const close = () => {
+    hasChosen.current = false;
     onClose();
   };
+  // The dialog also disappears with its page, for example after the back button of the mouse.
+  useSaveOnUnmount(() => hasChosen.current && crop());
   return (
     <Dialog
       open
-      onClose={onClose}
+      onClose={close}
       title={t('picture.crop')}
       width={860}
       actions={
         <>
-          <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
-          <Button variant="primary" onClick={crop}>
+          <Button onClick={close}>{t('common:actions.cancel')}</Button>
+          <Button
+            variant="primary"
+            onClick={() => {
+              crop();
+              close();
+            }}
+          >
             {t('picture.crop')}
           </Button>
         </>
@@ -41,6 +55,7 @@ export function CropDialog({ image, onClose }: { image: FabricImage; onClose: ()
           label={t('picture.cropArea')}
           onChange={(chosen) => {
             session.noteInput();
+            hasChosen.current = true;
             setRegion(chosen);
           }}
         />

@@ -1,0 +1,62 @@
+// @vitest-environment jsdom
+import { FabricImage } from 'fabric';
+import { act } from 'react';
+import { expect, test, vi } from 'vitest';
+import { createStore } from 'zustand';
+import { openTestScreen, typeInto } from '../../../ui/testScreen.ts';
+import type { Workspace } from '../editor/createWorkspace.ts';
+import { WorkspaceContext } from '../workspaceContext.ts';
+import { CalibrateDialog } from './CalibrateDialog.tsx';
+import { CropDialog } from './CropDialog.tsx';
+
+vi.mock('react-i18next', () => ({ useTranslation: () => ({ t: String }) }));
+
+const LINE = [
+  { x: 0, y: 0 },
+  { x: 100, y: 0 },
+];
+
+async function openDialog(name: 'scale' | 'crop') {
+  const element = Object.assign(new Image(100, 100), { src: 'photo.png' });
+  const photo = new FabricImage(element, { id: 'photo' });
+  const setMeasure = vi.fn();
+  const surface = { page: () => null, ownObjects: () => [photo], commit() {} };
+  const editor = { store: createStore(() => ({ calibrating: LINE })), chooseTool() {} };
+  const workspace = { surface, editor, setMeasure, session: { noteInput() {} } } as unknown as Workspace;
+  const opened = await openTestScreen(
+    <WorkspaceContext value={workspace}>
+      {name === 'scale' ? <CalibrateDialog /> : <CropDialog image={photo} onClose={() => {}} />}
+    </WorkspaceContext>,
+  );
+  return { ...opened, photo, setMeasure };
+}
+
+const press = (label: string) =>
+  act(async () => [...document.querySelectorAll('button')].find((button) => button.textContent === label)?.click());
+
+test.each([
+  ['sets the typed scale when the page is left', async () => {}, 1],
+  ['sets the typed scale once when the user confirms it', () => press('scale.set'), 1],
+  ['keeps the scale when the user cancels', () => press('common:actions.cancel'), 0],
+])('%s', async (_case, leave, times) => {
+  const { close, setMeasure } = await openDialog('scale');
+  const field = document.querySelector('input');
+  if (field) await typeInto(field, '3600');
+  await leave();
+  close();
+  expect(setMeasure).toHaveBeenCalledTimes(times);
+  if (times) expect(setMeasure.mock.lastCall).toMatchObject([{ mmPerPx: 36 }, LINE]);
+});
+
+test.each([
+  ['crops the image to the chosen part when the page is left', async () => {}, 99],
+  ['keeps the image when the user cancels', () => press('common:actions.cancel'), 100],
+])('%s', async (_case, leave, width) => {
+  const { close, photo } = await openDialog('crop');
+  const region = document.querySelector('[aria-label="picture.cropArea"]');
+  const key = new KeyboardEvent('keydown', { key: 'ArrowLeft', shiftKey: true, bubbles: true });
+  await act(async () => void region?.dispatchEvent(key));
+  await leave();
+  close();
+  expect(photo.width).toBeCloseTo(width);
+});
