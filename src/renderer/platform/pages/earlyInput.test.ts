@@ -337,6 +337,24 @@ test.each(['page', 'card of another project'])(
   },
 );
 
+test('keeps a text for a copy that is being created out of the open document', async () => {
+  const canvas = main().appendChild(document.createElement('canvas'));
+  const leaveWorkArea = followWorkArea(main());
+  const reached = vi.fn();
+  canvas.addEventListener('pointerdown', reached);
+  await keepInputWhile(async () => {
+    press('t');
+    click(canvas, 40);
+    press('o');
+    location.hash = '#/slides?document=copy';
+  });
+  leaveWorkArea();
+  await open('#/slides?document=copy');
+  expect(reached).not.toHaveBeenCalled();
+  await repeatEarlyInput(section());
+  expect(repeated).toEqual(['SECTION t', 'SECTION 40', 'SECTION o']);
+});
+
 test('does not add a drop for a new document to another one that the user opens before', async () => {
   const created = Promise.withResolvers<void>();
   const creation = keepInputWhile(() => created.promise);

@@ -333,7 +333,7 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
   addEventListener(
     'pointerdown',
     ({ target }) => {
-      if (isLeft(target)) isLeaving = false;
+      if (isLeft(target) && !hasTyped(kept)) isLeaving = false;
     },
     { capture: true, signal },
   );
@@ -452,12 +452,15 @@ function keepClicks(kept: EarlyInput): void {
     const { type, target, clientX: x, clientY: y, detail } = event;
     const { editor, field } = kept;
     if (!(target instanceof Element) || isRepeated(kept, event)) return;
-    const isInEditor = editor?.contains(target) === true && !target.closest(USABLE_PARTS);
+    // If a tool was chosen for the new document, the click belongs to that tool, whose letter would otherwise become a part
+    // of the text. The open document must not receive it, or the text would be written there.
+    const isForTool = unfinished > 0 && hasTyped(kept);
+    const isInArea = editor?.contains(target) || (isForTool && workArea.current?.contains(target));
+    const isInEditor = isInArea === true && !target.closest(USABLE_PARTS);
     // The editor can receive the last letter before the user releases the mouse button.
     if (type === 'pointerdown') isNext = event.button === 0 && isNextButton(kept, target);
-    // Until the new document opens, the user can go on using the page that is still visible. But if a tool was chosen for the
-    // new document, the click belongs to that tool, whose letter would otherwise become a part of the text.
-    const isForPage = unfinished > 0 && !hasTyped(kept);
+    // Until the new document opens, the user can go on using the page that is still visible.
+    const isForPage = unfinished > 0 && !isForTool;
     const isElsewhere = isForPage || workArea.current?.contains(target) || target.closest(CLICK_OWNERS) !== null;
     if (type === 'mousedown') {
       const isForEditor = event.button === 0 && (isInEditor || !isElsewhere || isNext || isNextField(kept, target));
