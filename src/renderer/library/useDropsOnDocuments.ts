@@ -3,6 +3,7 @@
  * each item is read and dropped again as a file.
  */
 import { useEffect } from 'react';
+import { pause } from '../../shared/async/pause.ts';
 import { messageOf } from '../../shared/errors/codedError.ts';
 import { i18n } from '../locales/index.ts';
 import { addToast } from '../ui/index.ts';
@@ -10,6 +11,7 @@ import { readOnlinePicture } from './board/onlineItems.ts';
 import { readDraggedItems, readDraggedOnlineItems } from './draggedItems.ts';
 import { readItemFile } from './readItemFile.ts';
 
+const PAGE_CHECK_MS = 50;
 const EDITORS = '[data-slide-stage], [data-page-detail], [data-source-drop], [data-image-editor]';
 
 export function useDropsOnDocuments(): void {
@@ -39,14 +41,21 @@ async function dropAsFiles(event: DragEvent): Promise<void> {
     ...(readDraggedOnlineItems(event.dataTransfer) ?? []).map(readOnlinePicture),
     ...(readDraggedItems(event.dataTransfer) ?? []).map(async (item) => (await readItemFile(item))?.[0]),
   ].map((file) => file.catch((error) => console.warn('[library] an item could not be read:', messageOf(error))));
+  const page = await shownPage(editor);
   const files = (await Promise.all(reading)).filter((file) => file !== undefined);
-  // Reading takes long with a slow connection, and the window may show another document by then.
-  const isOpen = editor.isConnected && location.hash === address;
+  // Reading takes long with a slow connection, and the window may show another document or page by then.
+  const isOpen = (await shownPage(editor)) === page && editor.isConnected && location.hash === address;
   if (isOpen && files.length > 0) editor.dispatchEvent(withFiles(event, files));
   const missing = reading.length - (isOpen ? files.length : 0);
   if (missing === 0) return;
   await i18n.loadNamespaces('library');
   addToast({ type: 'error', message: i18n.t('library:notInserted', { count: missing }), replaceKey: 'library-drop' });
+}
+
+/** Slides show the previous page until the next one is loaded. The address is the same for all of their pages. */
+async function shownPage(editor: Element): Promise<string | null> {
+  while (editor.isConnected && editor.getAttribute('aria-busy') === 'true') await pause(PAGE_CHECK_MS);
+  return editor.getAttribute('data-slide-stage');
 }
 
 function editorBelow({ target, dataTransfer }: DragEvent): Element | null {

@@ -62,6 +62,9 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const [menu, setMenu] = useState<(MenuAnchor & { link: string | undefined }) | null>(null);
   const canvasVersion = useStore(session.store, (state) => state.canvasVersion);
   const isChanging = useStore(session.store, (state) => state.isChanging);
+  const shownPage = useStore(session.store, ({ document, isMasterOpen }) =>
+    isMasterOpen ? 'master' : document?.activePageId,
+  );
   const author = useRef('');
   author.current = publicNameOf(useAccountName(accountOf(useSession()) ?? NOBODY));
   const fail = useCallback((error: unknown) => {
@@ -215,7 +218,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
         <div
           ref={stage}
           className={styles.stage}
-          data-slide-stage
+          data-slide-stage={shownPage ?? ''}
           tabIndex={-1}
           aria-busy={isBusy || isChanging}
           onPointerDownCapture={leavePanelField}
