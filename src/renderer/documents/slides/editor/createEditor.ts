@@ -182,7 +182,9 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     run = toolRun(chosen);
     if (chosen !== 'select') canvas.discardActiveObject();
     if (isDrawingTool(chosen)) ports.onInput();
-    store.setState({ tool: chosen, pausedCell: null });
+    // The next letter after Escape is a shortcut again, and not the comment of the last pin.
+    const { openText } = get();
+    store.setState({ tool: chosen, pausedCell: null, ...(openText?.isWaiting && { openText: null }) });
     applyMode();
   }
 
@@ -347,7 +349,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
         selection,
         ...((isOther || isRemoved) && { cells: null }),
         ...(isOther && { pausedCell: null }),
-        ...(isOther && openText?.isWaiting && { openText: null }),
+        ...(openText?.isWaiting && (isOther || !texts.isOnCanvas()) && { openText: null }),
         canUndo: canUndo(),
         canRedo: surface.canRedo(),
       });

@@ -673,6 +673,28 @@ test.each(['text', 'table', 'rect', 'stamp', 'bubble', 'callout'] as const)(
   },
 );
 
+test('writes what is typed after a click with the pin tool as the comment of the pin', async () => {
+  const { surface, editor } = await openPage([]);
+  const place = (clientX: number) => {
+    surface.canvas.__onMouseDown(new MouseEvent('mousedown', { clientX }));
+    surface.canvas.__onMouseUp(new MouseEvent('mouseup', { clientX }));
+  };
+  const openText = () => editor.store.getState().openText;
+  editor.chooseTool('pin');
+  place(100);
+  openText()?.done('Move the wall');
+  place(300);
+  openText()?.done('');
+  expect(surface.ownObjects().map(({ sornReview }) => sornReview?.memo)).toEqual(['Move the wall', '']);
+  // Without the pin, or with another tool, letters are shortcuts again.
+  await surface.undo();
+  expect(openText()).toBeNull();
+  place(300);
+  expect(openText()).toMatchObject({ isWaiting: true });
+  editor.cancel();
+  expect(openText()).toBeNull();
+});
+
 test('deselects cells that undo removes, so that the next change does not reach the last row instead', async () => {
   const { surface, editor } = await openPage([]);
   surface.add(createTableObject(withTextSize(createTable(2, 2), 20)));

@@ -97,6 +97,8 @@ interface OpenPlace {
 /** Used if no cells are selected: new rows and columns are then added at the end, and a color applies to all cells. */
 const WHOLE_TABLE = { mode: 'table' };
 const LINE_HEIGHT = 1.16;
+/** As a multiple of the height of the pin. */
+const COMMENT_WIDTH = 6;
 const CELL_COLOR = 'rgba(79,127,232,0.18)';
 
 export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<TextState>, 'getState' | 'setState'>) {
@@ -146,10 +148,28 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     );
   }
 
-  /** Lets the user type into a shape or table that was just drawn. */
+  /** Lets the user type into a shape or table that was just drawn, or write the comment of a new pin. */
   function awaitText(object: FabricObject): void {
     if (isTable(object)) openCell(object, 0, 0, true);
+    else if (object.sornReview) openComment(object);
     else openLabel(object, true);
+  }
+
+  /** A pin only shows its number, so the field is beside it. */
+  function openComment(pin: FabricObject): void {
+    const { width, height } = pin;
+    open(
+      pin,
+      { left: width / 2, top: -height / 2, width: height * COMMENT_WIDTH, height },
+      {
+        text: '',
+        label: 'review.memo',
+        fontSize: height / 2,
+        align: 'left',
+        isWaiting: true,
+        done: (memo) => void (memo.trim() && updateReview(surface, pin, { memo })),
+      },
+    );
   }
 
   /** Shapes have no text of their own, so it becomes an object in front of them. */
@@ -363,6 +383,8 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     edit,
     awaitText,
     followView,
+    /** Returns false if the object of the open text was removed, for example by an undo step. */
+    isOnCanvas: () => opened !== null && canvas.getObjects().includes(opened.object),
     /** If cells are selected, the menu would otherwise cut these instead of the one under the pointer. */
     selectCellForMenu(object: FabricObject, at: Point): void {
       const { cells } = store.getState();

@@ -231,11 +231,14 @@ export function cloudTool(context: ToolContext): ToolRun {
 
 /** The tool stays selected, because reviewers often place many pins in a row. */
 export function pinTool(context: ToolContext): ToolRun {
-  const { surface, style, author } = context;
+  const { surface, style, author, awaitText } = context;
   return {
     up({ point }) {
-      surface.add(createPin(point, newReviewMark(nextNumber(context), author()), style().color, surface.markScale()));
+      const review = newReviewMark(nextNumber(context), author());
+      const pin = createPin(point, review, style().color, surface.markScale());
+      surface.add(pin);
       surface.commit();
+      awaitText(pin);
     },
   };
 }
