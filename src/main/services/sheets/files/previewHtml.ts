@@ -19,7 +19,7 @@ interface Line {
   index: number;
   pixels: number;
 }
-export interface Layout {
+interface Layout {
   columns: Line[];
   rows: Line[];
 }
@@ -29,7 +29,6 @@ export interface PreviewContent {
   styles?: readonly EngineStyle[];
   cells?: readonly EngineCell[];
   rows?: readonly EngineRow[];
-  grid?: Layout;
 }
 
 export function layout(sheet: SheetFacts, rows: readonly EngineRow[] = []): Layout {
@@ -89,8 +88,8 @@ function isColor(value: unknown): boolean {
   return typeof value === 'string' && /^#[0-9a-f]{6}$/i.test(value);
 }
 
-export function buildSheetPreviewHtml({ sheet, styles = [], cells = [], rows = [], grid }: PreviewContent): string {
-  const { columns, rows: lines } = grid ?? layout(sheet, rows);
+export function buildSheetPreviewHtml({ sheet, styles = [], cells = [], rows = [] }: PreviewContent): string {
+  const { columns, rows: lines } = layout(sheet, rows);
   const cellAt = new Map(cells.map((cell) => [`${cell.row} ${cell.column}`, cell]));
   const textOf = (row: number, column: number) => {
     const cell = cellAt.get(`${row} ${column}`);
