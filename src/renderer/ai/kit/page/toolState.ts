@@ -10,7 +10,7 @@ import type { PlainRecord } from '../../../../shared/board/model.ts';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { placeOf } from '../../../platform/pages/navigation.ts';
-import { aiJobs } from '../../run/jobs.ts';
+import { aiJobs, FINISHED_STATUSES } from '../../run/jobs.ts';
 import { aiToolOf, toolRoute } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
 
@@ -133,8 +133,7 @@ export function isOfOtherProject(source: SourcePicture | null, boardId: ProjectI
 
 function hasEnded(jobId: string): boolean {
   const { jobs, past } = aiJobs.store.getState();
-  const status = (jobs.get(jobId) ?? past.get(jobId))?.status;
-  return status === 'success' || status === 'failed' || status === 'cancelled';
+  return FINISHED_STATUSES.includes((jobs.get(jobId) ?? past.get(jobId))?.status);
 }
 
 /** Returns the settings for the next picture, and remembers those that only fit the previous one. */
