@@ -6,7 +6,6 @@ import {
   createVrIndividualOption,
   getBaseGlobalSetId,
   getDefaultSetId,
-  normalizeSceneYawLimits,
   normalizeVrInitialView,
   VR_MAX_INDIVIDUAL_OPTIONS,
   type VrIndividualOption,
@@ -14,7 +13,7 @@ import {
 } from '../../../../shared/vr/vrProjectSchema.ts';
 import { Button, IconButton, ignoreDoubleClick, TextField } from '../../../ui/index.ts';
 import { ScaleField, Section, SwitchField } from '../fields.tsx';
-import { patchScene, setSceneImage, updateScene } from '../tour/tourEdits.ts';
+import { patchScene, patchYawLimits, setSceneImage, updateScene } from '../tour/tourEdits.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import { ImageRow } from './ImageRow.tsx';
 import { MediaRow } from './MediaRow.tsx';
@@ -41,17 +40,7 @@ export function ScenePanel() {
     edit(patchScene(sceneId, { initialView: next }), `${sceneId} initialView`);
     lookAt(next);
   };
-  const setLimits = (patch: Partial<VrSceneYawLimits>) =>
-    edit(
-      updateScene(sceneId, (current) => {
-        const yaw = normalizeSceneYawLimits({ ...current.viewLimits.yaw, ...patch });
-        return {
-          ...current,
-          viewLimits: { yaw },
-          initialView: normalizeVrInitialView(current.initialView, yaw),
-        };
-      }),
-    );
+  const setLimits = (patch: Partial<VrSceneYawLimits>) => edit(patchYawLimits(sceneId, patch));
   const setLimitHere = (side: 'leftYaw' | 'rightYaw', other: 'leftYaw' | 'rightYaw') => {
     const view = currentView();
     if (view) setLimits({ [side]: view.yaw, enabled: limits[other] !== null });

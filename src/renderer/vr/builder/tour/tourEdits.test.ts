@@ -14,6 +14,8 @@ import {
   mergeVrViewerDesign,
   moveOptionSet,
   moveScene,
+  patchScene,
+  patchYawLimits,
   placeSceneOnFloorplan,
   removeOptionSet,
   removeScene,
@@ -52,6 +54,17 @@ it('removes all references to a deleted scene', () => {
 it('moves a dragged scene to the position of its target, in both directions', () => {
   expect(moveScene('a', 'c')(tour()).sceneOrder).toEqual(['b', 'c', 'a']);
   expect(moveScene('c', 'a')(tour()).sceneOrder).toEqual(['c', 'a', 'b']);
+});
+
+it('returns the initial view to its place after the limits are turned off, unless the user has changed it', () => {
+  const yawOf = ({ scenes }: VrProject) => scenes.a?.initialView.yaw;
+  const project = patchScene('a', { initialView: { yaw: 2, pitch: 0, fov: 1 } })(tour());
+  const limited = patchYawLimits('a', { enabled: true, leftYaw: -1, rightYaw: 1 })(project);
+  const narrowed = patchYawLimits('a', { rightYaw: 0.5 })(limited);
+  expect([limited, narrowed].map(yawOf)).toEqual([1, 0.5]);
+  const turnOff = patchYawLimits('a', { enabled: false });
+  expect(yawOf(turnOff(narrowed))).toBe(2);
+  expect(yawOf(turnOff(patchScene('a', { initialView: { yaw: 0, pitch: 0, fov: 1 } })(narrowed)))).toBe(0);
 });
 
 it('keeps the only panorama of a scene when its option set is removed', () => {

@@ -5,11 +5,13 @@ import type {
   VrImageRef,
   VrIndividualHotspot,
   VrInfoHotspot,
+  VrInitialView,
   VrLinkHotspot,
   VrProject,
   VrProjectFormConfig,
   VrScene,
   VrSceneFloorplanPos,
+  VrSceneYawLimits,
   VrType,
   VrViewerDesign,
   VrViewerSettings,
@@ -21,6 +23,8 @@ import { getProjectSceneEntries } from '../../../../shared/vr/vrProjectMigration
 import {
   getBaseGlobalSetId,
   getDefaultSetId,
+  normalizeSceneYawLimits,
+  normalizeVrInitialView,
   normalizeVrProjectFormConfig,
   normalizeVrSceneFloorplanPos,
   normalizeVrViewerDesignSettings,
@@ -54,6 +58,22 @@ export function updateScene(id: string, change: (scene: VrScene) => VrScene): To
 
 export const patchScene = (id: string, patch: Partial<VrScene>): TourEdit =>
   updateScene(id, (scene) => ({ ...scene, ...patch }));
+
+/** The views that the user has chosen, by the views that replaced them because of the limits. */
+const chosenViews = new WeakMap<VrInitialView, VrInitialView>();
+
+/**
+ * Also moves the initial view into the limits. It returns to its place as soon as the limits allow it, so that users can try
+ * limits without losing the view.
+ */
+export const patchYawLimits = (id: string, patch: Partial<VrSceneYawLimits>): TourEdit =>
+  updateScene(id, (scene) => {
+    const yaw = normalizeSceneYawLimits({ ...scene.viewLimits.yaw, ...patch });
+    const chosen = chosenViews.get(scene.initialView) ?? scene.initialView;
+    const initialView = normalizeVrInitialView(chosen, yaw);
+    chosenViews.set(initialView, chosen);
+    return { ...scene, viewLimits: { yaw }, initialView };
+  });
 
 /**
  * `createVrScene` stores the panorama under the usual id of a base set. The base set of this tour may have another id.
