@@ -21,6 +21,7 @@ import {
   VR_VIEWER_SCENE_TRANSITION_ZOOM_FACTOR,
   VR_VIEWER_SCENE_TRANSITION_ZOOM_OUT_MS,
 } from '../../../shared/vr/vrProjectSchema.ts';
+import { VR_TEXTS } from '../../../shared/vr/vrTexts.ts';
 import { useVrAssetUrl, type VrAssets, VrAssetsProvider } from './assets.tsx';
 import { type HotspotEditing, SceneHotspots } from './hotspots/SceneHotspots.tsx';
 import { InfoWindow } from './overlays/InfoWindow.tsx';
@@ -31,7 +32,13 @@ import { SceneSound } from './SceneSound.tsx';
 import styles from './TourViewer.module.css';
 import { hasWebGl, usePanorama, useSceneImage } from './useSceneImage.ts';
 import { VIEWER_TEXTS, type ViewerLanguage } from './viewerTexts.ts';
-import { type OptionChoice, resolveSceneImage, resolveVrSceneInitialView, type ViewerTour } from './viewerTour.ts';
+import {
+  type OptionChoice,
+  resolveSceneImage,
+  resolveVrSceneInitialView,
+  type ViewerTour,
+  withoutBlankTexts,
+} from './viewerTour.ts';
 
 export interface TourViewerProps {
   tour: ViewerTour;
@@ -68,6 +75,7 @@ export function TourViewer(props: TourViewerProps) {
   const { tour, assets, language, onSceneChange, submitLead, onRetry, editing } = props;
   const texts = VIEWER_TEXTS[language];
   const { viewer } = tour.settings;
+  const leadForm = withoutBlankTexts(tour.formConfig, VR_TEXTS[language].leadForm);
   const stage = useRef<HTMLDivElement>(null);
   const container = useRef<HTMLDivElement>(null);
   const [isSupported] = useState(hasWebGl);
@@ -244,6 +252,7 @@ export function TourViewer(props: TourViewerProps) {
             onScene={openScene}
             isMuted={isMuted}
             onMute={setMuted}
+            leadForm={leadForm}
             onLead={submitLead ? () => setLeadOpen(true) : null}
             // iPhones don't support it, nor do most websites that embed the tour.
             onFullscreen={document.fullscreenEnabled ? toggleFullscreen : null}
@@ -260,12 +269,7 @@ export function TourViewer(props: TourViewerProps) {
         )}
         {info && <InfoWindow hotspot={info} closeLabel={texts.close} onClose={() => setInfo(null)} />}
         {isLeadOpen && submitLead && (
-          <LeadForm
-            form={tour.formConfig}
-            language={language}
-            submitLead={submitLead}
-            onClose={() => setLeadOpen(false)}
-          />
+          <LeadForm form={leadForm} language={language} submitLead={submitLead} onClose={() => setLeadOpen(false)} />
         )}
       </div>
     </VrAssetsProvider>

@@ -4,6 +4,7 @@ import type {
   VrAssetRef,
   VrGlobalOptionSet,
   VrInitialView,
+  VrProjectFormConfig,
   VrPublicProjectConfig,
   VrScene,
 } from '../../../shared/vr/model.ts';
@@ -11,6 +12,7 @@ import { getDefaultSetId } from '../../../shared/vr/options.ts';
 import { VR_DEFAULT_FOV } from '../../../shared/vr/scenes.ts';
 import { memberOf } from '../../../shared/vr/values.ts';
 import { getProjectSceneEntries } from '../../../shared/vr/vrProjectMigrations.ts';
+import type { VrTexts } from '../../../shared/vr/vrTexts.ts';
 
 export interface ViewerImage extends VrAssetRef {
   thumbnail?: VrAssetRef;
@@ -76,6 +78,17 @@ export function shownGroupSetId(
 export function resolveVrSceneInitialView(scene: Pick<VrScene, 'initialView'>): VrInitialView {
   const { yaw, pitch, fov } = scene.initialView ?? {};
   return { yaw: numberOr(yaw, 0), pitch: numberOr(pitch, 0), fov: numberOr(fov, VR_DEFAULT_FOV) };
+}
+
+/** Replaces texts that the author has deleted by the standard ones. Otherwise, the buttons of the form would be blank. */
+export function withoutBlankTexts(form: VrProjectFormConfig, texts: VrTexts['leadForm']): VrProjectFormConfig {
+  const { title, submitLabel, consent } = form;
+  return {
+    ...form,
+    title: title.trim() || texts.title,
+    submitLabel: submitLabel.trim() || texts.submitLabel,
+    consent: { ...consent, label: consent.label.trim() || texts.consentLabel },
+  };
 }
 
 function numberOr(value: unknown, fallback: number): number {

@@ -1,5 +1,10 @@
 import { type RefObject, useEffect, useState } from 'react';
-import type { VrGlobalOptionSetRole, VrOverlayKey, VrOverlayPosition } from '../../../../shared/vr/model.ts';
+import type {
+  VrGlobalOptionSetRole,
+  VrOverlayKey,
+  VrOverlayPosition,
+  VrProjectFormConfig,
+} from '../../../../shared/vr/model.ts';
 import { memberOf } from '../../../../shared/vr/values.ts';
 import type { PanoramaController } from '../panorama/panoramaController.ts';
 import styles from '../TourViewer.module.css';
@@ -33,6 +38,7 @@ export interface ViewerOverlaysProps {
   onScene: (sceneId: string) => void;
   isMuted: boolean;
   onMute: (isMuted: boolean) => void;
+  leadForm: VrProjectFormConfig;
   onLead: (() => void) | null;
   /** Null if the browser doesn't support it. */
   onFullscreen: (() => void) | null;
@@ -40,10 +46,11 @@ export interface ViewerOverlaysProps {
 
 /** All elements over the panorama, at the positions that the tour defines. */
 export function ViewerOverlays(props: ViewerOverlaysProps) {
-  const { panorama, tour, sceneId, choice, texts, isEditing, onOverlayMove, onChoice, onScene, onLead } = props;
+  const { panorama, tour, sceneId, choice, texts, isEditing, onOverlayMove, onChoice, onScene, leadForm, onLead } =
+    props;
   const { viewer } = tour.settings;
   const { design, overlayPositions: positions } = viewer;
-  const { globalOptionSets: sets, formConfig, notice, menu } = tour;
+  const { globalOptionSets: sets, notice, menu } = tour;
   const shifts = useOptionShifts(props.stage, positions);
   const scene = sceneId === null ? undefined : memberOf(tour.scenes, sceneId);
   const typeId = scene?.typeId ?? tour.types[0]?.id ?? null;
@@ -163,14 +170,14 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
       )}
       {place(
         'leadFab',
-        formConfig.enabled && onLead && (
+        leadForm.enabled && onLead && (
           <button
             type="button"
             className={styles.lead}
-            style={{ background: formConfig.fabBackgroundColor, color: formConfig.fabTextColor }}
+            style={{ background: leadForm.fabBackgroundColor, color: leadForm.fabTextColor }}
             onClick={onLead}
           >
-            {formConfig.title}
+            {leadForm.title}
           </button>
         ),
       )}
