@@ -69,7 +69,7 @@ export function PublishDialog({
     return (
       <Dialog
         open
-        title={t(state.isPaused ? 'donePaused' : 'done')}
+        title={t(state.isUpdate ? 'updated' : 'done')}
         onClose={close}
         actions={
           <>
@@ -81,7 +81,7 @@ export function PublishDialog({
         }
       >
         <p style={{ userSelect: 'text', overflowWrap: 'anywhere' }}>{state.url}</p>
-        <p>{t(state.isPaused ? 'donePausedDetail' : 'doneDetail')}</p>
+        <p>{t(state.isPaused ? 'pausedDetail' : state.isUpdate ? 'updatedDetail' : 'doneDetail')}</p>
       </Dialog>
     );
   }

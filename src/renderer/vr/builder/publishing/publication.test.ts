@@ -15,6 +15,7 @@ const bridge = vi.hoisted(() => ({
   onMainEvent: vi.fn((..._args: unknown[]) => () => {}),
 }));
 vi.mock('../../../bridge/index.ts', () => bridge);
+vi.mock('../../../locales/index.ts', () => ({ i18n: { t: (key: string) => key } }));
 vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn() }));
 afterEach(() => void vi.useRealTimers());
 
@@ -62,6 +63,15 @@ it('notifies the user of a failure only if the dialog is closed', async () => {
   expect(addToast).toHaveBeenCalledWith(expect.objectContaining({ type: 'error' }));
   // The dialog would otherwise show this result instead of the form when it is opened again.
   expect(publication.getState()).toEqual({ status: 'idle' });
+});
+
+it.each([
+  ['new', 'vrPublishing:done'],
+  ['republish', 'vrPublishing:updated'],
+] as const)('notifies the user of the result in mode %s', async (mode, title) => {
+  bridge.invokeMain.mockResolvedValue({ success: true, publishUrl: 'https://tours.example/loft/' });
+  await startPublication({ projectId: 'vr_project_1', slug: 'loft', months: 1, mode });
+  expect(addToast).toHaveBeenLastCalledWith(expect.objectContaining({ type: 'success', title }));
 });
 
 it('remembers the chosen address until the publication succeeds', async () => {

@@ -29,7 +29,7 @@ export type PublicationState =
       isCanceling: boolean;
       canCancel: boolean;
     }
-  | { status: 'done'; url: string; isPaused: boolean }
+  | { status: 'done'; url: string; isUpdate: boolean; isPaused: boolean }
   | { status: 'failed'; code: string };
 
 export const publication = createStore<PublicationState>(() => ({ status: 'idle' }));
@@ -97,7 +97,8 @@ export async function startPublication({ follow = false, ...request }: PublishRe
     }
     const result = publishAnswerOf(answer);
     unfinishedRequest = null;
-    publication.setState({ status: 'done', url: result.publishUrl ?? '', isPaused }, true);
+    const isUpdate = mode === 'republish';
+    publication.setState({ status: 'done', url: result.publishUrl ?? '', isUpdate, isPaused }, true);
   } catch (error) {
     const code = messageOf(error);
     publication.setState(code === 'vr_publish_cancelled' ? { status: 'idle' } : { status: 'failed', code }, true);
@@ -130,7 +131,7 @@ function notifyResult(): void {
     addToast({
       type: 'success',
       duration: 12_000,
-      title: i18n.t(result.isPaused ? 'vrPublishing:donePaused' : 'vrPublishing:done'),
+      title: i18n.t(result.isUpdate ? 'vrPublishing:updated' : 'vrPublishing:done'),
       message: result.url,
       actions: [{ label: i18n.t('vrPublishing:open'), onClick: () => openLink(result.url) }],
     });
