@@ -47,7 +47,9 @@ export function PublishDialog({
   };
 
   if (state.status === 'running') {
-    const { projectId, stage, percent, files, isCanceling, canCancel } = state;
+    const { stage, percent, files, isCanceling, canCancel } = state;
+    // Another tour can only be canceled in its own dialog. Here, users would expect to cancel the publication of this one.
+    const isOwn = state.projectId === project.id;
     return (
       <Dialog
         open
@@ -59,9 +61,9 @@ export function PublishDialog({
           label={isCanceling ? t('canceling') : t(`stages.${stage}`)}
           percent={percent}
           {...(files && { detail: t('files', files) })}
-          {...(canCancel && !isCanceling && { onCancel: cancelPublication })}
+          {...(isOwn && canCancel && !isCanceling && { onCancel: cancelPublication })}
         />
-        <p>{t(projectId === project.id ? 'background' : 'otherTour')}</p>
+        <p>{t(isOwn ? 'background' : 'otherTour')}</p>
       </Dialog>
     );
   }
