@@ -1,8 +1,11 @@
 import { useTranslation } from 'react-i18next';
 import type { LibraryFile } from '../../../shared/fileLibrary/libraryFiles.ts';
 import { slicesOf } from '../../../shared/records/slices.ts';
+import { showPanel } from '../../board/screen/sidePanel.ts';
 import { editableProjects, ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
-import { addToast } from '../../ui/index.ts';
+import type { CopyTarget } from '../../documents/items/itemCopies.ts';
+import { notifyCopied } from '../../documents/items/notifyCopied.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
 import { fileLibraryRequest, notifyOnFailure } from './libraryCalls.ts';
 import { noteNewFiles } from './transfers.ts';
 
@@ -11,7 +14,7 @@ const COPIES_PER_REQUEST = 100;
 
 export function CopyFilesDialog({ files, onClose }: { files: readonly LibraryFile[]; onClose: () => void }) {
   const { t } = useTranslation('fileLibrary');
-  async function copy(target: { id: string; name: string }): Promise<void> {
+  async function copy(target: CopyTarget): Promise<void> {
     onClose();
     // The target may already contain some of the selected files.
     const wanted = files.filter(({ boardId }) => boardId !== target.id);
@@ -22,7 +25,10 @@ export function CopyFilesDialog({ files, onClose }: { files: readonly LibraryFil
         noteNewFiles();
       }
     }
-    addToast({ type: 'success', message: t('copied', { project: target.name }) });
+    notifyCopied(target, () => {
+      openPage('board', { id: target.id });
+      showPanel('files');
+    });
   }
   const isElsewhere = ({ id }: { id: string }) => files.some(({ boardId }) => boardId !== id);
   return (

@@ -46,7 +46,6 @@ const fileLibrary: English<typeof korean> = {
   restore: 'Restore',
   moveTo: 'Move to category',
   copyTo: 'Copy to another project',
-  copied: 'Copied to “{{project}}”.',
   copiedFiles_one: '{{count}} file',
   copiedFiles_other: '{{count}} files',
   more: 'Options for {{name}}',
