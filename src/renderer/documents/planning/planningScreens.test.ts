@@ -182,6 +182,16 @@ test.each([
   expect(chartRange(tasks, 100, new Date('2026-03-05T12:00'))).toEqual(expected);
 });
 
+test.each([
+  ['2026-01-26', 14, ['2026년 1월', '2026년 2월']],
+  ['2026-01-28', 14, ['1월', '2026년 2월']],
+  ['2026-01-31', 14, ['', '2026년 2월']],
+  ['2025-12-28', 5, ['', '2026년']],
+])('the scale from %s with %d pixels per day has no labels that are cut', (start, dayWidth, labels) => {
+  const { top } = chartScale({ start, end: '2026-02-20' }, dayWidth, 'ko');
+  expect(top.map(({ label }) => label)).toEqual(labels);
+});
+
 test('the scale contains the names of public holidays', () => {
   const { bottom } = chartScale({ start: '2026-03-01', end: '2026-03-04' }, 30, 'ko');
   expect(bottom.map(({ holiday }) => holiday)).toEqual(['independenceMovement', 'substitute', undefined]);

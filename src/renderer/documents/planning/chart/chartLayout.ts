@@ -46,6 +46,9 @@ export interface ChartBar {
 /** If a day is narrower than this, the lower row of the scale shows weeks; below the next limit, months. */
 const DAYS_FROM = 22;
 const WEEKS_FROM = 7;
+/** Korean letters are wider than Latin ones. */
+const LETTERS = { wide: 11, narrow: 6.5 };
+const LABEL_PADDING = 12;
 /** About 27 years. Longer charts would freeze the window. */
 const MAX_CHART_DAYS = 10_000;
 /** The year 10000 has no date key. The space after a task at the end of 9999 would reach it. */
@@ -107,18 +110,19 @@ export function isLinkLate(tasks: readonly PlanningTask[], { source, target }: P
 
 export function chartScale({ start, end }: ChartRange, dayWidth: number, language: string): ChartScale {
   const days = Array.from({ length: daysBetween(start, end) }, (_, index) => addDaysToKey(start, index));
-  const cells = (keyOf: (day: string) => string, labelOf: (day: string) => string): ScaleCell[] =>
+  const cells = (keyOf: (day: string) => string, labelOf: (day: string, width: number) => string): ScaleCell[] =>
     [...Map.groupBy(days, keyOf).values()].map((group) => {
       const [first = start] = group;
-      return { x: daysBetween(start, first) * dayWidth, width: group.length * dayWidth, label: labelOf(first) };
+      const width = group.length * dayWidth;
+      return { x: daysBetween(start, first) * dayWidth, width, label: labelOf(first, width) };
     });
   const formatted = (options: Intl.DateTimeFormatOptions) => {
     const format = new Intl.DateTimeFormat(language, { ...options, timeZone: 'UTC' });
     return (day: string) => format.format(new Date(day));
   };
   const month = (day: string) => day.slice(0, 7);
-  // "December 2026" would not fit if the chart begins at the end of the month.
-  const byMonth = () => cells(month, formatted({ year: 'numeric', month: 'short' }));
+  const shortMonth = formatted({ month: 'short' });
+  const byMonth = () => cells(month, longestFitting(formatted({ year: 'numeric', month: 'short' }), shortMonth));
   const width = days.length * dayWidth;
   const shading = dayWidth < WEEKS_FROM ? [] : daysOffRanges(days, dayWidth);
   if (dayWidth >= DAYS_FROM) {
@@ -139,8 +143,19 @@ export function chartScale({ start, end }: ChartRange, dayWidth: number, languag
     const bottom = cells(monday, (day) => `${Number(day.slice(5, 7))}/${Number(day.slice(8))}`);
     return { top: byMonth(), bottom, shading, width };
   }
-  const year = cells((day) => day.slice(0, 4), formatted({ year: 'numeric' }));
-  return { top: year, bottom: cells(month, formatted({ month: 'short' })), shading, width };
+  const year = cells((day) => day.slice(0, 4), longestFitting(formatted({ year: 'numeric' })));
+  return { top: year, bottom: cells(month, shortMonth), shading, width };
+}
+
+/** If the chart begins at the end of a month, its label would be cut. The next cell shows the year. */
+function longestFitting(...labelsOf: readonly ((day: string) => string)[]) {
+  return (day: string, width: number): string =>
+    labelsOf.map((labelOf) => labelOf(day)).find((label) => textWidth(label) + LABEL_PADDING <= width) ?? '';
+}
+
+/** Estimates the width of a text in the chart. */
+export function textWidth(text: string): number {
+  return [...text].reduce((sum, letter) => sum + (letter > '\u2e7f' ? LETTERS.wide : LETTERS.narrow), 0);
 }
 
 /** Returns the position of today, or null if it is outside the chart. */

@@ -15,6 +15,7 @@ import {
   type ChartScale,
   chartRows,
   chartScale,
+  textWidth,
   withoutMistypedYears,
 } from './chartLayout.ts';
 import { linkPath } from './linkPath.ts';
@@ -72,8 +73,6 @@ const ASSIGNEES = { least: 64, most: 140 };
 const PERIODS = 78;
 const PADDING = 16;
 const INDENT = 12;
-/** Korean letters are wider than Latin ones. */
-const LETTERS = { wide: 11, narrow: 6.5 };
 const MIN_DAY = 0.5;
 const MAX_DAY = 64;
 
@@ -147,10 +146,6 @@ function layOutSheet(tasks: readonly PlanningTask[], links: readonly PlanningLin
 
 function widthFor(widths: readonly number[], { least, most }: typeof NAMES): number {
   return Math.ceil(Math.min(most, Math.max(least, ...widths)));
-}
-
-function textWidth(text: string): number {
-  return [...text].reduce((sum, letter) => sum + (letter > '\u2e7f' ? LETTERS.wide : LETTERS.narrow), 0);
 }
 
 /** Tasks with a mistyped year lie outside the chart, and would be drawn over the names or beyond the paper. */
