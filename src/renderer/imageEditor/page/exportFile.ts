@@ -5,8 +5,8 @@ import { walkLayers } from '../../../shared/imageEditor/imageDocument.ts';
 import { withoutPictureExtension } from '../../board/nodes/picture/pictureFiles.ts';
 import { textOf } from '../../locales/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
+import { withSlowFileNotice } from '../../platform/downloads/slowFileNotice.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
-import { addToast, dismissToast } from '../../ui/index.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import { isPaper, withPrintResolution } from '../document/printResolution.ts';
@@ -23,8 +23,6 @@ const FILES = {
 } as const;
 
 const JPEG_QUALITY = 0.95;
-/** Most files are ready earlier. */
-const NOTICE_DELAY_MS = 500;
 
 interface ExportOptions {
   name: string;
@@ -38,7 +36,9 @@ export async function exportFile(
 ): Promise<void> {
   const { extension, mimeType } = FILES[kind];
   try {
-    const file = await withNotice(() => (kind === 'psd' ? exportPsd(document) : pictureFile(document, kind)));
+    const file = await withSlowFileNotice(textOf('imageEditor:export.creating'), () =>
+      kind === 'psd' ? exportPsd(document) : pictureFile(document, kind),
+    );
     const source = { buffer: new Uint8Array(await file.arrayBuffer()) };
     const title = withoutPictureExtension(name);
     const defaultName = `${boardId ? exportNameOf(boardId, title) : title}.${extension}`;
@@ -49,20 +49,6 @@ export async function exportFile(
   } catch (error) {
     console.warn('[image editor] a file could not be saved:', messageOf(error));
     notifyEditor('imageEditor:export.failed', { type: 'error' });
-  }
-}
-
-/** A document with many large layers takes a minute, and nothing else on the page shows that the export has started. */
-async function withNotice<Result>(create: () => Promise<Result>): Promise<Result> {
-  let notice: string | null = null;
-  const timer = setTimeout(() => {
-    notice = addToast({ message: textOf('imageEditor:export.creating'), duration: 0 });
-  }, NOTICE_DELAY_MS);
-  try {
-    return await create();
-  } finally {
-    clearTimeout(timer);
-    if (notice) dismissToast(notice);
   }
 }
 
