@@ -37,6 +37,7 @@ const sheets: English<typeof korean> = {
   tooLargeDetail: 'A sheet can have up to {{MAX_SHEET_BYTES, size}}. Remove some content, or save it as an Excel file.',
   saveExcel: 'Save as Excel file',
   addExcel: 'Add to project as Excel file',
+  creatingExcel: 'Creating the Excel file…',
   excelAdded: 'Excel file added to the project',
   excelSaved: 'Excel file saved.',
   excelSavedWithHidden:

@@ -34,6 +34,7 @@ const sheets = {
     '시트 하나는 {{MAX_SHEET_BYTES, size}}까지 저장할 수 있어요. 내용을 줄이거나 Excel 파일로 저장해 주세요.',
   saveExcel: 'Excel 파일로 저장',
   addExcel: '프로젝트에 Excel 파일로 추가',
+  creatingExcel: 'Excel 파일을 만드는 중이에요.',
   excelAdded: '프로젝트에 Excel 파일을 추가했어요',
   excelSaved: 'Excel 파일을 저장했어요.',
   excelSavedWithHidden:
