@@ -29,3 +29,24 @@ it.each([
   tourSession.close();
   bridge.invokeMain.mockClear();
 });
+
+it('keeps what the user goes on typing into the open text field after the removal', async () => {
+  bridge.invokeMain.mockImplementation(async (channel: string) =>
+    channel === 'vr-builder:save-config'
+      ? { success: false, error: REMOVED.error }
+      : { success: true, status: REMOVED },
+  );
+  const project = { ...createEmptyVrProject('Lo'), teamSource: { organizationId: 'studio' } as never };
+  tourSession.open({ project });
+  const field = document.body.appendChild(document.createElement('input'));
+  field.focus();
+  await tourSession.refreshSource();
+  expect(tourSession.store.getState().source).toEqual(expect.objectContaining({ ...REMOVED, readOnly: false }));
+  tourSession.edit((current) => ({ ...current, title: 'Loft' }));
+  await tourSession.flush();
+  field.remove();
+  await tourSession.refreshSource();
+  const { source, hasUnsaved, project: kept } = tourSession.store.getState();
+  expect({ ...source, hasUnsaved, title: kept?.title }).toMatchObject({ ...REMOVED, hasUnsaved: true, title: 'Loft' });
+  tourSession.close();
+});

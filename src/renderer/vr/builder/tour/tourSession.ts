@@ -11,6 +11,7 @@ import type {
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { withVrProjectTitle } from '../../../../shared/vr/project.ts';
+import { TEXT_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
 import type { TourEdit } from './tourEdits.ts';
 
@@ -120,7 +121,9 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     const before = opening;
     const answer = await invoke('vr-builder:team-source', { action: 'status', projectId: project.id });
     if (!answer.success || opening !== before) return;
-    store.setState({ source: sourceOf(answer.status) });
+    // A disabled field would drop what the user goes on typing. It can't be saved any more, but the banner offers to copy it.
+    const isFinishing = !store.getState().source.readOnly && hasLostAccess(answer.status) && isTyping();
+    store.setState({ source: { ...sourceOf(answer.status), ...(isFinishing && { readOnly: false }) } });
     // Another computer has changed the tour, and this one has no edits, so the user need not choose a version.
     if (isOutdated(answer.status) && !store.getState().hasUnsaved) await load(targetOf(project));
   }
@@ -363,6 +366,13 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     },
   };
 }
+
+/** Returns true if the user was removed from the team, or if the tour was deleted. */
+function hasLostAccess({ error }: SourceStatus): boolean {
+  return /^vr_(team|personal)_source_(forbidden|not_found)$/.test(error ?? '');
+}
+
+const isTyping = () => document.activeElement?.matches(TEXT_FIELD) === true;
 
 function isOutdated({ readOnly, error, dirty }: SourceStatus): boolean {
   return readOnly === true && dirty === false && /^vr_(team|personal)_source_local_conflict$/.test(error ?? '');
