@@ -44,6 +44,7 @@ import { type PageEditorCore, pageSchema } from './pageSchema.tsx';
 import { imagesInCells } from './pictures/contentInCells.ts';
 import { copyWithPictures } from './pictures/copyWithPictures.ts';
 import { dragImages } from './pictures/dragImages.ts';
+import { imagesInRows } from './pictures/imagesInRows.ts';
 import { dropWithPictures, pasteWithPictures } from './pictures/incomingContent.ts';
 import { savePicture } from './pictures/insertPictures.ts';
 import { createPagePictures, isOnTeamPage, PagePictures } from './pictures/pagePictures.ts';
@@ -161,6 +162,7 @@ export default function PageEditor(props: PageEditorProps) {
         copyWithPictures(),
         clipboardEvents(),
         imagesInCells(),
+        imagesInRows(),
         reloadImages(),
         selectInlineImages(),
         quickTyping(),
