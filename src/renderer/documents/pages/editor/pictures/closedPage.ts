@@ -50,12 +50,16 @@ function withBlocksAfter(
   added: readonly PageBlock[],
 ): PageBlock[] {
   let isPlaced = false;
+  const hasText = added.some(({ type }) => type !== 'image');
+  /** In a row of images, each line of a text would become a column. */
+  const isRowAbove = ({ type, children }: PageBlock) =>
+    hasText && type === 'imageRow' && children?.some((image) => image.id === id);
   const place = (blocks: readonly PageBlock[]): PageBlock[] =>
     blocks.flatMap((block) => {
-      const kept = block.children?.length ? { ...block, children: place(block.children) } : block;
-      if (block.id !== id) return [kept];
+      if (block.id !== id && !isRowAbove(block))
+        return [block.children?.length ? { ...block, children: place(block.children) } : block];
       isPlaced = true;
-      return [kept, ...added];
+      return [block, ...added];
     });
   const placed = place(content);
   return isPlaced ? placed : [...placed, ...added];

@@ -99,6 +99,24 @@ test('continues after the pasted content, so that the next one comes below it', 
   expect(editor.getTextCursorPosition().block.content).toMatchObject([{ text: 'Ash' }]);
 });
 
+test('pastes text with an image below a row of images if one of them is selected, and keeps that one', async () => {
+  const editor = openEditor();
+  const images = ['oak', 'ash'].map((id) => ({ id, type: 'image' }));
+  editor.replaceBlocks(['first'], [{ type: 'imageRow', children: images } as never]);
+  editor.setTextCursorPosition('oak');
+  const html = '<p>Doors</p><img src="https://shop.example/oak.jpg"><p>Walls</p>';
+  expect(pasteWithPictures(clipboard({ 'text/html': html }), editor)).toBe(true);
+  await vi.waitUntil(() => editor.document.length > 2);
+  editor.insertInlineContent('!');
+  expect(editor.document).toMatchObject([
+    { children: images },
+    { content: [{ text: 'Doors' }] },
+    { type: 'image' },
+    { content: [{ text: 'Walls!' }] },
+    { id: 'second' },
+  ]);
+});
+
 test.each([
   ['Markdown', { 'text/plain': '![oak](https://shop.example/oak.jpg)' }, 'oak'],
   ['an address', { 'text/uri-list': '# from the shop\r\nhttps://shop.example/oak.jpg' }, 'oak'],
@@ -434,12 +452,14 @@ test.each([
   expect(pasteWithPictures(clipboard(data), editor)).toBe(true);
   editor.unmount();
   await wait();
-  const added = changeClosed.mock.lastCall?.[1]([{ id: 'first', type: 'paragraph' }]);
-  expect(added).toMatchObject([
-    { id: 'first' },
-    { type: 'heading', content: [{ text: 'Oak' }] },
-    { type: 'image', props: { url: 'tarvexbrd-asset:saved-png' } },
-  ]);
+  const row = { id: 'row', type: 'imageRow', children: [{ id: 'first', type: 'image' }] };
+  for (const place of [{ id: 'first', type: 'paragraph' }, row]) {
+    expect(changeClosed.mock.lastCall?.[1]([place])).toMatchObject([
+      place,
+      { type: 'heading', content: [{ text: 'Oak' }] },
+      { type: 'image', props: { url: 'tarvexbrd-asset:saved-png' } },
+    ]);
+  }
   pages.store.resetForAccountCleanup();
 });
 

@@ -37,6 +37,7 @@ import {
   pasteUriListImage,
 } from './outsidePictures.ts';
 import { openPage } from './pagePictures.ts';
+import { groupOf } from './sideBySide.ts';
 
 /** The editor marks its own content with this type. */
 export const OWN_CONTENT = 'blocknote/html';
@@ -301,8 +302,13 @@ function pasteTargetAt(
     editor.transact((change) => {
       const isWaiting = isAtCursor && isSelected(change.selection, { from: from(), to: to() });
       const isInCell = cellAround(change.selection.$from) !== null;
-      if (from() < to()) deleteText(change, from(), to());
-      const block = editor.getBlock(blockIdAt(change.doc.resolve(from())) ?? '');
+      const blockAtStart = () => editor.getBlock(blockIdAt(change.doc.resolve(from())) ?? '');
+      const selected = blockAtStart();
+      const hasText = blocks.some(({ type }) => type !== 'image');
+      // Text can't replace an image in a row, so it comes below the row, and the image stays.
+      const row = selected && hasText && groupOf(editor, selected);
+      if (!row && from() < to()) deleteText(change, from(), to());
+      const block = row || blockAtStart();
       if (!block || blocks.length === 0) return;
       const isEmptyLine = isEmptyParagraph(block);
       const isAbove = !isEmptyLine && isBeforeText(change.doc.resolve(from()));
