@@ -44,11 +44,12 @@ export async function slashMenuItems(
 export function insertItems(editor: PageEditorCore): Item[] {
   const { image, table, divider } = editor.dictionary.slash_menu;
   const items = editorItems(editor);
-  const titles = [image.title, i18n.t('pages:inlineImage.title'), table.title, divider.title];
+  const inlineImage = i18n.t('pages:inlineImage.title');
+  const titles = [image.title, inlineImage, table.title, divider.title];
   const shown = [...titles.flatMap((title) => items.find((item) => item.title === title) ?? []), ...ownItems(editor)];
   return shown.map((item) => {
     // Images are only inserted once the user has chosen a file, and find their place themselves.
-    if (item.title === image.title) return item;
+    if (item.title === image.title || item.title === inlineImage) return item;
     const insert = () => {
       // The editor inserts nothing while an image or estimate is selected.
       leaveSelectedNode(editor);

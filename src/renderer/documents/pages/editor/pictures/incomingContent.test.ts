@@ -6,11 +6,13 @@ import { TextSelection } from 'prosemirror-state';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { setCurrentAccount } from '../../../../bridge/account.ts';
+import { i18n } from '../../../../locales/index.ts';
 import { untilImported } from '../../../../project/files/runningImports.ts';
 import { pages } from '../../state/index.ts';
 import { waitForInserts } from '../../state/pictureInserts.ts';
 import { keepForeignText } from '../foreignText.ts';
 import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
+import { insertItems } from '../slashMenu.tsx';
 import { undo } from '../undo.ts';
 import { dropWithPictures, pasteWithPictures } from './incomingContent.ts';
 import { choosePictureFor } from './insertPictures.ts';
@@ -429,6 +431,27 @@ test('adds chosen images to the page where the file dialog was opened', async ()
   await vi.waitUntil(() => changeClosed.mock.calls.length > 0);
   expect(changeClosed.mock.lastCall?.[0]).toBe('p');
   pages.store.resetForAccountCleanup();
+});
+
+test('adds a line for an inline image below a selected image only if the user chooses a file', async () => {
+  const editor = openEditor();
+  editor.replaceBlocks(['first'], [{ id: 'oak', type: 'image' } as never]);
+  editor.setTextCursorPosition('oak');
+  const title = i18n.t('pages:inlineImage.title');
+  const answerDialog = async (event: string, files: File[] = []) => {
+    insertItems(editor)
+      .find((item) => item.title === title)
+      ?.onItemClick();
+    const dialog = document.querySelector<HTMLInputElement>('input[type="file"]');
+    Object.defineProperty(dialog, 'files', { value: files });
+    dialog?.dispatchEvent(new Event(event));
+    await vi.waitUntil(() => !dialog?.isConnected);
+  };
+  await answerDialog('cancel');
+  expect(editor.document.map(({ id }) => id)).toEqual(['oak', 'second']);
+  await answerDialog('change', [new File([IMAGE], 'seal.png', { type: 'image/png' })]);
+  await vi.waitUntil(() => JSON.stringify(editor.document[1]).includes('seal.png'));
+  expect(editor.document).toMatchObject([{ id: 'oak' }, { type: 'paragraph' }, { id: 'second' }]);
 });
 
 test.each([

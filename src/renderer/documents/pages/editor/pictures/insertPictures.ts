@@ -1,4 +1,5 @@
 import { trackPosition } from '@blocknote/core';
+import { NodeSelection } from 'prosemirror-state';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { PAGE_INLINE_IMAGE_TYPE } from '../../../../../shared/pages/pageBlocks.ts';
@@ -16,6 +17,7 @@ import {
   type PageBlockInEditor,
 } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
+import { leaveSelectedNode } from '../typing/keepCursor.ts';
 import { insertsOf } from '../undo.ts';
 import { addToClosedPage } from './closedPage.ts';
 import { INLINE_WIDTH, imageWidthInCell } from './contentInCells.ts';
@@ -36,12 +38,19 @@ export function choosePictureFor(editor: PageEditorCore): void {
   void chooseFiles(FILES).then((files) => insertPictures(editor, files, blockId, { page, isAbove }));
 }
 
-/** Inserts the selected images into the current line. */
+/** Inserts the selected images into the current line, or into a line below a selected block. */
 export async function chooseInlinePicture(editor: PageEditorCore): Promise<void> {
-  const { from } = editor.prosemirrorState.selection;
-  const position = trackPosition(editor, from);
+  const { selection } = editor.prosemirrorState;
+  let position = trackPosition(editor, selection instanceof NodeSelection ? selection.to : selection.from);
   const page = openPage();
-  await insertInlinePictures(editor, await chooseFiles(FILES), position, INLINE_WIDTH, page);
+  const files = await chooseFiles(FILES);
+  const isInText = editor.prosemirrorState.doc.resolve(position()).parent.inlineContent;
+  if (files.length > 0 && !isInText && !editor.headless) {
+    // Adds the line only now. It would stay empty if the user canceled the dialog.
+    leaveSelectedNode(editor);
+    position = trackPosition(editor, editor.prosemirrorState.selection.from);
+  }
+  await insertInlinePictures(editor, files, position, INLINE_WIDTH, page);
   editor.focus();
 }
 
