@@ -34,3 +34,18 @@ test('shows which items of a checklist are done', () => {
   }));
   expect(excerptOf(items).map(({ kind }) => kind)).toEqual(['checked', 'check']);
 });
+
+test('numbers the items of a list as the page does', () => {
+  const item = (words: string, more: object = {}) => ({
+    type: 'numberedListItem',
+    content: [{ type: 'text', text: words }],
+    ...more,
+  });
+  const blocks = [
+    item('Term', { props: { start: 3 }, children: [item('Start')] }),
+    item('Price'),
+    { type: 'divider' },
+    item('Signature'),
+  ];
+  expect(excerptOf(blocks).map(({ words }) => words)).toEqual(['3. Term', '1. Start', '4. Price', '1. Signature']);
+});

@@ -18,7 +18,6 @@ const MAX_LINE_LENGTH = 300;
 const KINDS: Readonly<Record<string, ExcerptLine['kind']>> = {
   heading: 'heading',
   bulletListItem: 'item',
-  numberedListItem: 'item',
   toggleListItem: 'item',
   checkListItem: 'check',
   image: 'picture',
@@ -28,18 +27,28 @@ const KINDS: Readonly<Record<string, ExcerptLine['kind']>> = {
 
 export function excerptOf(blocks: readonly PageBlock[]): ExcerptLine[] {
   const lines: ExcerptLine[] = [];
-  const read = (block: PageBlock): void => {
+  const readAll = (siblings: readonly PageBlock[]) => {
+    let number = 0;
+    for (const block of siblings) {
+      // Only the first item of a list stores its number.
+      if (block.type !== 'numberedListItem') number = 0;
+      else number = number ? number + 1 : Number(block.props?.start) || 1;
+      read(block, number);
+    }
+  };
+  const read = (block: PageBlock, number: number) => {
     if (lines.length >= MOST_LINES) return;
     const kind = block.props?.checked === true ? 'checked' : (KINDS[block.type] ?? 'text');
     if (kind === 'estimate') lines.push(...linesOfEstimate(block.props?.data));
     else {
-      const words = kind === 'table' ? firstRowOf(block.content) : wordsOf(block.content);
+      const text = kind === 'table' ? firstRowOf(block.content) : wordsOf(block.content);
+      const words = text && number ? `${number}. ${text}` : text;
       if (words || kind === 'picture') lines.push({ kind, words: words.slice(0, MAX_LINE_LENGTH) });
     }
     // Clients see the card, and the author has folded these lines to hide them.
-    if (block.type !== 'toggleListItem') block.children?.forEach(read);
+    if (block.type !== 'toggleListItem') readAll(block.children ?? []);
   };
-  blocks.forEach(read);
+  readAll(blocks);
   return lines.slice(0, MOST_LINES);
 }
 
