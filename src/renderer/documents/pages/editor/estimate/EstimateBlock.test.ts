@@ -16,6 +16,7 @@ import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { embeddedImages } from '../../../../board/clipboard/readTransfer.ts';
 import { pageSchema } from '../pageSchema.tsx';
 import { keepFocus } from '../typing/keepFocus.ts';
+import { pasteBelowText } from '../typing/pastedBlocks.ts';
 import { readCopiedItems } from './pastedTable/copiedCells.ts';
 
 vi.mock('../../../../bridge/index.ts', async (original) => ({
@@ -31,9 +32,31 @@ vi.stubGlobal(
     disconnect() {}
   },
 );
+// Node.js does not have this function yet.
+Object.assign(Uint8Array, { fromBase64: (text: string) => Uint8Array.from(Buffer.from(text, 'base64')) });
+vi.stubGlobal(
+  'ClipboardEvent',
+  class extends Event {
+    clipboardData: unknown;
+    constructor(type: string, init: ClipboardEventInit = {}) {
+      super(type, init);
+      this.clipboardData = init.clipboardData;
+    }
+  },
+);
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
 
+const BOARD_IMAGES = {
+  userId: null,
+  boardId: 'board',
+  nodes: ['sofa', 'lamp'].map((id) => ({ id, type: 'mediaNode', position: { x: 0, y: 0 }, data: { assetId: id } })),
+  edges: [],
+  strokes: [],
+};
 const LAMP: EstimateItem = { d: 'Lamp', q: '', u: '', p: '5000' };
+
+/** Stands for the function that inserts image files and the images of boards. */
+const insertImages = vi.fn(() => true);
 
 /** Call `root.unmount` at the end of the test. */
 function showEstimate(...estimates: EstimateItem[][]) {
@@ -43,7 +66,9 @@ function showEstimate(...estimates: EstimateItem[][]) {
       type: PAGE_ESTIMATE_TYPE,
       props: { data: serializeEstimateData({ ...createEstimateData(), items }) },
     })),
-    extensions: [keepFocus()],
+    extensions: [keepFocus(), pasteBelowText()],
+    pasteHandler: ({ event, defaultPasteHandler }) =>
+      event.clipboardData?.types.includes('blocknote/html') ? defaultPasteHandler() : insertImages(),
   });
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   root.render(createElement(MantineProvider, null, createElement(BlockNoteViewRaw, { editor: editor as never })));
@@ -173,10 +198,10 @@ test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd', 'i
     });
     const names = () =>
       editor.document.map(({ props }) => normalizeEstimateData(recordOf(props).data).items.map(({ d }) => d));
-    const send = (type: string, text = '', files: File[] = []) => {
-      const copied = new Map([['text/plain', text]]);
+    const send = (type: string, text = '', files: File[] = [], formats: Record<string, string> = {}) => {
+      const copied = new Map(Object.entries({ 'text/plain': text, ...formats }));
       const clipboardData = {
-        types: [],
+        types: Object.keys(formats),
         files,
         items: [],
         getData: (format: string) => copied.get(format) ?? '',
@@ -199,10 +224,13 @@ test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd', 'i
     expect(names(), 'after pasting amounts').toEqual([['Lamp'], ['Sofa']]);
     send('paste', 'Oak\nAsh');
     expect(names()).toEqual([['Lamp'], ['Sofa', 'Oak', 'Ash']]);
-    const onEditorPaste = vi.fn();
-    editor.domElement?.addEventListener('paste', onEditorPaste);
+    insertImages.mockClear();
     send('paste', '', [new File([], 'sofa.png', { type: 'image/png' })]);
-    expect(onEditorPaste, 'the editor inserts images').toHaveBeenCalledOnce();
+    send('paste', '', [], { 'text/html': `<div data-board-clip="${btoa(JSON.stringify(BOARD_IMAGES))}"></div>` });
+    expect(insertImages).toHaveBeenCalledTimes(2);
+    const image = '<div data-content-type="image" data-name="sofa.png"></div>';
+    send('paste', 'sofa.png', [], { 'blocknote/html': `<div data-node-type="blockContainer">${image}</div>` });
+    expect(editor.document.map(({ type }) => type)).toEqual([PAGE_ESTIMATE_TYPE, PAGE_ESTIMATE_TYPE, 'image']);
     root.unmount();
   },
 );

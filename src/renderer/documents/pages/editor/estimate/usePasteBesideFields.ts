@@ -1,4 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react';
+import { readCopiedFromBoard } from '../../../../project/pictures/copiedFromBoard.ts';
+import { OWN_CONTENT } from '../pictures/incomingContent.ts';
 
 /**
  * Calls `paste` if the user pastes after a click beside the fields, for example on the total. The editor would replace the whole
@@ -16,12 +18,14 @@ export function usePasteBesideFields(
     const onPasteOrCut = (event: ClipboardEvent) => {
       const { type, clipboardData: copied } = event;
       if ((event.target as Element).matches('[data-field]')) return;
-      // The editor adds images below the estimate.
-      if (type === 'paste' && copied?.files.length && !copied.getData('text/plain')) return;
       event.stopPropagation();
       if (type !== 'paste' || !copied) return;
       event.preventDefault();
-      latest.current(copied);
+      if (!hasOnlyImages(copied)) return latest.current(copied);
+      // The editor adds images below the estimate. It would ignore the original event if an amount was clicked, because
+      // that is a button.
+      const passedOn = new ClipboardEvent(type, { clipboardData: copied, cancelable: true });
+      current.closest('.bn-editor')?.dispatchEvent(passedOn);
     };
     current.addEventListener('paste', onPasteOrCut);
     current.addEventListener('cut', onPasteOrCut);
@@ -30,4 +34,13 @@ export function usePasteBesideFields(
       current.removeEventListener('cut', onPasteOrCut);
     };
   }, [frame]);
+}
+
+/** The clipboard contains the images of boards and pages without files, and those of pages with their names as text. */
+function hasOnlyImages(copied: DataTransfer): boolean {
+  const { body } = new DOMParser().parseFromString(copied.getData(OWN_CONTENT), 'text/html');
+  const blocks = [...body.querySelectorAll<HTMLElement>('[data-content-type]')];
+  if (blocks.length > 0) return blocks.every(({ dataset }) => dataset.contentType === 'image');
+  if (copied.getData('text/plain')) return false;
+  return copied.files.length > 0 || readCopiedFromBoard(copied.getData('text/html'))?.hasImages === true;
 }

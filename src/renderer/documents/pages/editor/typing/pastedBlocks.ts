@@ -1,8 +1,9 @@
 /** Places pasted tables, images and other blocks without text, and the cursor after them. */
 import { createExtension } from '@blocknote/core';
 import { Fragment, type Node, Slice } from 'prosemirror-model';
-import { type EditorState, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
+import { type EditorState, NodeSelection, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
 import { CellSelection, isInTable } from 'prosemirror-tables';
+import { PAGE_ESTIMATE_TYPE } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { isInClosedTitle } from '../closedToggles.ts';
 import { isBeforeText, moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
@@ -18,6 +19,7 @@ export const pasteBelowText = createExtension(() => ({
         handlePaste(view, _event, slice) {
           const change =
             insertBelowImages(view.state, slice) ??
+            insertBelowEstimate(view.state, slice) ??
             insertAboveLine(view.state, slice) ??
             insertBelowText(view.state, slice) ??
             (isInClosedTitle(view, view.state.selection.$from) ? insertInTitle(view.state, slice) : null);
@@ -86,6 +88,19 @@ function insertBelowImages(state: EditorState, slice: Slice): Transaction | null
     return null;
   const change = state.tr.insert($to.after(-1), blocks);
   return change.setSelection(Selection.near(change.doc.resolve($to.after(-1) + Fragment.from(blocks).size), -1));
+}
+
+/**
+ * Inserts images below a selected estimate, like image files. The editor would replace the whole estimate. Returns null
+ * elsewhere, and for other content.
+ */
+function insertBelowEstimate({ selection, tr: change }: EditorState, slice: Slice): Transaction | null {
+  const blocks = blocksOf(slice.content.content);
+  const isEstimate = selection instanceof NodeSelection && selection.node.type.name === PAGE_ESTIMATE_TYPE;
+  if (!isEstimate || !blocks.every(({ firstChild }) => firstChild?.type.name === 'image')) return null;
+  const place = selection.$to.after();
+  change.insert(place, blocks);
+  return change.setSelection(Selection.near(change.doc.resolve(place + Fragment.from(blocks).size), -1));
 }
 
 /** Returns null if the editor can insert the blocks itself, because they begin with text or belong into a cell. */
