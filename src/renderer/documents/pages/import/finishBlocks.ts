@@ -35,6 +35,17 @@ export function finishBlocks(entries: readonly ImportedEntry[], sizeCounts: Size
   return blocks.map(withIds);
 }
 
+/**
+ * Removes the heading at the start if it repeats the title of the page. Our exports write the title there, and other
+ * documents are often named after their heading.
+ */
+export function withoutTitle(blocks: PageBlock[], title: string): PageBlock[] {
+  const [first, ...others] = blocks;
+  const items = listOf(first?.content).map(recordOf);
+  const words = items.map(({ type, text }) => (type === 'text' ? text : '\ufffc')).join('');
+  return first?.type === 'heading' && words.trim() === title ? others : blocks;
+}
+
 /** Pages have no place for notes below the text, so they are added at the end. */
 export function withNotes(entries: readonly ImportedEntry[], notes: readonly ImportedEntry[]): ImportedEntry[] {
   if (notes.length === 0) return [...entries];

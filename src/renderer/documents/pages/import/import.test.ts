@@ -7,6 +7,7 @@ import { withRoomForWords } from './columnWidths.ts';
 import { readDocxNumbering } from './docx/docxNumbering.ts';
 import { findDocxPageBreakSections } from './docx/docxSections.ts';
 import { importDocxToPageBlocks } from './docx/importDocxToPageBlocks.ts';
+import { withoutTitle } from './finishBlocks.ts';
 import { readHwpxPicture } from './hwpx/hwpxPicture.ts';
 import { classifyHwpxParagraph, readHwpxParagraphSpacing } from './hwpx/hwpxShapes.ts';
 import { importHwpxToPageBlocks } from './hwpx/importHwpxToPageBlocks.ts';
@@ -562,6 +563,14 @@ test('widens columns in which numbers would break, at the expense of the others'
   const widths = withRoomForWords([40, 400, 210], (column) => [texts[column] ?? '']);
   expect(widths[0]).toBeGreaterThan(90);
   expect(widths.reduce((sum, width) => sum + width, 0)).toBeCloseTo(650);
+});
+
+test('leaves out the heading that repeats the title of the page, as in exported files', async () => {
+  const heading = line('Contract', '<w:pStyle w:val="Heading1"/>');
+  const styles = '<w:styles><w:style w:styleId="Heading1"><w:name w:val="heading 1"/></w:style></w:styles>';
+  const { blocks } = await docx(`${heading}${line('Term')}`, { 'word/styles.xml': styles });
+  expect(outline(withoutTitle(blocks, 'Offer'))).toEqual(['heading1 Contract', 'paragraph Term']);
+  expect(outline(withoutTitle(blocks, 'Contract'))).toEqual(['paragraph Term']);
 });
 
 test('prefers the heading style of a paragraph to its bullet', () => {

@@ -20,6 +20,7 @@ import { storePageImage } from '../editor/pictures/pagePictures.ts';
 import { pages } from '../state/index.ts';
 import { accepted } from '../state/pageLists.ts';
 import type { ImportedDocument, ImportedImage, OmissionKind } from './documentPieces.ts';
+import { withoutTitle } from './finishBlocks.ts';
 import { applyImageView } from './imageView.ts';
 import { placeImages } from './placeImages.ts';
 import { readDocument } from './readDocument.ts';
@@ -65,7 +66,9 @@ async function importAll(boardId: ProjectId, files: readonly File[], canvas: str
     try {
       const document = await readDocument(file);
       if (!isAccountScopeCurrent(account)) return;
-      const { page, missingImages } = await createImportedPage(boardId, nameWithoutExtension(name), document);
+      const title = nameWithoutExtension(name);
+      const blocks = withoutTitle(document.blocks, title);
+      const { page, missingImages } = await createImportedPage(boardId, title, { ...document, blocks });
       last = page;
       const images = Array.from({ length: missingImages }, () => 'image' as const);
       showOmissions(name, [...document.omissions, ...images]);
