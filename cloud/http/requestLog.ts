@@ -9,11 +9,12 @@ const MAX_REQUESTS = 5_000;
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 
 export function createRequestLog(now: () => number) {
-  const entries: { request: LoggedRequest; bodyBytes: number }[] = [];
+  /** Bodies are only parsed when somebody reads the log: boards can have megabytes. */
+  const entries: { request: LoggedRequest; text: Buffer | null }[] = [];
 
   function forgetOldest(): void {
-    let bodyBytes = entries.reduce((sum, entry) => sum + entry.bodyBytes, 0);
-    while (entries.length > MAX_REQUESTS || bodyBytes > MAX_BODY_BYTES) bodyBytes -= entries.shift()?.bodyBytes ?? 0;
+    let bytes = entries.reduce((sum, { text }) => sum + (text?.length ?? 0), 0);
+    while (entries.length > MAX_REQUESTS || bytes > MAX_BODY_BYTES) bytes -= entries.shift()?.text?.length ?? 0;
   }
 
   return {
@@ -27,15 +28,14 @@ export function createRequestLog(now: () => number) {
         status: null,
         time: now(),
       };
-      const entry = { request: logged, bodyBytes: 0 };
+      const entry: (typeof entries)[number] = { request: logged, text: null };
       entries.push(entry);
       response?.once('finish', () => {
         logged.status = response.statusCode;
       });
       if (isText(request)) {
         onBody(request, (body) => {
-          logged.body = parse(body.toString('utf8'));
-          entry.bodyBytes = body.length;
+          entry.text = body;
           forgetOldest();
         });
       }
@@ -44,7 +44,9 @@ export function createRequestLog(now: () => number) {
     },
 
     list(filter: RequestFilter = {}): LoggedRequest[] {
-      return entries.flatMap(({ request }) => (matches(filter, request) ? [{ ...request }] : []));
+      return entries.flatMap(({ request, text }) =>
+        matches(filter, request) ? [{ ...request, body: text && parse(text.toString('utf8')) }] : [],
+      );
     },
   };
 }
