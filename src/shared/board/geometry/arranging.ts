@@ -135,6 +135,7 @@ export function diffNodePositions(
 }
 
 function movedTo(nodeId: string, from: Point | undefined, to: Point | undefined): NodePositionChange[] {
+  if (from === to) return [];
   const position = finitePoint(to);
   return position && !isSameValue(position, finitePoint(from)) ? [{ nodeId, position }] : [];
 }
