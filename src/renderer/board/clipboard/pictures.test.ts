@@ -361,14 +361,14 @@ test('deselects other items when a document is added, because Delete would remov
 test('pastes texts and photos of a page below each other in their order, as one undo step', async () => {
   const { canvas, undo, redo } = openBoard();
   const photo = `<img alt="photo" src="data:image/png;base64,${'A'.repeat(4_000)}">`;
-  const stop = dropHtml(canvas, `<p>Living room</p>${photo}<ul><li>Kitchen</li><li>${photo}</li><li>Bath</li></ul>`);
+  const stop = dropHtml(canvas, `<p>Living room</p>${photo}<ol><li>Kitchen</li><li>${photo}Oak</li><li>Bath</li></ol>`);
   await vi.waitFor(() => expect(canvas.content().nodes).toHaveLength(5));
   const content = () =>
     canvas
       .content()
       .nodes.toSorted((first, second) => first.position.y - second.position.y)
       .map(({ data }) => data.textHtml ?? data.label);
-  const pasted = ['Living room', 'photo', '<ul><li>Kitchen</li></ul>', 'photo', '<ul><li>Bath</li></ul>'];
+  const pasted = ['Living room', 'photo', '<ol><li>Kitchen</li></ol>', 'photo', 'Oak<br>3. Bath'];
   expect(content()).toEqual(pasted);
   const places = canvas.state.getState().scene.items;
   expect(places.filter((place) => places.some((other) => other !== place && overlaps(place, other)))).toEqual([]);

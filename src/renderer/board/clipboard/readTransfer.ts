@@ -2,6 +2,7 @@
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { readStoredFile } from '../assets/readStoredFile.ts';
+import { numberOfItem } from '../text/copiedLines.ts';
 import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 
 export interface ClipboardItemContent {
@@ -115,19 +116,28 @@ export function readFullImages(html: string): Promise<File[]> {
  */
 export function textsAroundImages(html: string): string[] {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
+  // If a photo splits a list, the second part must not start with 1 again.
+  for (const item of body.querySelectorAll<HTMLLIElement>('ol > li')) item.value = numberOfItem(item);
   const after = findEmbeddedIn(body)
     .toReversed()
     .map(({ element }) => {
+      const splitItems = [...body.querySelectorAll('li')].filter((item) => item.contains(element)).length;
       const range = body.ownerDocument.createRange();
       range.selectNodeContents(body);
       range.setStartAfter(element);
       const rest = body.ownerDocument.createElement('div');
       // This also splits the list around a photo.
       rest.append(range.extractContents());
+      // The rest of the photo's item must not get a second number.
+      for (const item of [...rest.querySelectorAll('li')].slice(0, splitItems)) {
+        item.parentElement?.before(...item.childNodes);
+        item.remove();
+      }
       return rest;
     });
   return [body, ...after.toReversed()].map((part) => {
     for (const item of part.querySelectorAll('li')) if (!item.textContent.trim()) item.remove();
+    for (const list of part.querySelectorAll('ol')) list.start = list.querySelector('li')?.value ?? 1;
     const textHtml = pastedRichText(part.innerHTML);
     return isBlankHtml(textHtml) ? '' : textHtml;
   });
