@@ -98,3 +98,15 @@ test.each<[string, number, (commands: DocumentCommands) => void]>([
   };
   expect(await frameAfter(2, true)).toEqual(await frameAfter(times, false));
 });
+
+test('does not wait for the first download of the model for selecting objects', async () => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const editor = createImageEditor(createEditorDocument(doc));
+  const download = Promise.withResolvers<void>();
+  const selecting = editor.work(() => download.promise);
+  createDocumentCommands(editor).rotate(1);
+  // The server is asked for the model first.
+  editor.ui.setState({ objectModel: { percent: 0, cancel: download.resolve } });
+  await selecting;
+  await vi.waitFor(() => expect(editor.doc()).toMatchObject({ width: 50, height: 100 }));
+});

@@ -71,7 +71,7 @@ export interface EditorUi {
   comparedId: string | null;
   /** True while a worker is processing pixels. */
   isBusy: boolean;
-  /** Set while the model for selecting objects is being prepared. */
+  /** Set while the model for selecting objects is being prepared. `percent` is only set during its download. */
   objectModel: { percent: number | null; cancel: () => void } | null;
 }
 
@@ -112,13 +112,26 @@ export const hasUnfinishedEdit = ({ transform, crop, corners }: EditorUi): boole
   transform !== null || crop !== null || corners.length > 0;
 
 /**
- * Runs a command that uses or replaces the selection. The one that the user has just made can take a second to compute.
- * Otherwise, Delete would remove the whole layer, and a cleared selection would appear again. If nothing was found, the
- * command is only run if it doesn't need a selection.
+ * Runs a command after the selection or the fill that the user has just made, which can take a second to compute. Otherwise,
+ * Delete would remove the whole layer, a cleared selection would appear again, and a flipped layer would be filled at the
+ * wrong place. If nothing was found, the command is only run if it doesn't need a selection.
  */
 export function afterSelecting(editor: ImageEditor, run: () => void, { needsSelection = true } = {}): void {
   if (!editor.ui.getState().isBusy) run();
-  else void editor.idle().then((isChanged) => (isChanged || !needsSelection) && run());
+  else void untilComputed(editor).then((isChanged) => (isChanged || !needsSelection) && run());
+}
+
+/**
+ * Does the same as `idle`, but doesn't wait for the first download of the model for selecting objects. That can take
+ * minutes, and the user would no longer expect the command. The object is not selected then, but the download continues.
+ */
+export async function untilComputed(editor: ImageEditor): Promise<boolean> {
+  const skipDownload = ({ objectModel }: EditorUi) => {
+    if (objectModel && objectModel.percent !== null) objectModel.cancel();
+  };
+  skipDownload(editor.ui.getState());
+  const release = editor.ui.subscribe(skipDownload);
+  return editor.idle().finally(release);
 }
 
 export function createImageEditor(document: EditorDocument, { isReadOnly = false } = {}): ImageEditor {

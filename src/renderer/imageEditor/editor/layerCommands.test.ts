@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
+import { createStore } from 'zustand/vanilla';
 import { pause } from '../../../shared/async/pause.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import type { Canvas } from '../document/surfaces.ts';
@@ -11,7 +12,7 @@ vi.mock('../../ui/index.ts', async (original) => ({ ...(await original<object>()
 const composeDocument = vi.hoisted(() => vi.fn((..._: unknown[]) => ({})));
 vi.mock('../document/compositing/composeDocument.ts', () => ({ composeDocument }));
 
-import { createLayerCommands } from './layerCommands.ts';
+import { createLayerCommands, type LayerCommands } from './layerCommands.ts';
 
 test('keeps the text open and active in which the user is writing when a picture arrives', () => {
   let doc = { width: 100, height: 100, layers: [{ id: 'title', type: 'text' }], activeLayerId: 'title' } as never;
@@ -148,7 +149,10 @@ test('merges an AI result that arrives in a group while the user is asked about 
   expect(composeDocument.mock.lastCall?.[2]).toMatchObject(merged);
 });
 
-test('merges a layer after the fill that is still being computed for it', async () => {
+test.each<[string, (commands: LayerCommands) => void]>([
+  ['merges', (commands) => commands.mergeDown()],
+  ['flips', (commands) => commands.flip('x')],
+])('%s a layer after the fill that is still being computed for it', async (_, run) => {
   const filling = Promise.withResolvers<boolean>();
   const layers = ['room', 'paint'].map((id) => ({
     id,
@@ -159,10 +163,15 @@ test('merges a layer after the fill that is still being computed for it', async 
     width: 0,
     height: 0,
   }));
-  const document = { surfaces: { get: () => undefined }, change: vi.fn() };
-  const ui = { getState: () => ({ selectedIds: new Set(['paint']), isBusy: true }) };
-  const editor = { document, ui, doc: () => ({ width: 100, height: 50, layers }), chooseLayer() {} };
-  createLayerCommands({ ...editor, idle: () => filling.promise } as unknown as ImageEditor).mergeDown();
+  const doc = { width: 100, height: 50, layers };
+  const document = {
+    state: { getState: () => ({ doc }) },
+    surfaces: { get: () => undefined },
+    change: vi.fn(),
+  };
+  const ui = createStore(() => ({ selectedIds: new Set(['paint']), isBusy: true, objectModel: null }));
+  const editor = { document, ui, doc: () => doc, chooseLayer() {} };
+  run(createLayerCommands({ ...editor, idle: () => filling.promise } as unknown as ImageEditor));
   await pause(0);
   expect(document.change).not.toHaveBeenCalled();
   filling.resolve(true);

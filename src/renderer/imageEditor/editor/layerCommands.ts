@@ -24,7 +24,7 @@ import type { ChangeOptions } from '../document/editorDocument.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, copyCanvas, createCanvas, penOf, type SurfaceField } from '../document/surfaces.ts';
 import { contentBoxes } from './hitLayers.ts';
-import { afterSelecting, type FreeTransform, type ImageEditor } from './imageEditor.ts';
+import { afterSelecting, type FreeTransform, type ImageEditor, untilComputed } from './imageEditor.ts';
 import {
   activateLayer,
   addLayerAbove,
@@ -137,7 +137,7 @@ export function createLayerCommands(editor: ImageEditor) {
    * user wants to keep the hidden layers, which a merge deletes. Groups often contain some.
    */
   async function prepareMerge(merged: readonly ImageLayer[]): Promise<boolean> {
-    if (ui.getState().isBusy) await editor.idle();
+    if (ui.getState().isBusy) await untilComputed(editor);
     const count = [...walkLayers(merged)].filter(({ visible }) => !visible).length;
     if (count === 0) return true;
     const title = i18n.t('imageEditor:layers.mergeHidden', { count });
@@ -440,10 +440,13 @@ export function createLayerCommands(editor: ImageEditor) {
       });
     },
     flip(axis: 'x' | 'y'): void {
-      const { width, height } = doc();
-      // An adjustment has no pixels. Its mask is flipped like a photo that fills the document.
-      const box = transformOfLayers()?.box ?? { x: 0, y: 0, width, height };
-      transformLayers(document, chosen(), aboutMiddle(box, FLIPS[axis]));
+      const flipLayers = () => {
+        const { width, height } = doc();
+        // An adjustment has no pixels. Its mask is flipped like a photo that fills the document.
+        const box = transformOfLayers()?.box ?? { x: 0, y: 0, width, height };
+        transformLayers(document, chosen(), aboutMiddle(box, FLIPS[axis]));
+      };
+      afterSelecting(editor, flipLayers, { needsSelection: false });
     },
     /** Changes the current free transform. */
     transformBy(change: TransformStep): void {

@@ -2,6 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
+import { pause } from '../../../shared/async/pause.ts';
 import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
 import { createDocumentCommands } from '../editor/documentCommands.ts';
@@ -21,10 +22,12 @@ function Page({ parts }: { parts: EditorParts }) {
   return <input readOnly />;
 }
 
-test('pastes its own pixels even if the clipboard still has an image of a board, and forgets them when it closes', () => {
+test('pastes its own pixels even if the clipboard still has an image of a board, and forgets them when it closes', async () => {
   const pen = new Proxy({}, { get: () => () => {} });
-  const canvas = { getContext: () => pen } as unknown as OffscreenCanvas;
+  const canvas = { getContext: () => pen, convertToBlob: async () => new Blob() } as unknown as OffscreenCanvas;
   vi.stubGlobal('Path2D', class {});
+  vi.stubGlobal('ClipboardItem', class {});
+  vi.stubGlobal('navigator', { clipboard: { write: async () => {} } });
   vi.stubGlobal('OffscreenCanvas', function createCanvas() {
     return canvas;
   });
@@ -41,6 +44,13 @@ test('pastes its own pixels even if the clipboard still has an image of a board,
   commands.copy();
   globalThis.document.querySelector('input')?.dispatchEvent(new Event('paste', { bubbles: true }));
   expect(editor.doc().layers).toHaveLength(2);
+  expect(readImages).not.toHaveBeenCalled();
+  // The clicked area is still being selected when the user copies and pastes it.
+  commands.forgetCopied();
+  const selecting = editor.work(() => pause(5)).then(() => document.select({ kind: 'rect', ...frame }));
+  for (const type of ['copy', 'paste']) globalThis.document.body.dispatchEvent(new Event(type, { bubbles: true }));
+  await selecting;
+  await vi.waitFor(() => expect(editor.doc().layers).toHaveLength(3));
   expect(readImages).not.toHaveBeenCalled();
   // Another image may be copied before the user returns.
   act(() => root.unmount());

@@ -62,17 +62,21 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
     // Don't read the system's clipboard for pixels of this editor: it may still contain an older image.
     const pasteImages = (readFiles: () => Promise<readonly File[]>, failure: TextKey) => {
       if (editor.isReadOnly) return;
-      const own = commands.pasted();
-      // Each pasted layer needs its own canvas. Otherwise, painting on one of them would change all.
-      if (own) layers.addPicture(copyCanvas(own.canvas), i18n.t('imageEditor:layers.pastedName'), { at: own.box });
-      else void readUnlessCanceled(readFiles).then(addFiles, () => notifyEditor(failure));
+      const paste = () => {
+        const own = commands.pasted();
+        // Each pasted layer needs its own canvas. Otherwise, painting on one of them would change all.
+        if (own) layers.addPicture(copyCanvas(own.canvas), i18n.t('imageEditor:layers.pastedName'), { at: own.box });
+        else void readUnlessCanceled(readFiles).then(addFiles, () => notifyEditor(failure));
+      };
+      // The pixels may still be waiting to be copied.
+      afterSelecting(editor, paste, { needsSelection: false });
     };
     return {
       copy: () => afterSelecting(editor, () => void write(commands.copy())),
       cut: () => afterSelecting(editor, () => void write(commands.cut())),
-      paste: () => pasteImages(() => readSystemClipboard().then(readImages), 'imageEditor:notices.nothingToPaste'),
-      pasteFrom: (transfer: DataTransfer | null) =>
-        pasteImages(() => readImages(transfer), 'imageEditor:notices.unreadable'),
+      paste: () =>
+        pasteImages(async () => imagesOf(await readSystemClipboard())(), 'imageEditor:notices.nothingToPaste'),
+      pasteFrom: (transfer: DataTransfer | null) => pasteImages(imagesOf(transfer), 'imageEditor:notices.unreadable'),
       addFiles,
     };
   }, [layers, commands, editor]);
@@ -106,8 +110,9 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
   return actions;
 }
 
-/** Reads the transfer before the first `await`, because the browser clears it after the event. */
-async function readImages(transfer: DataTransfer | null): Promise<readonly File[]> {
+/** Reads the transfer at once, because the browser clears it after the event. Images of a board are loaded by the result. */
+function imagesOf(transfer: DataTransfer | null): () => Promise<readonly File[]> {
   const images = [...(transfer?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
-  return readCopiedFromBoard(transfer?.getData('text/html') ?? '')?.readImages() ?? images;
+  const copied = readCopiedFromBoard(transfer?.getData('text/html') ?? '');
+  return async () => copied?.readImages() ?? images;
 }
