@@ -10,7 +10,7 @@ import { useVrAssetUrl } from '../../viewer/assets.tsx';
 import { scenesOfType } from '../../viewer/viewerTour.ts';
 import { ScaleField, Section } from '../fields.tsx';
 import { chooseMedia, importMedia, PICTURES } from '../tour/importFiles.ts';
-import { patchScene, placeSceneOnFloorplan, removeFloorplan } from '../tour/tourEdits.ts';
+import { initialViewOf, patchScene, placeSceneOnFloorplan, removeFloorplan } from '../tour/tourEdits.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import planStyles from './FloorplanPanel.module.css';
 import styles from './SettingsPanel.module.css';
@@ -158,8 +158,8 @@ function Plan({ floorplan }: { floorplan: VrFloorplan }) {
                 setDragged(null);
               }}
             >
-              {isCurrent && place && (
-                <i style={{ rotate: `${place.headingOffset + (scene?.initialView.yaw ?? 0)}rad` }} />
+              {isCurrent && scene && place && (
+                <i style={{ rotate: `${place.headingOffset + initialViewOf(scene).yaw}rad` }} />
               )}
             </button>
           );

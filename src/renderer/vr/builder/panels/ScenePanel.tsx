@@ -13,7 +13,7 @@ import {
 } from '../../../../shared/vr/vrProjectSchema.ts';
 import { Button, IconButton, ignoreDoubleClick, TextField } from '../../../ui/index.ts';
 import { ScaleField, Section, SwitchField } from '../fields.tsx';
-import { patchScene, patchYawLimits, setSceneImage, updateScene } from '../tour/tourEdits.ts';
+import { initialViewOf, patchScene, patchYawLimits, setSceneImage, updateScene } from '../tour/tourEdits.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import { ImageRow } from './ImageRow.tsx';
 import { MediaRow } from './MediaRow.tsx';
@@ -28,7 +28,8 @@ export function ScenePanel() {
   const { t } = useTranslation(['vrBuilder', 'common']);
   const { project, edit, sceneId, scene, currentView, lookAt } = useWorkspace();
   if (!scene || !sceneId) return <p className={styles.note}>{t('scene.none')}</p>;
-  const { initialView, viewLimits, individualOptions } = scene;
+  const { viewLimits, individualOptions } = scene;
+  const initialView = initialViewOf(scene);
   const limits = viewLimits.yaw;
   const sets = project.globalOptionSets;
   const baseId = getBaseGlobalSetId(sets);

@@ -10,6 +10,7 @@ import { VR_TEXTS } from '../../../../shared/vr/vrTexts.ts';
 import {
   addScene,
   changeShownTitle,
+  initialViewOf,
   mergeVrLeadFormConfig,
   mergeVrViewerDesign,
   moveOptionSet,
@@ -56,15 +57,12 @@ it('moves a dragged scene to the position of its target, in both directions', ()
   expect(moveScene('c', 'a')(tour()).sceneOrder).toEqual(['c', 'a', 'b']);
 });
 
-it('returns the initial view to its place after the limits are turned off, unless the user has changed it', () => {
-  const yawOf = ({ scenes }: VrProject) => scenes.a?.initialView.yaw;
+it('moves the initial view into the limits only while they are on', () => {
+  const yawOf = ({ scenes }: VrProject) => scenes.a && initialViewOf(scenes.a).yaw;
   const project = patchScene('a', { initialView: { yaw: 2, pitch: 0, fov: 1 } })(tour());
   const limited = patchYawLimits('a', { enabled: true, leftYaw: -1, rightYaw: 1 })(project);
-  const narrowed = patchYawLimits('a', { rightYaw: 0.5 })(limited);
-  expect([limited, narrowed].map(yawOf)).toEqual([1, 0.5]);
-  const turnOff = patchYawLimits('a', { enabled: false });
-  expect(yawOf(turnOff(narrowed))).toBe(2);
-  expect(yawOf(turnOff(patchScene('a', { initialView: { yaw: 0, pitch: 0, fov: 1 } })(narrowed)))).toBe(0);
+  const turnedOff = patchYawLimits('a', { enabled: false })(limited);
+  expect([project, limited, turnedOff].map(yawOf)).toEqual([2, 1, 2]);
 });
 
 it('keeps the only panorama of a scene when its option set is removed', () => {

@@ -59,21 +59,18 @@ export function updateScene(id: string, change: (scene: VrScene) => VrScene): To
 export const patchScene = (id: string, patch: Partial<VrScene>): TourEdit =>
   updateScene(id, (scene) => ({ ...scene, ...patch }));
 
-/** The views that the user has chosen, by the views that replaced them because of the limits. */
-const chosenViews = new WeakMap<VrInitialView, VrInitialView>();
-
-/**
- * Also moves the initial view into the limits. It returns to its place as soon as the limits allow it, so that users can try
- * limits without losing the view.
- */
+/** Keeps the initial view, even if it is outside of the limits. Otherwise, users who only try limits would lose it. */
 export const patchYawLimits = (id: string, patch: Partial<VrSceneYawLimits>): TourEdit =>
-  updateScene(id, (scene) => {
-    const yaw = normalizeSceneYawLimits({ ...scene.viewLimits.yaw, ...patch });
-    const chosen = chosenViews.get(scene.initialView) ?? scene.initialView;
-    const initialView = normalizeVrInitialView(chosen, yaw);
-    chosenViews.set(initialView, chosen);
-    return { ...scene, viewLimits: { yaw }, initialView };
-  });
+  updateScene(id, (scene) => ({
+    ...scene,
+    viewLimits: { yaw: normalizeSceneYawLimits({ ...scene.viewLimits.yaw, ...patch }) },
+  }));
+
+/** Returns the initial view as visitors will see it: moved inside the limits. */
+export const initialViewOf = ({
+  initialView,
+  viewLimits,
+}: Pick<VrScene, 'initialView' | 'viewLimits'>): VrInitialView => normalizeVrInitialView(initialView, viewLimits.yaw);
 
 /**
  * `createVrScene` stores the panorama under the usual id of a base set. The base set of this tour may have another id.
