@@ -2,7 +2,8 @@
 alter table api.board_links add column created_by uuid references auth.users on delete set null;
 create index on api.board_links (created_by);
 
--- Invitations of admins end when they lose this role. Earlier versions kept those of former admins.
+-- Earlier versions kept the invitations of former admins, who could return with one for an admin. These end here. Since then,
+-- an admin who becomes an editor keeps the invitations, but only for editors.
 create temporary table former_inviters as
 select i.id from organization_invites i where i.status = 'pending' and not exists (select from organization_members m
   where m.organization_id = i.organization_id and m.user_id = i.invited_by and m.role <> 'editor')
