@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import type { Plugin } from 'vite';
+import type { Plugin, Rolldown } from 'vite';
 import auth from '../src/renderer/locales/ko/auth.ts';
 import common from '../src/renderer/locales/ko/common.ts';
 
@@ -26,9 +26,16 @@ export function firstScreenPreload(): Plugin {
         if (!path.endsWith('/index.html')) return html;
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
         const wanted = chunks.filter(({ facadeModuleId }) => facadeModuleId && FIRST_SCREEN.test(facadeModuleId));
+        const loaded = [...html.matchAll(LOADED)].map(([, kind, address = '']) => ({ address, kind }));
+        const others = filesOf(wanted, chunks).map((path) => ({
+          address: `./${path}`,
+          kind: path.endsWith('.css') ? 'stylesheet' : undefined,
+        }));
+        const isNew = ({ address }: { address: string }) => !loaded.some((file) => file.address === address);
         const links = [
-          ...[...html.matchAll(LOADED)].map(([, kind, address = '']) => preloadLink(address, kind === 'stylesheet')),
-          ...wanted.map(({ fileName }) => preloadLink(`./${fileName}`)),
+          ...[...loaded, ...others.filter(isNew)].map(({ address, kind }) =>
+            preloadLink(address, kind === 'stylesheet'),
+          ),
           ...Object.values(bundle).flatMap((file) =>
             file.type === 'asset' && file.fileName.endsWith('.css')
               ? fontLinks(file.fileName, String(file.source))
@@ -39,6 +46,19 @@ export function firstScreenPreload(): Plugin {
       },
     },
   };
+}
+
+/** Returns the files of the chunks, and of all that they import: the browser would only find those after loading them. */
+function filesOf(wanted: readonly Rolldown.OutputChunk[], chunks: readonly Rolldown.OutputChunk[]): string[] {
+  const files = new Set<string>();
+  const add = (chunk: Rolldown.OutputChunk) => {
+    if (files.has(chunk.fileName)) return;
+    files.add(chunk.fileName);
+    for (const path of chunk.viteMetadata?.importedCss ?? []) files.add(path);
+    for (const imported of chunks) if (chunk.imports.includes(imported.fileName)) add(imported);
+  };
+  wanted.forEach(add);
+  return [...files];
 }
 
 function preloadLink(address: string, isStyle = false): string {
