@@ -4,14 +4,17 @@ import { extToMime } from '../../shared/assets/assetMimeUtils.ts';
 import type { LibraryItem } from '../../shared/library/libraryRecords.ts';
 import { isRecord, listOf, parsedJson } from '../../shared/records/looseValues.ts';
 
-export type DraggedItem = Pick<LibraryItem, 'name' | 'assetId' | 'fileExt' | 'mimeType' | 'width' | 'height'>;
+export type DraggedItem = Pick<
+  LibraryItem,
+  'name' | 'assetId' | 'fileExt' | 'mimeType' | 'width' | 'height' | 'nodeData'
+>;
 
 const DRAG_TYPE = 'application/x-tarvexbrd-library-items';
 const ONLINE_DRAG_TYPE = 'application/x-tarvexbrd-online-items';
 
 export function dragItems(transfer: DataTransfer, items: readonly DraggedItem[]): void {
-  const carried = items.map(({ name, assetId, fileExt, mimeType, width, height }) => {
-    return { name, assetId, fileExt, mimeType, width, height };
+  const carried = items.map(({ name, assetId, fileExt, mimeType, width, height, nodeData }) => {
+    return { name, assetId, fileExt, mimeType, width, height, nodeData };
   });
   transfer.setData(DRAG_TYPE, JSON.stringify(carried));
   transfer.effectAllowed = 'copy';

@@ -1,5 +1,7 @@
 import { createPermits } from '../../shared/async/permits.ts';
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
+import { savedMaterialSize } from '../../shared/library/materialSize.ts';
+import { MaterialFile } from '../board/nodes/picture/materialFile.ts';
 import { invokeMain } from '../bridge/index.ts';
 import { type DraggedItem, fileNameOf, mimeTypeOf } from './draggedItems.ts';
 
@@ -13,7 +15,8 @@ export async function readItemFile(item: DraggedItem): Promise<[File, string] | 
   try {
     const answer = await reading.run(() => invokeMain('library:read-asset', { assetId, fileExt }));
     if (!answer.success || !('buffer' in answer) || !answer.buffer) return null;
-    const file = new File([Uint8Array.from(answer.buffer)], fileNameOf(item), { type: mimeTypeOf(item) });
+    const materialSize = savedMaterialSize(item.nodeData);
+    const file = new MaterialFile(Uint8Array.from(answer.buffer), fileNameOf(item), mimeTypeOf(item), materialSize);
     return [file, answer.filePath];
   } catch (error) {
     console.warn('[library] a file could not be read:', codeOf(error) ?? messageOf(error));

@@ -8,6 +8,7 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
 import { takenAreas } from '../gestures/freePlace.ts';
+import { MaterialFile } from '../nodes/picture/materialFile.ts';
 import { imageNodeSize, newPicture } from '../nodes/picture/newPicture.ts';
 import { columnsFor, keepInside } from './filePlaces.ts';
 import { confirmLargePictures, preparePictures, type ReadPicture, readPictures } from './importPictures.ts';
@@ -257,14 +258,15 @@ function drawPreview(image: Blob, width: number): Promise<ImageBitmap | null> {
 /** Returns the new node, or an error code if the image could not be saved. */
 async function savedNode(
   { assets, pictures }: BoardCanvasCore,
-  { image, natural, fileName, item, preview }: PlacedImage,
+  { image, natural, fileName, file, item, preview }: PlacedImage,
 ): Promise<BoardNode | string> {
   try {
     const saved = await assets.saveImage(image, item);
     // Reuse the preview, so that the node is not empty until the stored image is loaded.
     const shown = await preview;
     if (shown) pictures.put(saved.assetId, shown);
-    return newPicture({ id: item.id, rect: item, saved, natural, fileName });
+    const materialSize = file instanceof MaterialFile ? file.materialSize : null;
+    return newPicture({ id: item.id, rect: item, saved, natural, fileName, materialSize });
   } catch (error) {
     const code = codeOf(error) ?? messageOf(error);
     console.warn('[board] a picture could not be saved:', code);

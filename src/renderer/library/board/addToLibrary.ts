@@ -8,6 +8,7 @@ import type { SaveLibraryItem } from '../../../shared/channels/library.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import type { LibraryAssetType } from '../../../shared/library/libraryRecords.ts';
 import { DOCUMENT_NODE_TYPE, isSupportedLibraryItem } from '../../../shared/library/libraryTypePolicy.ts';
+import { savedMaterialSize } from '../../../shared/library/materialSize.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { shownAssetId } from '../../ai/board/shownPicture.ts';
 import { getHistoryEntryById } from '../../ai/history/historyReads.ts';
@@ -15,6 +16,7 @@ import { modelPath } from '../../ai/models/modelFiles.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { keepSharedFiles } from '../../board/clipboard/clipboardDocuments.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
+import { shownMaterialSize } from '../../board/nodes/picture/materialFile.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
@@ -102,6 +104,7 @@ async function withoutRotation(canvas: BoardCanvasCore, node: BoardNode): Promis
     mimeType: mimeType === 'image/jpeg' ? mimeType : 'image/png',
     sizeBytes: null,
     rotation: 0,
+    ...shownMaterialSize(node),
   };
   return { ...node, data: { ...node.data, ...size, ...shown } };
 }
@@ -137,6 +140,7 @@ function requestFor(
 ): SaveLibraryItem {
   const { width, height, sizeBytes } = node.data;
   const size = (value: unknown) => (typeof value === 'number' && value > 0 ? Math.round(value) : null);
+  const materialSize = savedMaterialSize(node.data);
   const assetType = kindOf(node);
   const type = mimeType ?? (assetType === 'video' ? 'video/mp4' : null);
   const fileExt = assetType === 'document' ? `.${node.data.kind}` : `.${mimeToExt(type)}`;
@@ -152,6 +156,7 @@ function requestFor(
       fileSize: size(sizeBytes),
       width: size(width),
       height: size(height),
+      ...(materialSize.sizeWidthMm && { nodeData: { ...materialSize } }),
     },
     thumbnailBuffer,
     expectedUserId: currentExpectedUserId(),

@@ -2,8 +2,10 @@
 import type { Point } from '../../../shared/board/model.ts';
 import type { OnlineItemForBoard } from '../../../shared/channels/onlineLibrary.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
+import { savedMaterialSize } from '../../../shared/library/materialSize.ts';
 import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import type { PendingAddition } from '../../board/clipboard/pendingAdditions.ts';
+import { MaterialFile } from '../../board/nodes/picture/materialFile.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { projects } from '../../project/index.ts';
@@ -62,7 +64,13 @@ export async function placeCopiedItem(item: OnlineItemForBoard): Promise<Refusal
   if (!board || !isExpected) return 'board_import_target_unavailable';
   try {
     const picture = await accountAssets.readFile(item.assetId);
-    const file = fileOf(picture, item.name, item.mimeType, item.fileExt);
+    const detail = await invokeMain('online-library:detail', { id: item.itemId });
+    const file = new MaterialFile(
+      picture,
+      `${item.name}${item.fileExt}`,
+      item.mimeType,
+      savedMaterialSize(detail.item),
+    );
     return await putFile(board, file, item.dropPos, request?.drop?.addition);
   } catch (error) {
     console.warn('[library] a copied picture could not be read:', messageOf(error));
@@ -96,11 +104,8 @@ export async function readOnlinePicture(itemId: string): Promise<File> {
   const media = await invokeMain('online-library:cache-media', { url, updatedAt, kind: 'materialized-reference' });
   if (!media.buffer) throw codedError('board_import_failed');
   const type = media.contentType ?? 'image/png';
-  return fileOf(media.buffer, onlineItemName(item, i18n.language), type, `.${type.split('/')[1]}`);
-}
-
-function fileOf(content: Blob | Uint8Array, name: string, type: string, extension: string): File {
-  return new File([content instanceof Blob ? content : Uint8Array.from(content)], `${name}${extension}`, { type });
+  const name = `${onlineItemName(item, i18n.language)}.${type.split('/')[1]}`;
+  return new MaterialFile(Uint8Array.from(media.buffer), name, type, savedMaterialSize(item));
 }
 
 function isOwnBoard({ boardId }: ShownBoard): boolean {

@@ -18,5 +18,5 @@ test('keeps the size of a material, which its picture alone does not tell', asyn
   const size = { sizeWidthMm: 300, sizeHeightMm: 75, sizeBasis: 'single_tile' };
   await keepOnlineItems([{ id: 'oak', name: 'Oak', tags: [], thumbnailUrl: '', updatedAt: '', ...size }]);
   const [, saved] = bridge.invokeMain.mock.calls.find(([channel]) => channel === 'library:save-item') ?? [];
-  expect(savedMaterialSize((saved as { item: { nodeData: Record<string, unknown> } }).item)).toEqual(size);
+  expect(savedMaterialSize((saved as { item: { nodeData: unknown } }).item.nodeData)).toEqual(size);
 });

@@ -63,7 +63,7 @@ function Picture({ item }: { item: LibraryItem }) {
 
 function factsOf(item: LibraryItem): string {
   const { name, fileExt, width, height } = item;
-  const { size: realSize } = sizeAndFinishLabels({ name, ...savedMaterialSize(item) });
+  const { size: realSize } = sizeAndFinishLabels({ name, ...savedMaterialSize(item.nodeData) });
   const size = realSize ?? (width && height ? `${width} × ${height}` : '');
   return [
     normalizeExt(fileExt ?? '')

@@ -9,6 +9,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { nodeDisplayTitle } from '../../../board/nodes/nodeDisplayTitle.ts';
+import { shownMaterialSize } from '../../../board/nodes/picture/materialFile.ts';
 import { pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
 import { captureAccountScope, invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
@@ -153,7 +154,7 @@ function Pictures({ place, nodes, onPick }: PicturesProps) {
 
   async function pick(node: BoardNode): Promise<void> {
     try {
-      onPick(await sourceOfNode(place, node));
+      onPick({ ...(await sourceOfNode(place, node)), materialSize: shownMaterialSize(node) });
     } catch (error) {
       console.warn('[ai] a picture of a board could not be prepared:', error);
       addToast({ type: 'error', message: sourceFailureText(error) });

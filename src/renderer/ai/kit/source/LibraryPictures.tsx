@@ -68,7 +68,7 @@ function FoundPictures({ folderId, search, onPick }: FoundPicturesProps) {
 
   async function pick(item: LibraryItem): Promise<void> {
     try {
-      onPick({ ...(await sourceOfItem(item)), materialSize: savedMaterialSize(item) });
+      onPick({ ...(await sourceOfItem(item)), materialSize: savedMaterialSize(item.nodeData) });
     } catch (error) {
       console.warn('[ai] a picture of the library could not be read:', error);
       addToast({ type: 'error', message: sourceFailureText(error) });

@@ -35,7 +35,7 @@ export interface SourcePicture {
   nodeId: string | null;
   /** Undefined for pictures from other places, and in sources that older versions have saved. */
   photo?: BoardPhoto;
-  /** Set for pictures of the account's library. */
+  /** Set for pictures of the account's library and of boards. */
   materialSize?: MaterialSize;
   /** The tool page that the result was carried over from, with the picture on that page. The user can go back to it. */
   madeFrom?: { tool: string; source: SourcePicture };

@@ -1,5 +1,6 @@
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Size } from '../../../../shared/board/model.ts';
+import type { MaterialSize } from '../../../../shared/library/materialSize.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import type { SavedImage } from '../../assets/boardAssets.ts';
 
@@ -10,6 +11,7 @@ export interface NewPicture {
   /** The original size of the image, if it is known. */
   natural?: Size;
   fileName?: string;
+  materialSize?: MaterialSize | null;
 }
 
 /** The longer side of a new image node, in board units. */
@@ -21,7 +23,7 @@ export function imageNodeSize({ width, height }: Size): Size {
   return { width: scaled(width), height: scaled(height) };
 }
 
-export function newPicture({ id, rect, saved, natural, fileName = '' }: NewPicture): BoardNode {
+export function newPicture({ id, rect, saved, natural, fileName = '', materialSize }: NewPicture): BoardNode {
   const { x, y, width, height } = rect;
   return {
     id,
@@ -33,6 +35,7 @@ export function newPicture({ id, rect, saved, natural, fileName = '' }: NewPictu
       mimeType: saved.mimeType,
       ...(natural && { width: natural.width, height: natural.height }),
       ...(fileName && { fileName, label: nameWithoutExtension(fileName) }),
+      ...(materialSize?.sizeWidthMm && materialSize),
       locked: false,
     },
   };

@@ -1,0 +1,20 @@
+import type { BoardNode } from '../../../../shared/board/model.ts';
+import { type MaterialSize, savedMaterialSize } from '../../../../shared/library/materialSize.ts';
+import { pictureOf } from './pictureOf.ts';
+
+/** A file from the library. If it is the picture of a material, the board also stores the real size that it shows. */
+export class MaterialFile extends File {
+  readonly materialSize: MaterialSize;
+
+  constructor(content: BlobPart, name: string, type: string, materialSize: MaterialSize) {
+    super([content], name, { type });
+    this.materialSize = materialSize;
+  }
+}
+
+/** Returns the real size of a material as the board shows it, which may be rotated. */
+export function shownMaterialSize(node: BoardNode): MaterialSize {
+  const saved = savedMaterialSize(node.data);
+  const { sizeWidthMm, sizeHeightMm } = saved;
+  return pictureOf(node).turns % 2 ? { ...saved, sizeWidthMm: sizeHeightMm, sizeHeightMm: sizeWidthMm } : saved;
+}
