@@ -28,7 +28,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-const cloudEnded = () => expect.poll(() => isFolderUnlocked(folder), { timeout: 60_000 }).toBe(true);
+const cloudEnded = () => expect.poll(() => isFolderUnlocked(folder)).toBe(true);
 
 /** Starts a separate program that uses the cloud. Returns the address that the program got. */
 async function startProgram(): Promise<string> {
@@ -70,13 +70,13 @@ test('restarts a killed cloud at the same address, with all confirmed rows', asy
     }
   });
   const broken = Promise.allSettled(writers);
-  await expect.poll(() => confirmed.length, { timeout: 60_000 }).toBeGreaterThan(200);
+  await expect.poll(() => confirmed.length).toBeGreaterThan(200);
   const pid = async () => (await readAddress(folder))?.pid ?? 0;
   const killed = await pid();
   process.kill(killed, 'SIGKILL');
   await broken;
 
-  await expect.poll(pid, { timeout: 60_000 }).not.toBe(killed);
+  await expect.poll(pid).not.toBe(killed);
   const second = await connectCloud(folder);
   expect(second.environment.SUPABASE_URL).toBe(address);
   const rows = await second.sql<{ number: number }>('select number from public.counted');

@@ -209,9 +209,9 @@ test('notifies others on the board of new comments and deleted threads', async (
     .on('broadcast', { event: 'changed' }, ({ payload }) => heard(payload));
   await new Promise<void>((resolve) => channel.subscribe((status) => status === 'SUBSCRIBED' && resolve()));
   const { thread_id: p_thread_id } = await begin(owner);
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(BOARD), { timeout: 60_000 });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(BOARD));
   await ask(owner, 'delete_board_review_thread', { p_thread_id, p_expected_state_version: 1 });
   const gone = { kind: 'board_review_thread_deleted', boardId: BOARD };
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(gone), { timeout: 60_000 });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(gone));
   await guest.client.removeAllChannels();
 });

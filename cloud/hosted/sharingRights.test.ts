@@ -401,9 +401,7 @@ test('notifies the owner when somebody declines an invitation, or joins or leave
   ] as const) {
     heard.mockClear();
     expect(await ask(invited, procedure, answer)).toBe(status);
-    await vi.waitFor(() => expect(heard, status).toHaveBeenCalledWith({ kind: 'personal_board_catalog_changed' }), {
-      timeout: 60_000,
-    });
+    await vi.waitFor(() => expect(heard, status).toHaveBeenCalledWith({ kind: 'personal_board_catalog_changed' }));
   }
   await owner.client.removeAllChannels();
 });
@@ -432,9 +430,7 @@ test('notifies invited people when a deletion or restoration changes which invit
   ]) {
     heard.mockClear();
     await sql(change);
-    await vi.waitFor(() => expect(heard, change).toHaveBeenCalledWith({ kind: 'board_invite_inbox_changed' }), {
-      timeout: 60_000,
-    });
+    await vi.waitFor(() => expect(heard, change).toHaveBeenCalledWith({ kind: 'board_invite_inbox_changed' }));
   }
   await invited.client.removeAllChannels();
 });

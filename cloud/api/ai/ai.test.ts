@@ -47,14 +47,11 @@ const submit = (feature: string, body: object, jobId: string = randomUUID()) =>
   );
 
 async function finished(jobId: unknown) {
-  return vi.waitFor(
-    async () => {
-      const { body } = await user.get(`/api/ai/jobs/${jobId}`);
-      expect(['completed', 'failed']).toContain(body.status);
-      return body;
-    },
-    { timeout: 50_000 },
-  );
+  return vi.waitFor(async () => {
+    const { body } = await user.get(`/api/ai/jobs/${jobId}`);
+    expect(['completed', 'failed']).toContain(body.status);
+    return body;
+  });
 }
 
 async function pictureOf(assetId: unknown) {
@@ -172,7 +169,7 @@ test('makes a video from its start and end frame, and keeps both in the history'
   expect(references).toEqual([{ asset_id: end }]);
   const entries = await server.cloud.database.sql('select prompt from history where id = $1', [status.historyId]);
   expect(entries).toEqual([{ prompt: 'slow push in' }]);
-}, 60_000);
+});
 
 test.each([
   ['quota', 402, 'generation_quota_exceeded'],
@@ -252,7 +249,7 @@ test('counts no drawing attempts for jobs that wait while the server stops norma
     const read = 'select drawing_attempts as count from api.job_requests where job_id = any ($1)';
     return (await server.cloud.database.sql<{ count: number }>(read, [ids])).map(({ count }) => count);
   };
-  await vi.waitFor(async () => expect(await attempts()).toContain(1), { timeout: 50_000 });
+  await vi.waitFor(async () => expect(await attempts()).toContain(1));
   await wait(200); // The other jobs are waiting for the first drawing now.
   await jobRunnerOf(server.cloud).stop();
   server.settings.TARVEXBRD_AI_JOB_SECONDS = '0';

@@ -63,14 +63,11 @@ const submit = (feature: string, body: object, { by = member, jobId = randomUUID
   );
 
 async function finished(jobId: unknown) {
-  return vi.waitFor(
-    async () => {
-      const { body } = await member.get(`/api/team/ai/text-to-image?jobId=${jobId}`);
-      expect(body.status).toMatch(/completed|failed/);
-      return body;
-    },
-    { timeout: 20_000 },
-  );
+  return vi.waitFor(async () => {
+    const { body } = await member.get(`/api/team/ai/text-to-image?jobId=${jobId}`);
+    expect(body.status).toMatch(/completed|failed/);
+    return body;
+  });
 }
 
 const history = (by: TestUser, procedure: string, args: readonly unknown[]) =>

@@ -23,7 +23,6 @@ const PAGES: Readonly<Record<string, string>> = { [LOBBY]: 'page_of-the-lobby', 
 const SECRET = 'Client budget';
 /** The board stores the id of this photo, but doesn't show it. */
 const SOURCE_PHOTO = 'c'.repeat(64);
-const PATIENCE = { timeout: 20_000, interval: 20 };
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 const logged: string[] = [];
@@ -149,7 +148,7 @@ function connect(
     provider,
     ended,
     nodes,
-    arrived: () => vi.waitFor(() => expect(nodes().size).toBe(1), PATIENCE),
+    arrived: () => vi.waitFor(() => expect(nodes().size).toBe(1)),
   };
 }
 
@@ -174,7 +173,7 @@ test('shows guests one board and nothing else of the project', async () => {
 
   for (const place of [ATTIC, 'cv_unknown01']) {
     const other = connect(opened, place);
-    await vi.waitFor(() => expect(other.ended).toHaveBeenCalled(), PATIENCE);
+    await vi.waitFor(() => expect(other.ended).toHaveBeenCalled());
     expect(other.nodes().size).toBe(0);
   }
   const headers = { authorization: `Bearer ${opened.ticket}` };
@@ -206,7 +205,7 @@ test('shows guests the current title of a page that was renamed while another bo
   for (const title of ['Former client', 'New client', '']) {
     await cloud.sql('update pages set title = $1 where id = $2', [title, PAGES[LOBBY]]);
     const later = connect(await enter(token, 'Ann'));
-    await vi.waitFor(() => expect([titleOf(guest), titleOf(later)]).toEqual([title, title]), PATIENCE);
+    await vi.waitFor(() => expect([titleOf(guest), titleOf(later)]).toEqual([title, title]));
     expect(Buffer.from(Y.encodeStateAsUpdate(later.document)).includes('Former')).toBe(title === 'Former client');
   }
 });
@@ -217,7 +216,7 @@ test('shows guests the new title of a page that is renamed while they have the b
   await guest.arrived();
   await cloud.sql('update pages set title = $1 where id = $2', ['Kitchen', PAGES[LOBBY]]);
   const data = () => recordOf(guest.nodes().get('sofa')?.toJSON().data);
-  await vi.waitFor(() => expect(data()).toMatchObject({ title: 'Kitchen' }), PATIENCE);
+  await vi.waitFor(() => expect(data()).toMatchObject({ title: 'Kitchen' }));
 });
 
 test('shows guests the new title of a project that is renamed while they have the board open', async () => {
@@ -227,7 +226,7 @@ test('shows guests the new title of a project that is renamed while they have th
   await guest.arrived();
   await cloud.sql(`update boards set name = 'Villa' where id = $1`, [BOARD]);
   const title = { type: 'board-title', title: `Villa – ${LOBBY}` };
-  await vi.waitFor(() => expect(titles).toContainEqual(title), PATIENCE);
+  await vi.waitFor(() => expect(titles).toContainEqual(title));
   await cloud.sql(`update boards set name = 'House' where id = $1`, [BOARD]);
 });
 
@@ -272,7 +271,7 @@ test.each([
   const bothShow = (ids: string[]) =>
     vi.waitFor(() => {
       for (const { nodes } of [guest, member]) expect([...nodes().keys()].sort()).toEqual(ids);
-    }, PATIENCE);
+    });
   remove(remover === 'a guest' ? guest : member, 'sofa');
   await bothShow([]);
   shift = minutes * 60_000;
@@ -296,7 +295,7 @@ test('lets a guest undo the deletion of a card after the server has closed the b
     records.delete('sofa');
     order.delete(0, 1);
   });
-  await vi.waitFor(() => expect(guest.provider.hasUnsyncedChanges).toBe(false), PATIENCE);
+  await vi.waitFor(() => expect(guest.provider.hasUnsyncedChanges).toBe(false));
   guest.provider.destroy();
   const nodesInRow = async () => {
     const [row] = await cloud.sql<{ count: number }>(
@@ -306,16 +305,16 @@ test('lets a guest undo the deletion of a card after the server has closed the b
     return row?.count;
   };
   // The row is written when the last person leaves.
-  await vi.waitFor(async () => expect(await nodesInRow()).toBe(0), PATIENCE);
+  await vi.waitFor(async () => expect(await nodesInRow()).toBe(0));
 
   const returned = connect(again);
-  await vi.waitFor(() => expect(returned.provider.isSynced).toBe(true), PATIENCE);
+  await vi.waitFor(() => expect(returned.provider.isSynced).toBe(true));
   const nodes = documentTypes(returned.document).collections.nodes;
   returned.document.transact(() => {
     nodes.records.set('sofa', new Y.Map(card));
     nodes.order.push(['sofa']);
   });
-  await vi.waitFor(async () => expect(await nodesInRow()).toBe(1), PATIENCE);
+  await vi.waitFor(async () => expect(await nodesInRow()).toBe(1));
 });
 
 test('shows guests the first page of slides without comments, notes next to it, cropped text and hidden pages', async () => {
@@ -391,7 +390,7 @@ test.each<[string, (guest: ReturnType<typeof connect>) => void]>([
   const guest = connect(await enter((await createLink()).token, 'Kim'));
   await guest.arrived();
   act(guest);
-  await vi.waitFor(() => expect(guest.ended).toHaveBeenCalledWith(4_400), PATIENCE);
+  await vi.waitFor(() => expect(guest.ended).toHaveBeenCalledWith(4_400));
   const [{ planning } = { planning: '' }] = await cloud.sql<{ planning: string }>(
     'select planning_json::text as planning from boards where id = $1',
     [BOARD],
@@ -406,7 +405,7 @@ test('ignores a guest who replaces or removes the presence of another one', asyn
   );
   const [kims, anns, eves] = [kim, ann, eve].map((guest) => guest?.provider.awareness as Awareness);
   if (!kims || !anns || !eves) throw new Error('A guest has no presence.');
-  await vi.waitFor(() => expect([anns.states.size, eves.states.size]).toEqual([3, 3]), PATIENCE);
+  await vi.waitFor(() => expect([anns.states.size, eves.states.size]).toEqual([3, 3]));
   const changed: number[] = [];
   anns.on('change', (change: Record<'updated' | 'removed', number[]>) => {
     changed.push(...change.updated, ...change.removed);
@@ -416,7 +415,7 @@ test('ignores a guest who replaces or removes the presence of another one', asyn
   eves.setLocalState(own);
   eves.setLocalState(null);
   eve?.nodes().get('sofa')?.set('data', { note: 'done' });
-  await vi.waitFor(() => expect(ann?.nodes().get('sofa')?.get('data')).toEqual({ note: 'done' }), PATIENCE);
+  await vi.waitFor(() => expect(ann?.nodes().get('sofa')?.get('data')).toEqual({ note: 'done' }));
   expect(changed).toEqual([]);
   expect(kims.getLocalState()).toMatchObject({ guestName: 'Kim' });
 });
@@ -427,7 +426,7 @@ test('keeps people connected whose session id a guest copies', async () => {
   await kim.arrived();
   const eve = connect(await enter(token, 'Eve'));
   eve.provider.awareness?.setLocalStateField('sessionId', kim.provider.awareness?.getLocalState()?.sessionId);
-  await vi.waitFor(() => expect(kim.provider.awareness?.states.size).toBe(2), PATIENCE);
+  await vi.waitFor(() => expect(kim.provider.awareness?.states.size).toBe(2));
   expect(kim.ended).not.toHaveBeenCalled();
 });
 
@@ -440,7 +439,7 @@ test('sends live changes through a view link, but accepts none', async () => {
   await Promise.all([viewer.arrived(), editor.arrived()]);
   viewer.nodes().get('sofa')?.set('position', { x: 1, y: 1 });
   editor.nodes().get('sofa')?.set('data', { note: 'by the window' });
-  await vi.waitFor(() => expect(viewer.nodes().get('sofa')?.get('data')).toEqual({ note: 'by the window' }), PATIENCE);
+  await vi.waitFor(() => expect(viewer.nodes().get('sofa')?.get('data')).toEqual({ note: 'by the window' }));
   expect(editor.nodes().toJSON()).toMatchObject({ sofa: { position: { x: 0, y: 0 } } });
 });
 
@@ -458,7 +457,7 @@ test.each<[string, (link: PublicBoardLink) => unknown, object]>([
   const guest = connect(opened);
   await guest.arrived();
   await change(link);
-  await vi.waitFor(() => expect(guest.ended).toHaveBeenCalledWith(4_403), PATIENCE);
+  await vi.waitFor(() => expect(guest.ended).toHaveBeenCalledWith(4_403));
   expect(await ask(link.token, { ticket: opened.ticket })).toMatchObject(expected);
 });
 
@@ -467,7 +466,7 @@ test('accepts the ticket of only one link per connection', async () => {
   const guest = connect(await enter(lobby.token, 'Kim'));
   await guest.arrived();
   const other = connect(await enter(attic.token, 'Kim'), ATTIC, guest.socket);
-  await vi.waitFor(() => expect(other.ended).toHaveBeenCalled(), PATIENCE);
+  await vi.waitFor(() => expect(other.ended).toHaveBeenCalled());
   expect(other.nodes().size).toBe(0);
 });
 
@@ -478,7 +477,7 @@ test('applies the guest limit to new and to connected guests', async () => {
   expect(await ask(link.token, { name: 'Park' })).toEqual({ status: 'closed', reason: 'full' });
 
   await manage('update', { linkId: link.id, maxGuests: 1 });
-  await vi.waitFor(() => expect(second.ended).toHaveBeenCalledWith(4_403), PATIENCE);
+  await vi.waitFor(() => expect(second.ended).toHaveBeenCalledWith(4_403));
   expect(first.ended).not.toHaveBeenCalled();
 });
 
@@ -506,7 +505,7 @@ test.each(['private', 'solo'])('pauses links while the project is %s', async (mo
   const guest = connect(opened);
   await guest.arrived();
   await cloud.sql('select internal.write_sharing_mode($1, $2)', [BOARD, mode]);
-  await vi.waitFor(() => expect(guest.ended).toHaveBeenCalledWith(4_403), PATIENCE);
+  await vi.waitFor(() => expect(guest.ended).toHaveBeenCalledWith(4_403));
   expect(await ask(link.token, { ticket: opened.ticket })).toEqual({ status: 'closed', reason: 'paused' });
   expect(await manage('create', { canvasId: LOBBY, kind: 'view' })).toMatchObject({
     error: 'public_board_link_sharing_required',

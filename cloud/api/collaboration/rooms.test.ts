@@ -74,7 +74,7 @@ test('disconnects a person whose board is still loading when the project becomes
   await loading.promise;
   await rooms.whileEmpty(BOARD, () => sql(`select internal.write_sharing_mode($1, 'private')`, [BOARD]));
   isPrivate.resolve();
-  await vi.waitFor(() => expect(onAuthenticationFailed).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(onAuthenticationFailed).toHaveBeenCalled());
   expect(onSynced).not.toHaveBeenCalled();
 
   await close();
@@ -103,11 +103,11 @@ test('keeps the document of an open board when another new board is opened at th
   };
   const { connect, close } = await openServer(cloud, slowSql);
   const garden = connect('cv_garden', token);
-  await Promise.race([storing.promise, vi.waitFor(() => expect(garden.onSynced).toHaveBeenCalled(), 10_000)]);
+  await Promise.race([storing.promise, vi.waitFor(() => expect(garden.onSynced).toHaveBeenCalled())]);
   const lobby = connect('cv_lobby', token);
-  await vi.waitFor(() => expect(lobby.onSynced).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(lobby.onSynced).toHaveBeenCalled());
   isLobbyOpen.resolve();
-  await vi.waitFor(() => expect(garden.onSynced).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(garden.onSynced).toHaveBeenCalled());
 
   for (const { name, document } of [garden.provider, lobby.provider].map(({ configuration }) => configuration)) {
     const [stored] = await sql('select document_id from board_collaboration_documents where name = $1', [name]);
@@ -126,13 +126,10 @@ test('disconnects a person whose session has ended', async () => {
   const verifyToken: Cloud['verifyToken'] = async (token) => (sessions.has(token) ? cloud.verifyToken(id) : null);
   const { connect, close } = await openServer({ ...cloud, verifyToken });
   const [here, elsewhere] = [connect('cv_lobby', `${id} here`), connect('cv_lobby', `${id} elsewhere`)];
-  await vi.waitFor(
-    () => expect([here, elsewhere].map(({ provider }) => provider.isSynced)).toEqual([true, true]),
-    10_000,
-  );
+  await vi.waitFor(() => expect([here, elsewhere].map(({ provider }) => provider.isSynced)).toEqual([true, true]));
   sessions.delete(`${id} here`);
   // The program tries to reconnect.
-  await vi.waitFor(() => expect(here.onAuthenticationFailed).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(here.onAuthenticationFailed).toHaveBeenCalled());
   expect(elsewhere.provider.isSynced).toBe(true);
   await close();
   await stop();
@@ -157,7 +154,7 @@ test('sends the list of boards after each connection, because the window can hav
   const notices: string[] = [];
   provider.on('stateless', ({ payload }: { payload: string }) => notices.push(payload));
   provider.awareness?.setLocalState({ actorUserId: id, sessionId: crypto.randomUUID() });
-  await vi.waitFor(() => expect(notices.join()).toContain('"name":"Lobby"'), 10_000);
+  await vi.waitFor(() => expect(notices.join()).toContain('"name":"Lobby"'));
   await close();
   await stop();
 });
@@ -171,17 +168,15 @@ test('records who has placed an image document', async () => {
   await sql(`select internal.join_board($1, $2, 'reviewer', gen_random_uuid())`, [BOARD, member.id]);
   const { connect, close } = await openServer(cloud);
   const { provider } = connect('cv_lobby', member.id);
-  await vi.waitFor(() => expect(provider.isSynced).toBe(true), 10_000);
+  await vi.waitFor(() => expect(provider.isSynced).toBe(true));
   const data = { imageDocRef: { docId: 'doc', saveId: 's' } };
   const node = { id: 'a', type: 'imageDocNode', position: { x: 0, y: 0 }, data };
   const { collections } = documentTypes(provider.document);
   provider.document.transact(() => writeChangeSet(collections.nodes, { upsert: [node], patches: [], deleteIds: [] }));
-  await vi.waitFor(
-    async () =>
-      expect(await sql('select doc_id, user_id from api.placed_image_documents')).toEqual([
-        { doc_id: 'doc', user_id: member.id },
-      ]),
-    10_000,
+  await vi.waitFor(async () =>
+    expect(await sql('select doc_id, user_id from api.placed_image_documents')).toEqual([
+      { doc_id: 'doc', user_id: member.id },
+    ]),
   );
   await close();
   await stop();
@@ -228,14 +223,14 @@ test('rejects edits that hide the id of a picture or document', async () => {
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
   for (const [name, fields] of Object.entries(HIDDEN_IDS)) {
     const { provider, socket } = connect('cv_lobby', token);
-    await vi.waitFor(() => expect(provider.isSynced).toBe(true), 10_000);
+    await vi.waitFor(() => expect(provider.isSynced).toBe(true));
     const { nodes } = documentTypes(provider.document).collections;
     const node = { id: 'a', type: 'mediaNode', position: { x: 0, y: 0 }, data: {} };
     provider.document.transact(() => {
       writeChangeSet(nodes, { upsert: [node], patches: [], deleteIds: [] });
       nodes.records.get('a')?.set('data', new Y.Map(fields()));
     });
-    await vi.waitFor(() => expect(provider.isSynced, name).toBe(false), 10_000);
+    await vi.waitFor(() => expect(provider.isSynced, name).toBe(false));
     expect(await cloud.database.sql('select from api.collaboration_updates'), name).toEqual([]);
     socket.destroy();
   }
@@ -257,12 +252,12 @@ test('only fields for pictures add a picture to the board', async () => {
   );
   const { connect, close } = await openServer(cloud);
   const { provider } = connect('cv_lobby', token);
-  await vi.waitFor(() => expect(provider.isSynced).toBe(true), 10_000);
+  await vi.waitFor(() => expect(provider.isSynced).toBe(true));
   const { nodes } = documentTypes(provider.document).collections;
   const add = async (id: string, data: Record<string, string>) => {
     const node = { id, type: 'referenceNode', position: { x: 0, y: 0 }, data };
     provider.document.transact(() => writeChangeSet(nodes, { upsert: [node], patches: [], deleteIds: [] }));
-    await vi.waitFor(() => expect(provider.hasUnsyncedChanges).toBe(false), 10_000);
+    await vi.waitFor(() => expect(provider.hasUnsyncedChanges).toBe(false));
     const added = await cloud.database.sql<{ asset_id: string }>('select asset_id from api.board_pictures order by 1');
     return added.map(({ asset_id }) => asset_id);
   };

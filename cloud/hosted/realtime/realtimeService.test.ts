@@ -55,7 +55,7 @@ test('sends private broadcasts only to the account that may read the topic', asy
 
   cloud.backEnd.broadcast(topic, 'changed', { kind: 'board_invite_inbox_changed' });
   await cloud.backEnd.database.sql(`select realtime.send('{"kind":"second"}', 'changed', $1)`, [topic]);
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(2), { timeout: 60_000 });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(2));
   expect(heard.mock.calls.map(([message]) => message.payload)).toEqual([
     { kind: 'board_invite_inbox_changed' },
     { kind: 'second' },
@@ -80,7 +80,7 @@ test.runIf(process.env.TARVEXBRD_DATABASE_URL)('sends what was queued while the 
     );
     expect(ended).toHaveLength(1);
   });
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1), { timeout: 20_000 });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1));
   await other.client.removeChannel(inbox);
 });
 
@@ -101,18 +101,14 @@ test('shows members of a topic to each other, and passes on their broadcasts', a
     ['seat-0', 'a'],
     ['seat-1', 'b'],
   ];
-  await vi.waitFor(() => expect([seats(first).sort(), seats(second).sort()]).toEqual([both, both]), {
-    timeout: 60_000,
-  });
+  await vi.waitFor(() => expect([seats(first).sort(), seats(second).sort()]).toEqual([both, both]));
 
   expect(await first.send({ type: 'broadcast', event: 'cursor', payload: { x: 1, name: '김' } })).toBe('ok');
-  await vi.waitFor(() => expect(secondHeard.mock.calls[0]?.[0]).toMatchObject({ payload: { x: 1, name: '김' } }), {
-    timeout: 60_000,
-  });
+  await vi.waitFor(() => expect(secondHeard.mock.calls[0]?.[0]).toMatchObject({ payload: { x: 1, name: '김' } }));
   expect(firstHeard).not.toHaveBeenCalled();
 
   await other.client.removeChannel(second);
-  await vi.waitFor(() => expect(seats(first)).toEqual([['seat-0', 'a']]), { timeout: 60_000 });
+  await vi.waitFor(() => expect(seats(first)).toEqual([['seat-0', 'a']]));
 });
 
 test('reports changed rows to members who may read them', async () => {
@@ -130,13 +126,13 @@ test('reports changed rows to members who may read them', async () => {
     { id: 2, owner: mina.userId, board_id: 'b2', text: 'elsewhere' },
   ]);
   await mina.client.from('notes').update({ text: 'two' }).eq('id', 1);
-  await vi.waitFor(() => expect(minaHeard).toHaveBeenCalledTimes(2), { timeout: 60_000 });
+  await vi.waitFor(() => expect(minaHeard).toHaveBeenCalledTimes(2));
   expect(minaHeard.mock.calls.map(([change]) => [change.eventType, change.new.text])).toEqual([
     ['INSERT', 'one'],
     ['UPDATE', 'two'],
   ]);
   await cloud.backEnd.database.sql("insert into notes values (3, $1, 'b1', 'theirs')", [other.userId]);
-  await vi.waitFor(() => expect(otherHeard).toHaveBeenCalledTimes(1), { timeout: 60_000 });
+  await vi.waitFor(() => expect(otherHeard).toHaveBeenCalledTimes(1));
   expect(minaHeard).toHaveBeenCalledTimes(2);
 });
 
@@ -145,9 +141,9 @@ test('ends a private channel when the connection changes to another account', as
   const client = cloud.client();
   await client.realtime.setAuth(mina.accessToken);
   client.channel(`inbox:${mina.userId}`, { config: { private: true } }).subscribe((status) => statuses.push(status));
-  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED']), { timeout: 60_000 });
+  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED']));
   await client.realtime.setAuth(other.accessToken);
-  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED', 'CLOSED']), { timeout: 60_000 });
+  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED', 'CLOSED']));
   await client.removeAllChannels();
 });
 
@@ -169,7 +165,7 @@ test('disconnects a removed member, who then neither receives nor sends messages
   expect(await say('other', 'hello')).toBe('ok');
 
   await sql('delete from seats where owner = $1', [other.userId]);
-  await vi.waitFor(() => expect(seats.other.state).toBe('closed'), { timeout: 60_000 });
+  await vi.waitFor(() => expect(seats.other.state).toBe('closed'));
   await say('other', 'still there');
   expect(await say('mina', 'alone')).toBe('ok');
   expect(heard.mina.mock.calls.map(([{ payload }]) => payload.text)).toEqual(['hello']);
@@ -199,7 +195,7 @@ test.each<[string, (person: Person) => Promise<unknown>]>([
   const channels = [person.client.channel(`inbox:${person.userId}`, privately), person.client.channel('any')];
   for (const channel of channels) expect(await join(person.client, channel)).toBe('SUBSCRIBED');
   await end(person);
-  await vi.waitFor(() => expect(channels.map(({ state }) => state)).toEqual(['closed', 'closed']), { timeout: 60_000 });
+  await vi.waitFor(() => expect(channels.map(({ state }) => state)).toEqual(['closed', 'closed']));
 });
 
 test('closes a channel when its token expires', async () => {
@@ -208,6 +204,6 @@ test('closes a channel when its token expires', async () => {
   const statuses: string[] = [];
   await guest.client.realtime.setAuth(guest.accessToken);
   guest.client.channel('any').subscribe((status) => statuses.push(status));
-  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED', 'CLOSED']), { timeout: 60_000 });
+  await vi.waitFor(() => expect(statuses).toEqual(['SUBSCRIBED', 'CLOSED']));
   await brief.stop();
 });
