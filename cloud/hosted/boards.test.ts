@@ -573,22 +573,22 @@ test('notifies other windows of the account about changes of the list, but not a
     .channel(`board-invites:${mina.userId}`, { config: { private: true } })
     .on('broadcast', { event: 'changed' }, ({ payload }) => heard(payload));
   await new Promise<void>((resolve) => channel.subscribe((status) => status === 'SUBSCRIBED' && resolve()));
-  await createBoard('board_heard');
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ kind: 'personal_board_catalog_changed' }), {
-    timeout: 60_000,
-  });
-  heard.mockClear();
-  await save('board_heard', 0);
-  await save('board_heard', 1, { name: 'Renamed' });
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1), { timeout: 60_000 });
-
   const mark = async (kind: string) => {
     await cloud.backEnd.database.sql("select realtime.send($1, 'changed', $2)", [
       { kind },
       `board-invites:${mina.userId}`,
     ]);
-    await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ kind }), { timeout: 60_000 });
+    await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ kind }));
   };
+  await createBoard('board_heard');
+  await mark('created');
+  expect(heard).toHaveBeenCalledWith({ kind: 'personal_board_catalog_changed' });
+  heard.mockClear();
+  await save('board_heard', 0);
+  await save('board_heard', 1, { name: 'Renamed' });
+  await mark('renamed');
+  expect(heard, 'one notice for the new name').toHaveBeenCalledTimes(2);
+
   await createFolder(mina, 'proj_full', 'Full');
   for (const id of ['board_1', 'board_2', 'board_3'])
     await mina.client.rpc('create_private_board_snapshot', {
