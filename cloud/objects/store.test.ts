@@ -100,18 +100,17 @@ test('deletes everything of an interrupted upload', async () => {
   const put = store.objects.presignPut('tarvexboard-assets', 'broken', { contentType: 'image/png', size: 1_000 });
   const { host, pathname, search } = new URL(put.url);
   const before = files();
-  await new Promise<void>((closed) => {
-    const request = requestHttps({
-      host: '127.0.0.1',
-      port,
-      path: pathname + search,
-      method: 'PUT',
-      rejectUnauthorized: false,
-      headers: { ...put.headers, host },
-    });
-    request.on('error', () => {}).on('close', closed);
-    request.write(Buffer.alloc(500), () => setTimeout(() => request.destroy(), 20));
+  const request = requestHttps({
+    host: '127.0.0.1',
+    port,
+    path: pathname + search,
+    method: 'PUT',
+    rejectUnauthorized: false,
+    headers: { ...put.headers, host },
   });
+  request.on('error', () => {}).write(Buffer.alloc(500));
+  await expect.poll(files).toBe(before + 1);
+  request.destroy();
   await expect.poll(files).toBe(before);
   expect(await store.objects.head('tarvexboard-assets', 'broken')).toBeNull();
 });
