@@ -6,8 +6,8 @@ import common from '../src/renderer/locales/ko/common.ts';
 /** Modules that the main window imports as soon as its first script runs. */
 const FIRST_SCREEN = /\/src\/renderer\/(app\/MainWindow\.tsx|locales\/ko\/(common|auth)\.ts)$/;
 
-/** What the built page loads anyway, with its attributes. */
-const LOADED = /<(?:script type="module"|link rel="(modulepreload|stylesheet)") crossorigin (?:src|href)="([^"]+)"/g;
+/** What the built page loads anyway. */
+const LOADED = /<(?:script type="module"|link rel="(?:modulepreload|stylesheet)") crossorigin (?:src|href)="([^"]+)"/g;
 
 /** A part of the program's font, and the characters that it contains. */
 const FONT_PART = /@font-face{font-family:Pretendard Variable;[^}]*url\(([^)]+)\)[^}]*unicode-range:([^;}]+)/g;
@@ -26,16 +26,9 @@ export function firstScreenPreload(): Plugin {
         if (!path.endsWith('/index.html')) return html;
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
         const wanted = chunks.filter(({ facadeModuleId }) => facadeModuleId && FIRST_SCREEN.test(facadeModuleId));
-        const loaded = [...html.matchAll(LOADED)].map(([, kind, address = '']) => ({ address, kind }));
-        const others = filesOf(wanted, chunks).map((path) => ({
-          address: `./${path}`,
-          kind: path.endsWith('.css') ? 'stylesheet' : undefined,
-        }));
-        const isNew = ({ address }: { address: string }) => !loaded.some((file) => file.address === address);
+        const loaded = [...html.matchAll(LOADED)].map(([, address = '']) => address);
         const links = [
-          ...[...loaded, ...others.filter(isNew)].map(({ address, kind }) =>
-            preloadLink(address, kind === 'stylesheet'),
-          ),
+          ...new Set([...loaded, ...filesOf(wanted, chunks).map((path) => `./${path}`)].map(preloadLink)),
           ...Object.values(bundle).flatMap((file) =>
             file.type === 'asset' && file.fileName.endsWith('.css')
               ? fontLinks(file.fileName, String(file.source))
@@ -61,8 +54,9 @@ function filesOf(wanted: readonly Rolldown.OutputChunk[], chunks: readonly Rolld
   return [...files];
 }
 
-function preloadLink(address: string, isStyle = false): string {
-  return `<link rel="${isStyle ? 'preload" as="style' : 'modulepreload'}" crossorigin href="${address}">`;
+function preloadLink(address: string): string {
+  const kind = address.endsWith('.css') ? 'preload" as="style' : 'modulepreload';
+  return `<link rel="${kind}" crossorigin href="${address}">`;
 }
 
 /** Returns links for the parts of the font that the Korean sign-in screen needs. The page would request them much later. */
