@@ -129,7 +129,7 @@ describe('saving a file', () => {
     const texts = ['first', 'second'];
     const request = (text: string) => ({ source: { dataUrl: `data:,${text}` }, defaultName: 'film.txt' });
     const answers = await Promise.all(texts.map((text) => download(request(text))));
-    const names = answers.map((answer) => String(answer.fileName));
+    const names = answers.map((answer) => ('fileName' in answer ? answer.fileName : ''));
     expect(names.toSorted()).toEqual(['film (2).txt', 'film.txt']);
     expect(names.map((name) => fs.readFileSync(at(name), 'utf8'))).toEqual(texts);
     // The user has agreed to replace it.
