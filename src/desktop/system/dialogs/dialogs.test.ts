@@ -134,18 +134,18 @@ describe('dialogs on any system', () => {
 it('closes an open dialog when the process that opened it ends', async () => {
   const opener = `
     import { createDialogs } from ${JSON.stringify(new URL('./dialogs.ts', import.meta.url).href)};
-    const message = () => ({ command: 'sh', args: ['-c', 'echo $$ >&3; exec sleep 60'], read: () => 0 });
+    const message = () => ({ command: 'sh', args: ['-c', 'echo $$ >&3; exec sleep 600'], read: () => 0 });
     const run = (command, args, options) => new Promise(() => {
-      const child = spawn(command, args, { ...options, stdio: ['ignore', 'ignore', 'ignore', 1] });
+      const child = spawn(command, args, { ...options, stdio: ['ignore', 'ignore', 'ignore', 'pipe'] });
       child.on('error', () => {});
+      child.stdio[3].on('data', (processId) => process.stdout.write(processId, () => process.exit()));
     });
     import { spawn } from 'node:child_process';
-    void createDialogs({ fallback: {}, program: { message }, run }).message({ message: '', buttons: [] });
-    setTimeout(() => process.exit(), 500);`;
+    void createDialogs({ fallback: {}, program: { message }, run }).message({ message: '', buttons: [] });`;
   const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', opener], { encoding: 'utf8' });
   const dialog = Number(stdout);
   expect(dialog).toBeGreaterThan(0);
-  await vi.waitFor(() => expect(() => process.kill(dialog, 0)).toThrow('ESRCH'), { timeout: 60_000 });
+  await vi.waitFor(() => expect(() => process.kill(dialog, 0)).toThrow('ESRCH'));
 });
 
 describe('scripted dialogs', () => {
