@@ -1,18 +1,16 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import sharp from 'sharp';
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createRender, type StoppableRender } from './render.ts';
 import { createSchemes } from './schemes.ts';
 import { launchTestBrowser } from './testBrowser.ts';
-
-// The browser can be slow on a busy computer.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 let server: Server;
 let asked: string[];
 const schemes = createSchemes({ origin: 'http://app.localhost' });
 let render: StoppableRender;
+let openRender: (readyLimitMs: number) => StoppableRender;
 
 beforeAll(async () => {
   asked = [];
@@ -26,12 +24,14 @@ beforeAll(async () => {
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;
-  render = createRender({
-    launch: () => launchTestBrowser({ pagesPort: port }),
-    schemes,
-    readyLimitMs: 4_000,
-    pageAddress: (path, query) => `http://app.localhost/${path}?${new URLSearchParams(query)}`,
-  });
+  openRender = (readyLimitMs) =>
+    createRender({
+      launch: () => launchTestBrowser({ pagesPort: port }),
+      schemes,
+      readyLimitMs,
+      pageAddress: (path, query) => `http://app.localhost/${path}?${new URLSearchParams(query)}`,
+    });
+  render = openRender(60_000);
 });
 
 afterAll(async () => {
@@ -81,7 +81,9 @@ describe('rendering a PDF', () => {
   });
 
   it('does not wait forever for an image that never loads', async () => {
-    const { pdf, readiness } = await render.print({ html: '<img src="http://app.localhost/endless.png">Text' });
+    const impatient = openRender(4_000);
+    onTestFinished(impatient.stop);
+    const { pdf, readiness } = await impatient.print({ html: '<img src="http://app.localhost/endless.png">Text' });
     expect(pdf.length).toBeGreaterThan(0);
     expect(readiness).toMatchObject({ timedOut: true, imageCount: 1, loadedImages: 0, textLength: 4 });
   });
@@ -100,7 +102,7 @@ it('starts the browser once, ends it when idle and starts it again when needed',
   const draw = () => brief.png({ path: '' }, { width: 10, height: 10 });
   await Promise.all([draw(), draw(), draw()]);
   expect(launch).toHaveBeenCalledTimes(1);
-  await vi.waitFor(() => expect(close).toHaveBeenCalledTimes(1), { timeout: 60_000 });
+  await vi.waitFor(() => expect(close).toHaveBeenCalledTimes(1));
   await draw();
   expect(launch).toHaveBeenCalledTimes(2);
   await browser.close();
