@@ -4,10 +4,8 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { chromium } from 'playwright-core';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ControlRequest } from './testControl.ts';
-
-vi.setConfig({ testTimeout: 90_000 });
 
 /** The smallest possible program: one window, and one dialog whose answer decides what it opens. */
 const program = (folder: string) => `

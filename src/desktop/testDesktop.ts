@@ -1,17 +1,8 @@
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { vi } from 'vitest';
 import type { AppWindow, WindowOptions } from './contract.ts';
 import { createDesktop, type DesktopOptions } from './index.ts';
 import { browserFolders, discardAfterRun, makeTestFolder } from './testFolders.ts';
-
-/** Real browsers can be slow when many run at the same time. */
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 });
-
-/** Retries the check until it passes, for changes that happen in a real browser after an unknown time. */
-export function eventually<Result>(check: () => Result | Promise<Result>): Promise<Result> {
-  return vi.waitFor(check, { timeout: 30_000 });
-}
 
 /** Exposes the transport under a name that test pages and `evaluate` can reach. */
 const EXPOSE_TRANSPORT = `Object.defineProperty(window, 'transport', { value: transport });`;

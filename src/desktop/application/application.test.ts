@@ -44,7 +44,7 @@ test('quits once every window has closed', async () => {
   application.quit();
   application.lastWindowClosed();
   application.quit();
-  await vi.waitFor(() => expect(exit).toHaveBeenCalledOnce(), { timeout: 60_000 });
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledOnce());
   expect(stop).toHaveBeenCalledOnce();
   expect(heard).toEqual(['before-quit', 'will-quit']);
 });
@@ -64,7 +64,7 @@ test('waits for a listener that prevented the quit to call quit again', async ()
   expect(stop).not.toHaveBeenCalled();
   off();
   application.quit();
-  await vi.waitFor(() => expect(exit).toHaveBeenCalled(), { timeout: 60_000 });
+  await vi.waitFor(() => expect(exit).toHaveBeenCalled());
 });
 
 test('finds system folders that the user has moved', async () => {

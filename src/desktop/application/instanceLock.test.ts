@@ -27,7 +27,7 @@ async function startTogether(userData: string, count: number, options?: Paramete
 test('lets one of many simultaneous starts win and hands it the command lines of the others', async () => {
   const { winners, handedOver } = await startTogether(join(folder, 'a'), 24);
   expect(winners).toBe(1);
-  await vi.waitFor(() => expect(handedOver).toHaveLength(23), { timeout: 60_000 });
+  await vi.waitFor(() => expect(handedOver).toHaveLength(23));
   expect(new Set(handedOver.map(({ argv }) => argv[1])).size).toBe(23);
 });
 

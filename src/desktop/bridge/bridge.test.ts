@@ -1,6 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { AppWindow, ChannelEvent, Data } from '../contract.ts';
-import { eventually, startTestDesktop } from '../testDesktop.ts';
+import { startTestDesktop } from '../testDesktop.ts';
 
 const MEGABYTES_50 = 50 * 1024 * 1024;
 
@@ -91,10 +91,10 @@ test('queues messages until the page connects and keeps their order, also after 
   other.page.send('news', 2, { bytes: new Uint8Array([9]) });
   await other.page.load('index.html');
   const received = () => other.page.evaluate('JSON.stringify(received.map(([first]) => first))');
-  await eventually(async () => expect(await received()).toBe('[1,2]'));
+  await vi.waitFor(async () => expect(await received()).toBe('[1,2]'));
   other.page.reload();
   await new Promise<void>((resolve) => void other.page.once('did-finish-load', resolve));
   other.page.send('news', 3);
-  await eventually(async () => expect(await received()).toBe('[3]'));
+  await vi.waitFor(async () => expect(await received()).toBe('[3]'));
   other.destroy();
 });

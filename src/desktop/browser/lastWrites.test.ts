@@ -20,7 +20,7 @@ const PROGRAM = `
   process.exit();
 `;
 
-it('keeps what a page has stored right before the program exits', { timeout: 90_000 }, async () => {
+it('keeps what a page has stored right before the program exits', async () => {
   const folder = makeTestFolder('last-writes');
   discardAfterRun(...browserFolders(join(folder, 'data')));
   await writeFile(join(folder, 'index.html'), '<title>Page</title>');

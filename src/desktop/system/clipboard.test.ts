@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { AppWindow, Clipboard } from '../contract.ts';
 import type { Session } from '../protocol.ts';
 import { createClipboard } from './clipboard.ts';
@@ -9,9 +9,6 @@ import { createSchemes } from './schemes.ts';
 import { launchTestBrowser } from './testBrowser.ts';
 
 type Browser = Awaited<ReturnType<typeof launchTestBrowser>>;
-
-// The browser can be slow on a busy computer.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 let server: Server;
 let browser: Browser;

@@ -51,20 +51,17 @@ describe.runIf(hasBus)('power events from the system bus', () => {
 
       power = createPower({ platform: 'linux' });
       const seen = record();
-      await vi.waitFor(
-        () => {
-          signal('/org/freedesktop/login1', 'org.freedesktop.login1.Manager.PrepareForSleep', 'true');
-          expect(seen).toContain('suspend');
-        },
-        { timeout: 60_000 },
-      );
+      await vi.waitFor(() => {
+        signal('/org/freedesktop/login1', 'org.freedesktop.login1.Manager.PrepareForSleep', 'true');
+        expect(seen).toContain('suspend');
+      });
       seen.length = 0;
       signal(session, 'org.freedesktop.login1.Session.Lock');
       hint(true);
       hint(false);
       signal(session, 'org.freedesktop.login1.Session.Unlock');
       signal('/org/freedesktop/login1', 'org.freedesktop.login1.Manager.PrepareForSleep', 'false');
-      await vi.waitFor(() => expect(seen).toContain('resume'), { timeout: 60_000 });
+      await vi.waitFor(() => expect(seen).toContain('resume'));
       expect(seen.filter((event) => event !== 'suspend')).toEqual(['lock-screen', 'unlock-screen', 'resume']);
     } finally {
       bus.kill();

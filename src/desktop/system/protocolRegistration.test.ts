@@ -47,7 +47,7 @@ describe.runIf(hasDesktopTools)('protocol registration on Linux', () => {
     const odd = ['--profile=100% "a" $HOME `b` \\c'];
     await register('my "odd" $program.mjs', odd);
     await runProgram('gio', ['launch', join(folder, 'applications', 'sample-link-handler.desktop'), address]);
-    await vi.waitFor(async () => expect(await got()).toEqual([...odd, address]), { timeout: 60_000 });
+    await vi.waitFor(async () => expect(await got()).toEqual([...odd, address]));
   });
 });
 

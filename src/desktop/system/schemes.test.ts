@@ -96,7 +96,7 @@ describe('a published file', () => {
     });
     expect(received).toBeGreaterThan(2 ** 29);
     expect(process.memoryUsage().rss - before).toBeLessThan(2 ** 28);
-  }, 120_000);
+  });
 });
 
 describe('a custom scheme', () => {

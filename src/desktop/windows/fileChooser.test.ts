@@ -34,7 +34,7 @@ it.runIf(isRoot)(
         expression: "heard = ''; document.querySelector('input').click()",
         userGesture: true,
       });
-      await expect.poll(() => window.page.evaluate('heard'), { timeout: 30_000 }).not.toBe('');
+      await expect.poll(() => window.page.evaluate('heard')).not.toBe('');
       return window.page.evaluate('heard');
     };
     expect(await choose()).toBe('Oak 평면도.txt');

@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import type { Readable } from 'node:stream';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { eventually, startTestDesktop } from '../testDesktop.ts';
+import { startTestDesktop } from '../testDesktop.ts';
 import { isPrintDialog } from './printDialog.ts';
 
 const DISPLAY_PROGRAMS = ['/usr/bin/Xvfb', '/usr/bin/openbox', '/usr/bin/xdotool'];
@@ -54,7 +54,7 @@ async function nativeState(window: Parameters<typeof desktop.sessionOf>[0]) {
 
 test.runIf(hasDisplay)('centers windows on the screen, including the first one', async () => {
   for (const window of [await desktop.open(), await desktop.open()]) {
-    await eventually(async () => expect(await window.bounds()).toEqual({ x: 500, y: 300, width: 600, height: 400 }));
+    await vi.waitFor(async () => expect(await window.bounds()).toEqual({ x: 500, y: 300, width: 600, height: 400 }));
   }
 });
 
@@ -63,13 +63,13 @@ test.runIf(hasDisplay)('keeps a hidden window invisible at its full size until i
   expect(window.visible).toBe(false);
   expect(await nativeState(window)).toMatchObject({ windowState: 'minimized' });
   const shownSize = () => window.page.evaluate('[innerWidth, innerHeight, document.visibilityState]');
-  await eventually(async () => expect(await shownSize()).toEqual([1000, 700, 'visible']));
+  await vi.waitFor(async () => expect(await shownSize()).toEqual([1000, 700, 'visible']));
   const drawn = Number(await window.page.evaluate('count'));
-  await eventually(async () => expect(await window.page.evaluate('count')).toBeGreaterThan(drawn + 2));
+  await vi.waitFor(async () => expect(await window.page.evaluate('count')).toBeGreaterThan(drawn + 2));
 
   window.show();
   const shown = { windowState: 'normal', left: 300, top: 150, width: 1000, height: 700 };
-  await eventually(async () => expect(await nativeState(window)).toMatchObject(shown));
+  await vi.waitFor(async () => expect(await nativeState(window)).toMatchObject(shown));
   expect(window.visible).toBe(true);
 });
 
@@ -78,10 +78,10 @@ test.runIf(hasDisplay)('does not cover other windows with a hidden one if there 
   const other = await startTestDesktop({}, { headless: false, env: { ...process.env, DISPLAY: bare.display } });
   try {
     const window = await other.open('index.html', { show: false, width: 1000, height: 700 });
-    await eventually(async () => expect((await window.bounds()).x).toBeLessThan(-1000));
+    await vi.waitFor(async () => expect((await window.bounds()).x).toBeLessThan(-1000));
     window.show();
     const shown = { x: 300, y: 150, width: 1000, height: 700 };
-    await eventually(async () => expect(await window.bounds()).toEqual(shown));
+    await vi.waitFor(async () => expect(await window.bounds()).toEqual(shown));
   } finally {
     await other.stop();
     bare.stop();
@@ -95,9 +95,9 @@ test.runIf(hasDisplay)('reports a cancelled print dialog as not printed', async 
     return targetInfos.some(({ url }) => isPrintDialog(url));
   };
   const printed = window.page.print();
-  await eventually(async () => expect(await showsDialog()).toBe(true));
+  await vi.waitFor(async () => expect(await showsDialog()).toBe(true));
   // The dialog appears before it accepts keys.
-  await eventually(async () => {
+  await vi.waitFor(async () => {
     await promisify(execFile)('xdotool', ['key', 'Escape'], { env: { ...process.env, DISPLAY: screen.display } });
     expect(await showsDialog()).toBe(false);
   });
@@ -132,8 +132,8 @@ test.runIf(hasDialogs)('keeps a dialog in front when the user clicks the window 
   const saved = desktop.dialogs.save({ window, title: 'Save the plan', defaultPath: 'plan.pdf' });
   const run = promisify(execFile);
   const findDialog = async () => (await run('xdotool', ['search', '--name', 'Save the plan'])).stdout.trim();
-  const dialog = await eventually(findDialog);
-  await eventually(async () => {
+  const dialog = await vi.waitFor(findDialog);
+  await vi.waitFor(async () => {
     const { stdout } = await run('xprop', ['-id', dialog, 'WM_TRANSIENT_FOR']);
     expect(stdout).toContain('window id');
   });
@@ -150,7 +150,7 @@ test.runIf(hasDisplay)('opens and closes the developer tools with the same call'
   };
   for (const expected of [true, false, true]) {
     window.page.toggleDevTools();
-    await eventually(async () => expect(await isShown()).toBe(expected));
+    await vi.waitFor(async () => expect(await isShown()).toBe(expected));
   }
   window.destroy();
 });

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { AppWindow } from '../contract.ts';
-import { eventually, startTestDesktop } from '../testDesktop.ts';
+import { startTestDesktop } from '../testDesktop.ts';
 
 const PATIENCE_MS = 400;
 
@@ -52,12 +52,12 @@ test('lets a listener refuse the close, even if nobody has used the page, and ag
     request.prevent();
   });
   await pressClose(window);
-  await eventually(() => expect(asked).toHaveBeenCalledTimes(1));
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(1));
   const reloaded = pageTells(window, 'did-finish-load');
   window.page.reload();
   await reloaded;
   await pressClose(window);
-  await eventually(() => expect(asked).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
   expect(await window.page.evaluate('document.title')).toBe('Page');
 
   allow();
@@ -114,7 +114,7 @@ test.each([
     prevent();
   });
   await window.page.evaluate(`void (${script})`);
-  await eventually(() => expect(asked).toHaveBeenCalledWith(url, mainFrame));
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledWith(url, mainFrame));
   expect(await window.page.evaluate('document.title')).toBe('Page');
   expect(window.page.url).toBe('http://app.localhost/index.html');
 });
@@ -130,8 +130,8 @@ test.each([
   const asked = vi.fn();
   window.page.setWindowOpenHandler(asked);
   await window.page.evaluate(`void ${script}`);
-  await eventually(() => expect(asked).toHaveBeenCalledWith('https://elsewhere.invalid/a'));
-  await eventually(async () => {
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledWith('https://elsewhere.invalid/a'));
+  await vi.waitFor(async () => {
     const { targetInfos } = await desktop.sessionOf(window).send('Target.getTargets');
     expect(targetInfos.filter(({ openerId }) => openerId)).toEqual([]);
   });
@@ -156,6 +156,7 @@ test('knows the paths of chosen and dropped files when the page gets the event, 
   for (const file of [...inside, join(photos, '.DS_Store')]) await writeFile(file, 'x');
   const dropped = [...files, photos];
   const seen = [['change', ...files]];
+  await vi.waitFor(async () => expect(await window.page.evaluate('paths')).toEqual(seen));
   for (const [selector, paths] of [
     ['#files', dropped],
     ['#target', [...files, ...inside]],
@@ -167,7 +168,7 @@ test('knows the paths of chosen and dropped files when the page gets the event, 
       await session.send('Input.dispatchDragEvent', { type, x: x + 2, y: y + 2, data });
     }
     seen.push(['drop', ...paths]);
-    await eventually(async () => expect(await window.page.evaluate('paths')).toEqual(seen));
+    await vi.waitFor(async () => expect(await window.page.evaluate('paths')).toEqual(seen));
   }
   expect(picked).toEqual(new Set([...dropped, ...inside]));
   expect(await window.page.evaluate(`transport.pathForFile(new File(['x'], 'made.txt'))`)).toBe('');
@@ -191,7 +192,7 @@ test('delivers a drop to the editor that appears in an empty page while the path
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await desktop.sessionOf(window).send('Input.dispatchDragEvent', { type, x: 100, y: 100, data });
   }
-  await eventually(async () => expect(await window.page.evaluate('globalThis.receiver')).toBe('section'));
+  await vi.waitFor(async () => expect(await window.page.evaluate('globalThis.receiver')).toBe('section'));
 });
 
 test("stays on the first page when the user presses the mouse's back button", async () => {
@@ -227,10 +228,10 @@ test('blocks the parent of a modal window and closes both together', async () =>
   const pressed = vi.fn();
   modal.page.on('key-down', ({ key }) => pressed(key));
   await modal.page.load('other.html');
-  await eventually(() => expect(modal.visible).toBe(true));
+  await vi.waitFor(() => expect(modal.visible).toBe(true));
   expect(await click()).toBe(1);
   await desktop.sessionOf(modal).send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Escape' });
-  await eventually(() => expect(pressed).toHaveBeenCalledWith('Escape'));
+  await vi.waitFor(() => expect(pressed).toHaveBeenCalledWith('Escape'));
 
   parent.destroy();
   expect(modal.destroyed).toBe(true);

@@ -7,9 +7,6 @@ import { createDesktop } from '../../index.ts';
 import { browserFolders } from '../../testFolders.ts';
 import { createPageDialogs } from './pageDialogs.ts';
 
-// The browser can be slow on a busy computer.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 let folder: string;
 let desktop: ReturnType<typeof createDesktop>;
 let main: AppWindow;

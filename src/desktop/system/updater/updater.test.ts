@@ -15,9 +15,6 @@ import { type Release, type SignedRelease, signRelease } from './release.ts';
 import { folderFingerprint, folderIdentity, replaceProgram } from './replaceProgram.ts';
 import { createUpdater, type UpdaterOptions } from './updater.ts';
 
-// These tests start whole programs, which can be slow on a busy computer.
-vi.setConfig({ testTimeout: 60_000 });
-
 const keys = generateKeyPairSync('ed25519');
 const publicKey = keys.publicKey.export({ type: 'spki', format: 'der' }).toString('base64');
 
@@ -212,7 +209,7 @@ describe('the installation', () => {
 
   it.each([false, true])('replaces the program after it has ended and starts it (own runtime: %s)', async (copied) => {
     const started = await run(0, copied);
-    await vi.waitFor(async () => expect(await readFile(started, 'utf8')).toBe('1.1.0'), { timeout: 60_000 });
+    await vi.waitFor(async () => expect(await readFile(started, 'utf8')).toBe('1.1.0'));
     expect((await readdir(installFolder)).toSorted()).toEqual(['bin', 'main.mjs']);
     expect((await readdir(root)).toSorted()).toEqual(['cache', 'program', 'started']);
     expect(await readFile(join(root, 'cache', 'install.log'), 'utf8')).toContain('installed');
@@ -229,7 +226,7 @@ describe('the installation', () => {
     await takeInstanceLock(options().userDataFolder, { argv: [], workingFolder: '/' }, secondStart);
     await run(0, false);
     const log = () => readFile(join(root, 'cache', 'install.log'), 'utf8');
-    await vi.waitFor(async () => expect(await log()).toContain('running again'), { timeout: 60_000 });
+    await vi.waitFor(async () => expect(await log()).toContain('running again'));
     expect(secondStart).toHaveBeenCalledOnce();
     expect(await readdir(installFolder)).toContain('only-in-the-old-version');
   });
