@@ -81,15 +81,15 @@ it.each([
 it('refuses later conversions after a timeout, including waiting ones', async () => {
   const serialize = createPowerPointQueue();
   const started: string[] = [];
-  const conversion = (name: string, work: string) =>
+  const conversion = (name: string, work: string, options = {}) =>
     serialize(() => {
       started.push(name);
       const powerShellPath = program(name, work);
-      return executePowerPoint({ powerShellPath, sourcePath: 'a', outputPath: 'b', timeoutMs: 300 });
+      return executePowerPoint({ powerShellPath, sourcePath: 'a', outputPath: 'b', ...options });
     }).catch(codeOf);
   const results = await Promise.all([
     conversion('fails', 'echo drawing_ppt_powerpoint_export_failed >&2; exit 1'),
-    conversion('hangs', 'exec sleep 60'),
+    conversion('hangs', 'exec sleep 600', { timeoutMs: 300 }),
     conversion('waits', 'exit 0'),
   ]);
   expect(results).toEqual([

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { rememberChosenFiles } from '../localFileAccess.ts';
 import { convertPresentationToPdf } from './presentationPdfConversion.ts';
 import { createPresentationTempFiles } from './presentationTempFiles.ts';
@@ -73,12 +73,17 @@ it('converts OpenDocument presentations, but no other documents with their name'
 });
 
 it('ends all processes of the office program after a timeout', async () => {
-  const work = `sleep 60 &\necho $! > "${at('child')}"\nwait`;
+  const work = `sleep 600 &\necho $! > "${at('child')}"\nwait`;
   writeFileSync(at('Deck.pptx'), DECK);
   const conversion = { jobFolder: folder, filePath: at('Deck.pptx') };
-  const converting = convertPresentationToPdf(conversion, { findLibreOffice: officeProgram(work), timeoutMs: 500 });
-  await expect(converting).rejects.toMatchObject({ code: expect.stringContaining('drawing_ppt_conversion_') });
-  const child = Number(readFileSync(at('child'), 'utf8'));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const converting = expect(
+    convertPresentationToPdf(conversion, { findLibreOffice: officeProgram(work), timeoutMs: 60_000 }),
+  ).rejects.toMatchObject({ code: expect.stringContaining('drawing_ppt_conversion_') });
+  const child = await vi.waitUntil(() => existsSync(at('child')) && Number(readFileSync(at('child'), 'utf8')));
+  vi.advanceTimersByTime(60_000);
+  await converting;
   await vi.waitFor(() => expect(() => process.kill(child, 0)).toThrow('ESRCH'));
 });
 
