@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { OfficeFileState } from '../../../shared/channels/officeFiles.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
@@ -8,7 +9,7 @@ import { createOfficeFileSession, POLL_MS, RENEW_MS, uploadOfficeSaves } from '.
 
 const FILE_ID = `office_${'a'.repeat(24)}`;
 
-// Hashing runs on another thread. On a busy computer, it can take longer than `pass` waits.
+// Hashing runs on another thread, for which `pass` doesn't wait.
 vi.mock('../../utils/contentHash.ts', () => ({
   sha256Of: async (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex'),
 }));
@@ -121,7 +122,7 @@ async function openFile({
     async pass(ms: number) {
       for (let left = ms; left > 0; left -= POLL_MS) {
         vi.advanceTimersByTime(POLL_MS);
-        await new Promise((resolve) => setTimeout(resolve, 20));
+        for (let turn = 0; turn < 100; turn += 1) await nextTurn();
       }
     },
     async exit() {

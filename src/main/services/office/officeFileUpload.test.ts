@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest';
-import { pause } from '../../../shared/async/pause.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { httpFetch } from '../../utils/http.ts';
 import { createOfficeApi } from './officeFileApi.ts';
@@ -88,7 +87,7 @@ test('aborts an upload that makes no progress, because later saves wait for it',
   await sent.promise;
   vi.advanceTimersByTime(90_000);
   vi.useRealTimers();
-  expect(await Promise.race([outcome, pause(1_000)])).toBe('office_file_timeout');
+  expect(await outcome).toBe('office_file_timeout');
 });
 
 function upload(fetchImpl: typeof httpFetch): VersionUpload {
