@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { pause } from '../../../shared/async/pause.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { AuthSession } from '../../supabase/auth/authSessionProvider.ts';
 import { authSessionProvider as provider } from '../../supabase/auth/authSessionProvider.ts';
@@ -306,13 +305,14 @@ describe('the second protocol', () => {
   it('sends at most five images at once', async () => {
     let running = 0;
     let most = 0;
+    const { promise: isAnswered, resolve: answer } = Promise.withResolvers<void>();
     const client = createTeamAssetDesktopClient({
       env: ENV,
       byteCache: null,
       async fetch() {
         running += 1;
         most = Math.max(most, running);
-        await pause(10);
+        await isAnswered;
         running -= 1;
         return new Response();
       },
@@ -321,7 +321,10 @@ describe('the second protocol', () => {
     const target = { url, headers: PUT_HEADERS, expiresInSeconds: 300 };
     const upload = { ...input(), uploadId: ID, organizationId: 'org_a', bytes: PNG };
     const put = () => client.putV2({ ...upload, action: { kind: 'put_canonical', target } });
-    await Promise.all(Array.from({ length: 12 }, put));
+    const uploads = Promise.all(Array.from({ length: 12 }, put));
+    await vi.waitFor(() => expect(running).toBe(5));
+    answer();
+    await uploads;
     expect(most).toBe(5);
   });
 
@@ -365,7 +368,7 @@ describe('the second protocol', () => {
     const { outcome } = await putLargeImage();
     vi.advanceTimersByTime(90_000);
     vi.useRealTimers();
-    expect(await Promise.race([outcome, pause(1_000)])).toBe('team_asset_desktop_put_uncertain');
+    expect(await outcome).toBe('team_asset_desktop_put_uncertain');
   });
 
   it('distinguishes a refused read from a failed one', async () => {
