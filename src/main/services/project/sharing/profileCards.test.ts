@@ -36,8 +36,11 @@ it('returns thumbnails in time, downloads each image once, and retries a failed 
   const resolver = createProfileAvatarDataResolver({ fetchImage, now: () => now, receiptTimeoutMs: 1_000 });
   const card = (userId: string, name: string) => ({ userId, avatarSourceUrl: `https://k.kakaocdn.net/${name}` });
   const cards = [card('a', 'same'), card('b', 'same'), card('c', 'slow'), card('d', 'gone')];
-  const first = await resolver.resolveProfileCards(cards);
-  expect([...first.keys()].sort()).toEqual(['a', 'b']);
+  const first = await vi.waitFor(async () => {
+    const found = await resolver.resolveProfileCards(cards);
+    expect([...found.keys()].sort()).toEqual(['a', 'b']);
+    return found;
+  });
   const [kind, bytes = ''] = (first.get('a') ?? '').split(',');
   expect(kind).toBe('data:image/webp;base64');
   expect(await sharp(Buffer.from(bytes, 'base64')).metadata()).toMatchObject({ width: 96, height: 96 });

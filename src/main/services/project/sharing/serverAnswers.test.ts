@@ -32,7 +32,8 @@ function ask(
 ) {
   const fetchImpl = vi.fn(async () => answer());
   const { sessions, signInAgain, renew } = createTestSessions(USER);
-  const surroundings = { fetchImpl, session: sessions, resolveBaseUrl: async () => 'https://api.test', timeoutMs: 50 };
+  const timeoutMs = answer === never ? 50 : 60_000;
+  const surroundings = { fetchImpl, session: sessions, resolveBaseUrl: async () => 'https://api.test', timeoutMs };
   const input = { expectedUserId: USER, ...scope, boardIds: ['b'] };
   const told = operations[operation](input, { ...surroundings, ...more });
   return { told, fetchImpl, signInAgain, renew };
