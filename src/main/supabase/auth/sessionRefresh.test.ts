@@ -133,7 +133,7 @@ describe('a session that cannot be refreshed', () => {
     backEnd.rule = async () => null;
     const restore = vi.spyOn(Object.getPrototypeOf(supabase().auth), 'setSession');
     restore.mockRejectedValueOnce(new Error('The client throws instead of returning an error.'));
-    await vi.waitFor(() => expect(provider.isCurrentSessionUsable()).toBe(true), { timeout: 60_000 });
+    await vi.waitFor(() => expect(provider.isCurrentSessionUsable()).toBe(true));
     expect(restore).toHaveBeenCalledTimes(2);
   });
 
@@ -227,9 +227,7 @@ it.each([
   const context = await getUserScopedDataContext();
   if (context.error) throw new Error(context.error);
   await context.client.from('boards').select('id');
-  await vi.waitFor(() => expect([nameOf(provider.getCurrentSession()), told.length]).toEqual(outcome), {
-    timeout: 60_000,
-  });
+  await vi.waitFor(() => expect([nameOf(provider.getCurrentSession()), told.length]).toEqual(outcome));
   expect(backEnd.calls.filter((call) => call.startsWith('token'))).toHaveLength(1);
 });
 

@@ -50,6 +50,6 @@ it('does not wait for a server that does not respond, and keeps the next account
   provider.beginSessionIncarnation(testSession(V, { name: 'next' }));
   gate.resolve(null);
   const clientAccount = async () => (await supabase().auth.getSession()).data.session?.user.id;
-  await vi.waitFor(async () => expect(await clientAccount()).toBe(V), { timeout: 60_000 });
+  await vi.waitFor(async () => expect(await clientAccount()).toBe(V));
   provider.clearCurrentSession();
 });

@@ -118,7 +118,8 @@ it.each<[string, Start, Outcome]>([
   if (rule) backEnd.rule = rule;
   const followSignIn = vi.fn();
 
-  await program.initAuth({ followSignIn, timeoutMs: 2_000 });
+  const timeoutMs = reason === 'session_restore_failed' ? 2_000 : 60_000;
+  await program.initAuth({ followSignIn, timeoutMs });
 
   const signedIn = readiness.uiState === 'authenticated';
   expect(program.captureStartupAuthReadiness()).toEqual({ ...readiness, sessionIncarnation: signedIn ? 1 : 0 });
@@ -144,9 +145,9 @@ it('signs in when the server refreshes the tokens only after the start has conti
   expect(await program.initAuth({ followSignIn: () => {}, timeoutMs: 20 })).toBeNull();
   gate.resolve(null);
   const nameOfSaved = () => decodeAccessTokenPayload(program.loadPersistedSession()?.access_token)?.name;
-  await vi.waitFor(() => expect(nameOfSaved()).toBe('renewed'), { timeout: 60_000 });
+  await vi.waitFor(() => expect(nameOfSaved()).toBe('renewed'));
   const ready = { uiState: 'authenticated', accountUserId: U, sessionIncarnation: 1 };
-  await vi.waitFor(() => expect(program.captureStartupAuthReadiness()).toEqual(ready), { timeout: 60_000 });
+  await vi.waitFor(() => expect(program.captureStartupAuthReadiness()).toEqual(ready));
 
   const next = await startProcess();
   expect(await next.initAuth({ followSignIn: () => {} })).toMatchObject({ user: { id: U } });
@@ -160,7 +161,7 @@ it('signs in automatically when a server that was down at start is available aga
   expect(await program.initAuth({ followSignIn: () => {}, retryMs: 20 })).toBeNull();
   backEnd.rule = answer;
   const ready = { uiState: 'authenticated', accountUserId: U, sessionIncarnation: 1 };
-  await vi.waitFor(() => expect(program.captureStartupAuthReadiness()).toEqual(ready), { timeout: 60_000 });
+  await vi.waitFor(() => expect(program.captureStartupAuthReadiness()).toEqual(ready));
 });
 
 it('stops waiting for the server when it has ended the session', async () => {
@@ -169,7 +170,7 @@ it('stops waiting for the server when it has ended the session', async () => {
   backEnd.rule = refuse(503);
   expect(await program.initAuth({ followSignIn: () => {}, retryMs: 20 })).toBeNull();
   backEnd.rule = refuse(403, 'session_not_found');
-  await vi.waitFor(() => expect(savedFiles()).toEqual(['reauth-state.enc']), { timeout: 60_000 });
+  await vi.waitFor(() => expect(savedFiles()).toEqual(['reauth-state.enc']));
   const { authSessionProvider: provider } = await import('./authSessionProvider.ts');
   expect(provider.getReauthState()).toEqual({ userId: U, reason: 'session_expired' });
 });

@@ -128,9 +128,7 @@ test('sends the startup report again with the current state if a sign-in made it
     refreshSession: async () => void startup.report(authenticated),
   });
   await startup.report(login);
-  await vi.waitFor(() => expect(reports.at(-1)).toEqual({ ...authenticated, navigationGeneration: 1 }), {
-    timeout: 60_000,
-  });
+  await vi.waitFor(() => expect(reports.at(-1)).toEqual({ ...authenticated, navigationGeneration: 1 }));
 
   expected = login;
   const sent = reports.length;
