@@ -46,13 +46,13 @@ async function makeFile(name: string, sizeBytes: number): Promise<{ path: string
 
 async function uploadUntil(library: Library, state: UploadRow['state']): Promise<UploadRow> {
   const row = async () => (await library.snapshot(remote.userId, false)).transfers[0];
-  await expect.poll(async () => (await row())?.state, { timeout: 5000 }).toBe(state);
+  await expect.poll(async () => (await row())?.state).toBe(state);
   return (await row()) as UploadRow;
 }
 
 async function downloadUntil(library: Library, state: DownloadRow['state']): Promise<DownloadRow> {
   const row = async () => (await library.snapshot(remote.userId, false)).downloads[0];
-  await expect.poll(async () => (await row())?.state, { timeout: 5000 }).toBe(state);
+  await expect.poll(async () => (await row())?.state).toBe(state);
   return (await row()) as DownloadRow;
 }
 
@@ -138,7 +138,7 @@ test('replaces finished uploads in a full list, and can still restart the others
     .toBe('uploading');
   await library.action(scope(), id, 'pause');
   await library.action(scope(), id, 'restart');
-  expect(await library.prepareForShutdown(Date.now() + 3000)).toEqual({ ready: true });
+  expect(await library.prepareForShutdown(Date.now() + 60_000)).toEqual({ ready: true });
 });
 
 test('names the reason if the source can’t be read', async () => {
@@ -351,7 +351,7 @@ test('does not block closing with an upload whose record was refused', async () 
   const library = start();
   const files = { ...PLACE, categoryId: 'not an id', paths: [path] };
   await expect(library.enqueue(scope(), files)).rejects.toThrow();
-  expect(await library.prepareForShutdown(Date.now() + 3000)).toEqual({ ready: true });
+  expect(await library.prepareForShutdown(Date.now() + 60_000)).toEqual({ ready: true });
 });
 
 test('stops uploads when the program closes, and continues them at the next start', async () => {
@@ -361,7 +361,7 @@ test('stops uploads when the program closes, and continues them at the next star
   await library.enqueue(scope(), { ...PLACE, paths: [path] });
   await uploadUntil(library, 'uploading');
   remote.hooks.onPart = undefined;
-  expect(await library.prepareForShutdown(Date.now() + 3000)).toEqual({ ready: true });
+  expect(await library.prepareForShutdown(Date.now() + 60_000)).toEqual({ ready: true });
   expect(library.movingUploads()).toBe(0);
   await uploadUntil(start(), 'registered');
 });

@@ -12,8 +12,6 @@ import { createUnfinishedUploads } from './unfinishedUploads.ts';
 
 const PLACE = { x: 0, y: 0, width: 100, height: 100 };
 const UNCONFIRMED = 'asset_local_first_cleanup_unconfirmed';
-/** Every record is flushed to disk, which is slow on a busy computer. */
-const SLOW_DISK = { timeout: 60_000 };
 
 let folder: string;
 let images: string;
@@ -90,8 +88,8 @@ function startRun(options: { maxPending?: number } = {}) {
   });
   const list = () =>
     coordinator.listRecoverable({ boardId: 'board-1', expectedUserId: USER, expectedAccountScope: { ...scope } });
-  const told = (count: number) => vi.waitFor(() => expect(results).toHaveLength(count), SLOW_DISK);
-  const idle = () => vi.waitFor(() => expect(coordinator.inspect().remote.active).toBe(0), SLOW_DISK);
+  const told = (count: number) => vi.waitFor(() => expect(results).toHaveLength(count));
+  const idle = () => vi.waitFor(() => expect(coordinator.inspect().remote.active).toBe(0));
   const acknowledge = (answer: { operationId: string; transferId: string }, decision: 'committed' | 'rejected') =>
     coordinator.acknowledge({ ...answer, decision }, window);
   const { pass } = createUnfinishedUploads({
@@ -189,7 +187,7 @@ describe('after a restart', () => {
     const answers = await Promise.all(names.map(run.start));
     const admitted = Math.min(names.length, 5);
     const admissions = async () => (await run.outbox.list(USER)).records.filter(({ admission }) => admission);
-    await vi.waitFor(async () => expect(await admissions()).toHaveLength(admitted), SLOW_DISK);
+    await vi.waitFor(async () => expect(await admissions()).toHaveLength(admitted));
     server.forgetClients();
     return answers;
   }

@@ -104,7 +104,7 @@ it('uses one lease for all batches, and releases it with the result of the paste
     expect(await materialize(batch)).toMatchObject({ assets: answer.assets, fallback: false });
   });
   await expect(withLeaseSession(async () => Promise.reject(new Error('page gone')))).rejects.toThrow('page gone');
-  await vi.waitFor(() => expect(ends).toEqual([{ success: true }]), { timeout: 60_000 });
+  await vi.waitFor(() => expect(ends).toEqual([{ success: true }]));
   expect(runAssetWrite).toHaveBeenCalledTimes(1);
 });
 
@@ -122,7 +122,7 @@ it.each([
 ])('fails for %s', async (_case, requestJson, code) => {
   const { withLeaseSession, ends } = sessionOf(requestJson, { releaseCapability: 'c'.repeat(88) });
   await expect(withLeaseSession(({ materialize }) => materialize(batch))).rejects.toMatchObject({ code });
-  await vi.waitFor(() => expect(ends).toEqual([{ success: false }]), { timeout: 60_000 });
+  await vi.waitFor(() => expect(ends).toEqual([{ success: false }]));
 });
 
 it('is unavailable while write leases are switched off', async () => {

@@ -122,7 +122,7 @@ it('deletes temporary files of a crash, but none that are being written', async 
   for (const name of ['.old.tmp', '.new.tmp']) fs.writeFileSync(at(name), '');
   fs.utimesSync(at('.old.tmp'), 0, 0);
   await saveAsset({ base64Data: 'AQID', mimeType: 'image/png' });
-  await vi.waitFor(() => expect(fs.existsSync(at('.old.tmp'))).toBe(false), { timeout: 60_000 });
+  await vi.waitFor(() => expect(fs.existsSync(at('.old.tmp'))).toBe(false));
   expect(fs.existsSync(at('.new.tmp'))).toBe(true);
 });
 

@@ -112,5 +112,5 @@ it('aborts an upload that the object store never answers, because it would hold 
   const put = client.put({ session, buffer: bytes }).catch(codeOf);
   await vi.advanceTimersByTimeAsync(90_000);
   vi.useRealTimers();
-  expect(await Promise.race([put, 'waiting'])).toBe('asset_upload_put_uncertain');
+  expect(await put).toBe('asset_upload_put_uncertain');
 });
