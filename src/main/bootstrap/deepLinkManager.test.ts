@@ -79,7 +79,7 @@ test('delivers waiting links in the order of arrival, the link from the command 
   expect(manager.hasPendingDeepLinks()).toBe(true);
   expect(sent).toEqual([]);
   manager.flushPendingDeepLinks();
-  await vi.waitFor(() => expect(sent).toHaveLength(2), { timeout: 60_000 });
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
   expect(sent.map(({ channel }) => channel)).toEqual(['link-invite:opened', 'auth:oauth-complete']);
 });
 

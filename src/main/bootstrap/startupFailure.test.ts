@@ -30,7 +30,7 @@ test('keeps the program running until the user has closed the error dialog', asy
   const { fail, boxes, quits } = setUp();
   const failed = fail(Object.assign(new Error('x'), { code: 'EACCES' }));
   await fail(new Error('another'));
-  await vi.waitFor(() => expect(boxes).toHaveLength(1), { timeout: 60_000 });
+  await vi.waitFor(() => expect(boxes).toHaveLength(1));
   expect(boxes[0]?.text).toMatch(/: EACCES$/);
   expect(quits()).toBe(0);
   boxes[0]?.answer();

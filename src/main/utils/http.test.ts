@@ -86,7 +86,7 @@ test('a pool does not exceed its number of connections', async () => {
   });
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  const pool = createConnectionPool({ connections: 2, keepAliveMs: 1_000 });
+  const pool = createConnectionPool({ connections: 2, keepAliveMs: 60_000 });
   await Promise.all(Array.from({ length: 8 }, async () => (await httpFetch(address, { pool })).text()));
   expect(open).toBe(2);
   await pool.close();

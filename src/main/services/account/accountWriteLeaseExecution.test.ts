@@ -89,7 +89,7 @@ describe('a leased write', () => {
     await vi.advanceTimersByTimeAsync(7_999);
     expect(calls).toEqual(['acquire']);
     await vi.advanceTimersByTimeAsync(1);
-    await vi.waitFor(async () => expect(await statesLeft()).toEqual([]), { timeout: 60_000 });
+    await vi.waitFor(async () => expect(await statesLeft()).toEqual([]));
     expect(calls).toEqual(['acquire', 'release completed']);
   });
 
@@ -112,7 +112,7 @@ describe('a leased write', () => {
     const input = { write, expectedAccountScope: scope() };
     await Promise.all([run.runProjectWrite(input), run.runProjectWrite(input), run.runProjectWrite(input)]);
     await vi.advanceTimersByTimeAsync(8_000);
-    await vi.waitFor(async () => expect(await statesLeft()).toEqual([]), { timeout: 60_000 });
+    await vi.waitFor(async () => expect(await statesLeft()).toEqual([]));
     expect(server.leases.map(({ releasedAs }) => releasedAs)).toEqual(['completed', 'completed', 'completed']);
   });
 
@@ -128,7 +128,7 @@ describe('a leased write', () => {
     fs.rmSync(folder);
     fs.renameSync(`${folder}-away`, folder);
     expect(await run.runProjectWrite(input)).toEqual({ success: true, live: true });
-    await vi.waitFor(() => expect(server.leases[0]?.releasedAs).toBe('completed'), { timeout: 60_000 });
+    await vi.waitFor(() => expect(server.leases[0]?.releasedAs).toBe('completed'));
   });
 
   it('reports a full disk instead of a failed request', async () => {
@@ -268,7 +268,7 @@ it('is kept for the next sign-in when the account has signed out', async () => {
   provider.beginSessionIncarnation(testSession(V));
   await run.runProjectWrite({ write, expectedAccountScope: scope() });
   await vi.advanceTimersByTimeAsync(8_000);
-  await vi.waitFor(async () => expect(await statesLeft(V)).toEqual([]), { timeout: 60_000 });
+  await vi.waitFor(async () => expect(await statesLeft(V)).toEqual([]));
   expect(await statesLeft(U)).toEqual(['releasing']);
   expect(server.leases.map(({ releasedAs }) => releasedAs)).toEqual([null, 'completed']);
 

@@ -12,8 +12,6 @@ const USER = '11111111-1111-4111-8111-111111111111';
 const START = Date.parse('2026-03-04T05:06:07.000Z');
 const UPDATED_AT = '2026-03-04T05:06:06.123456+00:00';
 const MINUTE = 60_000;
-/** Every change is flushed to disk, which is slow on a busy computer. */
-const SLOW_DISK = { timeout: 60_000 };
 
 let file: string;
 let time: number;
@@ -202,7 +200,7 @@ describe('the replay', () => {
     expect(replay.startBoardReferenceSyncReplay()).toEqual({ started: true, startDelayMs: 5_000 });
     expect(replay.startBoardReferenceSyncReplay()).toEqual({ started: false, reason: 'already-started' });
     await vi.advanceTimersByTimeAsync(5_000);
-    await vi.waitFor(() => expect(told).toHaveBeenCalledOnce(), SLOW_DISK);
+    await vi.waitFor(() => expect(told).toHaveBeenCalledOnce());
     expect(told).toHaveBeenCalledWith({ boardId: 'board-1', revision: 1, accountUserId: USER });
     expect(request.mock.calls[0]![1].body).toEqual(sent![1].body);
     expect(stored()).toEqual([]);
@@ -270,10 +268,7 @@ describe('the replay', () => {
     });
     await replay.replayPendingBoardReferenceSyncs();
     await vi.advanceTimersByTimeAsync(15_000);
-    await vi.waitFor(
-      () => expect(told).toHaveBeenCalledWith(expect.objectContaining({ accountUserId: other })),
-      SLOW_DISK,
-    );
+    await vi.waitFor(() => expect(told).toHaveBeenCalledWith(expect.objectContaining({ accountUserId: other })));
     expect(stored()).toMatchObject([{ boardId: '1' }]);
   });
 });

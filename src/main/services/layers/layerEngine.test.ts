@@ -67,7 +67,7 @@ test('turns a slightly shifted result into a layer that contains only its change
   expect(Math.abs((half.at(235, 160)[0] ?? 0) - (red + 192) / 2)).toBeLessThanOrEqual(1);
   const hidden = await engine.composeLayers({ ...base, layers: [{ ...shown, hidden: true }] });
   expect((await pixelsOf(hidden.buffer)).at(235, 160)).toEqual(before.at(235, 160));
-}, 60_000);
+});
 
 test('limits a layer to the shapes that touch the marks, unless the request is open', async () => {
   const [input, result] = await Promise.all([png(room()), png(room(SOFA + LAMP))]);
@@ -81,7 +81,7 @@ test('limits a layer to the shapes that touch the marks, unless the request is o
   };
   expect(await shown(false)).toEqual([true, false]);
   expect(await shown(true)).toEqual([true, true]);
-}, 60_000);
+});
 
 test('recognizes a new color on a marked wall as a change, however large the wall is', async () => {
   const wall = (fill: string, opacity = 1) =>
@@ -96,7 +96,7 @@ test('recognizes a new color on a marked wall as a change, however large the wal
   const mask = await pixelsOf(maskPng);
   const levels = [20, 240, 460].flatMap((x) => [mask.at(x, 80)[0] ?? 0, mask.at(x, 280)[0] ?? 0]);
   expect(levels.map((level) => level > 127)).toEqual([true, false, true, false, true, false]);
-}, 60_000);
+});
 
 test.each([
   ['the picture itself', 1, {}, { empty: true, coverage: 0, sizeRule: 'same', frame }],
@@ -140,7 +140,7 @@ test('composes rotated photographs upright, and refuses frames that are too larg
   expect((await pixelsOf(composite.buffer)).info).toMatchObject(frame);
   const large = { baseBuffer: photo, baseMime: 'image/jpeg', frame: { width: 8001, height: 5000 } };
   await expect(engine.composeLayers(large)).rejects.toMatchObject({ code: 'layer_frame_too_large' });
-}, 60_000);
+});
 
 test('keeps the transparent background of a cut-out below a layer', async () => {
   const chair = (fill: string) => `<rect x="160" y="100" width="160" height="120" fill="${fill}"/>`;
@@ -163,7 +163,7 @@ test('keeps the transparent background of a cut-out below a layer', async () => 
   const whole = await engine.composeLayers({ baseBuffer, baseMime: 'image/webp', frame, layers: [cut] });
   const { isOpaque } = await sharp(whole.buffer).stats();
   expect(isOpaque).toBe(false);
-}, 60_000);
+});
 
 test('starts a new thread for a request that arrives while the idle thread ends', async () => {
   const baseBuffer = await png(room());

@@ -220,7 +220,6 @@ test('keeps texts that look like links, and reports nothing for a document that 
 
 test.skipIf(!existsSync(LIBRE_OFFICE))(
   'leaves nothing that LibreOffice would load, even without its settings',
-  { timeout: 120_000 },
   async () => {
     const source = join(folder, 'source');
     const output = join(folder, 'output');

@@ -162,7 +162,7 @@ describe('the timeout', () => {
     };
     await expect(request({ timeoutMs: 30 })).rejects.toMatchObject({ code: 'paid_ai_server_timeout' });
     gate.resolve();
-    await vi.waitFor(() => expect(provider.isCurrentSessionUsable()).toBe(true), { timeout: 60_000 });
+    await vi.waitFor(() => expect(provider.isCurrentSessionUsable()).toBe(true));
     await new Promise(setImmediate);
     expect(sent).toHaveLength(0);
   });
