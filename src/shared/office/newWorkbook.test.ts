@@ -38,7 +38,7 @@ test('creates date cells, which sums by month include', () => {
 });
 
 test('creates cells from texts with thousands of spaces at once', () => {
-  const start = performance.now();
+  const start = process.threadCpuUsage();
   newWorkbook('Sheet1', [[`-${' '.repeat(3000)}Oak`, `${' '.repeat(50_000)}Oak`]]);
-  expect(performance.now() - start).toBeLessThan(2_000);
+  expect(process.threadCpuUsage(start).user, 'microseconds').toBeLessThan(2_000_000);
 });

@@ -14,7 +14,7 @@ test.each([
 
 test('does not block the window while a column with many empty cells is pasted', () => {
   const text = `Oak${'\r\n'.repeat(80_000)}Ash`;
-  const start = performance.now();
+  const start = process.threadCpuUsage();
   expect(textWithBullets(text, '')).toBe(text);
-  expect(performance.now() - start).toBeLessThan(2_000);
+  expect(process.threadCpuUsage(start).user, 'microseconds').toBeLessThan(2_000_000);
 });
