@@ -21,7 +21,7 @@ test('shows an update once, repeats it on request, and explains why a restart ha
   expect(add).toHaveBeenCalledTimes(2);
 
   add.mock.lastCall?.[0].actions?.[0]?.onClick();
-  await vi.waitFor(() => expect(add).toHaveBeenCalledTimes(3), { timeout: 60_000 });
+  await vi.waitFor(() => expect(add).toHaveBeenCalledTimes(3));
   expect(add.mock.lastCall?.[0]).toMatchObject({ type: 'info', replaceKey: 'desktop-update' });
 });
 

@@ -128,7 +128,7 @@ it('never loses or repeats the words of others, in whatever order the user write
     }),
     { seed: 1, numRuns: 40, examples: [[THEIR_LINE_BETWEEN_SPLIT_LINES]] },
   );
-}, 60_000);
+});
 
 it('shows exactly the new version, whatever has changed', async () => {
   const text = fc.record({
@@ -171,4 +171,4 @@ it('shows exactly the new version, whatever has changed', async () => {
     }),
     { numRuns: 60 },
   );
-}, 60_000);
+});

@@ -26,11 +26,11 @@ test('finds the cells to replace without a click on the search button', async ()
   service.start(true);
   service.changeInputtingFindString('Oa');
   service.changeInputtingFindString('Oak');
-  await vi.waitFor(() => expect(matches.at(-1)).toBe(1), 3_000);
+  await vi.waitFor(() => expect(matches.at(-1)).toBe(1));
 
   // The editor forgets the matches when an option changes.
   matches.length = 0;
   service.changeFindDirection(FindDirection.COLUMN);
-  await vi.waitFor(() => expect(matches.at(-1)).toBe(1), 3_000);
+  await vi.waitFor(() => expect(matches.at(-1)).toBe(1));
   univer.dispose();
 });

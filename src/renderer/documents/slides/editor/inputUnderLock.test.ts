@@ -51,7 +51,7 @@ test.each<[string, (workspace: Workspace, photo: PromiseWithResolvers<void>) => 
   const { workspace, session, saved, claims, photo } = await openSlides();
   await begin(workspace, photo);
   session.followServer({ documentId: 'drawing_1', state: 'locked', holder: null });
-  await vi.waitUntil(() => session.store.getState().access === 'locked', { timeout: 4_000 });
+  await vi.waitUntil(() => session.store.getState().access === 'locked');
   expect(JSON.stringify(saved.at(-1))).toContain(expected);
   // The colleague could start only because the request for the lease was still on its way.
   expect(claims).toContainEqual(expect.objectContaining({ isEditing: true }));
