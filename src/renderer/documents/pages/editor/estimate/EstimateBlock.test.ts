@@ -228,9 +228,15 @@ test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd', 'i
     send('paste', '', [new File([], 'sofa.png', { type: 'image/png' })]);
     send('paste', '', [], { 'text/html': `<div data-board-clip="${btoa(JSON.stringify(BOARD_IMAGES))}"></div>` });
     expect(insertImages).toHaveBeenCalledTimes(2);
-    const image = '<div data-content-type="image" data-name="sofa.png"></div>';
-    send('paste', 'sofa.png', [], { 'blocknote/html': `<div data-node-type="blockContainer">${image}</div>` });
-    expect(editor.document.map(({ type }) => type)).toEqual([PAGE_ESTIMATE_TYPE, PAGE_ESTIMATE_TYPE, 'image']);
+    const block = (content: string) => `<div data-node-type="blockContainer">${content}</div>`;
+    const endOfLine = block('<div data-content-type="paragraph"><p class="bn-inline-content"></p></div>');
+    const image = block('<div data-content-type="image" data-name="sofa.png"></div>');
+    const row = `<div data-node-type="imageRow">${image}</div>`;
+    send('paste', 'sofa.png', [], { 'blocknote/html': endOfLine + row + endOfLine });
+    expect(editor.document.map(({ type }) => type)).toEqual([PAGE_ESTIMATE_TYPE, PAGE_ESTIMATE_TYPE, 'imageRow']);
+    document.querySelector<HTMLElement>('[data-field="items.0.d"]')?.focus();
+    send('paste', '', [new File([], 'sofa.png', { type: 'image/png' })]);
+    expect(insertImages, 'after pasting into a field').toHaveBeenCalledTimes(3);
     root.unmount();
   },
 );
@@ -301,7 +307,8 @@ test.each<[string, string, string, { inserted?: string; items?: string[] }]>([
     return found;
   });
   const getData = (type: string) => ((type === 'text/html') === copied.startsWith('<') ? copied : '');
-  const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
+  const clipboardData = { getData, files: [] };
+  const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
   field?.dispatchEvent(event);
   const { data } = recordOf(editor.document[0]?.props);
   expect(normalizeEstimateData(data).items.map(({ d, p }) => d + p)).toEqual(items ?? before);

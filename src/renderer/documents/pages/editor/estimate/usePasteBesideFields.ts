@@ -4,7 +4,8 @@ import { OWN_CONTENT } from '../pictures/incomingContent.ts';
 
 /**
  * Calls `paste` if the user pastes after a click beside the fields, for example on the total. The editor would replace the whole
- * estimate. It would also remove it when the user cuts, although it doesn't look selected.
+ * estimate. It would also remove it when the user cuts, although it doesn't look selected. Images are added below the estimate,
+ * also if they are pasted into a field.
  */
 export function usePasteBesideFields(
   frame: RefObject<HTMLElement | null>,
@@ -17,13 +18,14 @@ export function usePasteBesideFields(
     if (!current) return;
     const onPasteOrCut = (event: ClipboardEvent) => {
       const { type, clipboardData: copied } = event;
-      if ((event.target as Element).matches('[data-field]')) return;
+      const hasImages = type === 'paste' && copied !== null && hasOnlyImages(copied);
+      if (!hasImages && (event.target as Element).matches('[data-field]')) return;
       event.stopPropagation();
       if (type !== 'paste' || !copied) return;
       event.preventDefault();
-      if (!hasOnlyImages(copied)) return latest.current(copied);
-      // The editor adds images below the estimate. It would ignore the original event if an amount was clicked, because
-      // that is a button.
+      if (!hasImages) return latest.current(copied);
+      // The editor adds images below the estimate. It would ignore the original event, because it comes from a field or a
+      // button.
       const passedOn = new ClipboardEvent(type, { clipboardData: copied, cancelable: true });
       current.closest('.bn-editor')?.dispatchEvent(passedOn);
     };
@@ -36,10 +38,13 @@ export function usePasteBesideFields(
   }, [frame]);
 }
 
-/** The clipboard contains the images of boards and pages without files, and those of pages with their names as text. */
+/**
+ * The clipboard contains the images of boards and pages without files, and those of pages with their names as text, and often
+ * with the ends of the lines around them.
+ */
 function hasOnlyImages(copied: DataTransfer): boolean {
   const { body } = new DOMParser().parseFromString(copied.getData(OWN_CONTENT), 'text/html');
-  const blocks = [...body.querySelectorAll<HTMLElement>('[data-content-type]')];
+  const blocks = [...body.querySelectorAll<HTMLElement>('[data-content-type]:not(:has(> .bn-inline-content:empty))')];
   if (blocks.length > 0) return blocks.every(({ dataset }) => dataset.contentType === 'image');
   if (copied.getData('text/plain')) return false;
   return copied.files.length > 0 || readCopiedFromBoard(copied.getData('text/html'))?.hasImages === true;

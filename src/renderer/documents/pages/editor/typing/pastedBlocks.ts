@@ -92,15 +92,24 @@ function insertBelowImages(state: EditorState, slice: Slice): Transaction | null
 
 /**
  * Inserts images below a selected estimate, like image files. The editor would replace the whole estimate. Returns null
- * elsewhere, and for other content.
+ * elsewhere, and for other content. Images are often selected together with the ends of the lines around them.
  */
 function insertBelowEstimate({ selection, tr: change }: EditorState, slice: Slice): Transaction | null {
-  const blocks = blocksOf(slice.content.content);
+  const blocks = blocksOf(slice.content.content).filter((block) => typesIn(block).length > 0);
   const isEstimate = selection instanceof NodeSelection && selection.node.type.name === PAGE_ESTIMATE_TYPE;
-  if (!isEstimate || !blocks.every(({ firstChild }) => firstChild?.type.name === 'image')) return null;
+  if (!isEstimate || blocks.length === 0 || !blocks.flatMap(typesIn).every((type) => type === 'image')) return null;
   const place = selection.$to.after();
   change.insert(place, blocks);
   return change.setSelection(Selection.near(change.doc.resolve(place + Fragment.from(blocks).size), -1));
+}
+
+/** Returns the types of the blocks in this one, without empty lines. */
+function typesIn(block: Node): string[] {
+  const types: string[] = [];
+  block.descendants(({ type, isTextblock, content }) => {
+    if (type.isInGroup('blockContent') && !(isTextblock && content.size === 0)) types.push(type.name);
+  });
+  return types;
 }
 
 /** Returns null if the editor can insert the blocks itself, because they begin with text or belong into a cell. */
