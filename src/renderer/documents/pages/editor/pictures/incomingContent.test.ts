@@ -2,7 +2,7 @@
 import { BlockNoteEditor } from '@blocknote/core';
 import { notifications } from '@mantine/notifications';
 import type { Node } from 'prosemirror-model';
-import { TextSelection } from 'prosemirror-state';
+import { AllSelection, TextSelection } from 'prosemirror-state';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { setCurrentAccount } from '../../../../bridge/account.ts';
@@ -452,6 +452,9 @@ test('adds a line for an inline image below a selected image only if the user ch
   await answerDialog('change', [new File([IMAGE], 'seal.png', { type: 'image/png' })]);
   await vi.waitUntil(() => JSON.stringify(editor.document[1]).includes('seal.png'));
   expect(editor.document).toMatchObject([{ id: 'oak' }, { type: 'paragraph' }, { id: 'second' }]);
+  editor.transact((change) => change.setSelection(new AllSelection(change.doc)));
+  await answerDialog('change', [new File([IMAGE], 'logo.png', { type: 'image/png' })]);
+  await vi.waitUntil(() => JSON.stringify(editor.document[1]).includes('logo.png'));
 });
 
 test.each([

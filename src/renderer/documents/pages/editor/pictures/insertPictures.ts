@@ -1,5 +1,5 @@
 import { trackPosition } from '@blocknote/core';
-import { NodeSelection } from 'prosemirror-state';
+import { NodeSelection, Selection } from 'prosemirror-state';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { PAGE_INLINE_IMAGE_TYPE } from '../../../../../shared/pages/pageBlocks.ts';
@@ -48,7 +48,9 @@ export async function chooseInlinePicture(editor: PageEditorCore): Promise<void>
   if (files.length > 0 && !isInText && !editor.headless) {
     // Adds the line only now. It would stay empty if the user canceled the dialog.
     leaveSelectedNode(editor);
-    position = trackPosition(editor, editor.prosemirrorState.selection.from);
+    // If several cells or the whole page are selected, the image comes before their first text.
+    const { $from } = editor.prosemirrorState.selection;
+    position = trackPosition(editor, Selection.findFrom($from, 1, true)?.from ?? $from.pos);
   }
   await insertInlinePictures(editor, files, position, INLINE_WIDTH, page);
   editor.focus();
