@@ -25,7 +25,7 @@ import { bringClip, clipWithNewIds, withoutRefusedDocuments } from './copies.ts'
 import { orderNodesByEdges } from './insertedNodes.ts';
 import { adoptLayerStack, layerStacksOf } from './layerStacks.ts';
 import { convertVideoLayersToStills, prepareNodeForClipboard, rehomeNodeToBoard } from './prepareNodes.ts';
-import { embeddedImages, readFullImages, readPastedImageUrl } from './readTransfer.ts';
+import { embeddedImages, readFullImages, readPastedImageUrl, textsAroundImages } from './readTransfer.ts';
 
 vi.mock('../../platform/drafts/draftDatabase.ts', async (original) => ({
   ...(await original<typeof import('../../platform/drafts/draftDatabase.ts')>()),
@@ -301,6 +301,9 @@ test('pastes the stored photo of a page instead of its reduced copy, unless it c
     ['plan.jpeg', 'full-size'.length],
     ['gone.png', 3_000],
   ]);
+  const loading = '<ul><li>Floor</li><li><span data-asset-id="plan" data-project-id="team">plan.jpg</span></li></ul>';
+  expect((await readFullImages(loading)).map(({ size }) => size)).toEqual(['full-size'.length]);
+  expect(textsAroundImages(loading)).toEqual(['<ul><li>Floor</li></ul>', '']);
 });
 
 test.each([

@@ -2,7 +2,7 @@
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { readStoredFile } from '../assets/readStoredFile.ts';
-import { numberOfItem } from '../text/copiedLines.ts';
+import { LOADING_IMAGE, numberOfItem, removeHiddenText } from '../text/copiedLines.ts';
 import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 
 export interface ClipboardItemContent {
@@ -128,6 +128,8 @@ export function textsAroundImages(html: string): string[] {
       const rest = body.ownerDocument.createElement('div');
       // This also splits the list around a photo.
       rest.append(range.extractContents());
+      // Reading its megabytes of HTML as text would take seconds.
+      element.remove();
       // The rest of the photo's item must not get a second number.
       for (const item of [...rest.querySelectorAll('li')].slice(0, splitItems)) {
         item.parentElement?.before(...item.childNodes);
@@ -136,6 +138,7 @@ export function textsAroundImages(html: string): string[] {
       return rest;
     });
   return [body, ...after.toReversed()].map((part) => {
+    removeHiddenText(part);
     for (const item of part.querySelectorAll('li')) if (!item.textContent.trim()) item.remove();
     for (const list of part.querySelectorAll('ol')) list.start = list.querySelector('li')?.value ?? 1;
     const textHtml = pastedRichText(part.innerHTML);
@@ -148,17 +151,23 @@ export function isBlankHtml(html: string): boolean {
 }
 
 function findEmbedded(html: string) {
-  if (!html.includes('data:image/')) return [];
+  if (!html.includes('data:image/') && !html.includes('data-asset-id')) return [];
   return findEmbeddedIn(new DOMParser().parseFromString(html, 'text/html').body);
 }
 
 function findEmbeddedIn(body: HTMLElement) {
-  return [...body.querySelectorAll<HTMLImageElement>('img:not([data-seal])')].flatMap((element) => {
-    const { src, alt, dataset } = element;
+  return [...body.querySelectorAll<HTMLElement>(`img:not([data-seal]), ${LOADING_IMAGE}`)].flatMap((element) => {
+    const { assetId = '', projectId = '' } = element.dataset;
+    if (element.matches(LOADING_IMAGE)) {
+      // Only the stored image can be read.
+      const type = 'image/png';
+      return { element, file: new File([], withType(element.textContent, type), { type }), assetId, projectId };
+    }
+    const { src, alt } = element as HTMLImageElement;
     const [, type, base64] = /^data:(image\/(?:png|jpeg|webp|gif|avif));base64,([a-z\d+/]+=*)$/i.exec(src) ?? [];
     if (!type || !base64 || src.length < SHORTEST_PHOTO) return [];
     const file = new File([Uint8Array.fromBase64(base64)], withType(alt, type), { type });
-    return { element, file, assetId: dataset.assetId ?? '', projectId: dataset.projectId ?? '' };
+    return { element, file, assetId, projectId };
   });
 }
 
@@ -173,8 +182,8 @@ function withType(name: string, type: string): string {
  */
 export function alternativeTextsOf(html: string): ReadonlySet<string> {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  const images = [...body.querySelectorAll<HTMLImageElement>('img[src^="data:image/"]')];
-  return new Set(images.map(({ alt }) => alt).filter(Boolean));
+  const images = [...body.querySelectorAll(`img[src^="data:image/"], ${LOADING_IMAGE}`)];
+  return new Set(images.map((image) => image.getAttribute('alt') || image.textContent).filter(Boolean));
 }
 
 /** Returns true if the content has images of which the clipboard only contains the address, as from Word and websites. */

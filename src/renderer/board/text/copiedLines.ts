@@ -42,11 +42,14 @@ export function addLineBreaks(
   return hasChanged;
 }
 
-/** Hidden text of Word, and the comments with their marks in the text. */
+/** Pages copy an image that is still loading as its name, with the id of the stored image. */
+export const LOADING_IMAGE = 'span[data-asset-id]';
+
+/** Hidden text of Word, the comments with their marks in the text, and the names of images that are pasted themselves. */
 const HIDDEN_TEXT = ['mso-hide:all', 'mso-element:comment', 'mso-special-character:comment']
   .flatMap((style) => [style, style.replace(':', ': ')])
   .map((style) => `[style*="${style}" i]`)
-  .concat('.msocomanchor', '.msocomoff')
+  .concat('.msocomanchor', '.msocomoff', LOADING_IMAGE)
   .join();
 
 /** Returns whether there was any. Word also copies what it doesn't print, for example margins that clients must not see. */

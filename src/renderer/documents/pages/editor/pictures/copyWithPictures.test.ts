@@ -49,6 +49,8 @@ test.each([
   const clipboardData = clipboard();
   editor.domElement?.dispatchEvent(Object.assign(new Event(type, { cancelable: true }), { clipboardData }));
   expect(clipboardData.getData('text/html')).toContain(`src="${OAK}"`);
+  // Boards and slides read the images that are still loading.
+  expect(clipboardData.getData('text/html')).toMatch(/<span data-asset-id="missing"[^>]*>missing.jpg<\/span>/);
   expect(clipboardData.getData('text/html') + clipboardData.getData('text/plain')).not.toContain('tarvexbrd-asset');
   // Pages in other projects need the stored image.
   expect(clipboardData.getData('blocknote/html')).toContain('tarvexbrd-asset:oak');

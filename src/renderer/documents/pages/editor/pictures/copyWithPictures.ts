@@ -90,12 +90,16 @@ function embedImages(html: string, shown: ReadonlyMap<string, string>): string {
   for (const image of images) {
     const url = image.getAttribute('src') ?? '';
     const address = shown.get(url);
-    delete image.dataset.url;
-    if (address) {
-      image.src = address;
-      image.dataset.assetId = parsePageAssetUrl(url) ?? '';
-      image.dataset.projectId = pages.store.getState().activeBoardId ?? '';
-    } else image.replaceWith(image.alt);
+    const copied = address ? image : body.ownerDocument.createElement('span');
+    if (address) image.src = address;
+    else {
+      // The photo is still loading. Other programs get its name, but boards and slides can read the stored one.
+      copied.textContent = image.alt;
+      image.replaceWith(copied);
+    }
+    delete copied.dataset.url;
+    copied.dataset.assetId = parsePageAssetUrl(url) ?? '';
+    copied.dataset.projectId = pages.store.getState().activeBoardId ?? '';
   }
   return body.innerHTML;
 }
