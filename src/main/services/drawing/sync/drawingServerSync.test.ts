@@ -213,6 +213,7 @@ test('creates a conflict copy after edits on two computers, and sends it to the 
 test('numbers further conflict copies of the same slides, also those of another computer', async () => {
   const id = await first.create();
   await first.push(id);
+  await first.push(await first.create('Plan 3'));
   const third = openComputer(server);
   for (const computer of [second, third]) await computer.open(id);
   for (const [index, computer] of [second, third, third].entries()) {
@@ -224,9 +225,10 @@ test('numbers further conflict copies of the same slides, also those of another 
   }
   expect(textsOnServer()).toEqual([
     ['Plan', 'newer 2'],
+    ['Plan 3', 'first'],
     [COPY, 'mine 0'],
     ['Plan 2 (충돌 사본)', 'mine 1'],
-    ['Plan 3 (충돌 사본)', 'mine 2'],
+    ['Plan 4 (충돌 사본)', 'mine 2'],
   ]);
 });
 

@@ -155,13 +155,11 @@ export function createLocalReplacement(parts: SyncParts) {
   }
 }
 
-/** "Plan (충돌 사본)", "Plan 2 (충돌 사본)", … */
+/** "Plan (충돌 사본)", "Plan 2 (충돌 사본)", … If other slides are called "Plan 2", the next number is used. */
 function conflictCopyTitle(title: string, takenTitles: readonly string[]): string {
   const name = cutText(title, CONFLICT_TITLE_LENGTH);
   if (!takenTitles.includes(name + CONFLICT_COPY_SUFFIX)) return name + CONFLICT_COPY_SUFFIX;
-  const takenNames = takenTitles
-    .filter((taken) => taken.endsWith(CONFLICT_COPY_SUFFIX))
-    .map((taken) => taken.slice(0, -CONFLICT_COPY_SUFFIX.length));
+  const takenNames = takenTitles.map((taken) => taken.replace(CONFLICT_COPY_SUFFIX, ''));
   return freeName(cutText(name, CONFLICT_TITLE_LENGTH - NUMBER_LENGTH), takenNames) + CONFLICT_COPY_SUFFIX;
 }
 
