@@ -1,4 +1,5 @@
 /** Converts the flat list of imported blocks to the content of a page. */
+import { cleanFileName } from '../../../../shared/files/fileNames.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import {
   PAGE_SPACING_PROP,
@@ -36,14 +37,18 @@ export function finishBlocks(entries: readonly ImportedEntry[], sizeCounts: Size
 }
 
 /**
- * Removes the heading at the start if it repeats the title of the page. Our exports write the title there, and other
- * documents are often named after their heading.
+ * Turns the heading at the start into the title if the file is named after it. Our exports write the title there, and the page
+ * would show it twice. The heading can contain characters that names of files can't, as in "Offer 12/31".
  */
-export function withoutTitle(blocks: PageBlock[], title: string): PageBlock[] {
+export function separateTitle(blocks: PageBlock[], fileTitle: string): { title: string; blocks: PageBlock[] } {
   const [first, ...others] = blocks;
-  const items = listOf(first?.content).map(recordOf);
-  const words = items.map(({ type, text }) => (type === 'text' ? text : '\ufffc')).join('');
-  return first?.type === 'heading' && words.trim() === title ? others : blocks;
+  const items = listOf(first?.type === 'heading' && first.content).map(recordOf);
+  const heading = items.map(({ type, text }) => (type === 'text' ? text : '\ufffc')).join('');
+  const name = cleanFileName(heading);
+  // The second file of the same page is called "Contract 2", and its second download "Contract (1)".
+  const number = fileTitle.startsWith(name) ? fileTitle.slice(name.length) : null;
+  const isNamed = name !== '' && number !== null && /^( \d+| ?\(\d+\))?$/.test(number);
+  return isNamed ? { title: heading.trim() + number, blocks: others } : { title: fileTitle, blocks };
 }
 
 /** Pages have no place for notes below the text, so they are added at the end. */

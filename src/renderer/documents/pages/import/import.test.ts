@@ -7,7 +7,7 @@ import { withRoomForWords } from './columnWidths.ts';
 import { readDocxNumbering } from './docx/docxNumbering.ts';
 import { findDocxPageBreakSections } from './docx/docxSections.ts';
 import { importDocxToPageBlocks } from './docx/importDocxToPageBlocks.ts';
-import { withoutTitle } from './finishBlocks.ts';
+import { separateTitle } from './finishBlocks.ts';
 import { readHwpxPicture } from './hwpx/hwpxPicture.ts';
 import { classifyHwpxParagraph, readHwpxParagraphSpacing } from './hwpx/hwpxShapes.ts';
 import { importHwpxToPageBlocks } from './hwpx/importHwpxToPageBlocks.ts';
@@ -565,12 +565,16 @@ test('widens columns in which numbers would break, at the expense of the others'
   expect(widths.reduce((sum, width) => sum + width, 0)).toBeCloseTo(650);
 });
 
-test('leaves out the heading that repeats the title of the page, as in exported files', async () => {
-  const heading = line('Contract', '<w:pStyle w:val="Heading1"/>');
+test.each([
+  ['Offer 12 31', 'Offer 12/31', ['paragraph Term']],
+  ['Offer 12 31 (1)', 'Offer 12/31 (1)', ['paragraph Term']],
+  ['Offer', 'Offer', ['heading1 Offer 12/31', 'paragraph Term']],
+])('a file called "%s" gets the title "%s", which is not repeated in its text', async (name, title, text) => {
+  const heading = line('Offer 12/31', '<w:pStyle w:val="Heading1"/>');
   const styles = '<w:styles><w:style w:styleId="Heading1"><w:name w:val="heading 1"/></w:style></w:styles>';
   const { blocks } = await docx(`${heading}${line('Term')}`, { 'word/styles.xml': styles });
-  expect(outline(withoutTitle(blocks, 'Offer'))).toEqual(['heading1 Contract', 'paragraph Term']);
-  expect(outline(withoutTitle(blocks, 'Contract'))).toEqual(['paragraph Term']);
+  const separated = separateTitle(blocks, name);
+  expect([separated.title, outline(separated.blocks)]).toEqual([title, text]);
 });
 
 test('prefers the heading style of a paragraph to its bullet', () => {

@@ -20,7 +20,7 @@ import { storePageImage } from '../editor/pictures/pagePictures.ts';
 import { pages } from '../state/index.ts';
 import { accepted } from '../state/pageLists.ts';
 import type { ImportedDocument, ImportedImage, OmissionKind } from './documentPieces.ts';
-import { withoutTitle } from './finishBlocks.ts';
+import { separateTitle } from './finishBlocks.ts';
 import { applyImageView } from './imageView.ts';
 import { placeImages } from './placeImages.ts';
 import { readDocument } from './readDocument.ts';
@@ -66,8 +66,7 @@ async function importAll(boardId: ProjectId, files: readonly File[], canvas: str
     try {
       const document = await readDocument(file);
       if (!isAccountScopeCurrent(account)) return;
-      const title = nameWithoutExtension(name);
-      const blocks = withoutTitle(document.blocks, title);
+      const { title, blocks } = separateTitle(document.blocks, nameWithoutExtension(name));
       const { page, missingImages } = await createImportedPage(boardId, title, { ...document, blocks });
       last = page;
       const images = Array.from({ length: missingImages }, () => 'image' as const);
