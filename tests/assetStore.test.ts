@@ -24,6 +24,7 @@ import { cloneSharedAssetToAccount } from '../src/main/services/file/assets/save
 import { awaitUploadsIn, idle, pendingCount } from '../src/main/services/file/assets/upload/assetBackgroundUploads.ts';
 import { measureAssetUploadPhase } from '../src/main/services/file/assets/upload/assetUploadPhaseTiming.ts';
 import { type AuthSession, authSessionProvider as provider } from '../src/main/supabase/auth/authSessionProvider.ts';
+import { startWithHeldRequest } from './support/heldRequest.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 vi.mock('../src/main/services/file/assets/web/externalImageFetchCopyService.ts', () => ({
@@ -187,11 +188,10 @@ describe('reading', () => {
   it('returns nothing if another account signed in during the download', async () => {
     const { assetId, file } = await savePicture();
     fs.rmSync(file);
-    await cloud.fault({ ...GET, effect: 'delay', ms: 200 });
-    const load = loadAsset({ assetId });
-    await vi.waitFor(async () => expect((await cloud.requests(GET)).at(-1)?.status).toBeNull(), { timeout: 240_000 });
+    const { answer } = await startWithHeldRequest(cloud, GET, () => loadAsset({ assetId }));
     provider.beginSessionIncarnation(guest);
-    expect(await load).toEqual({ ok: false, failureCode: 'remote_unavailable' });
+    await cloud.clearFaults();
+    expect(await answer).toEqual({ ok: false, failureCode: 'remote_unavailable' });
     expect(fs.existsSync(file)).toBe(false);
   });
 

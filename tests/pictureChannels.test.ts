@@ -54,7 +54,7 @@ test('sends a result only to the page that waits for it, and lets a reloaded pag
   await place('red');
   await vi.waitFor(async () => expect(await results()).toMatchObject([{ status: 'succeeded' }]), 240_000);
 
-  await program.cloud.fault({ path: '/api/assets/upload-session/begin', effect: 'delay', ms: 3_000, times: 1 });
+  await program.cloud.fault({ path: '/api/assets/upload-session/begin', effect: 'delay', ms: 240_000 });
   const { operationId, transferId, assetId } = await place('blue');
   const page = await program.page('main');
   await page.reload();
@@ -62,6 +62,7 @@ test('sends a result only to the page that waits for it, and lets a reloaded pag
   const resumed = await program.invoke('asset:local-first-resume', operation);
   expect(resumed).toMatchObject({ assetId, recovered: true });
   expect(Buffer.from(Object.values(resumed.bytes ?? {}))).toEqual(await picture('blue'));
+  await program.cloud.clearFaults();
 
   const uploaded = async () => {
     const { records } = await program.invoke('asset:local-first-list', operation);

@@ -12,6 +12,7 @@ import { createFakeChannels } from '../src/main/services/window/fakeWindow.ts';
 import { authSessionProvider } from '../src/main/supabase/auth/authSessionProvider.ts';
 import { PATHS } from '../src/main/utils/appPaths.ts';
 import type { Calls } from '../src/shared/channels/index.ts';
+import { startWithHeldRequest } from './support/heldRequest.ts';
 import { connectToCloud, signInAs } from './support/signedInAccount.ts';
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'project-store-'));
@@ -95,10 +96,10 @@ it('updates names and revisions from a list while keeping cached content, and re
   );
 
   await cloud.fault({ path: '/rest/v1/projects', effect: 'refuse' });
-  const started = performance.now();
+  const before = (await cloud.requests({ path: '/rest/v1/projects' })).length;
   const copies = await listedBoards();
-  // A retry would take seven seconds.
-  expect(performance.now() - started).toBeLessThan(5000);
+  // Retries would take seven seconds.
+  expect(await cloud.requests({ path: '/rest/v1/projects' })).toHaveLength(before + 1);
   // Cached content of another revision must not look as if it could be saved.
   expect(copies.find(({ id }) => id === 'board_seen')).toMatchObject({ revision: 7, bodyLoaded: false });
   expect(copies.find(({ id }) => id === 'board_seen')).not.toHaveProperty('nodes');
@@ -331,26 +332,17 @@ it('works locally while the session is unusable, and reports that', async () => 
   expect((await listedBoards()).find(({ id }) => id === 'board_off')).toMatchObject({ name: 'board_off' });
 });
 
-/** Starts a call and returns while the server delays it, until the faults are cleared. */
-async function atServer<Answer>(path: string, start: () => Promise<Answer>): Promise<{ answer: Promise<Answer> }> {
-  const arrived = async () => (await cloud.requests({ path })).length;
-  const before = await arrived();
-  await cloud.fault({ path, effect: 'delay', ms: 600_000 });
-  const answer = start();
-  await vi.waitFor(async () => expect(await arrived()).toBeGreaterThan(before), { timeout: 240_000 });
-  return { answer };
-}
-
 it('returns no data of one account to the next, unless its owner has shared it', async () => {
   await createBoard('board_mine');
   const own = authSessionProvider.getCurrentSession()!;
   const other = await signInAs(cloud, 'other@example.com');
   authSessionProvider.beginSessionIncarnation(own);
   const change = { boardId: 'board_mine', projectId: 'proj_house', expectedRevision: 0, name: 'Mine' };
+  const start = <Answer>(path: string, ask: () => Promise<Answer>) => startWithHeldRequest(cloud, { path }, ask);
   const answers = [
-    await atServer('/rest/v1/rpc/update_board', () => call('project:update-board-metadata', change)),
-    await atServer('/rest/v1/projects', () => call('project:get-all')),
-    await atServer('/rest/v1/boards', () => call('project:get-board-detail', { boardId: 'board_mine' })),
+    await start('/rest/v1/rpc/update_board', () => call('project:update-board-metadata', change)),
+    await start('/rest/v1/projects', () => call('project:get-all')),
+    await start('/rest/v1/boards', () => call('project:get-board-detail', { boardId: 'board_mine' })),
   ].map(({ answer }) => answer);
   authSessionProvider.beginSessionIncarnation(other);
   getDb().run('DELETE FROM projects');

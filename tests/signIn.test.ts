@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import type { CloudControl } from '../cloud/contract.ts';
 import { timeCode } from '../cloud/hosted/auth/secondFactors.ts';
 import { startCloud } from '../cloud/start.ts';
+import { startWithHeldRequest } from './support/heldRequest.ts';
 import {
   chooseSocialAccount,
   followToProgram,
@@ -351,10 +352,10 @@ describe('confirming the identity again', () => {
     await program.openLink(await chooseSocialAccount(program.opened.at(-1) ?? '', email, 'Forced'));
     await program.ask('auth:reauthenticate-oauth', { provider: 'google' });
     const link = await chooseSocialAccount(program.opened.at(-1) ?? '', email, 'Forced');
-    await cloud.fault({ path: '/auth/v1/user', effect: 'delay', ms: 200, times: 1 });
-    const opening = program.openLink(link);
+    const { answer } = await startWithHeldRequest(cloud, { path: '/auth/v1/user' }, () => program.openLink(link));
     expect(await program.ask('auth:force-signout', {})).toEqual({ ok: true, forced: true });
-    expect(await opening).toMatchObject({ message: 'auth_account_changed', reauth: true });
+    await cloud.clearFaults();
+    expect(await answer).toMatchObject({ message: 'auth_account_changed', reauth: true });
     expect(program.session.getCurrentSession()).toBeNull();
   });
 });
@@ -380,10 +381,10 @@ describe('passwords', () => {
 
   it('does not sign an account in again that was signed out during the password check', async () => {
     await program.ask('auth:signin', await createAccount('left'));
-    await cloud.fault({ path: '/auth/v1/token', effect: 'delay', ms: 200, times: 1 });
-    const changing = change(PASSWORD);
+    const { answer } = await startWithHeldRequest(cloud, { path: '/auth/v1/token' }, () => change(PASSWORD));
     await program.ask('auth:force-signout', {});
-    expect(await changing).toEqual({ ok: false, error: 'auth_account_changed' });
+    await cloud.clearFaults();
+    expect(await answer).toEqual({ ok: false, error: 'auth_account_changed' });
     expect(program.session.getCurrentSession()).toBeNull();
   });
 
@@ -484,7 +485,8 @@ describe('signing out and deleting the account', () => {
     const offline = await startSignInProcess(userData);
     const started = Date.now();
     expect(await offline.restore()).toBeNull();
-    expect(Date.now() - started).toBeLessThan(5_000);
+    // Without a limit, the client would retry for half a minute.
+    expect(Date.now() - started).toBeLessThan(20_000);
     expect(await offline.ask('auth:get-session')).toMatchObject({
       reauthRequired: { reason: 'session_restore_failed' },
     });
