@@ -7,7 +7,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, it } from 'vitest';
 import { type LocalCloud, type Program, signIn, signUp } from './support/program.ts';
-import { button, makeSharedFolder, openCloud, openProgram, switchToEnglish } from './support/screens.ts';
+import { boxWhenStill, button, makeSharedFolder, openCloud, openProgram, switchToEnglish } from './support/screens.ts';
 import { createTouchInput, type TouchInput } from './support/touch.ts';
 
 const ACCOUNT = { email: 'mina@example.com', password: 'correct horse 1' };
@@ -56,17 +56,22 @@ const middleOf = ({ x, y, width, height }: Awaited<ReturnType<typeof placeOf>>) 
   x: x + width / 2,
   y: y + height / 2,
 });
-/** The view continues to move for a moment after a tap on "Fit". */
-const settledPlace = async () => {
-  let last = await placeOf(0);
+/** A drag right after a tap may be ignored, so it is repeated until the first node follows it. */
+const dragNode = async (from: { x: number; y: number }, by: { x: number; y: number }) => {
+  const place = async () => {
+    const { x, y } = await placeOf(0);
+    return { x: Math.round(x), y: Math.round(y) };
+  };
+  const before = await place();
   await expect
-    .poll(async () => {
-      const before = last;
-      last = await placeOf(0);
-      return isDeepStrictEqual(last, before);
-    })
-    .toBe(true);
-  return last;
+    .poll(
+      async () => {
+        if (isDeepStrictEqual(await place(), before)) await fingers.drag(from, { x: from.x + by.x, y: from.y + by.y });
+        return place();
+      },
+      { interval: 1_000 },
+    )
+    .toEqual({ x: before.x + by.x, y: before.y + by.y });
 };
 const readNodes = async () => {
   const [row] = await cloud.sql<{ nodes: { id: string; type: string; parentId?: string }[] }>(
@@ -83,26 +88,15 @@ it('edits a board', async () => {
   await page.keyboard.type('Measure the stairs');
   await fingers.tapAt({ x: 340, y: 160 });
 
+  await dragNode({ x: 60, y: 200 }, { x: 40, y: 60 });
   const before = await placeOf(0);
-  await fingers.drag({ x: 60, y: 200 }, { x: 100, y: 260 });
-  await expect.poll(() => placeOf(0)).toMatchObject({ x: before.x + 40, y: before.y + 60 });
   await fingers.pinch(middleOf(await placeOf(0)), 80, 160);
   await expect.poll(async () => Math.round((await placeOf(0)).width)).toBe(before.width * 2);
   await tap('Fit');
 
-  await fingers.tapAt(middleOf(await settledPlace()));
+  await fingers.tapAt(middleOf(await boxWhenStill(nodes().first())));
   await button(page, 'Lock').waitFor();
-  const { x, y } = middleOf(await placeOf(0));
-  // A drag right after a tap may be ignored, so it is repeated until the note moves.
-  await expect
-    .poll(
-      async () => {
-        if (Math.round(middleOf(await placeOf(0)).y) === Math.round(y)) await fingers.drag({ x, y }, { x, y: y - 100 });
-        return Math.round(middleOf(await placeOf(0)).y);
-      },
-      { interval: 1_000 },
-    )
-    .toBe(Math.round(y - 100));
+  await dragNode(middleOf(await placeOf(0)), { x: 0, y: -100 });
 
   await tapUntil('Draw', 'Done');
   await fingers.drag({ x: 60, y: 160 }, { x: 300, y: 200 });
@@ -150,6 +144,13 @@ it('uploads photos, which two computers add only once, in a frame for each day',
   await page.getByText('Sent 3 photos.').waitFor();
   expect(await readNodes()).toHaveLength(2);
 
+  // While the user works in another window, notices stay on the screen.
+  for (const [, desk] of desks) {
+    await desk.evaluate(() => {
+      document.hasFocus = () => false;
+      dispatchEvent(new Event('blur'));
+    });
+  }
   const [board] = await cloud.sql<{ id: string }>('select id from boards');
   await Promise.all(desks.map(([, desk]) => desk.evaluate((id) => location.assign(`#/board?id=${id}`), board?.id)));
   await expect.poll(() => cloud.sql('select id from api.waiting_photos')).toEqual([]);
@@ -163,6 +164,6 @@ it('uploads photos, which two computers add only once, in a frame for each day',
     'photos-20261115',
     'photos-20261116',
   ]);
-  const notices = () => Promise.all(desks.map(([, desk]) => button(desk, '보기').count()));
-  expect((await notices()).sort()).toEqual([0, 1]);
+  const notices = async () => (await Promise.all(desks.map(([, desk]) => button(desk, '보기').count()))).sort();
+  await expect.poll(notices).toEqual([0, 1]);
 });
