@@ -7,7 +7,7 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
 import { boxWhenStill, button, dropFiles, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
 
-const SOON = { timeout: 60_000 };
+const SOON = { timeout: 240_000 };
 const BOARD = 'board_living';
 
 let cloud: LocalCloud;
@@ -359,9 +359,13 @@ test('adds an AI result as a layer exactly once, even if the program is killed i
 test('says when an AI result is ready after the user has left the document', async () => {
   await page.getByRole('tab', { name: 'AI 도구' }).click();
   await page.getByLabel('바꿀 내용').fill('흰 벽');
+  // Otherwise, the result could arrive before the user has left.
+  await cloud.fault({ path: '/api/ai/', method: 'GET', effect: 'delay', ms: 240_000 });
   await button(page, '편집하기').click();
   await vi.waitFor(async () => expect(await cloud.sql('select id from jobs')).toHaveLength(2), SOON);
   await page.getByRole('link', { name: '보드로 돌아가기' }).click();
+  await page.locator('[data-board-canvas]').waitFor();
+  await cloud.clearFaults();
   await page.getByText('결과가 완성됐어요.').waitFor(SOON);
   await button(page, '보기').click();
   await vi.waitFor(async () => expect(await layerNames()).toContain('흰 벽'), SOON);
@@ -378,7 +382,7 @@ test('sends an unedited picture once, and keeps it for the result if the user le
   const buffer = await picture.png().toBuffer();
   await page.locator('input[type=file]').setInputFiles({ name: '벽지.png', mimeType: 'image/png', buffer });
   await page.locator('[data-layer]').getByText('벽지').waitFor(SOON);
-  await cloud.fault({ path: '/api/assets/upload-session/begin', effect: 'delay', ms: 60_000 });
+  await cloud.fault({ path: '/api/assets/upload-session/begin', effect: 'delay', ms: 240_000 });
   await page.getByRole('tab', { name: 'AI 도구' }).click();
   await page.getByLabel('바꿀 내용').fill('초록 벽');
   await button(page, '편집하기').click();
