@@ -183,13 +183,13 @@ test.each([
 });
 
 test.each([
-  ['2026-01-26', 14, ['2026년 1월', '2026년 2월']],
-  ['2026-01-28', 14, ['1월', '2026년 2월']],
-  ['2026-01-31', 14, ['', '2026년 2월']],
-  ['2025-12-28', 5, ['', '2026년']],
-])('the scale from %s with %d pixels per day has no labels that are cut', (start, dayWidth, labels) => {
-  const { top } = chartScale({ start, end: '2026-02-20' }, dayWidth, 'ko');
-  expect(top.map(({ label }) => label)).toEqual(labels);
+  ['2026-01-26', 14, ['2026년 1월', '2026년 2월'], ['1/26', '2/2']],
+  ['2026-01-28', 14, ['1월', '2026년 2월'], ['1/28', '2/2']],
+  ['2026-01-31', 14, ['', '2026년 2월'], ['1/31', '2/2']],
+  ['2025-12-28', 5, ['', '2026년'], ['', '1월']],
+])('the scale from %s with %d pixels per day has no labels that are cut', (start, dayWidth, months, weeks) => {
+  const { top, bottom } = chartScale({ start, end: '2026-02-20' }, dayWidth, 'ko');
+  expect([top, bottom].map((line) => line.slice(0, 2).map(({ label }) => label))).toEqual([months, weeks]);
 });
 
 test('the scale contains the names of public holidays', () => {

@@ -38,6 +38,8 @@ export interface ChartScale {
   width: number;
 }
 
+type DayText = (day: string) => string;
+
 export interface ChartBar {
   x: number;
   width: number;
@@ -48,7 +50,8 @@ const DAYS_FROM = 22;
 const WEEKS_FROM = 7;
 /** Korean letters are wider than Latin ones. */
 const LETTERS = { wide: 11, narrow: 6.5 };
-const LABEL_PADDING = 12;
+/** The labels of the upper row begin at the start of their cell, the others are centered. */
+const TOP_PADDING = 12;
 /** About 27 years. Longer charts would freeze the window. */
 const MAX_CHART_DAYS = 10_000;
 /** The year 10000 has no date key. The space after a task at the end of 9999 would reach it. */
@@ -110,11 +113,14 @@ export function isLinkLate(tasks: readonly PlanningTask[], { source, target }: P
 
 export function chartScale({ start, end }: ChartRange, dayWidth: number, language: string): ChartScale {
   const days = Array.from({ length: daysBetween(start, end) }, (_, index) => addDaysToKey(start, index));
-  const cells = (keyOf: (day: string) => string, labelOf: (day: string, width: number) => string): ScaleCell[] =>
+  /** Uses the first label that fits. If the chart begins at the end of a month, the others would be cut. */
+  const cells = (keyOf: DayText, labelsOf: readonly DayText[], padding = 0): ScaleCell[] =>
     [...Map.groupBy(days, keyOf).values()].map((group) => {
       const [first = start] = group;
       const width = group.length * dayWidth;
-      return { x: daysBetween(start, first) * dayWidth, width, label: labelOf(first, width) };
+      const labels = labelsOf.map((labelOf) => labelOf(first));
+      const label = labels.find((text) => textWidth(text) + padding <= width) ?? '';
+      return { x: daysBetween(start, first) * dayWidth, width, label };
     });
   const formatted = (options: Intl.DateTimeFormatOptions) => {
     const format = new Intl.DateTimeFormat(language, { ...options, timeZone: 'UTC' });
@@ -122,7 +128,7 @@ export function chartScale({ start, end }: ChartRange, dayWidth: number, languag
   };
   const month = (day: string) => day.slice(0, 7);
   const shortMonth = formatted({ month: 'short' });
-  const byMonth = () => cells(month, longestFitting(formatted({ year: 'numeric', month: 'short' }), shortMonth));
+  const byMonth = () => cells(month, [formatted({ year: 'numeric', month: 'short' }), shortMonth], TOP_PADDING);
   const width = days.length * dayWidth;
   const shading = dayWidth < WEEKS_FROM ? [] : daysOffRanges(days, dayWidth);
   if (dayWidth >= DAYS_FROM) {
@@ -140,17 +146,11 @@ export function chartScale({ start, end }: ChartRange, dayWidth: number, languag
   }
   if (dayWidth >= WEEKS_FROM) {
     const monday = (day: string) => addDaysToKey(day, -((weekdayOf(day) + 6) % 7));
-    const bottom = cells(monday, (day) => `${Number(day.slice(5, 7))}/${Number(day.slice(8))}`);
+    const bottom = cells(monday, [(day) => `${Number(day.slice(5, 7))}/${Number(day.slice(8))}`]);
     return { top: byMonth(), bottom, shading, width };
   }
-  const year = cells((day) => day.slice(0, 4), longestFitting(formatted({ year: 'numeric' })));
-  return { top: year, bottom: cells(month, shortMonth), shading, width };
-}
-
-/** If the chart begins at the end of a month, its label would be cut. The next cell shows the year. */
-function longestFitting(...labelsOf: readonly ((day: string) => string)[]) {
-  return (day: string, width: number): string =>
-    labelsOf.map((labelOf) => labelOf(day)).find((label) => textWidth(label) + LABEL_PADDING <= width) ?? '';
+  const year = cells((day) => day.slice(0, 4), [formatted({ year: 'numeric' })], TOP_PADDING);
+  return { top: year, bottom: cells(month, [shortMonth]), shading, width };
 }
 
 /** Estimates the width of a text in the chart. */

@@ -260,7 +260,6 @@ function px(length: number): string {
   return `${Math.round(length * 100) / 100}px`;
 }
 
-/** Cuts off long month names at a space. Otherwise, the first days of a chart could show "2026년 1" for December. */
 function sheetCss({ paper, width, assignees, labels, zoom }: SheetLayout): string {
   return `@page{size:${paper} landscape;margin:10mm}
 html,body{height:auto;background:none}
@@ -280,7 +279,7 @@ body{margin:0;color:var(--sorn-ink);font:400 11px/1.4 var(--sorn-font);print-col
 .gp-timeline{position:relative;width:${px(width)}}
 .gp-scale{position:relative;height:${SCALE / 2}px;overflow:hidden;border-bottom:1px solid var(--sorn-hairline)}
 .gp-cell{position:absolute;overflow:hidden;height:100%;line-height:${SCALE / 2}px;text-align:center;white-space:nowrap}
-.gp-scale-top .gp-cell{padding-left:6px;border-left:1px solid var(--sorn-outline);font-weight:600;text-align:start;white-space:normal;word-break:keep-all}
+.gp-scale-top .gp-cell{padding-left:6px;border-left:1px solid var(--sorn-outline);font-weight:600;text-align:start}
 .gp-scale-top .gp-cell:first-child{border-left:0}
 .gp-cell-off{color:var(--sorn-danger)}
 .gp-grid{position:absolute;top:${SCALE}px;right:0;bottom:0;left:0}
