@@ -13,6 +13,7 @@ import type { VrProject } from '../../../../shared/vr/model.ts';
 import { withVrProjectTitle } from '../../../../shared/vr/project.ts';
 import { TEXT_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
+import { sourceProblemOf } from '../sourceState.ts';
 import type { TourEdit } from './tourEdits.ts';
 
 export type SourceStatus = Partial<VrTeamSourceStatus>;
@@ -368,8 +369,9 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
 }
 
 /** Returns true if the user was removed from the team, or if the tour was deleted. */
-function hasLostAccess({ error }: SourceStatus): boolean {
-  return /^vr_(team|personal)_source_(forbidden|not_found)$/.test(error ?? '');
+function hasLostAccess(status: SourceStatus): boolean {
+  const problem = sourceProblemOf(status, null);
+  return problem === 'removed' || problem === 'deleted';
 }
 
 const isTyping = () => document.activeElement?.matches(TEXT_FIELD) === true;
