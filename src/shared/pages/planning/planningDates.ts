@@ -2,7 +2,7 @@
  * Days and times in the planning. Whole days are stored as date keys ("2026-03-05"), so that they are the same in every
  * time zone. Everything with a time of day is stored in UTC.
  */
-import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
+import { dateKeyOf, isDateKey, readDateKey } from '../../records/dateKeys.ts';
 
 const DAY_MS = 86_400_000;
 
@@ -44,6 +44,15 @@ export function addDaysToKey(key: string, days: number): string {
 export function daysBetween(first: string, last: string): number {
   return Math.round((Date.parse(last) - Date.parse(first)) / DAY_MS);
 }
+
+/** Adds the year to a month and a day: the result is in the half year before `near` or after it, or null. */
+export function nearestDay(monthAndDay: readonly string[], near: string): string | null {
+  const thisYear = Number(near.slice(0, 4));
+  const keys = [thisYear - 1, thisYear, thisYear + 1].map((year) => readDateKey([year, ...monthAndDay].join('-')));
+  return keys.find((key) => key && Math.abs(daysBetween(near, key)) <= HALF_YEAR_DAYS) ?? null;
+}
+
+const HALF_YEAR_DAYS = 183;
 
 /** 0 is Sunday. */
 export function weekdayOf(key: string): number {

@@ -1,6 +1,6 @@
 import { CircleArrowRight } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
+import { daysBetween, nearestDay } from '../../../../shared/pages/planning/planningDates.ts';
 import { PLANNING_TRADES } from '../../../../shared/pages/planning/planningValues.ts';
 import { dateKeyOf, readDateKey } from '../../../../shared/records/dateKeys.ts';
 import { ActionMenu, Button } from '../../../ui/index.ts';
@@ -127,10 +127,6 @@ function readDay(text: string, near = dateKeyOf(new Date())): string | null {
   const date = WEEKDAY.test(text) ? text.replace(WEEKDAY, '').replace(/\d$/, '$&.') : text;
   const [, year, month = '', day = ''] = DAY.exec(date) ?? [];
   if (year) return readDateKey([year.padStart(4, '20'), month, day].join('-'));
-  const [, ...parts] = DAY_WITHOUT_YEAR.exec(date) ?? [];
-  const thisYear = Number(near.slice(0, 4));
-  const keys = [thisYear - 1, thisYear, thisYear + 1].map((each) => readDateKey([each, ...parts].join('-')));
-  return keys.find((key) => key && Math.abs(daysBetween(near, key)) <= HALF_YEAR_DAYS) ?? null;
+  const [, ...monthAndDay] = DAY_WITHOUT_YEAR.exec(date) ?? [];
+  return nearestDay(monthAndDay, near);
 }
-
-const HALF_YEAR_DAYS = 183;

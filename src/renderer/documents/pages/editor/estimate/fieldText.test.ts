@@ -54,9 +54,21 @@ test.each<[FieldKind, string, string | null]>([
   ['date', '270131', '2027-01-31'],
   ['date', '10/11/27', '2010-11-27'],
   ['date', ' ', ''],
-  ...['1/31', '2027-2-30', '2027', '2027. 12'].map((text): [FieldKind, string, null] => ['date', text, null]),
+  ...['14일', '2027-2-30', '2027', '2027. 12', '13/1'].map((text): [FieldKind, string, null] => ['date', text, null]),
 ])('reads the %s "%s" as %j', (kind, text, value) => {
   expect(FIELD_FORMATS[kind].read(text)).toBe(value);
+});
+
+test.each([
+  ['1/5', '2027-01-05'],
+  ['1. 5.(화)', '2027-01-05'],
+  ['12월 20일까지', '2026-12-20'],
+  ['14일', '2027-01-14'],
+  ['견적일로부터 2주 이내', '2027-01-14'],
+  ['1.5개월', null],
+  ['2027-01-05', '2027-01-05'],
+])('reads the last day "%s" of an estimate from 31 December 2026 as %j', (text, value) => {
+  expect(FIELD_FORMATS.date.read(text, '2026-12-31')).toBe(value);
 });
 
 test.each([

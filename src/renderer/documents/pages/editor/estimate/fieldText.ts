@@ -8,7 +8,8 @@ import {
   groupEstimateKrwDigits,
   koreanWonWords,
 } from '../../../../../shared/pages/estimateTexts.ts';
-import { cleanIsoDate } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { cleanIsoDate, todayIsoDate } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { addDaysToKey, nearestDay } from '../../../../../shared/pages/planning/planningDates.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { includesVat } from './vatRemarks.ts';
 
@@ -26,8 +27,11 @@ interface FieldFormat {
   show: (value: string) => string;
   /** The text that the user begins to edit. */
   edit: (value: string) => string;
-  /** Returns the value for a typed text, or null if it can't be understood. A guess could change the price. */
-  read: (text: string) => string | null;
+  /**
+   * Returns the value for a typed text, or null if it can't be understood. A guess could change the price. `issuedOn` is only given
+   * for the last day on which the estimate is valid.
+   */
+  read: (text: string, issuedOn?: string) => string | null;
 }
 
 /** Large units such as "2만" are not supported. */
@@ -187,17 +191,25 @@ export function totalInWords(total: number | null): string {
 const COMPACT_DATE = /^(?<year>\d{4}|\d{2})(?<month>\d{2})(?<day>\d{2})$/;
 const YEAR_FIRST = /^(?<year>\d{4}|\d{2})\D+(?<month>\d{1,2})\D+(?<day>\d{1,2})\D*$/;
 const MONTH_FIRST = /^(?<month>\d{1,2})[-/.](?<day>\d{1,2})[-/.](?<year>\d{4}|\d{2})$/;
+/** For example "1/31", "1. 31.(일)" and "1월 31일까지". */
+const WITHOUT_YEAR = /^(\d{1,2}) ?[-/.월] ?(\d{1,2})(?:[일.( ]\D*)?$/;
+/** For example "14일", "견적일로부터 2주 이내" and "30 days". */
+const PERIOD = /^(?:\D*(?:부터|후) ?)?(\d{1,3}) ?(?:일|days?|(주일?|weeks?))간?(?: ?이?내)?$/i;
 
 /**
- * Accepts common date formats: 2026-1-5, 2026. 1. 5., 26.1.5, 20260105 or 260105. As in sheets, 1/5/26 begins with the
- * month in English.
+ * Accepts common date formats: 2026-1-5, 2026. 1. 5., 26.1.5, 20260105, 260105 or 1/5. As in sheets, 1/5/26 begins with the
+ * month in English. After the date `issuedOn`, it can also be a number of days or weeks.
  */
-function readDate(text: string): string | null {
+function readDate(text: string, issuedOn?: string): string | null {
   const typed = text.trim();
   if (!typed) return '';
+  const start = issuedOn || todayIsoDate();
+  const [, count, weeks] = (issuedOn !== undefined && PERIOD.exec(typed)) || [];
+  if (count) return addDaysToKey(start, Number(count) * (weeks ? 7 : 1));
+  const [, ...monthAndDay] = WITHOUT_YEAR.exec(typed) ?? [];
   const monthFirst = i18n.language === 'en' ? MONTH_FIRST.exec(typed) : null;
   const yearFirst = COMPACT_DATE.exec(typed) ?? YEAR_FIRST.exec(typed);
-  return dateOf(monthFirst?.groups) || dateOf(yearFirst?.groups) || null;
+  return dateOf(monthFirst?.groups) || dateOf(yearFirst?.groups) || nearestDay(monthAndDay, start);
 }
 
 /** Returns an empty string for dates that don't exist. */
