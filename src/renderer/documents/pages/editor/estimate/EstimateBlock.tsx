@@ -24,7 +24,6 @@ import {
   serializeEstimateData,
   todayIsoDate,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { readSeveralCells } from '../../../../board/nodes/table/readCells.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
@@ -40,7 +39,7 @@ import {
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
 import { insertEstimateRow } from './estimateRows.ts';
 import { kindOfField } from './fieldText.ts';
-import { readCopiedCells, readCopiedItems } from './pastedTable/copiedCells.ts';
+import { type CopiedContent, readCopied } from './pastedTable/copiedCells.ts';
 import { PasteDialog } from './pastedTable/PasteDialog.tsx';
 import { hasPrice, readFields } from './pastedTable/pastedFields.ts';
 import { listNames, pasteRows } from './pastedTable/pasteRows.ts';
@@ -79,7 +78,7 @@ export interface EstimateSheetModel {
    * Writes cells of a spreadsheet, the lines of a text, or the items of another estimate into the rows. Returns false if the
    * text belongs at the cursor.
    */
-  pasteCells(key: string, copied: string | EstimateItem[], options: { isTable: boolean }): boolean;
+  pasteCells(key: string, copied: CopiedContent): boolean;
   /** Moves the cursor to the next field. Below the last price, this adds a row. */
   leaveField(key: string): void;
   /** Moves the cursor to the same column in the row above (-1) or below (1). Returns false at the first and last row. */
@@ -171,13 +170,17 @@ function LiveEstimate({
   const change = (next: EstimateDocument) => write({ data: serializeEstimateData(next) }, null);
   const pasteItems = (row: number, items: EstimateItem[], fields?: readonly EstimateItemField[], isText = false) => {
     const result = pasteRows(data, row, items, fields);
-    const { replaced, skippedRows: count } = result;
+    const { replaced, shortened, skippedRows: count } = result;
     // Only those who copy cells expect that they overwrite others.
     if (isText && replaced.length > 0) return warn(i18n.t('estimate:paste.filled'));
     change(result.data);
-    if (count > 0) warn(i18n.t('estimate:paste.full', { count, max: ESTIMATE_ITEM_MAX }));
-    else if (replaced.length > 0) warn(i18n.t('estimate:paste.replaced', { names: listNames(replaced) }));
-    else if (fields?.includes('d') && items.some(({ d }) => hasPrice(d))) warn(i18n.t('estimate:paste.pricesInNames'));
+    const notices = [
+      count > 0 && i18n.t('estimate:paste.full', { count, max: ESTIMATE_ITEM_MAX }),
+      replaced.length > 0 && i18n.t('estimate:paste.replaced', { names: listNames(replaced) }),
+      shortened.length > 0 && i18n.t('estimate:paste.shortened', { names: listNames(shortened) }),
+      fields?.includes('d') && items.some(({ d }) => hasPrice(d)) && i18n.t('estimate:paste.pricesInNames'),
+    ].filter(Boolean);
+    if (notices.length > 0) warn(notices.join('\n'));
   };
   const model: EstimateSheetModel = {
     live: !isNew,
@@ -215,20 +218,20 @@ function LiveEstimate({
       change({ ...data, items: data.items.toSpliced(row, 1) });
       focusField(`items.${Math.min(row, data.items.length - 2)}.d`);
     },
-    pasteCells(key, copied, { isTable }) {
+    pasteCells(key, copied) {
       const place = parseEstimateFieldKey(key);
       if (place?.section !== 'items') return false;
-      if (typeof copied !== 'string') {
-        pasteItems(place.row, copied);
+      if (copied.items) {
+        pasteItems(place.row, copied.items);
         return true;
       }
-      const lines = textToLines(copied);
+      const lines = textToLines(copied.text);
       const texts = lines.flat();
       // Spreadsheets write quotes around a single cell with several lines.
       if (texts.length < 2 && !texts[0]?.includes('\n')) return false;
       // Empty cells would add a step that undoes nothing.
       if (!texts.some((text) => text.trim())) return true;
-      const isText = !isTable && lines.every(({ length }) => length < 2);
+      const isText = !copied.isTable && lines.every(({ length }) => length < 2);
       if (isText && kindOfField(key) === 'text' && readEstimateField(data, key).trim()) return false;
       const cells = readFields(lines, place.field);
       if (cells) pasteItems(place.row, cells.items, cells.fields, isText);
@@ -250,16 +253,15 @@ function LiveEstimate({
       focusField('recipient.name'); // The list disappears, and Ctrl+Z needs the focus in the estimate.
     },
   };
-  usePasteBesideFields(frame, (copied) => {
+  usePasteBesideFields(frame, (transfer) => {
     const row = data.items.findLastIndex((item) => !isEstimateEmptyRow(item)) + 1;
     const key = `items.${row}.d`;
-    const text = readCopiedCells(copied, key);
-    if (!text.trim()) return;
+    const copied = readCopied(transfer, key);
+    const text = copied.text.trim();
+    if (!text) return;
     // After a click on an amount, a column of amounts would become names.
-    if (readFields(textToLines(text), 'p')) return warn(i18n.t('estimate:paste.amounts'));
-    const isTable = readSeveralCells(copied) !== null;
-    const isPasted = model.pasteCells(key, readCopiedItems(copied) ?? text, { isTable });
-    if (!isPasted) pasteItems(row, [{ ...createEmptyEstimateItem(), d: text.trim() }], ['d']);
+    if (readFields(textToLines(copied.text), 'p')) return warn(i18n.t('estimate:paste.amounts'));
+    if (!model.pasteCells(key, copied)) pasteItems(row, [{ ...createEmptyEstimateItem(), d: text }], ['d']);
   });
   return (
     <EstimateSheet design={design} model={model} frame={frame}>

@@ -77,7 +77,8 @@ test('keeps the columns of tables whose plain text has a line for each cell, as 
   const getData = (type: string) => (type === 'text/html' ? html : 'Sofa\n\n5,000\n\nLamp\n\n900');
   const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
   act(() => void document.querySelector('input, textarea')?.dispatchEvent(event));
-  expect(pasteCells.mock.calls).toEqual([['items.0.d', 'Sofa\t5,000\nLamp\t900', { isTable: true }]]);
+  const copied = { text: 'Sofa\t5,000\nLamp\t900', items: null, isTable: true };
+  expect(pasteCells.mock.calls).toEqual([['items.0.d', copied]]);
   act(() => root.unmount());
 });
 
@@ -91,7 +92,7 @@ test('pastes the items of another estimate without its totals, also into the col
   const getData = (type: string) => (type === 'text/html' ? html : 'Estimate\nSofa\t2\t5,000\n10,000');
   const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
   act(() => void document.querySelector('input')?.dispatchEvent(event));
-  expect(pasteCells.mock.lastCall?.slice(0, 2)).toEqual(['items.0.p', [{ d: 'Sofa', q: '2', u: '', p: '5000' }]]);
+  expect(pasteCells.mock.lastCall?.[1].items).toEqual([{ d: 'Sofa', q: '2', u: '', p: '5000' }]);
   act(() => root.unmount());
 });
 

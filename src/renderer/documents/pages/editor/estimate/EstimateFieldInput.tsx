@@ -9,13 +9,12 @@ import {
 } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
-import { readSeveralCells } from '../../../../board/nodes/table/readCells.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
 import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
 import { editPriceText, FIELD_FORMATS, hasDecimalComma, kindOfField, losesDecimals } from './fieldText.ts';
-import { readCopiedCells, readCopiedItems } from './pastedTable/copiedCells.ts';
+import { readCopied } from './pastedTable/copiedCells.ts';
 import { includesVat } from './vatRemarks.ts';
 
 export interface FieldProps {
@@ -99,22 +98,20 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
       const { text, caret } = kind === 'price' && !isComposing ? editPriceText(shown, after, inputType) : after;
       // Pasted tables and undo change the value without leaving the field.
       if (typed?.value !== value) first.current = value;
-      const read = format.read(text);
+      const read = format.read(text, name === 'validUntil' ? model.data.issuedOn : undefined);
       const next = read ?? first.current;
       setTyped({ text, value: next, isRefused: read === null, caret: isComposing ? null : caret });
       model.writeField(name, next);
     },
     onPaste(event: ClipboardEvent<TextInput>) {
-      const copied = event.clipboardData.getData('text/plain');
-      const visible = readCopiedCells(event.clipboardData, name);
-      const items = name.startsWith('items.') ? readCopiedItems(event.clipboardData) : null;
-      const hasCells = readSeveralCells(event.clipboardData) !== null;
-      const isTable = model.pasteCells(name, items ?? visible, { isTable: hasCells });
-      const lines = textToLines(visible).map((line) => line.join('\t'));
-      let text = copied;
+      const plain = event.clipboardData.getData('text/plain');
+      const copied = readCopied(event.clipboardData, name);
+      const isTable = model.pasteCells(name, copied);
+      const lines = textToLines(copied.text).map((line) => line.join('\t'));
+      let text = plain;
       if (!multiline) text = inOneLine(lines.join('\n'));
-      else if (visible !== copied) text = lines.join('\n');
-      const isChanged = text !== copied;
+      else if (copied.text !== plain) text = lines.join('\n');
+      const isChanged = text !== plain;
       const isUnclear = !isTable && kind === 'price' && hasDecimalComma(text);
       if (isUnclear) refuse(text.trim());
       // The browser leaves out the rest without a message, for example the last terms of payment.

@@ -3,6 +3,7 @@
 const SUMS = new Set(
   [
     '합계 소계 계 총계 총합계 합계금액 총액 총금액 공급가액 공급가 견적가 견적금액 총견적 총견적금액 총공사비 총공사금액',
+    '총합 공사총액 견적총액 총견적액 총공급가 총공급가액 순공사비 계약금액 총계약금액 총결제액 부가세포함금액 부가세포함총액',
     '최종금액 최종견적 최종견적금액 결제금액 총결제금액 청구금액 부가세 부가가치세 부가세액 부가세금액 부가세포함 부가세별도 세액 세금',
     'vat vat포함 vat별도 tax totalexclvat totalinclvat total subtotal grandtotal sum totalamount amountdue',
   ].flatMap((names) => names.split(' ')),
@@ -29,11 +30,11 @@ const compactName = (name: string) => name.replace(/\([^()]*\)|\d+%|[\s.:]/g, ''
 export const isSumName = (name: string): boolean => SUMS.has(compactName(name));
 
 /**
- * Returns whether this can be the name of a total, for example "공사 총액", "목공사 계" or "Kitchen total". Items such as "설계" and
+ * Returns whether this can be the name of a total, for example "총 결제액", "목공사 계" or "Kitchen total". Items such as "설계" and
  * "기계" have the same ending.
  */
 export const canBeSumName = (name: string): boolean =>
-  isSumName(name) || /(?:(?<![설기시])계|총액|금액|total)$/.test(compactName(name));
+  isSumName(name) || /^(?:총|최종|total)|(?:(?<![설기시])계|총액|금액|total)$/.test(compactName(name));
 
 export const isTaxName = (name: string): boolean => TAX.test(compactName(name));
 

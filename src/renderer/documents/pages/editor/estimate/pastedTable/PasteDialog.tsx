@@ -135,6 +135,7 @@ export function PasteDialog({ data, copied, row: firstRow, onPaste, onClose }: P
         />
         {skipped > 0 && <p>{t('paste.full', { count: skipped, max: ESTIMATE_ITEM_MAX })}</p>}
         {result.replaced.length > 0 && <p>{t('paste.replaced', { names: listNames(result.replaced) })}</p>}
+        {result.shortened.length > 0 && <p>{t('paste.shortened', { names: listNames(result.shortened) })}</p>}
       </Form>
     </Dialog>
   );

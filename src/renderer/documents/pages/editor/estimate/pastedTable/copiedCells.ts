@@ -1,12 +1,26 @@
 /** Reads copied tables for the items of an estimate. */
 import { tableToText } from '../../../../../../shared/board/table/tableTransfer.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { readWholeTable } from '../../../../../board/nodes/table/readCells.ts';
+import { readSeveralCells, readWholeTable } from '../../../../../board/nodes/table/readCells.ts';
 import { visibleText } from '../../../../../board/nodes/table/spreadsheetTables.ts';
 import { removeHiddenText, textWithLines } from '../../../../../board/text/copiedLines.ts';
 import { FIELD_FORMATS } from '../fieldText.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
+
+export interface CopiedContent {
+  text: string;
+  /** Only if an estimate of this program was copied. */
+  items: EstimateItem[] | null;
+  /** Whether several cells were copied, not the lines of a text. */
+  isTable: boolean;
+}
+
+/** `key` is the field where the user pastes. */
+export function readCopied(transfer: Transfer, key: string): CopiedContent {
+  const isTable = readSeveralCells(transfer) !== null;
+  return { text: readCopiedCells(transfer, key), items: readCopiedItems(transfer), isTable };
+}
 
 /**
  * Returns the visible cells as tab-separated text. In their plain text, Hangul, Word and websites can write each paragraph

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
-import { createEstimateData, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import {
+  createEstimateData,
+  ESTIMATE_DESCRIPTION_MAX,
+  type EstimateItem,
+} from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { hasPrice, readFields } from './pastedFields.ts';
 import { pasteRows, sumOf, withoutVat } from './pasteRows.ts';
@@ -43,6 +47,7 @@ test.each<[string, EstimateItemField, string]>([
   ['prices with VAT', 'p', '단가(VAT포함)\n900\n700'],
   ['prices in dollars', 'p', '900\nUSD 700'],
   ['prices below an unknown heading', 'p', '판매가\n900'],
+  ['names below an empty cell', 'p', '\nSofa\nLamp'],
 ])('does not paste %s without asking', (_name, field, text) => {
   expect(readFields(linesOf(text), field)).toBeNull();
 });
@@ -91,6 +96,11 @@ test('names the overwritten rows', () => {
   const { data, replaced } = pasteRows({ ...createEstimateData(), items }, 0, pasted);
   expect(data.items).toEqual([...pasted, ...items.slice(2)]);
   expect(replaced).toEqual(['Paint']);
+});
+
+test('names the rows whose texts are too long', () => {
+  const pasted = [row('Lamp', '', '', '5'), row('x'.repeat(ESTIMATE_DESCRIPTION_MAX + 1), '', '', '5')];
+  expect(pasteRows(createEstimateData(), 0, pasted).shortened).toEqual([pasted[1]?.d]);
 });
 
 test('removes the VAT from prices that need rounding', () => {

@@ -2,8 +2,10 @@
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
   createEmptyEstimateItem,
+  ESTIMATE_DESCRIPTION_MAX,
   ESTIMATE_ITEM_FIELDS,
   ESTIMATE_ITEM_MAX,
+  ESTIMATE_UNIT_MAX,
   type EstimateDocument,
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
@@ -13,6 +15,8 @@ export interface PasteResult {
   data: EstimateDocument;
   /** The names of the earlier rows that were overwritten. */
   replaced: string[];
+  /** The names of the pasted rows whose texts are too long for an estimate, so that it leaves out their ends. */
+  shortened: string[];
   /** The number of rows that didn't fit into the estimate. */
   skippedRows: number;
 }
@@ -31,22 +35,24 @@ export function pasteRows(
   const keepsRows = fields.includes('d') && isFree(data.items[start]);
   const rows = [...data.items];
   const replaced: string[] = [];
+  const shortened: string[] = [];
   for (const [index, item] of items.entries()) {
     const row = start + index;
     const existing = rows[row];
     const earlier = keepsRows && !isFree(existing) ? undefined : existing;
     if (!earlier && rows.length >= ESTIMATE_ITEM_MAX)
-      return { data: { ...data, items: rows }, replaced, skippedRows: items.length - index };
+      return { data: { ...data, items: rows }, replaced, shortened, skippedRows: items.length - index };
     const next = { ...(earlier ?? createEmptyEstimateItem()) };
     for (const name of fields) next[name] = item[name];
     // A copied quantity such as "5 m" contains the unit.
     if (item.u) next.u = item.u;
     rows.splice(row, earlier ? 1 : 0, next);
+    if (item.d.length > ESTIMATE_DESCRIPTION_MAX || item.u.length > ESTIMATE_UNIT_MAX) shortened.push(item.d || item.u);
     const filled = ESTIMATE_ITEM_FIELDS.filter((name) => earlier?.[name].trim());
     const [first] = filled;
     if (earlier && first && filled.some((name) => earlier[name] !== next[name])) replaced.push(earlier[first]);
   }
-  return { data: { ...data, items: rows }, replaced, skippedRows: 0 };
+  return { data: { ...data, items: rows }, replaced, shortened, skippedRows: 0 };
 }
 
 /**

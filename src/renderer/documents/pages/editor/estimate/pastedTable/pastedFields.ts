@@ -1,5 +1,4 @@
 /** Reads cells that belong into the fields of an estimate as they are, for example a copied column of prices. */
-import { cleanOneLine } from '../../../../../../shared/pages/estimateFields.ts';
 import {
   createEmptyEstimateItem,
   ESTIMATE_ITEM_FIELDS,
@@ -24,30 +23,34 @@ export function readFields(copied: Lines, start: EstimateItemField): PastedField
   const lines = start === 'd' ? copied.filter(isFilled) : copied.slice(0, copied.findLastIndex(isFilled) + 1);
   const place = ESTIMATE_ITEM_FIELDS.indexOf(start);
   const fields = ESTIMATE_ITEM_FIELDS.slice(place, place + Math.max(...lines.map(({ length }) => length)));
-  const [first = []] = lines;
   if (start === 'd') return fields.length > 1 ? null : { fields, items: lines.map(([d = '']) => itemWith({ d })) };
-  if (first.some((text) => includesVat(text) || mentionsMoneyUnit(text))) return null;
-  const hasHeadings = first.every((text, column) => roleOfHeading(text) === fields[column]);
+  const first = lines.findIndex(isFilled);
+  const headings = lines[first] ?? [];
+  if (headings.some((text) => includesVat(text) || mentionsMoneyUnit(text))) return null;
+  const hasHeadings = headings.every((text, column) => roleOfHeading(text) === fields[column]);
   const items: EstimateItem[] = [];
-  for (const [row, line] of lines.entries()) {
-    if (row === 0 && hasHeadings) continue;
-    const values = line.map((text, column) => readField(text.trim(), fields[column], row === 0));
+  for (const line of hasHeadings ? lines.slice(first + 1) : lines) {
+    const values = line.map((text, column) => readField(text.trim(), fields[column], items));
     if (values.includes(null)) return null;
     const item = itemWith(Object.fromEntries(fields.map((field, column) => [field, values[column] ?? ''])));
     const counted = item.q ? readQuantityAndUnit(line[fields.indexOf('q')] ?? '', item.u) : item;
     if (!counted) return null;
-    items.push({ ...item, q: counted.q, u: cleanOneLine(counted.u, ESTIMATE_UNIT_MAX) });
+    items.push({ ...item, q: counted.q, u: counted.u });
   }
   return { fields, items };
 }
 
 const itemWith = (values: Partial<EstimateItem>): EstimateItem => ({ ...createEmptyEstimateItem(), ...values });
 
-function readField(text: string, field: EstimateItemField | undefined, isFirst: boolean): string | null {
+function readField(
+  text: string,
+  field: EstimateItemField | undefined,
+  itemsAbove: readonly EstimateItem[],
+): string | null {
   if (field === 'u') return text.length > ESTIMATE_UNIT_MAX || /^[^\p{L}]*\d/u.test(text) ? null : text;
   if (field !== 'q' && field !== 'p') return null;
-  // "Free" is no price. In the first row, such a text can also be a heading, which would move the prices down by one row.
-  if (text === '-' || (!isFirst && !/\d/.test(text))) return '';
+  // "Free" is no price. Above the first price, such a text can also be a heading or the name of an item.
+  if (text === '-' || (!/\d/.test(text) && itemsAbove.some((item) => item[field]))) return '';
   return FIELD_FORMATS[field === 'q' ? 'quantity' : 'price'].read(text);
 }
 

@@ -3,7 +3,14 @@ import { expect, test } from 'vitest';
 import { textToLines } from '../../../../../../shared/board/table/tableTransfer.ts';
 import { readCopiedCells } from './copiedCells.ts';
 import { sumOf } from './pasteRows.ts';
-import { type ColumnRole, isDoubtful, prefillRoles, readCopiedLines, readRows } from './tableItems.ts';
+import {
+  type ColumnRole,
+  isDoubtful,
+  mentionsMoneyUnit,
+  prefillRoles,
+  readCopiedLines,
+  readRows,
+} from './tableItems.ts';
 
 /**
  * Tables as people copy them from spreadsheets, websites and chats. Above each one is the sum of the rows that are ticked. "≠" means
@@ -33,13 +40,39 @@ const TABLES = `
 주방 소계|3,000,000
 운반비|500,000
 총계|7,500,000
-≠ 23,250,000
+≠ 15,000,000
 품목|수량|단위|단가|금액
 철거|1|식||1,200,000
 목공|1|식||3,500,000
 타일|1|식||2,800,000
-공사 총액||||7,500,000
+이번 공사 총액||||7,500,000
 부가세 포함 금액||||8,250,000
+= 2,400,000 [none d q a]
+No|공사명|수량|계
+1|경량칸막이|24|1,608,000
+2|도어|2|740,000
+순 공사비|||2,348,000
+안전관리비|||52,000
+총 계약금액|||2,400,000
+≠ 4,200,000
+품목|금액
+상판|1,200,000
+하부장|900,000
+단골 할인|100,000
+최종 제안가|2,000,000
+≠ 2,000,000
+품목|금액
+맞춤 소파|1,000,000
+총 제안가|1,000,000
+= 2,000,000
+품목|금액
+소파|1,000,000
+의자|1,000,000
+≠ 8,000,000
+품목|수량|단위|금액
+주방공사|1|식|4,000,000
+싱크대|1|식|3,000,000
+후드|2|개|1,000,000
 ≠ 7,000,000
 품목|금액
 벽 철거|1,000,000
@@ -541,6 +574,17 @@ test.each([
   const row = ['도배', ...Array.from({ length: width - 1 }, () => '1,000')];
   const { lines } = readCopiedLines([...titles, row]);
   expect(prefillRoles(lines).join(' ')).toBe(expected);
+});
+
+test.each([
+  ['(단위: 천원)', true],
+  ['단가(만원/평)', true],
+  ['천원단위, 원 미만 절사', true],
+  ['3,000만원', false],
+  ['커튼 천 원단', false],
+  ['천원단위 절사', false],
+])('finds out whether "%s" can be the unit of the amounts: %s', (text, expected) => {
+  expect(mentionsMoneyUnit(text)).toBe(expected);
 });
 
 test.each<[string, string, string]>([

@@ -6,15 +6,9 @@
  * If a table is read wrongly, don't add a rule for it. Make it easier to see and to correct in the dialog.
  */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
-import { cleanOneLine } from '../../../../../../shared/pages/estimateFields.ts';
-import {
-  ESTIMATE_DESCRIPTION_MAX,
-  ESTIMATE_ITEM_MAX,
-  ESTIMATE_UNIT_MAX,
-  type EstimateItem,
-} from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { ESTIMATE_ITEM_MAX, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { isForeignCurrency, plainAmount, readPrice, readQuantityAndUnit } from '../fieldText.ts';
-import { canBeSumName, isSumName } from '../itemNames.ts';
+import { canBeSumName, isDiscountName, isSumName } from '../itemNames.ts';
 import { sumOf } from './pasteRows.ts';
 
 export type Lines = readonly (readonly string[])[];
@@ -25,6 +19,7 @@ export type ColumnRole = (typeof COLUMN_ROLES)[number];
 
 const HEADINGS: readonly (readonly [ColumnRole, string])[] = [
   ['d', '품명 품목 품목명 항목 내역 내용 공종 공사명 구분 상품명 제품명 자재명 규격 사양 모델명 색상 재질 위치 공간'],
+  ['d', '세부내용 세부내역 세부항목 공사내용 작업내용 상세내용 제품 모델 브랜드 사이즈 크기 옵션'],
   ['d', 'item items name description work spec specification size room brand model'],
   ['q', '수량 물량 quantity qty'],
   ['u', '단위 unit'],
@@ -102,19 +97,21 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
       columns
         .filter((column) => withoutDash(line[column]))
         .map((column) => (foreign.has(column) ? null : readWon(line[column] ?? '', unit)));
-    const d = cleanOneLine(textsIn(names).join(' ').replace(/\s+/g, ' '), ESTIMATE_DESCRIPTION_MAX);
+    // The names of overheads and totals are often in a merged cell that begins in the column of the numbers.
+    const merged = line.slice(0, names[0] ?? 0).find((text) => /\p{L}/u.test(text));
+    const d = (textsIn(names).join(' ') || merged || '').replace(/\s+/g, ' ');
     const [count = ''] = textsIn(columnsOf('q'));
     const [countedIn = ''] = textsIn(columnsOf('u'));
     const counted = readQuantityAndUnit(count, countedIn);
     const { q, u } = counted ?? { q: '', u: countedIn };
     const [price = null] = wonIn(prices);
-    const item = { d, q, u: cleanOneLine(u, ESTIMATE_UNIT_MAX), p: '' };
+    const item = { d, q, u, p: '' };
     const added = wonIn(amounts);
     // The price of an unknown quantity, such as "2 people, 3 days", isn't an amount.
     if (amounts.length === 0) item.p = (counted && price) ?? '';
     else if (added.length > 0 && !added.includes(null)) Object.assign(item, withAmount(item, price, addUp(added)));
     // Totals are often named in the column of the units or prices. In others, "VAT excluded" can be a remark about an item.
-    const isSum = line.some((text, column) => roles[column] !== 'none' && isSumName(text));
+    const isSum = isSumName(d) || line.some((text, column) => roles[column] !== 'none' && isSumName(text));
     const isItem = d !== '' && estimateLineAmount(item) !== null && !isSum;
     return { item, added: added.length > 1 ? added.map(Number) : [], isItem };
   });
@@ -143,8 +140,9 @@ function readWon(text: string, unit: number): string | null {
   return readPrice(plainAmount(text).replace(/[\d\s,]*\.?\d+/, inWon));
 }
 
-/** For example "(단위: 천원)" or "금액(만원)", but not the amount "300만원". */
-const MONEY_UNIT = /(?<![\d천백십억일이삼사오육칠팔구]\s*)(?:백만|[천만])\s*원|(?<!\d\s*)\b(?:thousand|million)/i;
+/** For example "(단위: 천원)" or "금액(만원)", but not the amount "300만원", the cloth "천 원단" or "천원 미만 절사". */
+const MONEY_UNIT =
+  /(?<![\d천백십억일이삼사오육칠팔구]\s*)(?:백만|[천만])\s*원(?!단(?!위)|[룸목통형]|(?:\s*(?:단위|이하|미만)){0,2}\s*절[사삭])|(?<!\d\s*)\b(?:thousand|million)/i;
 
 export const mentionsMoneyUnit = (text: string): boolean => MONEY_UNIT.test(text);
 
@@ -153,8 +151,8 @@ export const hasAmounts = (roles: readonly ColumnRole[]): boolean => roles.some(
 
 /**
  * Returns whether the sum of the items can differ from the copied total: no row that is left out has this sum, with or without VAT.
- * If all amounts are pasted, totals can be among the items. They have the sum of the others, or of the rows above them. This only
- * warns the user.
+ * If all amounts are pasted, totals can be among the items. They have the sum of the rows above or below them. This only warns the
+ * user.
  */
 export function isDoubtful(
   items: readonly EstimateItem[],
@@ -164,21 +162,21 @@ export function isDoubtful(
   // Each amount can be rounded.
   const isNear = (one: number, other: number) => Math.abs(one - other) <= Math.max(1, items.length / 2);
   const isTotal = (total: number, sum: number) => isNear(total, sum) || (canAddVat && isNear(total, sum * 1.1));
-  const amountsOf = (rows: readonly EstimateItem[]) => rows.flatMap((row) => estimateLineAmount(row) || []);
-  const [sum, totals] = [sumOf(items), amountsOf(leftOut)];
-  if (totals.length > 0) return items.length > 0 && !totals.some((total) => isTotal(total, sum));
-  return items.some((item, row) => {
-    const amount = estimateLineAmount(item);
-    if (!amount || items.length < 3) return false;
-    let above = 0;
-    const isSumAbove = items
-      .slice(0, row)
-      .reverse()
-      .some((other, distance) => {
-        above += estimateLineAmount(other) ?? 0;
-        // Two items in a row often cost the same.
-        return isTotal(amount, above) && (distance > 0 || canBeSumName(item.d));
-      });
-    return isSumAbove || isTotal(amount, sum - amount);
+  const totals = leftOut.flatMap((row) => estimateLineAmount(row) || []);
+  if (totals.length > 0) return items.length > 0 && !totals.some((total) => isTotal(total, sumOf(items)));
+  const rows = items.map((item) => {
+    const amount = estimateLineAmount(item) ?? 0;
+    // Totals contain a discount as a negative amount, even if it was copied without a minus sign.
+    return { amount: isDiscountName(item.d) ? -Math.abs(amount) : amount, canBeSum: canBeSumName(item.d) };
   });
+  const isSumOfRowsBefore = ({ amount, canBeSum }: (typeof rows)[number], row: number, all: typeof rows) => {
+    let sum = 0;
+    const before = all.slice(0, row).reverse();
+    return before.some((other, distance) => {
+      sum += other.amount;
+      // Two items in a row often cost the same.
+      return amount !== 0 && isTotal(amount, sum) && (distance > 0 || canBeSum);
+    });
+  };
+  return rows.some(isSumOfRowsBefore) || rows.toReversed().some(isSumOfRowsBefore);
 }
