@@ -97,10 +97,12 @@ export function buildSheetPreviewHtml({ sheet, styles = [], cells = [], rows = [
   };
   const border = sheet.showGridLines === false ? 'transparent' : '#d4d4d4';
   const head = columns.map(({ index }) => `<th>${columnName(index)}</th>`).join('');
-  const drawCell = (row: number, column: number) => {
-    const merged = sheet.mergedRanges?.find(
+  const mergedAt = (row: number, column: number) =>
+    sheet.mergedRanges?.find(
       (range) => isWithin(row, range.startRow, range.endRow) && isWithin(column, range.startColumn, range.endColumn),
-    ) ?? { startRow: row, endRow: row, startColumn: column, endColumn: column };
+    );
+  const drawCell = (row: number, column: number) => {
+    const merged = mergedAt(row, column) ?? { startRow: row, endRow: row, startColumn: column, endColumn: column };
     const covered = columns.filter(({ index }) => isWithin(index, merged.startColumn, merged.endColumn));
     const coveredRows = lines.filter(({ index }) => isWithin(index, merged.startRow, merged.endRow));
     if (covered[0]?.index !== column || coveredRows[0]?.index !== row) return '';
@@ -114,9 +116,9 @@ export function buildSheetPreviewHtml({ sheet, styles = [], cells = [], rows = [
     if (typeof cell.value === 'number')
       return draw(escaped(text), shrinkToFit(text, widthOf(covered), style?.fontSize));
     if (!text || span || /text-align:(right|center)/.test(css)) return draw(escaped(text));
-    // As in a spreadsheet, a long text continues over the empty cells beside it.
+    // As in a spreadsheet, a long text continues over the empty cells beside it, but not over merged ones.
     const beside = columns.filter(({ index }) => index >= column);
-    const next = beside.findIndex(({ index }) => index > column && textOf(row, index) !== '');
+    const next = beside.findIndex(({ index }) => index > column && (textOf(row, index) || mergedAt(row, index)));
     const free = beside.slice(0, next < 0 ? undefined : next);
     return draw(free.length === 1 ? escaped(text) : `<div style="width:${widthOf(free)}px">${escaped(text)}</div>`);
   };

@@ -264,13 +264,16 @@ describe('the preview of a sheet', () => {
     expect(buildSheetPreviewHtml({ sheet: {}, cells })).toContain('&#60;b&#62;&#38;&#34;');
   });
 
-  it('lets a long title continue over the empty cells beside it', () => {
+  it('lets long texts continue over the empty cells beside them, but not over merged ones', () => {
     const cells = ['Budget of the year', null, null, 'Total', 5].flatMap((value, column) =>
       value === null ? [] : [{ row: 0, column, value, styleIndex: 0 }],
     );
-    const html = buildSheetPreviewHtml({ sheet: {}, cells });
+    cells.push({ row: 1, column: 1, value: 'Prices without VAT', styleIndex: 0 });
+    const mergedRanges = [{ startRow: 0, endRow: 1, startColumn: 3, endColumn: 3 }];
+    const html = buildSheetPreviewHtml({ sheet: { mergedRanges }, cells });
     expect(html).toContain(`<div style="width:${3 * 64 - 6}px">Budget of the year</div></td><td></td><td></td>`);
-    expect(html).toContain('<td style="">Total</td>');
+    expect(html).toContain('<td rowspan="2" style="">Total</td>');
+    expect(html).toContain(`<div style="width:${2 * 64 - 6}px">Prices without VAT</div></td><td></td><td></td>`);
   });
 
   it('never cuts off the last digits of an amount', () => {

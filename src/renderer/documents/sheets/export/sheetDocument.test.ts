@@ -84,6 +84,16 @@ test('ends long texts at the next one, and keeps their formats, directions and d
   expect(print([long, cell('2026'), cell(''), cell('')])).toMatch(/<td style="((?!visible)[^"])*">a long title</);
   expect(print([long, cell(''), cell(''), cell('')])).toMatch(/overflow:visible[^"]*">a long title</);
 
+  // The text of the merged cell is in the row above.
+  const merges = [{ startRow: 0, endRow: 1, startColumn: 2, endColumn: 2 }];
+  const cells = [
+    [cell(''), cell(''), cell('2026')],
+    [long, cell(''), cell('')],
+  ];
+  expect(sheetDocument([{ ...SHEET, columns: [50, 40, 30], cells, merges }], OPTIONS)).toContain(
+    'max-width:84px;overflow:hidden">a long title</div>',
+  );
+
   const parts = [
     { text: 'oak', style: { cl: { rgb: '#ff0000' } } },
     { text: ' <floor>', style: null },

@@ -160,16 +160,21 @@ function cellHtml(sheet: PlacedSheet, row: number, column: number): string {
 }
 
 /**
- * Returns the width for the text. As on the screen, it continues over empty cells up to the next text, and numbers are
- * never cut off.
+ * Returns the width for the text. As on the screen, it continues over empty cells up to the next text or merged cell, and
+ * numbers are never cut off.
  */
 function roomOf(
-  { columns, cells }: PrintedSheet,
-  { startRow, startColumn, endColumn }: CellRange,
+  { columns, cells, merges }: PrintedSheet,
+  { startRow, endRow, startColumn, endColumn }: CellRange,
   { align, style }: PrintedCell,
 ): number {
   if (align === 'right' || turnCss(style)) return Infinity;
-  const next = (cells[startRow] ?? []).findIndex(({ text }, column) => column > endColumn && columns[column] && text);
+  const rows = cells.slice(startRow, endRow + 1);
+  const mergesBeside = merges.filter((merge) => merge.startRow <= endRow && merge.endRow >= startRow);
+  const isTaken = (column: number) =>
+    rows.some((row) => row[column]?.text) ||
+    mergesBeside.some((merge) => column >= merge.startColumn && column <= merge.endColumn);
+  const next = columns.findIndex((width, column) => column > endColumn && width && isTaken(column));
   return next < 0 ? Infinity : sum(columns.slice(startColumn, next));
 }
 
