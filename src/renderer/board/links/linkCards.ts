@@ -6,9 +6,9 @@ import { splitAssetIds } from '../../../shared/board/assets/splitAssetIds.ts';
 import type { BoardNode, PlainRecord, Point } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
+import { openExternalLink } from '../../platform/openExternalLink.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { besideSameNode } from '../canvas/freePlaces.ts';
-import { showBoardNotice } from '../canvas/notices.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
 import { type LinkData, linkOf } from './linkOf.ts';
 import { BARE_LINK_SIZE, fittingSize } from './linkSizes.ts';
@@ -77,8 +77,7 @@ export async function openLink(node: BoardNode): Promise<void> {
     window.open(url, '_blank', 'noopener,noreferrer');
     return;
   }
-  const answer = url ? await invokeMain('link:open-external', { url }).catch(() => null) : null;
-  if (!answer?.ok) showBoardNotice('canvas:link.notOpened', { type: 'error' });
+  await openExternalLink(url);
 }
 
 export function hostOf(url: string): string {

@@ -299,7 +299,6 @@ const canvas: English<typeof korean> = {
       'They’re stored outside the file. If you save the file, they’ll be removed from it for everyone. To keep them, embed them in the original file first.',
   },
   link: {
-    notOpened: 'Couldn’t open the link.',
     refresh: 'Refresh preview',
     unavailable: 'No preview available',
   },

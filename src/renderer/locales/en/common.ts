@@ -65,6 +65,7 @@ const common: English<typeof korean> = {
     '{{count}} files weren’t added, because the document couldn’t be opened for editing. Drop them again when it’s open.',
   textNotAdded:
     'The text you typed wasn’t added, because the document couldn’t be opened for editing. Type it again when it’s open.',
+  linkNotOpened: 'Couldn’t open the link.',
   editorToolbar: { label: 'Document tools' },
   topBar: {
     goHome: 'Home',

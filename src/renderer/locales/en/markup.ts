@@ -349,7 +349,6 @@ const markup: English<typeof korean> = {
   errors: {
     drawing_pdf_password_unsupported: 'This PDF is password-protected. Import a copy without a password.',
     drawing_pdf_import_canceled: 'Import canceled.',
-    link_open_failed: 'Couldn’t open the link.',
     drawing_pdf_invalid: 'Couldn’t read this PDF. The file may be damaged.',
     drawing_ppt_converter_unavailable: 'To import this presentation, install LibreOffice Impress on this computer.',
     drawing_ppt_conversion_failed: 'Couldn’t read this presentation. It may be damaged, or not a PowerPoint file.',

@@ -336,7 +336,6 @@ const markup = {
   errors: {
     drawing_pdf_password_unsupported: '암호가 걸린 PDF예요. 암호를 푼 파일로 다시 시도해 주세요.',
     drawing_pdf_import_canceled: '가져오기를 취소했어요.',
-    link_open_failed: '링크를 열지 못했어요.',
     drawing_pdf_invalid: 'PDF를 읽을 수 없어요. 파일이 손상되었을 수 있어요.',
     drawing_ppt_converter_unavailable: '프레젠테이션을 가져오려면 이 컴퓨터에 LibreOffice Impress를 설치해 주세요.',
     drawing_ppt_conversion_failed: '프레젠테이션을 읽을 수 없어요. 파일이 손상되었거나 PowerPoint 파일이 아니에요.',

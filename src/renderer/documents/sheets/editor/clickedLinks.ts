@@ -1,6 +1,7 @@
 /** Opens the links of cells with Ctrl and a click, like those on slides. The editor only draws them. */
 import { HoverManagerService, REF_SELECTIONS_ENABLED } from '@univerjs/preset-sheets-core';
 import { IContextService, type Injector } from '@univerjs/presets';
+import { openExternalLink } from '../../../platform/openExternalLink.ts';
 
 export function openClickedLinks(injector: Injector): void {
   const pointer = injector.get(HoverManagerService);
@@ -13,7 +14,6 @@ export function openClickedLinks(injector: Injector): void {
   });
   pointer.currentClickedCell$.subscribe(({ customRange }) => {
     const address: unknown = customRange?.properties?.url;
-    // The window only opens websites and mail addresses, in the system's browser.
-    if (isWanted && typeof address === 'string') window.open(address, '_blank', 'noopener,noreferrer');
+    if (isWanted && typeof address === 'string') void openExternalLink(address);
   });
 }

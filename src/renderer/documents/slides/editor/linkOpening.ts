@@ -1,8 +1,7 @@
 /** Opens the links on a page: with Ctrl and a click, with a click if the page is read-only, or from the context menu. */
 import { Point, type TPointerEvent, util } from 'fabric';
 import { isSlideLink, linkedPageId } from '../../../../shared/drawing/slideLinks.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
-import { invokeMain } from '../../../bridge/index.ts';
+import { openExternalLink } from '../../../platform/openExternalLink.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { linkAreas } from '../objects/linkAreas.ts';
 import type { SlideSession } from '../session/slideSession.ts';
@@ -31,8 +30,7 @@ export function createLinkOpening(
   async function open(link: string): Promise<void> {
     const target = isSlideLink(link) && targetOf(link);
     if (target) return session.openPage(target);
-    const answer = await invokeMain('link:open-external', { url: link });
-    if (!answer.ok) throw codedError('link_open_failed');
+    await openExternalLink(link);
   }
 
   canvas.on('mouse:up', ({ e, isClick }) => {

@@ -5,13 +5,14 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
+import { openExternalLink } from '../../../platform/openExternalLink.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { Button, Dialog, ListState, Message, Progress } from '../../../ui/index.ts';
 import { teams } from '../teams.ts';
 import { PublishForm } from './PublishForm.tsx';
 import styles from './Publishing.module.css';
 import { cancelPublication, dismissPublication, publication, watchPublication } from './publication.ts';
-import { copyLink, isKnownFailure, openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
+import { copyLink, isKnownFailure, publishAnswerOf, publishFailureText } from './publishCalls.ts';
 import { Recovery } from './Recovery.tsx';
 
 export function PublishDialog({
@@ -76,7 +77,7 @@ export function PublishDialog({
         actions={
           <>
             <Button onClick={() => void copyLink(state.url)}>{t('copyLink')}</Button>
-            <Button variant="primary" onClick={() => openLink(state.url)}>
+            <Button variant="primary" onClick={() => void openExternalLink(state.url)}>
               {t('open')}
             </Button>
           </>

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { VrPublishedPage } from '../../../../shared/channels/vrBuilder.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../../bridge/index.ts';
+import { openExternalLink } from '../../../platform/openExternalLink.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import {
   addToast,
@@ -20,7 +21,7 @@ import { MoreButton } from '../../../ui/rowControls.tsx';
 import { deadlineOf } from '../../../ui/timeAgo.ts';
 import { useTeams } from '../teams.ts';
 import styles from './Publishing.module.css';
-import { copyLink, openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
+import { copyLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
 import { ReportDialog } from './ReportDialog.tsx';
 
 const OWN_PAGES = 'own';
@@ -103,7 +104,7 @@ export function PublishedPages({
                   </p>
                 </div>
                 <div className={styles.controls}>
-                  <IconButton icon={ExternalLink} label={t('open')} onClick={() => openLink(page.url)} />
+                  <IconButton icon={ExternalLink} label={t('open')} onClick={() => void openExternalLink(page.url)} />
                   <IconButton icon={Copy} label={t('copyLink')} onClick={() => void copyLink(page.url)} />
                   <MoreButton
                     label={t('pages.more', { name: page.title || page.slug })}

@@ -7,11 +7,12 @@ import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { TourId } from '../../../../shared/ids.ts';
 import { invokeMain, onMainEvent } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
+import { openExternalLink } from '../../../platform/openExternalLink.ts';
 import { addToast } from '../../../ui/index.ts';
 import { requireAllFiles } from '../tour/importFiles.ts';
 import { releaseTour } from '../tour/openTour.ts';
 import { targetOf, tourSession } from '../tour/tourSession.ts';
-import { openLink, publishAnswerOf, publishFailureText } from './publishCalls.ts';
+import { publishAnswerOf, publishFailureText } from './publishCalls.ts';
 
 export interface PublishRequest extends VrPublishRequest {
   /** Shows the progress and the result of a publication that was started by a window that has closed since. */
@@ -133,7 +134,7 @@ function notifyResult(): void {
       duration: 12_000,
       title: i18n.t(result.isUpdate ? 'vrPublishing:updated' : 'vrPublishing:done'),
       message: result.url,
-      actions: [{ label: i18n.t('vrPublishing:open'), onClick: () => openLink(result.url) }],
+      actions: [{ label: i18n.t('vrPublishing:open'), onClick: () => void openExternalLink(result.url) }],
     });
   } else if (result.status === 'failed') {
     addToast({ type: 'error', title: i18n.t('vrPublishing:failures.title'), message: publishFailureText(result.code) });

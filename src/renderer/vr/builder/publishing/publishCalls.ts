@@ -1,7 +1,6 @@
 import type { ResourceNamespaceMap } from 'i18next';
 import type { VrPublishReply } from '../../../../shared/channels/vrBuilder.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
 import { addToast } from '../../../ui/index.ts';
@@ -100,10 +99,6 @@ export async function copyLink(link: string): Promise<void> {
     type: isCopied ? 'success' : 'error',
     message: i18n.t(isCopied ? 'vrPublishing:copied' : 'vrPublishing:copyFailed'),
   });
-}
-
-export function openLink(url: string): void {
-  void invokeMain('link:open-external', { url });
 }
 
 async function copyTextToClipboard(text: string): Promise<boolean> {
