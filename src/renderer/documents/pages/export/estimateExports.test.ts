@@ -77,6 +77,12 @@ test.each([true, false])('says in an Excel file if the total has no VAT (VAT %s)
   expect(JSON.stringify(sheet?.cellData).includes('estimate:withoutVat')).toBe(!vat);
 });
 
+test('makes the rows of long names high enough in Excel files, because LibreOffice does not', () => {
+  const long = [...items, { d: '거실 벽 석고보드 두 겹, 친환경 페인트 두 번 칠하기, 몰딩 포함', q: '', u: '', p: '5' }];
+  const sheet = estimateWorkbook(estimatesOf(page(true, long))).sheets.sheet1;
+  expect(sheet?.rowData).toEqual({ 0: { h: 30 }, 6: { h: 60 } });
+});
+
 test('shows no sum if the discounts are larger than the items', () => {
   const discount = page(true, [{ d: 'Discount', q: '', u: '', p: '-1' }]);
   expect(tableOf(withEstimatesAsTables(discount)).at(-1)?.at(-1)).toBe('–');

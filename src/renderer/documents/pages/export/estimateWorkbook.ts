@@ -29,6 +29,7 @@ import {
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
 import { saveExcel } from '../../sheets/sheetCommands.ts';
 import { showDate } from '../editor/estimate/fieldText.ts';
+import { widthOfText } from '../import/textWidth.ts';
 import { partyLines } from './estimateBlocks.ts';
 
 const TEXT = 1;
@@ -45,7 +46,11 @@ const WRAPPED: CellStyle = { tb: 3 };
 /** Those of the estimate on the page. */
 const COLORS = { red: '#b3362a', blue: '#2f58bd', green: '#2c7148', muted: '#6f6b64' };
 /** In pixels: item, quantity, unit, unit price and amount. */
-const WIDTHS = [200, 64, 52, 96, 112];
+const NAME_WIDTH = 200;
+const WIDTHS = [NAME_WIDTH, 64, 52, 96, 112];
+/** In pixels. */
+const LINE_HEIGHT = 20;
+const TITLE_HEIGHT = 30;
 
 export function estimatesOf(blocks: readonly PageBlock[]): EstimateDocument[] {
   return blocks.flatMap(({ type, props, children = [] }) => [
@@ -129,11 +134,18 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
   const omission = estimateOmissionFormula(head.length, last + 1, textOf('estimate:noAmountNote'));
   const notes = data.notes ? data.notes.split('\n').map((line) => [text(line)]) : [];
   const rows = [...head, ...items, ...totals, [{ f: omission, v: '', t: TEXT }], ...notes];
+  // LibreOffice doesn't adjust rows to their texts, and would cut off long names and the title.
+  const heights = shown.flatMap(({ d }, index) => {
+    // A word that doesn't fit leaves space at the end of its line. Excel keeps these heights, so they must not be too small.
+    const lines = Math.ceil((1.15 * widthOfText(d)) / NAME_WIDTH);
+    return lines > 1 ? [[head.length + index, { h: lines * LINE_HEIGHT }]] : [];
+  });
   return {
     id,
     name,
     cellData: Object.fromEntries(rows.map((cells, row) => [row, Object.fromEntries(cells.entries())])),
     columnData: Object.fromEntries(WIDTHS.map((w, column) => [column, { w }])),
+    rowData: Object.fromEntries([[0, { h: TITLE_HEIGHT }], ...heights]),
     rowCount: rows.length,
     columnCount: WIDTHS.length,
   };
