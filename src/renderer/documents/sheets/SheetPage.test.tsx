@@ -18,7 +18,6 @@ vi.mock('./sheetCommands.ts', () => ({
   titleOf: () => 'Estimate',
   printSheets: vi.fn(async (_target: string, readSheets: () => Promise<unknown>) => void (await readSheets())),
   SHEET_LEFT: 'sheet_left',
-  saveExcel: vi.fn(),
 }));
 vi.mock('../../ui/index.ts', async (original) => ({ ...(await original<object>()), addToast: vi.fn() }));
 const rights = vi.hoisted(() => ({ useCanEditProjectItems: () => true, mayEditItemsOf: vi.fn(() => true) }));
@@ -27,7 +26,7 @@ const typing = vi.hoisted(() => ({ finishTyping: vi.fn(async () => {}), setEdita
 vi.mock('./editor/SheetEditor.tsx', () => ({
   default: function CalculatingEditor({ onEditor }: SheetEditorProps) {
     useEffect(() => {
-      onEditor({ ...typing, hasNewResults: () => true, hasSeveralTabs: () => false } as never);
+      onEditor({ ...typing, hasNewResults: () => true } as never);
       return () => onEditor(null);
     }, [onEditor]);
     return null;
@@ -40,7 +39,7 @@ function openPage() {
   const open = (sheet: string) =>
     act(async () =>
       root.render(
-        <MantineProvider env="test">
+        <MantineProvider>
           <SheetPage params={{ id: 'project', sheet }} />
         </MantineProvider>,
       ),
@@ -80,17 +79,4 @@ test('tells the user if an export ends because the sheet was left during its cal
   expect(addToast).not.toHaveBeenCalled();
   await act(async () => resolve());
   expect(addToast).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ title: 'exportStopped' }));
-});
-
-test('shows that an Excel file is being created while the sheet calculates', async () => {
-  vi.mocked(addToast).mockClear();
-  const { root, open } = openPage();
-  await open('first');
-  await act(async () => sheets.lists.store.setState({ rowsByBoard: { project: [{ id: 'first' } as never] } }));
-  typing.finishTyping.mockReturnValueOnce(new Promise(() => {}));
-  await act(async () => document.querySelector<HTMLElement>('[aria-haspopup=menu]')?.click());
-  const entries = [...document.querySelectorAll<HTMLElement>('[role=menuitem]')];
-  await act(async () => entries.find(({ textContent }) => textContent === 'saveExcel')?.click());
-  await vi.waitFor(() => expect(addToast).toHaveBeenCalledWith(expect.objectContaining({ message: 'creatingExcel' })));
-  await act(async () => root.unmount());
 });

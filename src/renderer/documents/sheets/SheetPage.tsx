@@ -9,7 +9,6 @@ import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.
 import { ownTitle } from '../../../shared/records/untitled.ts';
 import { isFlagOn } from '../../bridge/index.ts';
 import { windowClose } from '../../platform/closing/index.ts';
-import { withSlowFileNotice } from '../../platform/downloads/slowFileNotice.ts';
 import { usePrintShortcut } from '../../platform/downloads/usePrintShortcut.ts';
 import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
@@ -247,8 +246,7 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
     if (opened !== editor.current) throw codedError(SHEET_LEFT);
     return opened;
   }
-  const workbookOf = (finished: Promise<WorkbookEditor>) =>
-    withSlowFileNotice(t('creatingExcel'), async () => (await finished).snapshot());
+  const workbookOf = async (finished: Promise<WorkbookEditor>) => (await finished).snapshot();
   const print =
     (target: 'pdf' | 'paper', { allTabs = false } = {}) =>
     () =>
@@ -265,16 +263,14 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
               label: t('saveExcel'),
               icon: Sheet,
               disabled: isSaving,
-              run: () =>
-                void save(async (finished) => saveExcel(await workbookOf(finished), exportNameOf(row.boardId, name))),
+              run: () => void save((finished) => saveExcel(workbookOf(finished), exportNameOf(row.boardId, name))),
             },
             canEdit &&
               isFlagOn(OFFICE_DESKTOP_FLAG) && {
                 label: t('addExcel'),
                 icon: FilePlus2,
                 disabled: isSaving,
-                run: () =>
-                  void save(async (finished) => addSheetAsOfficeFile(row.boardId, name, await workbookOf(finished))),
+                run: () => void save((finished) => addSheetAsOfficeFile(row.boardId, name, workbookOf(finished))),
               },
             { label: t('savePdf'), icon: Download, disabled: isSaving, run: print('pdf') },
             editor.current?.hasSeveralTabs() && {

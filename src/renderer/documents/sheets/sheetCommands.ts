@@ -14,6 +14,7 @@ import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../br
 import { i18n } from '../../locales/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
+import { withSlowFileNotice } from '../../platform/downloads/slowFileNotice.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
@@ -170,12 +171,17 @@ export async function resolveSheetConflict(
   });
 }
 
-export async function saveExcel(workbook: WorkbookSnapshot, fileName: string): Promise<void> {
+/** The notice also covers the time until all formulas are calculated. */
+export async function saveExcel(calculated: WorkbookSnapshot | Promise<WorkbookSnapshot>, name: string): Promise<void> {
   try {
-    const { sheetSnapshotToXlsx } = await import('./export/sheetSnapshotToXlsx.ts');
+    const { workbook, buffer } = await withSlowFileNotice(i18n.t('sheets:creatingExcel'), async () => {
+      const workbook = await calculated;
+      const { sheetSnapshotToXlsx } = await import('./export/sheetSnapshotToXlsx.ts');
+      return { workbook, buffer: await sheetSnapshotToXlsx(workbook) };
+    });
     const saved = await saveDownload({
-      source: { buffer: await sheetSnapshotToXlsx(workbook) },
-      defaultName: `${fileName}.xlsx`,
+      source: { buffer },
+      defaultName: `${name}.xlsx`,
       mimeType: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
     });
     // Hidden parts stay in the file, because formulas need them.
@@ -184,6 +190,7 @@ export async function saveExcel(workbook: WorkbookSnapshot, fileName: string): P
     else if (saved.success) addToast({ type: 'success', message: i18n.t('sheets:excelSaved') });
     else if (!('canceled' in saved)) throw codedError(saved.error);
   } catch (error) {
+    if (codeOf(error) === SHEET_LEFT) throw error;
     console.warn('[sheets] an Excel file could not be saved:', error);
     addToast({ type: 'error', title: i18n.t('sheets:excelFailed'), message: i18n.t('sheets:excelFailedDetail') });
   }

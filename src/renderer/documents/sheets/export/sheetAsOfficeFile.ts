@@ -1,24 +1,32 @@
+import { codeOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { i18n } from '../../../locales/index.ts';
+import { withSlowFileNotice } from '../../../platform/downloads/slowFileNotice.ts';
 import { addToast } from '../../../ui/index.ts';
 import { createXlsxOfficeFile } from '../../office/excelFiles.ts';
 import { describeOfficeError } from '../../office/officeCalls.ts';
 import { loadOfficeRows } from '../../office/officeRows.ts';
 import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
+import { SHEET_LEFT } from '../sheetCommands.ts';
 
 /** Long enough to click "Download". Afterwards, the file is still in the project. */
 const SAVED_NOTICE_MS = 20_000;
 
-/** Adds a copy of the sheet to its project, so that others can edit it in Excel. */
+/**
+ * Adds a copy of the sheet to its project, so that others can edit it in Excel. The notice also covers the time until all
+ * formulas are calculated.
+ */
 export async function addSheetAsOfficeFile(
   boardId: ProjectId,
   title: string,
-  workbook: WorkbookSnapshot,
+  calculated: Promise<WorkbookSnapshot>,
 ): Promise<void> {
-  await i18n.loadNamespaces('officeFiles');
   try {
-    const file = await createXlsxOfficeFile(boardId, { title, workbook });
+    const file = await withSlowFileNotice(i18n.t('sheets:creatingExcel'), async () => {
+      const [workbook] = await Promise.all([calculated, i18n.loadNamespaces('officeFiles')]);
+      return createXlsxOfficeFile(boardId, { title, workbook });
+    });
     addToast({
       type: 'success',
       title: i18n.t('sheets:excelAdded'),
@@ -31,6 +39,7 @@ export async function addSheetAsOfficeFile(
     });
     await loadOfficeRows(boardId).catch(() => {}); // If this fails, the list is loaded when it is shown.
   } catch (error) {
+    if (codeOf(error) === SHEET_LEFT) throw error;
     addToast({ type: 'error', title: i18n.t('sheets:excelFailed'), message: describeOfficeError(error) });
   }
 }
