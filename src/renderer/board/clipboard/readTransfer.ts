@@ -2,7 +2,7 @@
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { readStoredFile } from '../assets/readStoredFile.ts';
-import { LOADING_IMAGE, numberOfItem, removeHiddenText } from '../text/copiedLines.ts';
+import { LOADING_IMAGE, numberOfItem } from '../text/copiedLines.ts';
 import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 
 export interface ClipboardItemContent {
@@ -128,7 +128,7 @@ export function textsAroundImages(html: string): string[] {
       const rest = body.ownerDocument.createElement('div');
       // This also splits the list around a photo.
       rest.append(range.extractContents());
-      // Reading its megabytes of HTML as text would take seconds.
+      // Otherwise, the megabytes of the photo would be read as text.
       element.remove();
       // The rest of the photo's item must not get a second number.
       for (const item of [...rest.querySelectorAll('li')].slice(0, splitItems)) {
@@ -138,7 +138,6 @@ export function textsAroundImages(html: string): string[] {
       return rest;
     });
   return [body, ...after.toReversed()].map((part) => {
-    removeHiddenText(part);
     for (const item of part.querySelectorAll('li')) if (!item.textContent.trim()) item.remove();
     for (const list of part.querySelectorAll('ol')) list.start = list.querySelector('li')?.value ?? 1;
     const textHtml = pastedRichText(part.innerHTML);
