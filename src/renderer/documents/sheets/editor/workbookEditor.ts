@@ -286,7 +286,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const layout = univer.__getInjector().get(ILayoutService);
   const giveBackFocus = layout.focus.bind(layout);
   layout.focus = (unitId) =>
-    giveBackFocus(unitId ?? (document.activeElement instanceof HTMLInputElement ? UNIT : undefined));
+    giveBackFocus(unitId ?? (document.activeElement?.closest('[data-u-comp="defined-name"]') ? UNIT : undefined));
   // After renaming a tab, or if a button disappears with its panel, nothing would have the focus, and typing would be lost.
   // Cells are edited in another element.
   container.addEventListener('focusout', ({ target }) => {
