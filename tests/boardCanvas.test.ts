@@ -202,8 +202,8 @@ test('scrolls the caret into view when text grows past the window', async () => 
     await page.keyboard.press('Shift+Enter');
     await page.keyboard.type(line);
   }
-  const bottom = await page.evaluate(() => getSelection()?.getRangeAt(0).getBoundingClientRect().bottom);
-  expect(bottom).toBeLessThan(900);
+  const bottom = () => page.evaluate(() => getSelection()?.getRangeAt(0).getBoundingClientRect().bottom);
+  await expect.poll(bottom).toBeLessThan(900);
 });
 
 test('scrolls to the cell when a table grows past the window', async () => {
@@ -216,8 +216,11 @@ test('scrolls to the cell when a table grows past the window', async () => {
     await page.keyboard.press('Enter');
   }
   await page.keyboard.type('Glass');
-  const cell = await page.locator('[data-cell] textarea').boundingBox();
-  expect((cell?.y ?? 900) + (cell?.height ?? 0)).toBeLessThan(900);
+  const bottom = async () => {
+    const cell = await page.locator('[data-cell] textarea').boundingBox();
+    return (cell?.y ?? 900) + (cell?.height ?? 0);
+  };
+  await expect.poll(bottom).toBeLessThan(900);
 });
 
 test('selects words inside selected text instead of dragging the text onto the board', async () => {
@@ -320,7 +323,7 @@ test('accepts photos if the board appears below them right before the drop', asy
     if (type === 'drop') await page.evaluate(() => document.getElementById('last-page')?.remove());
     await session.send('Input.dispatchDragEvent', { type, x: 700, y: 450, data });
   }
-  await expect.poll(async () => (await content()).nodes.length, { timeout: 30_000 }).toBe(1);
+  await expect.poll(async () => (await content()).nodes.length).toBe(1);
 });
 
 test('cuts from the menu, and pastes under the pointer even if the board has moved', async () => {

@@ -33,8 +33,7 @@ it('keeps a project that was renamed, copied, deleted and restored', async () =>
 
   await page.getByRole('button', { name: 'New project' }).first().click();
   await putSticker(page, 'Oak floor', 700);
-  await page.getByText('Saving').waitFor();
-  await page.getByText('Saved').waitFor();
+  await expect.poll(() => textsAtServer(cloud)).toEqual({ 'New project': ['Oak floor'] });
   await page.getByRole('button', { name: 'Home' }).click();
 
   await page.getByRole('link', { name: 'New project', exact: true }).focus();

@@ -104,7 +104,7 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   await page.mouse.down();
   await page.mouse.move((grip?.x ?? 0) - 95, (grip?.y ?? 0) + 5, { steps: 3 });
   await page.mouse.up();
-  expect(await leftEdge()).toBe(before - 100);
+  await expect.poll(leftEdge).toBe(before - 100);
   await button('옆에 고정').click();
 
   await button('미리보기').click();
