@@ -134,7 +134,7 @@ test.each([
   await cloud.fault({ path: '/', method: 'PUT', effect: 'delay', ms: 3000, times: 1 });
   const sent = (await uploads()).length;
   const running = computer.ask('vr-builder:publish-v2-start', { projectId: project.id, slug, months: 1, mode: 'new' });
-  await vi.waitUntil(async () => (await uploads()).length > sent, { timeout: 60_000 });
+  await vi.waitUntil(async () => (await uploads()).length > sent);
   await computer.run((tours) => tours.save({ project: { ...project, title: 'Half-finished' } }));
   expect(await running).toMatchObject({ success: true });
   expect(await readPublishedTour(cloud, slug)).toMatchObject({ title: 'Finished' });
@@ -178,7 +178,7 @@ test('leaves the page unchanged when an upload is canceled', async () => {
     await cloud.fault({ path: '/vr/cancelled/', method: 'PUT', effect: 'delay', ms: 60_000 });
     const sent = (await uploads()).length;
     const running = publish(mode);
-    await vi.waitUntil(async () => (await uploads()).length > sent, { timeout: 60_000 });
+    await vi.waitUntil(async () => (await uploads()).length > sent);
     await expect(computer.run((tours) => tours.remove({ projectId }))).rejects.toThrow('vr_publish_already_running');
     // A builder window that was closed and opened again shows the publication, too.
     const shown = await computer.ask('vr-builder:publish-v2-pending');
@@ -205,7 +205,7 @@ test('leaves the page unchanged when an upload is canceled', async () => {
 test('keeps the page complete and allows a new publication, whichever step is interrupted', async () => {
   const computer = createPublishingComputer(cloud);
   const { id: projectId } = await computer.createTour('Tour', ['#336699']);
-  const random = seededRandom(String(Math.floor(Date.now() / 86_400_000)));
+  const random = seededRandom('interruptions');
   let tour: PublishedTour | null = { projectId, slug: 'interrupted', title: null };
   for (const effect of ['kill', 'disconnect', 'kill', 'disconnect'] as const) {
     const step = 1 + Math.floor(random() * (STEPS * 0.9));
