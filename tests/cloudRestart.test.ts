@@ -1,5 +1,5 @@
 /** Crashes and lost requests. The program continues and loses nothing that it has shown as saved. */
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { connectCloud } from '../cloud/control.ts';
 import { ensureLocalCloud } from '../cloud/ensureLocalCloud.ts';
 import { readAddress } from '../cloud/folder.ts';
@@ -56,13 +56,19 @@ test('writes logged edits of shared boards to their rows after the cloud was kil
   const here = await openLiveBoard(session, 'board_house');
   here.edit({ type: 'nodes.add', nodes: [node('first')] });
   await expect.poll(() => rowHas('first'), PATIENCE).toBe(true);
-  here.edit({ type: 'nodes.add', nodes: [node('second')] });
-  await expect.poll(() => here.last('sync'), PATIENCE).toMatchObject({ durableSequence: 2 });
-  expect(await rowHas('second')).toBe(false);
+  // On a busy computer, ten seconds can pass before the response. Then another edit is needed.
+  let last = 1;
+  const isLastInRow = async () => {
+    last += 1;
+    here.edit({ type: 'nodes.add', nodes: [node(`edit-${last}`)] });
+    await vi.waitFor(() => expect(here.last('sync')).toMatchObject({ durableSequence: last }));
+    return rowHas(`edit-${last}`);
+  };
+  await expect.poll(isLastInRow, PATIENCE).toBe(false);
 
   process.kill((await readAddress(folder))?.pid ?? 0, 'SIGKILL');
   await here.leave();
-  await expect.poll(() => rowHas('second').catch(() => false), PATIENCE).toBe(true);
+  await expect.poll(() => rowHas(`edit-${last}`).catch(() => false), PATIENCE).toBe(true);
 });
 
 test('loses and duplicates nothing while two people work and everything around them fails', async () => {
