@@ -35,9 +35,9 @@ test('refuses to delete documents of all kinds while a colleague edits them', as
   await program.invoke('pages:release-edit', { pageId });
   await program.invoke('sheets:release-edit', { sheetId });
   const isListed = () => cloud.sql('select from api.drawing_documents where id = $1', [slidesId]);
-  await expect.poll(isListed, { timeout: 60_000 }).toHaveLength(1);
+  await expect.poll(isListed).toHaveLength(1);
   const leases = () => cloud.sql('select from api.edit_leases', []);
-  await expect.poll(leases, { timeout: 60_000 }).toHaveLength(0);
+  await expect.poll(leases).toHaveLength(0);
 
   const deletions = {
     page: async () => {

@@ -56,14 +56,15 @@ test('converts a dropped presentation to slides that stay on the board', async (
   await dropFiles(page, [deck], { x: 700, y: 450 });
   await page.getByRole('button', { name: '슬라이드로 만들기' }).click(PATIENCE);
   await openCard(page.locator('.react-flow__node').filter({ hasText: '제안서' }));
-  expect(await page.locator('[data-page-id]').count()).toBe(2);
+  const countPages = () => page.locator('[data-page-id]').count();
+  await expect.poll(countPages).toBe(2);
   expect(await readTexts(program, page)).toEqual(['거실 제안']);
   const { pages, overlayJson } = await readDocument(program, page);
   expect(overlayJson.objects).toMatchObject([{ sornLinks: [{ url: `slide:${pages[1]?.id}` }] }]);
 
   await dropFiles(page, [more], { x: 700, y: 450 });
   await page.getByText('슬라이드에 페이지를 더했습니다 · 추가').waitFor(PATIENCE);
-  expect(await page.locator('[data-page-id]').count()).toBe(3);
+  await expect.poll(countPages).toBe(3);
   await page.locator('[data-page-id]').first().getByRole('button').first().click();
   await page.goBack();
   await page.getByText('저장됨').waitFor(PATIENCE);
