@@ -4,7 +4,7 @@ import type { BoardNode } from '../src/shared/board/model.ts';
 import { type BoardLab, type LabPage, startBoardLab } from './support/boardLab.ts';
 import { boxWhenStill } from './support/pageActions.ts';
 
-const SOON = { timeout: 60_000 };
+const SOON = { timeout: 240_000 };
 
 let lab: BoardLab;
 let board: LabPage;

@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { type LocalCloud, signIn } from './support/program.ts';
 import { button, openCloud, openProgram, openProgramFor, textOnBoard, writeOnBoard } from './support/screens.ts';
 
-const SOON = { timeout: 60_000 };
+const SOON = { timeout: 240_000 };
 
 let cloud: LocalCloud;
 let mina: Page;

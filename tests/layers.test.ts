@@ -137,7 +137,7 @@ test('adds each edit of a sideways photo as a layer, and shows the original with
 test('keeps the crop of an image whose AI edit finishes later', async () => {
   await createBoard('Hall', '#d0c4d8');
   await openBoard(page, 'Hall');
-  await cloud.fault({ path: '/api/ai/', method: 'GET', effect: 'delay', ms: 120_000 });
+  await cloud.fault({ path: '/api/ai/', method: 'GET', effect: 'delay', ms: 240_000 });
   await eraseAsLayer(page, 0.22, 0.4);
   await expect.poll(() => cloud.sql("select id from jobs where board_id = 'board_hall'"), SOON).toHaveLength(1);
   await selectPicture(page);

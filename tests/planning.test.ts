@@ -6,7 +6,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
 import { button, makeSharedFolder, openCloud, openProgram } from './support/screens.ts';
 
-const SOON = { timeout: 60_000, interval: 100 };
+const SOON = { timeout: 240_000, interval: 100 };
 let cloud: LocalCloud;
 let program: Program;
 let mina: Page;

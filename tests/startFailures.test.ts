@@ -74,7 +74,7 @@ it('starts again right after closing, and opens the link that started it', async
   await closed;
   const program = await startProgram({ cloud, profile, args: [`tarvexboard://invite/${'A'.repeat(43)}`] });
   await program.page('main');
-  await vi.waitFor(() => expect(program.log()).toContain('[LinkInvite] Invite link received'), { timeout: 60_000 });
+  await vi.waitFor(() => expect(program.log()).toContain('[LinkInvite] Invite link received'));
   expect([await ended, await program.quit()]).toEqual([0, 0]);
 });
 

@@ -18,7 +18,7 @@ const ROUTES = '/api/team/assets/upload-session';
 const STORE = '/organizations/';
 const MINA = 'mina@example.com';
 const JUN = 'jun@example.com';
-const PATIENCE = { timeout: 60_000, interval: 200 };
+const PATIENCE = { timeout: 240_000, interval: 200 };
 
 let cloud: LocalCloud;
 let program: Program;

@@ -63,7 +63,7 @@ test('adds a result to its board although the user has left the page', async () 
   await button(page, '결과 저장').click();
   await page.evaluate(() => location.assign('#/home'));
   const nodes = 'select 1 from board_canvases where json_array_length(nodes_json) = 1';
-  await vi.waitFor(async () => expect(await cloud.sql(nodes)).toHaveLength(1), { timeout: 60_000 });
+  await vi.waitFor(async () => expect(await cloud.sql(nodes)).toHaveLength(1));
 });
 
 test('changes the style of an image on another board of the project', async () => {
@@ -105,5 +105,5 @@ test('creates a project for a new account whose result needs one', async () => {
   await button(page, '타일 이미지 만들기').click();
   await vi.waitFor(async () => expect(await cloud.sql('select id from history')).toHaveLength(1), PATIENCE);
   await page.evaluate(() => location.assign('#/imageEditor'));
-  await expect(page.getByRole('combobox', { name: '저장할 프로젝트' }).inputValue()).resolves.toBe('새 프로젝트');
+  await expect.poll(() => page.getByRole('combobox', { name: '저장할 프로젝트' }).inputValue()).toBe('새 프로젝트');
 });
