@@ -10,6 +10,7 @@ import { isEditingText } from '../../../board/keyboard/isEditableTarget.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
+import { keepInputOf } from '../../../platform/pages/earlyInput.ts';
 import { publicNameOf, useAccountName } from '../../../platform/session/accountName.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
@@ -160,6 +161,13 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   usePrintShortcut(() => setDialog((open) => open ?? 'print'));
   useChecksWhileVisible(session.follow, session, FOLLOW_MS);
 
+  /** Without this, a text that is begun before the new slides are open would be written into these. */
+  function openWhenCreated(creation: Promise<void>): void {
+    const area = stage.current?.parentElement;
+    if (area) keepInputOf(area);
+    creation.catch(fail);
+  }
+
   /** The PDF is created from the saved pages, so it would lack changes that could not be saved. */
   async function saveForPdf(): Promise<void> {
     if (!(await session.flush())) throw codedError('drawing_document_unsaved');
@@ -190,9 +198,9 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
             <Header
               boardId={boardId}
               canvas={canvas}
-              onNew={() => void createSlides(boardId, canvas).catch(fail)}
+              onNew={() => openWhenCreated(createSlides(boardId, canvas))}
               onOpen={() => setDialog('open')}
-              onSaveAs={() => void saveSlidesAs(session, boardId, canvas).catch(fail)}
+              onSaveAs={() => openWhenCreated(saveSlidesAs(session, boardId, canvas))}
               onDownload={() => setDialog('pdf')}
               onPrint={() => setDialog('print')}
             />
