@@ -54,6 +54,13 @@ export function nearestDay(monthAndDay: readonly string[], near: string): string
 
 const HALF_YEAR_DAYS = 183;
 
+/** Adds the year to a month and a day: the result is `from` or the next such day after it, or null. */
+export function nextDay(monthAndDay: readonly string[], from: string): string | null {
+  const thisYear = Number(from.slice(0, 4));
+  const keys = [thisYear, thisYear + 1].map((year) => readDateKey([year, ...monthAndDay].join('-')));
+  return keys.find((key) => key && key >= from) ?? null;
+}
+
 /** 0 is Sunday. */
 export function weekdayOf(key: string): number {
   return new Date(key).getUTCDay();

@@ -9,7 +9,7 @@ import {
   koreanWonWords,
 } from '../../../../../shared/pages/estimateTexts.ts';
 import { cleanIsoDate, todayIsoDate } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { addDaysToKey, nearestDay } from '../../../../../shared/pages/planning/planningDates.ts';
+import { addDaysToKey, nearestDay, nextDay } from '../../../../../shared/pages/planning/planningDates.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { includesVat } from './vatRemarks.ts';
 
@@ -204,12 +204,14 @@ function readDate(text: string, issuedOn?: string): string | null {
   const typed = text.trim();
   if (!typed) return '';
   const start = issuedOn || todayIsoDate();
-  const [, count, weeks] = (issuedOn !== undefined && PERIOD.exec(typed)) || [];
+  const isLastDay = issuedOn !== undefined;
+  const [, count, weeks] = (isLastDay && PERIOD.exec(typed)) || [];
   if (count) return addDaysToKey(start, Number(count) * (weeks ? 7 : 1));
   const [, ...monthAndDay] = WITHOUT_YEAR.exec(typed) ?? [];
   const monthFirst = i18n.language === 'en' ? MONTH_FIRST.exec(typed) : null;
   const yearFirst = COMPACT_DATE.exec(typed) ?? YEAR_FIRST.exec(typed);
-  return dateOf(monthFirst?.groups) || dateOf(yearFirst?.groups) || nearestDay(monthAndDay, start);
+  const addYear = isLastDay ? nextDay : nearestDay;
+  return dateOf(monthFirst?.groups) || dateOf(yearFirst?.groups) || addYear(monthAndDay, start);
 }
 
 /** Returns an empty string for dates that don't exist. */
