@@ -192,6 +192,16 @@ test.each([
   expect([top, bottom].map((line) => line.slice(0, 2).map(({ label }) => label))).toEqual([months, weeks]);
 });
 
+test.each([
+  [0.9, 'ko', '1월 2월 3월 4월 5월 6월 7월 8월 9월 10월 11월 12월'],
+  [0.7, 'ko', '1 2 3 4 5 6 7 8 9 10 11 12'],
+  [0.5, 'ko', '1 2 3 4 5 6 7 8 9 10 11 12'],
+  [0.7, 'en', 'Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec'],
+])('at %d pixels per day (%s), all months of the scale have a label', (dayWidth, language, labels) => {
+  const { bottom } = chartScale({ start: '2026-01-01', end: '2027-01-01' }, dayWidth, language);
+  expect(bottom.map(({ label }) => label).join(' ')).toBe(labels);
+});
+
 test('the scale contains the names of public holidays', () => {
   const { bottom } = chartScale({ start: '2026-03-01', end: '2026-03-04' }, 30, 'ko');
   expect(bottom.map(({ holiday }) => holiday)).toEqual(['independenceMovement', 'substitute', undefined]);

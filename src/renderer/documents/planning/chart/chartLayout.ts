@@ -50,6 +50,7 @@ const DAYS_FROM = 22;
 const WEEKS_FROM = 7;
 /** Korean letters are wider than Latin ones. */
 const LETTERS = { wide: 11, narrow: 6.5 };
+const SHORTEST_MONTH_DAYS = 28;
 /** The labels of the upper row begin at the start of their cell, the others are centered. */
 const TOP_PADDING = 12;
 /** About 27 years. Longer charts would freeze the window. */
@@ -150,7 +151,12 @@ export function chartScale({ start, end }: ChartRange, dayWidth: number, languag
     return { top: byMonth(), bottom, shading, width };
   }
   const year = cells((day) => day.slice(0, 4), [formatted({ year: 'numeric' })], TOP_PADDING);
-  return { top: year, bottom: cells(month, [shortMonth]), shading, width };
+  const monthNumber = (day: string) => String(Number(day.slice(5, 7)));
+  // All months use the same kind of label. Otherwise, only the wide ones, October to December, would have none.
+  const monthLabel = [shortMonth, monthNumber].find(
+    (labelOf) => textWidth(labelOf('2000-12-01')) <= SHORTEST_MONTH_DAYS * dayWidth,
+  );
+  return { top: year, bottom: cells(month, monthLabel ? [monthLabel] : []), shading, width };
 }
 
 /** Estimates the width of a text in the chart. */
