@@ -9,6 +9,7 @@ import { dropUploads, transfers, useFileTransfers } from './transfers.ts';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 let upload: Partial<UploadRow> = {};
+let snapshots = 0;
 
 const notices: Toast[] = [];
 vi.mock('../../ui/index.ts', () => ({ addToast: (toast: Toast) => notices.push(toast) }));
@@ -28,7 +29,10 @@ vi.mock('./libraryCalls.ts', () => ({
     channel: string,
     { paths }: FileLibraryCalls['file-library:drop-upload']['argument'],
   ): Promise<UploadAnswer | object> {
-    if (channel === 'file-library:snapshot') return { transfers: [upload], downloads: [] };
+    if (channel === 'file-library:snapshot') {
+      snapshots += 1;
+      return { transfers: [upload], downloads: [] };
+    }
     return { ids: [], images: paths.length, leftOut: paths.map((path) => path.replace('/house/', '')) };
   },
 }));
@@ -53,7 +57,7 @@ function Window() {
   return null;
 }
 
-test('soon shows that an interrupted upload has continued by itself', async () => {
+test('soon shows that an interrupted upload has continued by itself, without asking all the time', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const root = createRoot(document.createElement('div'));
@@ -61,8 +65,11 @@ test('soon shows that an interrupted upload has continued by itself', async () =
   upload = { id: 'plan', state: 'failed', errorCode: 'file_library_retrying' };
   await act(async () => root.render(createElement(Window)));
   const state = () => transfers.getState().uploads[0]?.state;
+  snapshots = 0;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(snapshots).toBeLessThan(15);
   expect(state()).toBe('failed');
   upload = { id: 'plan', state: 'registered', errorCode: null };
-  await vi.advanceTimersByTimeAsync(1_000);
+  await vi.advanceTimersByTimeAsync(5_000);
   expect(state()).toBe('registered');
 });

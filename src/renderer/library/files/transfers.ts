@@ -26,6 +26,8 @@ interface Transfers {
 }
 
 const BUSY_MS = 700;
+/** Interrupted uploads wait at least 10 s before they continue. */
+const RETRYING_MS = 5_000;
 const IDLE_MS = 15_000;
 /** The maximum number of paths in one call. */
 const MOST_PATHS = 20;
@@ -104,9 +106,10 @@ export function useFileTransfers(userId: string): void {
         console.warn('[file-library] the transfers could not be read:', error);
       }
       const current = transfers.getState();
-      const isBusy = [...current.uploads, ...current.downloads].some((row) => isActive(row) || isRetrying(row));
+      const rows = [...current.uploads, ...current.downloads];
+      const delay = rows.some(isActive) ? BUSY_MS : rows.some(isRetrying) ? RETRYING_MS : IDLE_MS;
       clearTimeout(timer);
-      if (!isOver) timer = setTimeout(() => void ask(), isBusy ? BUSY_MS : IDLE_MS);
+      if (!isOver) timer = setTimeout(() => void ask(), delay);
     }
     pollNow = () => void ask();
     pollNow();
