@@ -133,7 +133,7 @@ const fileLibrary = {
     changed: '업로드하는 동안 원본 파일이 바뀌었어요. 현재 파일로 다시 업로드해 주세요.',
     interrupted: '전송이 중단됐어요. 다시 시도해 주세요.',
     retrying: '전송이 잠시 중단됐어요. 자동으로 다시 시도해요.',
-    cancelRetrying: '아직 취소하지 못했어요. 자동으로 다시 취소해요.',
+    cancelRetrying: '아직 취소하지 못했어요. 자동으로 다시 시도해요.',
     sourceGone: '원본 파일을 찾을 수 없어요. 파일을 다시 선택해 주세요.',
     sourceLocked: '원본 파일을 읽을 수 없어요. 다른 프로그램에서 파일을 닫고 다시 시도해 주세요.',
     sourceInvalid: '원본이 비어 있거나 {{MAX_LIBRARY_FILE_BYTES, size}}보다 커요. 파일을 다시 선택해 주세요.',
