@@ -8,6 +8,7 @@ import { ErrorBoundary } from '../platform/errors/ErrorBoundary.tsx';
 import { reportError, reportUncaughtErrors } from '../platform/errors/reportError.ts';
 import { languageSetting } from '../platform/language.ts';
 import { showNoticeOfLastPage } from '../platform/noticeAfterReload.ts';
+import { openClickedExternalLinks } from '../platform/openExternalLink.ts';
 import { hideLinkAddresses } from '../platform/pages/linkAddresses.ts';
 import { loadOnDemand } from '../platform/pages/loadOnDemand.tsx';
 import { session } from '../platform/session/session.ts';
@@ -43,6 +44,7 @@ async function start(): Promise<void> {
   await Promise.all([loadWords(role), hasDesktopBridge() && session.refresh()]);
 
   hideLinkAddresses();
+  openClickedExternalLinks();
   followPrintShortcut();
   matchTitleBar(themeSetting.value());
   themeSetting.subscribe(() => matchTitleBar(themeSetting.value()));

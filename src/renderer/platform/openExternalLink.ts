@@ -7,3 +7,13 @@ export async function openExternalLink(url: string): Promise<void> {
   const answer = await invokeMain('link:open-external', { url }).catch(() => null);
   if (!answer?.ok) addToast({ type: 'error', message: i18n.t('common:linkNotOpened'), replaceKey: 'external-link' });
 }
+
+/** Opens the links that pages, tours and texts contain. The window would open them, too, but without showing errors. */
+export function openClickedExternalLinks(): void {
+  document.addEventListener('click', (event) => {
+    const link = event.target instanceof Element ? event.target.closest('a[target="_blank"]') : null;
+    if (!link || event.defaultPrevented) return;
+    event.preventDefault();
+    void openExternalLink(link.getAttribute('href') ?? '');
+  });
+}

@@ -145,7 +145,7 @@ export default function PageEditor(props: PageEditorProps) {
             pasteAsWritten(event, target, defaultPasteHandler),
         );
       },
-      // The window opens the links of all its pages. Without this, the editor would open them a second time.
+      // `openClickedExternalLinks` opens the links. Without this, the editor would open them a second time.
       links: { onClick: () => true },
       // Otherwise, Tab would move the focus to the toolbar while text is selected.
       tabBehavior: 'prefer-indent',
