@@ -85,7 +85,7 @@ const estimate: English<typeof korean> = {
       included: 'Yes, remove it',
     },
     replaced: 'Overwritten rows: {{names}}',
-    shortened: 'Rows whose text is too long, so its end is left out: {{names}}',
+    shortened: 'Text too long, end cut off: {{names}}',
     refused: 'Nothing was pasted, because some values can’t be used as “{{label}}”.',
     amounts: 'Amounts are calculated. Paste numbers into the “Unit price” column instead.',
     filled: 'Nothing was pasted, because the lines would overwrite other values. Paste them into empty fields.',
