@@ -8,6 +8,7 @@ import type { Region } from '../../stage/region.ts';
 import { croppedRect, shownRegion, unrotatedRegion } from './cropRect.ts';
 import { drawPicture } from './drawPicture.ts';
 import { finalItemOf } from './finalPicture.ts';
+import { croppedMaterialSize } from './materialFile.ts';
 import { pictureOf } from './pictureOf.ts';
 import { readPicture } from './readPicture.ts';
 import { withinStorageLimit } from './withinStorageLimit.ts';
@@ -33,7 +34,8 @@ export async function cropPicture(
   const image = await readPicture(canvas.assets, assetId);
   const whole = turns % 2 ? { width: image.height, height: image.width } : { width: image.width, height: image.height };
   // The rotation stays a property of the node. Otherwise, somebody who rotates the picture now would be overridden.
-  const part = drawPicture(image, 0, unrotatedRegion(region, turns));
+  const storedRegion = unrotatedRegion(region, turns);
+  const part = drawPicture(image, 0, storedRegion);
   image.close();
   // Images in other formats may be transparent, which JPEG does not support.
   const type = item.node.data.mimeType === JPEG ? JPEG : 'image/png';
@@ -51,7 +53,7 @@ export async function cropPicture(
     set: {
       position: { x: position.x + rect.x - item.x, y: position.y + rect.y - item.y },
       style: { width: rect.width, height: rect.height },
-      data: { ...saved, width: part.width, height: part.height },
+      data: { ...saved, width: part.width, height: part.height, ...croppedMaterialSize(now.node, storedRegion) },
     },
   };
   const { ok } = canvas.edit(arrangeEdits(canvas, [patch]));

@@ -1,4 +1,4 @@
-import type { BoardNode } from '../../../../shared/board/model.ts';
+import type { BoardNode, Size } from '../../../../shared/board/model.ts';
 import { type MaterialSize, savedMaterialSize } from '../../../../shared/library/materialSize.ts';
 import { pictureOf } from './pictureOf.ts';
 
@@ -17,4 +17,15 @@ export function shownMaterialSize(node: BoardNode): MaterialSize {
   const saved = savedMaterialSize(node.data);
   const { sizeWidthMm, sizeHeightMm } = saved;
   return pictureOf(node).turns % 2 ? { ...saved, sizeWidthMm: sizeHeightMm, sizeHeightMm: sizeWidthMm } : saved;
+}
+
+/**
+ * Returns the fields that change when the stored image is cropped. `part` is the remaining share of its width and height.
+ * The size of a single tile stays the same, however many tiles the image shows.
+ */
+export function croppedMaterialSize(node: BoardNode, part: Size): Partial<MaterialSize> {
+  const { sizeWidthMm, sizeHeightMm, sizeBasis } = savedMaterialSize(node.data);
+  if (sizeBasis !== 'texture_repeat' || !sizeWidthMm || !sizeHeightMm) return {};
+  const scaled = (length: number, share: number) => Math.max(1, Math.round(length * share));
+  return { sizeWidthMm: scaled(sizeWidthMm, part.width), sizeHeightMm: scaled(sizeHeightMm, part.height) };
 }
