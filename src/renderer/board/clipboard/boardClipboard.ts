@@ -295,24 +295,29 @@ async function receive(
     await pasteTextsAndImages(canvas, html, at);
     return;
   }
-  const download = startAddition(canvas.board, { keepsRedo: !pictureUrl });
-  const fetched = pictureUrl && (await canvas.assets.fetchImage?.(pictureUrl.url).catch(() => null));
-  download.finish();
-  if (download.isCanceled()) return;
-  if (fetched) {
+  if (!pictureUrl) {
+    await pasteLinkOrText(hasLinkedImages(html) ? 'canvas:notices.imagesNotPasted' : null);
+    return;
+  }
+  const download = startAddition(canvas.board);
+  // If the user left the board during the download, the image would be lost. Adding it keeps the board open by itself.
+  const { adding } = await finishOnBoard(canvas, async () => {
+    const fetched = await canvas.assets.fetchImage?.(pictureUrl.url).catch(() => null);
+    download.finish();
+    if (download.isCanceled()) return { adding: null };
+    if (!fetched) return { adding: pasteLinkOrText('canvas:notices.pictureNotFetched') };
     pasteWords(canvas, html, at, merge);
-    await commitClipboardImage(canvas, { type: fetched.type, blob: fetched }, at, { merge });
-    return;
+    return { adding: commitClipboardImage(canvas, { type: fetched.type, blob: fetched }, at, { merge }) };
+  });
+  await adding;
+
+  async function pasteLinkOrText(notice: 'canvas:notices.imagesNotPasted' | 'canvas:notices.pictureNotFetched' | null) {
+    const link = pastedLink(plain);
+    if (link) return addLinkCard(canvas, link, at);
+    if (notice) showBoardNotice(notice, { type: 'warning' });
+    const textHtml = html ? pastedRichText(html) : plainToHtml(plain);
+    if (textHtml) pasteText(canvas, textHtml, at, merge);
   }
-  const link = pastedLink(plain);
-  if (link) {
-    await addLinkCard(canvas, link, at);
-    return;
-  }
-  if (pictureUrl) showBoardNotice('canvas:notices.pictureNotFetched', { type: 'warning' });
-  else if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
-  const textHtml = html ? pastedRichText(html) : plainToHtml(plain);
-  if (textHtml) pasteText(canvas, textHtml, at, merge);
 }
 
 /** Pastes the text that was copied together with an image. Call it first, so that the image gets a free place beside it. */

@@ -1,6 +1,7 @@
 /** Pastes texts and photos that were copied together, such as a report with a photo below each text, in their order. */
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
+import { finishOnBoard } from '../assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { addNode } from '../gestures/placeGesture.ts';
 import { imageNodeSize, PICTURE_SIDE } from '../nodes/picture/newPicture.ts';
@@ -24,8 +25,21 @@ interface Part extends Rect {
 
 /** The texts and images are one undo step. */
 export async function pasteTextsAndImages(canvas: BoardCanvasCore, html: string, at: Point): Promise<void> {
-  const addition = startAddition(canvas.board, { onRedo: () => void addImages() });
+  // The texts are placed only after the images are measured. They would be lost if the user left the board meanwhile.
+  const { addingImages } = await finishOnBoard(canvas, () => pasteTexts(canvas, html, at));
+  await addingImages;
+}
+
+/**
+ * Returns before the images are added: that keeps the board open by itself, but not while it asks about large images.
+ */
+async function pasteTexts(
+  canvas: BoardCanvasCore,
+  html: string,
+  at: Point,
+): Promise<{ addingImages: Promise<void> | null }> {
   const reading = readFullImages(html);
+  const addition = startAddition(canvas.board, { onRedo: () => void reading.then(addImages) });
   const parts = await readParts(canvas, html);
   const texts = parts.flatMap(({ text }) => text ?? []);
   const textIds = texts.map(({ id }) => id);
@@ -42,19 +56,18 @@ export async function pasteTextsAndImages(canvas: BoardCanvasCore, html: string,
     if (addition.isCanceled()) addition.undoLatePart();
   }
   // The texts are already visible, because the images of another project can take seconds.
-  await reading;
+  const images = await reading;
   addition.finish();
-  if (!addition.isCanceled()) await addImages();
+  return { addingImages: addition.isCanceled() ? null : addImages(images) };
 
-  async function addImages(): Promise<void> {
-    const images = await reading;
+  function addImages(images: readonly File[]): Promise<void> {
     const places = parts.filter(({ text }) => !text);
     const positionOf = (file: Blob) => {
       const place = places[images.indexOf(file as File)];
       return place && { x: place.x, y: place.y };
     };
     const column = texts.length ? { textIds, positionOf } : undefined;
-    await addFiles(canvas, images, at, { merge: addition.merge, column });
+    return addFiles(canvas, images, at, { merge: addition.merge, column });
   }
 }
 

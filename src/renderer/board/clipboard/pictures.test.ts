@@ -396,3 +396,39 @@ test.each(['before', 'after'])('redoes a paste that was undone %s its photos wer
   await vi.waitFor(() => expect(types()).toEqual(['textNode', 'referenceNode']));
   stop();
 });
+
+test.each([
+  ['texts and photos of a page', `<p>Living room</p><img src="data:image/png;base64,${'A'.repeat(4_000)}">`],
+  ['a text and an image of a website', '<p>Living room</p><img src="https://example.com/room.png">'],
+])('pastes %s although the user leaves the board while the images are read', async (_case, html) => {
+  const { canvas, types } = openBoard();
+  const image = Promise.withResolvers<Blob>();
+  let running = 0;
+  // A board that the user has left accepts edits only until all imports have finished.
+  const closeIfIdle = () => running || canvas.board.freeze();
+  Object.assign(canvas.assets, {
+    fetchImage: () => image.promise,
+    bringIn(work: () => Promise<unknown>) {
+      running += 1;
+      return work().finally(() => {
+        running -= 1;
+        closeIfIdle();
+      });
+    },
+  });
+  const { Image } = globalThis;
+  const SlowImage = class extends Image {
+    override set src(url: string) {
+      void image.promise.then(() => {
+        super.src = url;
+      });
+    }
+  };
+  vi.stubGlobal('Image', SlowImage);
+  const stop = dropHtml(canvas, html);
+  await new Promise((resolve) => setTimeout(resolve));
+  closeIfIdle();
+  image.resolve(new Blob(['image'], { type: 'image/png' }));
+  await vi.waitFor(() => expect(types()).toEqual(['textNode', 'referenceNode']));
+  stop();
+});
