@@ -167,7 +167,9 @@ test('shows after each way of copying a card that it opens the same document', a
 
 test('shows a notice if nothing is selected, or if an image is copied before it is generated', () => {
   const image: BoardNode = { id: 'image', type: 'mediaNode', position: { x: 0, y: 0 }, data: { isGhost: true } };
-  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [image] } });
+  const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 900, y: 0 }, data: {} };
+  const line = { id: 'line', source: 'image', target: 'note' };
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [image, note], edges: [line] } });
   const board = createOpenBoard({ boardId: 'board', backEnd });
   const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature] });
   document.body.innerHTML = '<main><div tabindex="0"></div></main>';
@@ -176,6 +178,10 @@ test('shows a notice if nothing is selected, or if an image is copied before it 
   const copy = () =>
     element.dispatchEvent(Object.assign(new Event('copy', { bubbles: true }), { clipboardData: createClipboard() }));
   vi.mocked(showBoardNotice).mockClear();
+  canvas.select({ edges: ['line'] });
+  copy();
+  expect(showBoardNotice).not.toHaveBeenCalled();
+  canvas.select({});
   copy();
   canvas.select({ nodes: ['image'] });
   copy();

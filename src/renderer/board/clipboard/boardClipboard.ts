@@ -120,7 +120,9 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     if (routeClipboard('copy', copying) !== COPY_BOARD) {
       // Without a notice, users would wonder why the next paste adds what they copied before.
       const isForBoard = !copying.hasTextSelection && !copying.isPanelOwner && !isBoardCovered(element);
-      if (isForBoard) showBoardNotice('canvas:notices.nothingSelected');
+      // Lines are only copied together with their items.
+      const isLineSelected = canvas.state.getState().selection.edges.size > 0;
+      if (isForBoard && !isLineSelected) showBoardNotice('canvas:notices.nothingSelected');
       return false;
     }
     notifyUnfinished(canvas);
