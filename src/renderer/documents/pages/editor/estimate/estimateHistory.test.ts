@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
 import { expect, test } from 'vitest';
+import { seededRandom } from '../../../../../../tests/support/seededRandom.ts';
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
 import {
   createEstimateData,
@@ -39,7 +40,53 @@ test.each<[string, { start: Content; mine: Content; theirs: Content; undone: Con
     'a row while one was deleted',
     { start: ['a1 b2 c3'], mine: ['a1 c3'], theirs: ['d4 a1 c3'], undone: ['d4 a1 b2 c3'] },
   ],
+  ['the rows around a deleted one', { start: ['a1 b2 c3'], mine: ['a1 c3'], theirs: ['a5 c6'], undone: ['a5 b2 c6'] }],
+  [
+    'the price of a row that was moved',
+    { start: ['a1 b2 c3'], mine: ['b2 a1 c3'], theirs: ['b7 a1 c3'], undone: ['a1 b7 c3'] },
+  ],
+  ['an item that was pasted over another', { start: ['a1 b2'], mine: ['a1 x5'], theirs: ['a1 x6'], undone: ['a1 b2'] }],
 ])('undoes only the own change after a colleague has changed %s', (_what, { start, mine, theirs, undone }) => {
+  const { content, history } = editTogether(start, mine, theirs);
+  history.undo();
+  expect(content()).toEqual([undone[0], undone[1] ?? '']);
+  history.redo();
+  expect(content()).toEqual([theirs[0], theirs[1] ?? '']);
+});
+
+test('gives no item the price of another one, whatever two people have changed', () => {
+  const random = seededRandom('estimates');
+  const chance = (limit: number) => Math.floor(random() * limit);
+  /** The first digit of a price tells to which item it belongs. */
+  const priceOf = (name: string) => `${name.charCodeAt(0) - 96}${chance(10)}`;
+  const change = (rows: string[], newName: string) => {
+    const place = chance(rows.length);
+    const [row = ''] = rows.splice(place, 1);
+    const [name = ''] = row;
+    const kind = chance(4);
+    if (kind === 0) rows.splice(chance(rows.length + 1), 0, row);
+    if (kind === 1) rows.splice(place, 0, name + priceOf(name));
+    if (kind === 2) rows.splice(place, 0, row, newName + priceOf(newName));
+    return rows;
+  };
+  for (let round = 0; round < 60; round += 1) {
+    const start = [...'abcde'].map((name) => name + priceOf(name));
+    const mine = change([...start], 'f');
+    const theirs = change(change([...mine], 'g'), 'h');
+    const { content, history } = editTogether([start.join(' ')], [mine.join(' ')], [theirs.join(' ')]);
+    history.undo();
+    const what = [start, mine, theirs, content()[0]].join(' → ');
+    const rows = (content()[0] ?? '').split(' ').filter(Boolean);
+    for (const row of rows) expect(row.charCodeAt(0) - 96, what).toBe(Number(row[1]));
+    const names = rows.map(([name]) => name);
+    expect(new Set(names).size, what).toBe(names.length);
+    // What the colleague has not deleted is still there, and what this user has deleted is back.
+    const isDeleted = (name: string) => mine.join().includes(name) && !theirs.join().includes(name);
+    expect(names, what).toEqual(expect.arrayContaining([...'abcde'].filter((name) => !isDeleted(name))));
+  }
+});
+
+function editTogether(start: Content, mine: Content, theirs: Content) {
   const editor = BlockNoteEditor.create({
     schema: pageSchema,
     extensions: [keepForeignText()],
@@ -53,8 +100,5 @@ test.each<[string, { start: Content; mine: Content; theirs: Content; undone: Con
   const history = createEstimateHistory(editor, 'estimate');
   history.write({ data: blocksOf(mine)[0]?.props.data ?? '' }, null);
   showBlocks(editor, blocksOf(theirs) as PageBlock[]);
-  history.undo();
-  expect(content()).toEqual([undone[0], undone[1] ?? '']);
-  history.redo();
-  expect(content()).toEqual([theirs[0], theirs[1] ?? '']);
-});
+  return { content, history };
+}

@@ -22,6 +22,30 @@ export function countSameRows(before: Items, after: Items): { start: number; end
   return { start, end };
 }
 
+/**
+ * Returns the place of each item in another version of the rows, or undefined. An item is recognized by its values, or by its name
+ * if no other item could be meant.
+ */
+export function findItems(items: Items, others: Items): (number | undefined)[] {
+  const { start, end } = countSameRows(items, others);
+  const places: (number | undefined)[] = items.map((_, row) => {
+    if (row < start) return row;
+    return row < items.length - end ? undefined : row + others.length - items.length;
+  });
+  const hasSameName = (one: EstimateItem, other: EstimateItem) => one.d === other.d;
+  for (const isSame of [isSameValue, hasSameName]) {
+    items.forEach((item, row) => {
+      if (places[row] !== undefined) return;
+      const isRival = (other: EstimateItem, place: number) => places[place] === undefined && isSame(item, other);
+      const candidates = others.flatMap((other, place) =>
+        !places.includes(place) && isSame(item, other) ? [place] : [],
+      );
+      if (isSame === isSameValue || candidates.length === items.filter(isRival).length) places[row] = candidates[0];
+    });
+  }
+  return places;
+}
+
 /** Returns the new place of a row after somebody else has added or removed rows. */
 export function followRow(row: number, before: Items, after: Items): number {
   const { start } = countSameRows(before, after);

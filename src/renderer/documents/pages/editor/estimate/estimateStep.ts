@@ -12,7 +12,7 @@ import {
   serializeEstimateData,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { isRecord } from '../../../../../shared/records/looseValues.ts';
-import { countSameRows } from './estimateRows.ts';
+import { countSameRows, findItems } from './estimateRows.ts';
 
 export class EstimateStep extends AttrStep {
   readonly #base: string;
@@ -61,28 +61,62 @@ function mergeValues(before: unknown, after: unknown, now: unknown): unknown {
 
 type Items = readonly EstimateItem[];
 
+/**
+ * Applies the change to the same items, wherever they are now. Values that somebody else typed stay with their item, never with
+ * the row: otherwise, an item would get the price of another one.
+ */
 function mergeItems(before: Items, after: Items, now: Items): Items {
   const { start, end } = countSameRows(before, after);
-  const replaced = before.slice(start, before.length - end);
-  const place = placeOf(replaced, { before, start, now });
-  if (place !== null) {
-    const merged = now.toSpliced(place, replaced.length, ...after.slice(start, after.length - end));
-    return merged.length > ESTIMATE_ITEM_MAX ? now : merged;
-  }
-  if (before.length !== after.length) return now;
-  // Somebody has changed another column of the same item.
-  return now.map((item, row) =>
-    item.d === before[row]?.d ? (mergeValues(before[row], after[row], item) as EstimateItem) : item,
-  );
+  const [removed, added] = [before, after].map((items) => items.slice(start, items.length - end)) as [Items, Items];
+  const origins = findOrigins(added, removed);
+  const places = findItems(before, now);
+  const merged: { item: EstimateItem; row?: number }[] = now.map((item) => ({ item }));
+  places.forEach((place, row) => {
+    const isBelow = row >= before.length - end;
+    if (place !== undefined && (row < start || isBelow)) {
+      Object.assign(merged[place] ?? {}, { row: isBelow ? row + after.length - before.length : row });
+    }
+  });
+
+  const kept = added.flatMap((item, index) => {
+    const origin = origins[index] ?? -1;
+    const place = places[start + origin];
+    const [old, current] = [removed[origin], now[place ?? -1]];
+    return place !== undefined && old && current
+      ? [{ place, item: mergeItem(old, item, current), row: start + index }]
+      : [];
+  });
+  // The order of these items can have changed, too.
+  const keptPlaces = kept.map(({ place }) => place).sort((one, other) => one - other);
+  kept.forEach(({ item, row }, index) => {
+    merged[keptPlaces[index] ?? -1] = { item, row };
+  });
+
+  const isGone = (place: number) =>
+    removed.some(
+      (item, index) => places[start + index] === place && !origins.includes(index) && isSameValue(item, now[place]),
+    );
+  const result = merged.filter((_, place) => !isGone(place));
+  added.forEach((item, index) => {
+    if (origins[index] !== undefined) return;
+    const row = start + index;
+    const above = result.findIndex((other) => other.row === row - 1);
+    const below = result.findIndex((other) => other.row === row + 1);
+    const place = above >= 0 ? above + 1 : below >= 0 ? below : Math.min(row, result.length);
+    result.splice(place, 0, { item, row });
+  });
+  return result.length > ESTIMATE_ITEM_MAX ? now : result.map(({ item }) => item);
 }
 
-/** Finds the rows after somebody else has added or removed others. Returns null if they have changed. */
-function placeOf(rows: Items, { before, start, now }: { before: Items; start: number; now: Items }): number | null {
-  const places = Array.from({ length: now.length - rows.length + 1 }, (_, place) => place);
-  // Without rows, this is the place of deleted ones: find the row above or below.
-  const isPlace = (place: number) =>
-    rows.length > 0
-      ? isSameValue(now.slice(place, place + rows.length), rows)
-      : isSameValue(now[place - 1], before[start - 1]) || isSameValue(now[place], before[start]);
-  return places.toSorted((one, other) => Math.abs(one - start) - Math.abs(other - start)).find(isPlace) ?? null;
+/** Returns for each row of a change which row it was before, or undefined for new ones. */
+function findOrigins(added: Items, removed: Items): (number | undefined)[] {
+  const origins = findItems(added, removed);
+  if (added.length !== removed.length) return origins;
+  // The name or the whole item was replaced.
+  return origins.map((origin, row) => origin ?? (origins.includes(row) ? undefined : row));
+}
+
+function mergeItem(before: EstimateItem, after: EstimateItem, now: EstimateItem): EstimateItem {
+  const isOtherItem = before.d !== after.d && !isSameValue({ ...before, d: after.d }, after);
+  return isOtherItem ? after : (mergeValues(before, after, now) as EstimateItem);
 }
