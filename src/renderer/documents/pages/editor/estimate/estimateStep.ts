@@ -67,7 +67,8 @@ type Items = readonly EstimateItem[];
  */
 function mergeItems(before: Items, after: Items, now: Items): Items {
   const { start, end } = countSameRows(before, after);
-  const [removed, added] = [before, after].map((items) => items.slice(start, items.length - end)) as [Items, Items];
+  const removed = before.slice(start, before.length - end);
+  const added = after.slice(start, after.length - end);
   const origins = findOrigins(added, removed);
   const places = findItems(before, now);
   const merged: { item: EstimateItem; row?: number }[] = now.map((item) => ({ item }));
