@@ -83,15 +83,13 @@ export function isEstimateEmptyRow(item: EstimateItem | null | undefined): boole
   return !item || (isBlank(item.d) && hasNoNumbers(item));
 }
 
-/** Leaves out the empty rows at the end, which Enter adds while the user types. At least one row remains. */
-export function withoutEmptyEnd(items: readonly EstimateItem[]): EstimateItem[] {
-  return items.slice(
-    0,
-    Math.max(
-      0,
-      items.findLastIndex((item) => !isEstimateEmptyRow(item)),
-    ) + 1,
-  );
+/**
+ * Leaves out the empty rows, which Enter adds while the user types, and which keep copied names and prices beside each other. At least
+ * one row remains.
+ */
+export function withoutEmptyRows(items: readonly EstimateItem[]): EstimateItem[] {
+  const filled = items.filter((item) => !isEstimateEmptyRow(item));
+  return filled.length > 0 ? filled : items.slice(0, 1);
 }
 
 /** Returns whether the row is a heading in the list of items. */

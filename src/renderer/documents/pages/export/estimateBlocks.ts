@@ -6,7 +6,7 @@ import {
   computeEstimateTotals,
   isEstimateTitleRow,
   numberEstimateRows,
-  withoutEmptyEnd,
+  withoutEmptyRows,
 } from '../../../../shared/pages/estimateAmounts.ts';
 import {
   formatEstimateKrw,
@@ -71,7 +71,7 @@ function blocksOf(data: EstimateDocument, isForm: boolean): PageBlock[] {
 }
 
 function itemsTable(data: EstimateDocument, isForm: boolean): PageBlock {
-  const items = withoutEmptyEnd(data.items);
+  const items = withoutEmptyRows(data.items);
   const { lines, subtotal, vat, total } = computeEstimateTotals(items, data);
   const numbers = numberEstimateRows(items);
   const columns = (['n', 'd', 'q', 'u', 'p', 'a'] as const).slice(isForm ? 0 : 1);

@@ -14,6 +14,8 @@ beforeAll(() => i18n.loadNamespaces('estimate'));
 
 const items = [
   { d: '=Oak floor', q: '12.5', u: 'm2', p: '-3' },
+  // Files don't show empty rows.
+  { d: '', q: '', u: '', p: '' },
   { d: 'Lump sum', q: '', u: '', p: '1000005' },
   { d: 'Section', q: '', u: '', p: '' },
 ];

@@ -15,7 +15,7 @@ import {
   isEstimateTitleRow,
   parseEstimatePrice,
   parseEstimateQuantityMilli,
-  withoutEmptyEnd,
+  withoutEmptyRows,
 } from '../../../../shared/pages/estimateAmounts.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import {
@@ -79,7 +79,9 @@ export function estimateWorkbook(estimates: readonly EstimateDocument[]): Workbo
 }
 
 function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapshot & { id: string } {
-  const { lines, subtotal, vat, total } = computeEstimateTotals(data.items, data);
+  // The sums need at least one row.
+  const shown = withoutEmptyRows(data.items);
+  const { lines, subtotal, vat, total } = computeEstimateTotals(shown, data);
   const facts: [TextKey, string][] = [
     ['estimate:number', data.number],
     ['estimate:issuedOn', showDate(data.issuedOn)],
@@ -99,8 +101,6 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
   ];
   // Rows of a spreadsheet are numbered from 1.
   const first = head.length + 1;
-  // The sums need at least one row.
-  const shown = data.items.slice(0, Math.max(1, withoutEmptyEnd(data.items).length));
   const items = shown.map((item, index) => {
     const row = first + index;
     // An empty quantity is a lump sum, but 0 is not.

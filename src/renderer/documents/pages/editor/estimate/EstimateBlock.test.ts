@@ -91,7 +91,7 @@ test('copies an estimate with its quantities and prices, but without buttons', (
   expect(embeddedImages(html), 'photos for boards and slides').toEqual([]);
 });
 
-test('pastes a copied estimate unchanged into another one, whatever its items are called', () => {
+test('pastes a copied estimate without its empty rows, but otherwise unchanged, whatever its items are called', () => {
   const named = [
     { d: '1. 가구 (합계)', q: '', u: '', p: '' },
     { d: '의자 (20% 할인)', q: '4', u: '개', p: '160000' },
@@ -114,7 +114,7 @@ test('pastes a copied estimate unchanged into another one, whatever its items ar
     const editor = BlockNoteEditor.create({ schema: pageSchema });
     const props = { design, data: serializeEstimateData({ ...createEstimateData(), items }) };
     const html = editor.blocksToHTMLLossy([{ type: PAGE_ESTIMATE_TYPE, props }]);
-    expect(readCopiedItems({ getData: () => html })).toEqual(items);
+    expect(readCopiedItems({ getData: () => html })).toEqual(items.filter(({ p, d }) => p || d));
   }
 });
 

@@ -5,7 +5,7 @@ import {
   computeEstimateTotals,
   type EstimateTotals,
   isEstimateEmptyRow,
-  withoutEmptyEnd,
+  withoutEmptyRows,
 } from '../../../../../shared/pages/estimateAmounts.ts';
 import {
   createEmptyEstimateItem,
@@ -117,7 +117,7 @@ interface EstimateProps {
 
 export function EstimateBlockStaticView({ design, data: text, isCopy }: EstimateProps) {
   const stored = normalizeEstimateData(text);
-  const data = { ...stored, items: withoutEmptyEnd(stored.items) };
+  const data = { ...stored, items: withoutEmptyRows(stored.items) };
   const model = { live: false, data, totals: totalsOf(data), editingKey: null, styleTarget: null, ...INERT };
   return <EstimateSheet design={normalizePageEstimateDesign(design)} model={model} isCopy={isCopy} />;
 }
