@@ -3,8 +3,9 @@ import {
   type ISheetClipboardHook,
   ISheetClipboardService,
   PREDEFINED_HOOK_NAME,
+  SetStyleCommand,
 } from '@univerjs/preset-sheets-core';
-import { type ICellData, ObjectMatrix } from '@univerjs/presets';
+import { type ICellData, ICommandService, ObjectMatrix } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
 import { referencesIn } from './formulaReferences.ts';
 import { addNewRowsToTotals } from './growingTotals.ts';
@@ -434,6 +435,28 @@ test.each<[string, Value[][], row: number, string]>([
   expect(formula(rows.length + 2, 1)).toBe(expected);
   for (let step = 0; step < 5; step += 1) undo();
   expect(formula(rows.length - 1, 1)).toBe(rows.at(-1)?.[1]);
+  close();
+});
+
+test.each<[string, headings: number[], pattern: string, expected: string]>([
+  ['years', [2025, 2026], '', '=SUM(B2:B4) =SUM(C2:C4)'],
+  ['months', [7, 8], '', '=SUM(B2:B4) =SUM(C2:C4)'],
+  ['dates', [46_023, 46_054], 'yyyy-mm', '=SUM(B2:B4) =SUM(C2:C4)'],
+  ['no amounts that were left out', [500, 900], '', '=SUM(B3:B4) =SUM(C3:C4)'],
+])('adds a first item to the totals below these headings: %s', async (_name, headings, pattern, expected) => {
+  const rows = [
+    ['Item', ...headings],
+    ['Oak', 5, 6],
+    ['Ash', 7, 8],
+    ['Total', '=SUM(B2:B3)', '=SUM(C2:C3)'],
+  ];
+  const { insertRow, write, formula, cell, injector, close } = openWorkbook({ Kitchen: rows });
+  const style = { type: 'n', value: { pattern } };
+  const format = { unitId: 'w', subUnitId: 'Kitchen', range: cell(0, 1, 0, 2), style };
+  if (pattern) injector.get(ICommandService).syncExecuteCommand(SetStyleCommand.id, format);
+  await insertRow(1);
+  write(1, 0, [['Elm', 1000, 2000]]);
+  expect([formula(4, 1), formula(4, 2)].join(' ')).toBe(expected);
   close();
 });
 

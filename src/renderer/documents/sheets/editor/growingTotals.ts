@@ -36,6 +36,7 @@ import {
   spansOf,
   type UndoStep,
 } from './addedAmounts.ts';
+import { namesColumn } from './columnNames.ts';
 import {
   contains,
   mapReferences,
@@ -345,7 +346,7 @@ function isHeading(sheet: Worksheet, row: number): boolean {
 function isBelowHeading(sheet: Worksheet, column: number, first: number): boolean {
   const cellIn = (row: number) => sheet.getCellRaw(row, column);
   const above = rowsBetween(-1, first).findLast((row) => !isNullCell(cellIn(row)) || isHeading(sheet, row));
-  return above !== undefined && !hasAmount(cellIn(above));
+  return above !== undefined && (!hasAmount(cellIn(above)) || namesColumn(sheet, above, column));
 }
 
 /** Returns the rows after the first one and before the last one. */

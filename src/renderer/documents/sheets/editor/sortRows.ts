@@ -31,6 +31,7 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
+import { namesColumn } from './columnNames.ts';
 import {
   mapReferences,
   overlaps,
@@ -231,16 +232,20 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
     columns.length > 1 &&
     rowsOfRange.every((row) => columns.every((column) => isText(row, column) || isEmpty(row, column)));
   const numbersIn = (row: number) =>
-    columns.map((column) => valueIn(sheet.getCellRaw(row, column))).filter((value) => typeof value === 'number');
-  // A single year could also be a price.
-  const hasYears = (row: number) => {
-    const [first = 0, ...others] = numbersIn(row);
-    return isYear(first) && others.length > 0 && others.every((year, index) => year === first + index + 1);
+    columns.flatMap((column) => {
+      const value = valueIn(sheet.getCellRaw(row, column));
+      return typeof value === 'number' ? { value, isName: namesColumn(sheet, row, column) } : [];
+    });
+  const namesColumns = (row: number) => {
+    const numbers = numbersIn(row);
+    // A single year could also be a price, and the months 2 and 3 could be the numbers of workers and days.
+    const hasMonths = numbers.some(({ value }) => value <= 12);
+    return numbers.length > (hasMonths ? 2 : 1) && numbers.every(({ isName }) => isName);
   };
   const isHeading = (row: number) =>
     row < endRow &&
     ((isBold(row) && !isBold(row + 1)) ||
-      (hasYears(row) && !numbersIn(row + 1).some(isYear)) ||
+      (namesColumns(row) && numbersIn(row + 1).some(({ isName }) => !isName)) ||
       (isTextList && columns.every((column) => isText(row, column))) ||
       (columns.every((column) => isText(row, column) || isEmpty(row, column)) &&
         columns.some((column) => isText(row, column) && hasNumberBelow(row, column))));
@@ -281,8 +286,6 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
   const rows = Array.from({ length: last - first + 1 }, (_, index) => first + index);
   return rows.filter((row) => sheet.getRowVisible(row));
 }
-
-const isYear = (number: number) => Number.isInteger(number) && number >= 1900 && number < 2100;
 
 function columnsOf({ startColumn, endColumn }: IRange): number[] {
   return Array.from({ length: endColumn - startColumn + 1 }, (_, index) => startColumn + index);

@@ -1,0 +1,24 @@
+/** Tells headings such as 2025 and 2026 from amounts. */
+import { numfmt, type Worksheet } from '@univerjs/presets';
+
+/**
+ * Returns whether a number is the heading of its column: a date, a year, or one of several months. Only the caller knows whether
+ * the row can be a heading at all, because a year could also be a price.
+ */
+export function namesColumn(sheet: Worksheet, row: number, column: number): boolean {
+  const cell = sheet.getCellRaw(row, column);
+  const number = cell?.v;
+  if (typeof number !== 'number') return false;
+  // The other years and months are often calculated from the first one. All other formulas are totals.
+  const isCalculated = Boolean(cell?.f || cell?.si);
+  if (isCalculated && (column === 0 || !namesColumn(sheet, row, column - 1))) return false;
+  if (numfmt.isDateFormat(sheet.getComposedCellStyle(row, column).n?.pattern ?? '')) return true;
+  // Years and months count up from left to right.
+  const differences = [column - 1, column + 1].flatMap((beside) => {
+    const other = beside < 0 ? null : sheet.getCellRaw(row, beside)?.v;
+    return typeof other === 'number' ? (other - number) * (beside - column) : [];
+  });
+  const isYear = number >= 1900 && number < 2100;
+  const isMonth = number >= 1 && number <= 12 && differences.length > 0;
+  return Number.isInteger(number) && (isYear || isMonth) && differences.every((difference) => difference === 1);
+}
