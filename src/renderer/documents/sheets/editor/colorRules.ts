@@ -7,7 +7,7 @@ type Place = Pick<IRange, 'startRow' | 'startColumn'>;
 
 export interface ColorRule {
   ranges: IRange[];
-  rule: { subType?: string; value?: unknown };
+  rule: { type?: string; subType?: string; value?: unknown };
   /** The ranges of the original, if this is a copy for another tab. */
   copiedRanges?: IRange[];
 }

@@ -1,4 +1,8 @@
 import {
+  ConditionalFormattingRuleModel,
+  SetConditionalRuleMutation,
+} from '@univerjs/preset-sheets-conditional-formatting';
+import {
   COPY_TYPE,
   type ISheetClipboardHook,
   ISheetClipboardService,
@@ -17,6 +21,8 @@ function openWorkbook(tabs: Record<string, Value[][]>) {
   const addClipboardHook = vi.fn<(hook: ISheetClipboardHook) => void>();
   const workbook = openEditedWorkbook(tabs, (injector) => {
     injector.add([ISheetClipboardService, { useValue: { addClipboardHook } as never }]);
+    injector.add([ConditionalFormattingRuleModel]);
+    injector.get(ICommandService).registerCommand(SetConditionalRuleMutation);
     keepMovedReferences(injector);
     addNewRowsToTotals(injector);
   });
@@ -457,6 +463,23 @@ test.each<[string, headings: number[], pattern: string, expected: string]>([
   await insertRow(1);
   write(1, 0, [['Elm', 1000, 2000]]);
   expect([formula(4, 1), formula(4, 2)].join(' ')).toBe(expected);
+  close();
+});
+
+test.each([
+  ['first', 1, { startRow: 1, endRow: 2 }, '=$B2>6'],
+  ['last', 3, { startRow: 2, endRow: 3 }, '=$B3>6'],
+])('colors a new %s item like the others of its list', (_name, row, rows, value) => {
+  const cells: Value[][] = [['Item', 'Price'], [], ['Oak', 5], [], ['Total', '=SUM(B3:B3)']];
+  const { write, cell, injector, undo, close } = openWorkbook({ Kitchen: cells });
+  const model = injector.get(ConditionalFormattingRuleModel);
+  const rule = { type: 'highlightCell', subType: 'formula', value: '=$B3>6', style: {} } as never;
+  const format = { cfId: 'a', ranges: [cell(2, 0, 2, 1)], stopIfTrue: false, rule };
+  model.addRule('w', 'Kitchen', format);
+  write(row, 0, [['Elm', 8]]);
+  expect(model.getRule('w', 'Kitchen', 'a')).toMatchObject({ ranges: [rows], rule: { value } });
+  undo();
+  expect(model.getRule('w', 'Kitchen', 'a')).toMatchObject(format);
   close();
 });
 

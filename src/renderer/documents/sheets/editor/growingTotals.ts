@@ -48,6 +48,7 @@ import {
   referencesIn,
   type Span,
 } from './formulaReferences.ts';
+import { colorNewItems } from './growingColors.ts';
 import { type CellFormula, changeFormulas, formulasIn, isOfSheet } from './workbookFormulas.ts';
 
 type Total = CellFormula;
@@ -107,22 +108,27 @@ export function addNewRowsToTotals(injector: Injector): void {
   const pushWithTotals = (step: UndoStep) => {
     const workbook = units.getUnit<Workbook>(step.unitID, UniverInstanceType.UNIVER_SHEET);
     if (workbook) {
-      const apply = (totals: readonly Total[]) => {
-        const { redos, undos } = changeFormulas(totals);
+      const execute = ({ redos, undos }: ReturnType<typeof colorNewItems>) => {
         for (const { id, params } of redos) commands.syncExecuteCommand(id, params);
         // Change the arrays themselves, because the editor uses them again if the user changes how cells are filled.
         step.redoMutations.push(...redos);
         step.undoMutations.unshift(...undos);
       };
+      const apply = (totals: readonly Total[]) => execute(changeFormulas(totals));
+      const include = (items: readonly Items[]) => {
+        const totals = totalsWithItems(workbook, items);
+        apply(totals);
+        if (totals.length > 0) for (const added of items) execute(colorNewItems(injector, added));
+      };
       if (command === InsertColCommand.id) apply(totalsWithNewColumns(workbook, step));
-      if (command === InsertRowCommand.id) apply(totalsWithItems(workbook, newFirstRows(workbook, step)));
+      if (command === InsertRowCommand.id) include(newFirstRows(workbook, step));
       apply(totalsBelowNewSections(workbook, step));
       const items = itemsAddedBy(workbook, step);
-      apply(totalsWithItems(workbook, items));
+      include(items);
       const emptySections = totalsOfEmptySections(workbook, step);
       apply(emptySections);
       // A formula with the totals of both sections only includes the item again after that.
-      if (emptySections.length > 0) apply(totalsWithItems(workbook, items));
+      if (emptySections.length > 0) include(items);
       [command, columnsWithTotal] = [null, []];
     }
     push(step);
