@@ -190,6 +190,20 @@ test('an Excel file has the names of cells that its formulas use', async () => {
   ]);
 });
 
+test('an Excel file has the texts and addresses of links', async () => {
+  const url = 'https://example.com/tile';
+  const p = { body: { dataStream: 'Tile\r\n', customRanges: [{ properties: { url } }] } };
+  const formula = `HYPERLINK("${url}","Tile")`;
+  const cellData = { 0: { 0: { v: 'Tile', p }, 1: { f: `=${formula}`, p } } };
+  const file = await sheetSnapshotToXlsx({ sheetOrder: ['a'], sheets: { a: { name: 'Materials', cellData } } });
+  const workbook = new ExcelJS.Workbook();
+  await workbook.xlsx.load(file.buffer as ArrayBuffer);
+  expect(['A1', 'B1'].map((cell) => workbook.worksheets[0]?.getCell(cell).value)).toEqual([
+    { text: 'Tile', hyperlink: url },
+    { formula, result: 'Tile' },
+  ]);
+});
+
 test('an Excel file opens with the first sheet that is not hidden', async () => {
   const sheets = { a: { name: 'Prices', hidden: 1 }, b: { name: 'Estimate' } };
   const file = await sheetSnapshotToXlsx({ sheetOrder: ['a', 'b'], sheets });

@@ -227,10 +227,12 @@ function widthOf(pixels: number): number {
 
 function formulaValue(
   given: string,
-  { v, t }: CellSnapshot,
+  { v, t, p }: CellSnapshot,
   { names, address }: { names: ReadonlyMap<string, string>; address: string },
 ): CellValue {
-  const result = t === BOOLEAN ? v === 1 || v === true : (v ?? undefined);
+  // The result of HYPERLINK is a text with a link, which is not in `v`.
+  const parts = formattedParts(p);
+  const result = t === BOOLEAN ? v === 1 || v === true : (v ?? (parts && textOf(parts)));
   const formula = excelFormulaText(renamedSheets(given.slice(1), names));
   const value = result === undefined ? { formula } : { formula, result };
   // The types of the library lack these fields, but `Object.assign` accepts them.
@@ -247,6 +249,9 @@ function renamedSheets(formula: string, names: ReadonlyMap<string, string>): str
 
 function plainValue({ v, t, p }: CellSnapshot, style: CellStyle): CellValue {
   const parts = formattedParts(p);
+  const [link] = listOf(recordOf(recordOf(p).body).customRanges).map(recordOf);
+  const address = recordOf(link?.properties).url;
+  if (parts && typeof address === 'string') return { text: textOf(parts), hyperlink: address };
   if (parts) return richText(parts, style);
   if (v === undefined || v === null) return null;
   if (t === BOOLEAN) return v === 1 || v === true || v === 'TRUE';
@@ -258,6 +263,10 @@ function plainValue({ v, t, p }: CellSnapshot, style: CellStyle): CellValue {
 
 /** Each part has a complete font. Excel would show the others in its own size. */
 function richText(parts: readonly FormattedPart[], ofCell: CellStyle): CellValue {
-  if (parts.every(({ style }) => style === null)) return parts.map(({ text }) => text).join('');
+  if (parts.every(({ style }) => style === null)) return textOf(parts);
   return { richText: parts.map(({ text, style }) => ({ text, font: fontOf({ ...ofCell, ...style }) })) };
+}
+
+function textOf(parts: readonly FormattedPart[]): string {
+  return parts.map(({ text }) => text).join('');
 }
