@@ -75,6 +75,7 @@ const estimate: English<typeof korean> = {
     items_one: '{{count}} item, total',
     items_other: '{{count}} items, total',
     differentTotal: 'May differ from the copied total. Check whether an amount is missing or counted twice.',
+    missing: 'Missing amounts: {{names}}',
     moneyUnit: 'Amounts are in',
     moneyUnits: { won: 'won', thousand: 'thousand won', tenThousand: '10,000 won', million: 'million won' },
     choose: 'Choose an option',
@@ -89,6 +90,7 @@ const estimate: English<typeof korean> = {
     refused: 'Nothing was pasted, because some values can’t be used as “{{label}}”.',
     amounts: 'Amounts are calculated. Paste numbers into the “Unit price” column instead.',
     filled: 'Nothing was pasted, because the lines would overwrite other values. Paste them into empty fields.',
+    total: 'The pasted price {{price}} may be the total of the others. Check whether it is counted twice.',
     pricesInNames: 'The prices in the text weren’t added up. Enter them as unit prices.',
     full_one:
       'An estimate can have up to {{max}} rows, so {{count}} row can’t be pasted. For a longer estimate, use a sheet.',

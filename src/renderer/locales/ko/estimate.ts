@@ -73,6 +73,7 @@ const estimate = {
     leftOut: '넣지 않음',
     items_other: '항목 {{count}}개, 합계',
     differentTotal: '복사한 합계와 다를 수 있어요. 빠지거나 두 번 들어간 금액이 있는지 확인해 주세요.',
+    missing: '빠진 금액: {{names}}',
     moneyUnit: '금액 단위',
     moneyUnits: { won: '원', thousand: '천원', tenThousand: '만원', million: '백만원' },
     choose: '선택해 주세요',
@@ -87,6 +88,7 @@ const estimate = {
     refused: '‘{{label}}’에 쓸 수 없는 값이 있어서 붙여넣지 않았어요.',
     amounts: '금액은 수량과 단가로 계산돼요. 숫자는 ‘단가’ 칸에 붙여넣어 주세요.',
     filled: '이미 입력한 값을 덮어쓰게 되어서 붙여넣지 않았어요. 빈 칸에 붙여넣어 주세요.',
+    total: '붙여넣은 단가 중 {{price}}은 다른 단가의 합계일 수 있어요. 두 번 더해졌는지 확인해 주세요.',
     pricesInNames: '글에 있는 금액은 합계에 포함되지 않았어요. 단가 칸에 입력해 주세요.',
     full_other:
       '견적서에는 {{max}}행까지 넣을 수 있어서 {{count}}행을 붙여넣을 수 없어요. 더 긴 견적은 시트에 작성해 주세요.',

@@ -14,6 +14,7 @@ import {
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { embeddedImages } from '../../../../board/clipboard/readTransfer.ts';
+import { addToast } from '../../../../ui/index.ts';
 import { pageSchema } from '../pageSchema.tsx';
 import { keepFocus } from '../typing/keepFocus.ts';
 import { pasteBelowText } from '../typing/pastedBlocks.ts';
@@ -23,6 +24,8 @@ vi.mock('../../../../bridge/index.ts', async (original) => ({
   ...(await original<object>()),
   invokeMain: async () => ({ success: true, profile: { name: 'Oak Design' } }),
 }));
+
+vi.mock('../../../../ui/index.ts', async (original) => ({ ...(await original<object>()), addToast: vi.fn() }));
 
 vi.stubGlobal(
   'ResizeObserver',
@@ -279,8 +282,9 @@ test('pastes a copied table in one step, after the user has answered whether its
   root.unmount();
 });
 
-test.each<[string, string, string, { inserted?: string; items?: string[] }]>([
-  ['lines into a filled name', 'd', 'Oak\r\n\r\nwhite 12\r\n', { inserted: 'Oak white 12' }],
+test.each<[string, string, string, { inserted?: string; items?: string[]; isSilent?: true }]>([
+  ['lines into a filled name', 'd', 'Oak\r\n\r\nwhite 12\r\n', { inserted: 'Oak white 12', isSilent: true }],
+  ['lines with prices into a filled name', 'd', 'Oak\n₩5,000', { inserted: 'Oak ₩5,000' }],
   ['lines into filled prices', 'p', '100\n200', {}],
   [
     'cells into filled names',
@@ -294,7 +298,8 @@ test.each<[string, string, string, { inserted?: string; items?: string[] }]>([
     '<table><tr><td>100</td></tr><tr><td>200</td></tr></table>',
     { items: ['Sofa100', 'Lamp200'] },
   ],
-])('pastes %s, but lets only cells overwrite other rows', async (_name, column, copied, { inserted, items }) => {
+])('pastes %s, but lets only cells overwrite other rows', async (_name, column, copied, expected) => {
+  vi.mocked(addToast).mockClear();
   const insert = vi.fn<typeof document.execCommand>();
   Object.assign(document, { execCommand: insert });
   const before = ['Sofa1', 'Lamp2'];
@@ -311,10 +316,12 @@ test.each<[string, string, string, { inserted?: string; items?: string[] }]>([
   const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
   field?.dispatchEvent(event);
   const { data } = recordOf(editor.document[0]?.props);
-  expect(normalizeEstimateData(data).items.map(({ d, p }) => d + p)).toEqual(items ?? before);
+  expect(normalizeEstimateData(data).items.map(({ d, p }) => d + p)).toEqual(expected.items ?? before);
   expect([event.defaultPrevented, insert.mock.calls.map(([, , text]) => text)]).toEqual([
     true,
-    inserted ? [inserted] : [],
+    expected.inserted ? [expected.inserted] : [],
   ]);
+  // The texts of the other warnings aren't loaded here.
+  if (!expected.items) expect(addToast).toHaveBeenCalledTimes(expected.isSilent ? 0 : 1);
   root.unmount();
 });

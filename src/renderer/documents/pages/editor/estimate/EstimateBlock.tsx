@@ -7,6 +7,7 @@ import {
   isEstimateEmptyRow,
   withoutEmptyRows,
 } from '../../../../../shared/pages/estimateAmounts.ts';
+import { formatEstimateWon } from '../../../../../shared/pages/estimateTexts.ts';
 import {
   createEmptyEstimateItem,
   createEstimateData,
@@ -40,6 +41,7 @@ import { createEstimateHistory, type EstimateHistory } from './estimateHistory.t
 import { insertEstimateRow } from './estimateRows.ts';
 import { kindOfField } from './fieldText.ts';
 import { type CopiedContent, readCopied } from './pastedTable/copiedCells.ts';
+import { findSumOfRowsAbove } from './pastedTable/missingAmounts.ts';
 import { PasteDialog } from './pastedTable/PasteDialog.tsx';
 import { hasPrice, readFields } from './pastedTable/pastedFields.ts';
 import { listNames, pasteRows } from './pastedTable/pasteRows.ts';
@@ -134,7 +136,7 @@ function LiveEstimate({
   const [editingKey, setEditingKey] = useState<string | null>(null);
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
   /** The copied table of which the user chooses the rows. */
-  const [paste, setPaste] = useState<{ copied: Lines; row: number } | null>(null);
+  const [paste, setPaste] = useState<{ copied: Lines; row: number; field: EstimateItemField } | null>(null);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
   const { frame, focusField, focusNext, focusRow } = useEstimateFocus(history);
@@ -174,10 +176,13 @@ function LiveEstimate({
     // Only those who copy cells expect that they overwrite others.
     if (isText && replaced.length > 0) return warn(i18n.t('estimate:paste.filled'));
     change(result.data);
+    // The quantities of the estimate would hide that a copied price is the total of the others.
+    const total = fields?.includes('p') && findSumOfRowsAbove(items.map(({ p }) => ({ d: '', q: '', u: '', p })));
     const notices = [
       count > 0 && i18n.t('estimate:paste.full', { count, max: ESTIMATE_ITEM_MAX }),
       replaced.length > 0 && i18n.t('estimate:paste.replaced', { names: listNames(replaced) }),
       shortened.length > 0 && i18n.t('estimate:paste.shortened', { names: listNames(shortened) }),
+      total && i18n.t('estimate:paste.total', { price: formatEstimateWon(Number(total.p)) }),
       fields?.includes('d') && items.some(({ d }) => hasPrice(d)) && i18n.t('estimate:paste.pricesInNames'),
     ].filter(Boolean);
     if (notices.length > 0) warn(notices.join('\n'));
@@ -225,17 +230,21 @@ function LiveEstimate({
         pasteItems(place.row, copied.items);
         return true;
       }
-      const lines = textToLines(copied.text);
-      const texts = lines.flat();
+      const copiedLines = textToLines(copied.text);
+      const texts = copiedLines.flat();
       // Spreadsheets write quotes around a single cell with several lines.
       if (texts.length < 2 && !texts[0]?.includes('\n')) return false;
       // Empty cells would add a step that undoes nothing.
       if (!texts.some((text) => text.trim())) return true;
-      const isText = !copied.isTable && lines.every(({ length }) => length < 2);
-      if (isText && kindOfField(key) === 'text' && readEstimateField(data, key).trim()) return false;
+      const isText = !copied.isTable && copiedLines.every(({ length }) => length < 2);
+      if (isText && kindOfField(key) === 'text' && readEstimateField(data, key).trim()) {
+        if (texts.some(hasPrice)) warn(i18n.t('estimate:paste.pricesInNames'));
+        return false;
+      }
+      const lines = isText ? withoutSpacing(copiedLines) : copiedLines;
       const cells = readFields(lines, place.field);
       if (cells) pasteItems(place.row, cells.items, cells.fields, isText);
-      else if (lines.some(({ length }) => length > 1)) setPaste({ copied: lines, row: place.row });
+      else if (lines.some(({ length }) => length > 1)) setPaste({ copied: lines, row: place.row, field: place.field });
       else warn(i18n.t('estimate:paste.refused', { label: i18n.t(`estimate:columns.${place.field}`) }));
       return true;
     },
@@ -279,6 +288,13 @@ function LiveEstimate({
       )}
     </EstimateSheet>
   );
+}
+
+/** Removes the empty lines of a text that has one between all paragraphs. Others can stand for a missing price. */
+function withoutSpacing(lines: Lines): Lines {
+  const filled = lines.filter(([text]) => text?.trim());
+  const isSpaced = lines.every(([text], line) => !text?.trim() || !lines[line + 1]?.[0]?.trim());
+  return isSpaced ? filled : lines;
 }
 
 function warn(message: string): void {

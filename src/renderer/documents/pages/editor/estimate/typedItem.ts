@@ -41,17 +41,18 @@ export function wronglyAdded(
   { items, vat }: Pick<EstimateDocument, 'items' | 'vat'>,
   row: number,
 ): 'discount' | 'subtotal' | 'vat' | null {
-  const name = items[row]?.d ?? '';
+  const name = items[row]?.d.trim() ?? '';
   const amount = estimateLineAmount(items[row]) ?? 0;
   if (amount <= 0) return null;
   // An adjustment such as "단수 조정" can also increase the total.
   if (isDiscountName(name) && !name.includes('조정')) return 'discount';
   if (vat && isTaxName(name)) return 'vat';
-  if (!canBeSumName(name)) return null;
+  // A copied column of prices can end with its total, which then has no name. Several prices can also be pasted before their names.
+  if (name && !canBeSumName(name)) return null;
   let sum = 0;
   for (const item of items.slice(0, row).reverse()) {
     sum += estimateLineAmount(item) ?? 0;
-    if (sum === amount) return 'subtotal';
+    if (sum === amount && (name || item.d)) return 'subtotal';
   }
-  return null;
+  return vat && !name && amount === Math.round(sum / 10) ? 'vat' : null;
 }

@@ -16,12 +16,16 @@ vi.stubGlobal(
 );
 
 function openDialog(...lines: string[]) {
+  return openDialogFor({ data: createEstimateData(), field: 'd' }, lines);
+}
+
+function openDialogFor(target: Pick<PasteDialogProps, 'data' | 'field'>, lines: readonly string[]) {
   const onPaste = vi.fn<PasteDialogProps['onPaste']>();
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   const copied = lines.map((line) => line.split('|'));
   root.render(
     <MantineProvider env="test">
-      <PasteDialog data={createEstimateData()} copied={copied} row={0} onPaste={onPaste} onClose={() => {}} />
+      <PasteDialog {...target} copied={copied} row={0} onPaste={onPaste} onClose={() => {}} />
     </MantineProvider>,
   );
   onTestFinished(() => root.unmount());
@@ -74,4 +78,14 @@ test('asks for the unit of the amounts, and subtracts a discount that was copied
   await shows('₩900,000');
   await click('[type="submit"]');
   expect(pasted()).toEqual(['의자 4 250000', '할인  -100000']);
+});
+
+test('pastes numbers beside existing names, and changes no field that was not copied', async () => {
+  const items = ['소파', '의자', '조명', '거울'].map((d) => ({ d, q: '', u: '개', p: d === '조명' ? '5000' : '' }));
+  const numbers = ['1|680,000', '2|210,000', '|', '3|50,000', '|1,250,000'];
+  const pasted = openDialogFor({ data: { ...createEstimateData(), items }, field: 'q' }, numbers);
+  await chooseColumn(3, 'p');
+  await shows('₩1,250,000');
+  await click('[type="submit"]');
+  expect(pasted()).toEqual(['소파 1 680000', '의자 2 210000', '조명  5000', '거울 3 50000']);
 });

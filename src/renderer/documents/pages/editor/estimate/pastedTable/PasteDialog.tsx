@@ -2,19 +2,25 @@ import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
-import { ESTIMATE_ITEM_MAX, type EstimateDocument } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import {
+  ESTIMATE_ITEM_FIELDS,
+  ESTIMATE_ITEM_MAX,
+  type EstimateDocument,
+} from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { Button, Dialog, Form } from '../../../../../ui/index.ts';
+import type { EstimateItemField } from '../estimateFields.ts';
 import { followRow } from '../estimateRows.ts';
 import { isDiscountName } from '../itemNames.ts';
 import { mentionsVat } from '../vatRemarks.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { CopiedTable } from './CopiedTable.tsx';
+import { checkAmounts } from './missingAmounts.ts';
 import styles from './PasteDialog.module.css';
-import { listNames, pasteRows, sumOf, withoutVat } from './pasteRows.ts';
+import { readFieldsBefore } from './pastedFields.ts';
+import { listNames, pasteBeside, pasteRows, sumOf, withoutVat } from './pasteRows.ts';
 import {
   type ColumnRole,
   hasAmounts,
-  isDoubtful,
   type Lines,
   mentionsMoneyUnit,
   prefillRoles,
@@ -26,18 +32,32 @@ export interface PasteDialogProps {
   /** The current estimate. A colleague can edit it while the dialog is open. */
   data: EstimateDocument;
   copied: Lines;
-  /** The row where the user has pasted. */
+  /** The row and the field where the user has pasted. */
   row: number;
+  field: EstimateItemField;
   onPaste: (data: EstimateDocument) => void;
   onClose: () => void;
 }
 
 /** Shows a copied table as it is. The user chooses what its columns are, and which rows become items of the estimate. */
-export function PasteDialog({ data, copied, row: firstRow, onPaste, onClose }: PasteDialogProps) {
+export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClose }: PasteDialogProps) {
   const { t } = useTranslation(['estimate', 'common']);
   const form = useId();
-  const [{ lines, skippedLines }] = useState(() => readCopiedLines(copied));
-  const [roles, setRoles] = useState(() => prefillRoles(lines));
+  const [{ lines, skippedLines, before }] = useState(() => {
+    const numbers = readCopiedLines(copied, true);
+    const fields = readFieldsBefore(numbers.lines, field, data.items.slice(firstRow));
+    if (!fields) return { ...readCopiedLines(copied), before: null };
+    return {
+      ...numbers,
+      lines: numbers.lines.map((line, row) => [...(fields.cells[row] ?? []), ...line]),
+      before: fields,
+    };
+  });
+  const [roles, setRoles] = useState<ColumnRole[]>(() => {
+    if (!before) return prefillRoles(lines);
+    const [first = 'none', ...others] = prefillRoles(lines.map((line) => line.slice(before.fields.length)));
+    return [...before.fields, first === 'none' ? field : first, ...others];
+  });
   /** The checkboxes that the user has changed. */
   const [ticks, setTicks] = useState<Readonly<Record<number, boolean>>>({});
   /** The discounts that were copied without a minus sign. */
@@ -49,10 +69,11 @@ export function PasteDialog({ data, copied, row: firstRow, onPaste, onClose }: P
   const [{ start, items: earlier }, setStart] = useState({ start: firstRow, items: data.items });
   if (earlier !== data.items) setStart({ start: followRow(start, earlier, data.items), items: data.items });
 
-  const rows = readRows(lines, roles, moneyUnit ?? 1).map(({ item, isItem, added }, index) => {
+  const rows = readRows(lines, roles, moneyUnit ?? 1).map(({ item, isItem, added, ...row }, index) => {
     const canBeSubtracted = isDiscountName(item.d) && Number(item.p) > 0;
     const isSubtracted = canBeSubtracted && subtracted[index] === true;
     return {
+      ...row,
       item: isSubtracted ? { ...item, p: `-${item.p}` } : item,
       added: isSubtracted ? [] : added,
       isTicked: !isEstimateEmptyRow(item) && (ticks[index] ?? isItem),
@@ -60,13 +81,19 @@ export function PasteDialog({ data, copied, row: firstRow, onPaste, onClose }: P
     };
   });
   const ticked = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
-  const leftOut = rows.filter(({ isTicked }) => !isTicked).map(({ item }) => item);
   const items = isVatIncluded ? withoutVat(ticked, t('rounding')) : ticked;
-  const result = pasteRows(data, start, items);
+  let result = pasteRows(data, start, items);
+  if (before) {
+    const left = [...items];
+    const beside = rows.slice(before.first).map(({ isTicked }) => (isTicked && left.shift()) || null);
+    const fields = ESTIMATE_ITEM_FIELDS.filter((name) => name !== 'd' && (name === 'p' || roles.includes(name)));
+    result = pasteBeside(data, start, beside, fields, left);
+  }
   const pasted = items.slice(0, items.length - result.skippedRows);
   const skipped = result.skippedRows + skippedLines;
 
   const vatRemarks = [...new Set(lines.flat().filter(mentionsVat))];
+  const check = checkAmounts(rows, vatRemarks.length > 0 ? isVatIncluded : false);
   const asksMoneyUnit = lines.flat().some(mentionsMoneyUnit);
   const isUnanswered =
     ticked.length === 0 || (asksMoneyUnit && moneyUnit === null) || (vatRemarks.length > 0 && isVatIncluded === null);
@@ -98,7 +125,8 @@ export function PasteDialog({ data, copied, row: firstRow, onPaste, onClose }: P
         <>
           <p className={styles.sum} aria-live="polite">
             {t('paste.items', { count: pasted.length })} <strong>{formatEstimateWon(sumOf(pasted))}</strong>
-            {isDoubtful(ticked, leftOut, !isVatIncluded) && <small>{t('paste.differentTotal')}</small>}
+            {check.missing.length > 0 && <small>{t('paste.missing', { names: listNames(check.missing) })}</small>}
+            {check.missing.length === 0 && check.isDoubtful && <small>{t('paste.differentTotal')}</small>}
           </p>
           <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
           <Button type="submit" form={form} variant="primary" data-autofocus>

@@ -28,8 +28,14 @@ test.each<[string, EstimateItemField, string, EstimateItem[]]>([
   [
     'names',
     'd',
-    'Door 2 ea\n\nLamp 5,000원',
+    'Door 2 ea\nLamp 5,000원\n',
     [row('Door 2 ea', '18', 'm', '100'), row('Lamp 5,000원', '2', 'ea', '200')],
+  ],
+  [
+    'names with an empty cell',
+    'd',
+    'Door\n\nSofa',
+    [row('Door', '18', 'm', '100'), row('', '2', 'ea', '200'), row('Sofa', '', '', '')],
   ],
   ['several columns', 'q', '1|lot|500\n3|ea|700', [row('Skirting', '1', 'lot', '500'), row('Lamp', '3', 'ea', '700')]],
 ])('pastes %s into their own columns', (_name, field, text, expected) => {

@@ -56,6 +56,27 @@ export function pasteRows(
 }
 
 /**
+ * Writes numbers into the existing items beside them, and changes no other fields. `rows` has null for the items that get no numbers.
+ * `rounding` is added at the end of the estimate.
+ */
+export function pasteBeside(
+  data: EstimateDocument,
+  start: number,
+  rows: readonly (EstimateItem | null)[],
+  fields: readonly EstimateItemField[],
+  rounding: readonly EstimateItem[],
+): PasteResult {
+  const beside = rows.slice(0, rows.findLastIndex(Boolean) + 1).map((item, index) => {
+    const existing = data.items[start + index] ?? createEmptyEstimateItem();
+    const copied = Object.fromEntries(fields.map((field) => [field, item?.[field]]));
+    return item ? { ...existing, ...copied, d: existing.d || item.d } : existing;
+  });
+  const result = pasteRows(data, start, beside);
+  const last = pasteRows(result.data, result.data.items.length, rounding);
+  return { ...result, data: last.data, skippedRows: result.skippedRows + last.skippedRows };
+}
+
+/**
  * Removes the VAT from the prices, because the estimate adds it itself. The few won that the prices lose or gain by rounding
  * are an item of their own, with the name `rounding`.
  */

@@ -8,6 +8,7 @@ import {
 import type { EstimateItemField } from '../estimateFields.ts';
 import { FIELD_FORMATS, readQuantityAndUnit } from '../fieldText.ts';
 import { includesVat } from '../vatRemarks.ts';
+import { pricesInText } from './pricesInText.ts';
 import { type Lines, mentionsMoneyUnit, roleOfHeading } from './tableItems.ts';
 
 export interface PastedFields {
@@ -19,8 +20,8 @@ export interface PastedFields {
 /** `start` is the field where the user pastes the first cell. Returns null if a cell doesn't fit into its field. */
 export function readFields(copied: Lines, start: EstimateItemField): PastedFields | null {
   const isFilled = (line: Lines[number]) => line.some((text) => text.trim());
-  // An empty name would become an empty row. In other columns, it keeps the prices beside their rows.
-  const lines = start === 'd' ? copied.filter(isFilled) : copied.slice(0, copied.findLastIndex(isFilled) + 1);
+  // Empty cells keep names, quantities and prices beside each other if they are copied one after another.
+  const lines = copied.slice(0, copied.findLastIndex(isFilled) + 1);
   const place = ESTIMATE_ITEM_FIELDS.indexOf(start);
   const fields = ESTIMATE_ITEM_FIELDS.slice(place, place + Math.max(...lines.map(({ length }) => length)));
   if (start === 'd') return fields.length > 1 ? null : { fields, items: lines.map(([d = '']) => itemWith({ d })) };
@@ -54,8 +55,28 @@ function readField(
   return FIELD_FORMATS[field === 'q' ? 'quantity' : 'price'].read(text);
 }
 
-/** Returns true for lines of messages such as "블라인드 350,000원". They are pasted as names, so their prices aren't added up. */
-export function hasPrice(line: string): boolean {
-  // "D900 원형 테이블" and "2 원목마루" have no price.
-  return /[₩￦] ?\d|\d ?[천만]? ?원(?![단룸목통형])|\d만(?!\S)|\d,\d{3},\d{3}|\s\d{1,3}(,\d{3})+$/.test(line.trim());
+/**
+ * Returns the fields of the estimate to the left of copied numbers, so that the dialog can show to which items they belong. Returns
+ * null if the names were copied, too, or if the estimate has none.
+ */
+export function readFieldsBefore(
+  lines: Lines,
+  start: EstimateItemField,
+  items: readonly EstimateItem[],
+): { fields: EstimateItemField[]; cells: string[][]; first: number } | null {
+  // The headings have no item.
+  const first = lines.findIndex((line) => line.every((text) => !text) || line.some((text) => /\d/.test(text)));
+  const hasNames =
+    lines.slice(0, first).some((line) => line.some((text) => roleOfHeading(text) === 'd')) ||
+    (start !== 'u' && /^\p{L}/u.test(lines[first]?.[0] ?? ''));
+  if (start === 'd' || first < 0 || hasNames || !items[0]?.d.trim()) return null;
+  const before = ESTIMATE_ITEM_FIELDS.slice(0, ESTIMATE_ITEM_FIELDS.indexOf(start));
+  const fields = before.filter((field) => items.some((item) => item[field].trim()));
+  const cells = lines.map((_, line) =>
+    fields.map((field) => (line < first ? '' : (items[line - first]?.[field] ?? ''))),
+  );
+  return { fields, cells, first };
 }
+
+/** Returns true for lines of messages such as "블라인드 350,000원". They are pasted as names, so their prices aren't added up. */
+export const hasPrice = (line: string): boolean => pricesInText(line).length > 0;

@@ -2,26 +2,20 @@
 import { expect, test } from 'vitest';
 import { textToLines } from '../../../../../../shared/board/table/tableTransfer.ts';
 import { readCopiedCells } from './copiedCells.ts';
+import { checkAmounts } from './missingAmounts.ts';
 import { sumOf } from './pasteRows.ts';
-import {
-  type ColumnRole,
-  isDoubtful,
-  mentionsMoneyUnit,
-  prefillRoles,
-  readCopiedLines,
-  readRows,
-} from './tableItems.ts';
+import { type ColumnRole, mentionsMoneyUnit, prefillRoles, readCopiedLines, readRows } from './tableItems.ts';
 
 /**
  * Tables as people copy them from spreadsheets, websites and chats. Above each one is the sum of the rows that are ticked. "≠" means
  * that the dialog warns about it, because it can differ from the copied total. In brackets are the columns that the user must choose,
- * and behind "×" is the chosen unit of the amounts.
+ * and behind "×" is the chosen unit of the amounts. In parentheses are the amounts that the warning names.
  */
 const TABLES = `
 = 83,000 [d a none]
 도배 32평|45,000|1,440,000
 장판 32평|38,000|1,216,000
-≠ 2,000
+≠ 2,000 (문틀 ₩300,000)
 항목|수량|단위|단가|금액
 몰딩|2|m|1,000|2,000
 문틀|3||100,000|
@@ -271,7 +265,7 @@ No|항목|기간|단가|금액
 항목|금액|단가|기간
 현장소장|13,500,000|4,500,000|3개월
 컨테이너 임대|450,000|150,000|3개월
-= 2,125,000 [d q a none none]
+≠ 2,125,000 [d q a none none]
 Item|Qty|Price|Discount|Total
 Sofa|1|2,000,000|10%|1,800,000
 Lamp|2|125,000|20%|200,000
@@ -397,7 +391,7 @@ Deposit (30%)|||₩1,280,961
 = 1,320,000
 품목|수량|단가|부가세|합계
 의자|10|120,000|10|1,320,000
-= 3,000,000
+≠ 3,000,000 (특별 할인 10%, 관리비 10%, 카드수수료 3%)
 품목|수량|단가|금액
 소파|1|2,000,000|2,000,000
 의자|4|250,000|1,000,000
@@ -524,7 +518,7 @@ Deposit (30%)|||₩1,280,961
 도배|500,000|700,000
 마루|900,000|600,000
 합계|1,400,000|1,300,000
-= 500,000 [d a a]
+≠ 500,000 (도배 500,000 + 1.5M) [d a a]
 공종|재료비|노무비
 도배|500,000|1.5M
 마루|500,000|
@@ -533,6 +527,91 @@ Deposit (30%)|||₩1,280,961
 도배|1,000,000|200,000|1,200,000
 장판|500,000|100,000|600,000
 합계|1,500,000|300,000|1,800,000
+= 1,250,000
+품목|수량|단가|금액
+거실 펜던트|1|680,000|680,000
+안방 조명|2|210,000|420,000
+||공급가액|1,100,000
+||운반·설치비|150,000
+||합계|1,250,000
+= 1,250,000
+Item|Qty|Unit price|Amount
+Pendant|1|680,000|680,000
+Lamp|2|210,000|420,000
+||Subtotal|1,100,000
+||Shipping|150,000
+||Total|1,250,000
+= 990,000
+품목|수량|단가|금액
+거실 펜던트|1|680,000|680,000
+안방 조명|2|210,000|420,000
+||소계|1,100,000
+||할인|-110,000
+||합계|990,000
+≠ 1,100,000 (할인 -10%)
+품목|수량|단가|금액
+거실 펜던트|1|680,000|680,000
+안방 조명|2|210,000|420,000
+||소계|1,100,000
+||할인|-10%
+||합계|990,000
+≠ 1,100,000 (배송비 ₩60,000) [d q p a]
+상품|수량|가격|금액
+펜던트|1|680,000원|680,000원
+조명|2|210,000원|420,000원
+배송비 60,000원|||
+= 1,100,000
+품목|수량|단가|금액
+거실 펜던트|1|680,000|680,000
+안방 조명|2|210,000|420,000
+합계|||1,100,000
+계약금 30%: 330,000원 / 잔금 70%: 770,000원|||
+= 0
+Item|Qty|Unit price|Amount
+Lamp|1|680|680
+All prices in US dollars|||
+≠ 460,000 (배송비 ₩60,000)
+품목|수량|금액
+시계|1|60,000
+의자|2|400,000
+배송비 60,000원||
+≠ 1,100,000 (시공비 ₩400,000)
+품목|수량|단가|금액
+펜던트|1|680,000|680,000
+조명|2|210,000|420,000
+시공비|400,000||
+합계|1,500,000||
+≠ 1,100,000 (설치비 ₩150,000)
+품목|수량|단가|금액
+펜던트|1|680,000|680,000
+조명|2|210,000|420,000
+※ 설치비 150,000원 별도, 50,000원 이상 무료 배송|||
+= 1,100,000
+견적번호|2026-1234||
+합계금액 1,210,000원 (VAT 포함)|||
+연락처|02-1234-5678||
+품목|수량|단가|금액
+펜던트|1|680,000|680,000
+조명|2|210,000|420,000
+국민은행 123456-04-123456|||
+= 0
+※ 금액은 엔화(JPY) 기준입니다|||
+품목|수량|단가|금액
+펜던트|1|68,000|68,000
+= 0
+Currency:|EUR||
+Item|Qty|Unit price|Amount
+Lamp|1|680|680
+= 680,000
+품목|모델명|수량|단가|금액
+펜던트|EUR-200|1|680,000|680,000
+※ 가격은 환율(USD)에 따라 변동될 수 있습니다||||
+≠ 1,100,000 (₩150,000)
+품목|금액
+펜던트|680,000
+조명|420,000
+|150,000
+합계|1,250,000
 `;
 
 const tables = TABLES.split(/^(?=[=≠] )/m)
@@ -548,11 +627,14 @@ test.each(tables)('%s\nhas the sum %s', (copied, expected) => {
   const { lines } = readCopiedLines(textToLines(readCopiedCells(transfer, 'items.0.d')));
   const [, chosen, unit = '1'] = /^[^[×]+(?:\[(.+)\])? ?×?(\d+)?$/.exec(expected) ?? [];
   const rows = readRows(lines, chosen ? (chosen.split(' ') as ColumnRole[]) : prefillRoles(lines), Number(unit));
-  const [items, leftOut] = [true, false].map((isItem) =>
-    rows.filter((row) => row.isItem === isItem).map(({ item }) => item),
+  const items = rows.filter(({ isItem }) => isItem).map(({ item }) => item);
+  const { missing, isDoubtful } = checkAmounts(
+    rows.map((row) => ({ ...row, isTicked: row.isItem })),
+    false,
   );
-  const sign = isDoubtful(items ?? [], leftOut ?? [], true) ? '≠' : '=';
-  expect(`${sign} ${sumOf(items ?? []).toLocaleString('en-US')}`).toBe(expected.split(/ [[×]/)[0]);
+  const sign = isDoubtful ? '≠' : '=';
+  const names = missing.length > 0 ? ` (${missing.join(', ')})` : '';
+  expect(`${sign} ${sumOf(items).toLocaleString('en-US')}${names}`).toBe(expected.split(/ [[×]/)[0]);
 });
 
 test.each([

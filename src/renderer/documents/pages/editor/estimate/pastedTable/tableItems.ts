@@ -8,8 +8,8 @@
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { ESTIMATE_ITEM_MAX, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { isForeignCurrency, plainAmount, readPrice, readQuantityAndUnit } from '../fieldText.ts';
-import { canBeSumName, isDiscountName, isSumName } from '../itemNames.ts';
-import { sumOf } from './pasteRows.ts';
+import { isSumName } from '../itemNames.ts';
+import { pricesInText } from './pricesInText.ts';
 
 export type Lines = readonly (readonly string[])[];
 
@@ -42,10 +42,14 @@ function isHeadingLine(line: Lines[number]): boolean {
   return roles.length > 1 && roles.some((role) => ['q', 'p', 'a'].includes(role)) && !hasNumber;
 }
 
-/** Returns the cells without empty rows and columns. Each row has the same number of cells. */
-export function readCopiedLines(copied: Lines): { lines: string[][]; skippedLines: number } {
+/**
+ * Returns the cells without empty columns. Each row has the same number of cells. Empty rows are only kept if the numbers in the
+ * others belong to existing items.
+ */
+export function readCopiedLines(copied: Lines, keepsRows = false): { lines: string[][]; skippedLines: number } {
   const isFilled = (text = '') => text.trim() !== '';
-  const filled = copied.filter((line) => line.some(isFilled));
+  const isFilledLine = (line: Lines[number]) => line.some(isFilled);
+  const filled = keepsRows ? copied.slice(0, copied.findLastIndex(isFilledLine) + 1) : copied.filter(isFilledLine);
   // Totals are left out, so there can be more rows than an estimate has. A whole database would take too long to show.
   const shown = filled.slice(0, 2 * ESTIMATE_ITEM_MAX);
   const width = shown.reduce((most, { length }) => Math.max(most, length), 0);
@@ -82,24 +86,30 @@ export interface CopiedRow {
   added: number[];
   /** Whether this is an item as far as its name tells. The user can change it. */
   isItem: boolean;
+  /** The prices between other words, if there are several. The item can't contain them. */
+  others: { name: string; amount: number }[];
+  /** An amount that can't be calculated, such as "-10%" and "1.5M". */
+  unread: string;
 }
 
 /** `unit` is the number of won that a plain number stands for, for example 1,000. */
 export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: number): CopiedRow[] {
   const columnsOf = (wanted: ColumnRole) => roles.flatMap((role, column) => (role === wanted ? [column] : []));
   const [names, amounts, prices] = [columnsOf('d'), columnsOf('a'), columnsOf('p')];
-  const isForeign = (column: number) => lines.some((line) => isForeignHeading(line[column]));
+  const amountColumns = amounts.length > 0 ? amounts : prices;
+  const isForeignTable = lines.some(hasCurrencyRemark);
+  const isForeign = (column: number) => isForeignTable || lines.some((line) => isForeignHeading(line[column]));
   const foreign = new Set([...amounts, ...prices].filter(isForeign));
 
-  return lines.map((line) => {
+  return lines.map((copied) => {
+    const named = names.some((column) => withoutDash(copied[column])) ? [] : columnOfName(copied, roles, amountColumns);
+    const line = copied.map((text, column) => (named.includes(column) ? '' : text));
     const textsIn = (columns: readonly number[]) => columns.flatMap((column) => withoutDash(line[column]) || []);
     const wonIn = (columns: readonly number[]) =>
       columns
         .filter((column) => withoutDash(line[column]))
         .map((column) => (foreign.has(column) ? null : readWon(line[column] ?? '', unit)));
-    // The names of overheads and totals are often in a merged cell that begins in the column of the numbers.
-    const merged = line.slice(0, names[0] ?? 0).find((text) => /\p{L}/u.test(text));
-    const d = (textsIn(names).join(' ') || merged || '').replace(/\s+/g, ' ');
+    const d = [...named.map((column) => copied[column]), ...textsIn(names)].join(' ').replace(/\s+/g, ' ');
     const [count = ''] = textsIn(columnsOf('q'));
     const [countedIn = ''] = textsIn(columnsOf('u'));
     const counted = readQuantityAndUnit(count, countedIn);
@@ -111,11 +121,69 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     if (amounts.length === 0) item.p = (counted && price) ?? '';
     else if (added.length > 0 && !added.includes(null)) Object.assign(item, withAmount(item, price, addUp(added)));
     // Totals are often named in the column of the units or prices. In others, "VAT excluded" can be a remark about an item.
-    const isSum = isSumName(d) || line.some((text, column) => roles[column] !== 'none' && isSumName(text));
+    const isSum = isSumName(d) || copied.some((text, column) => roles[column] !== 'none' && isSumName(text));
     const isItem = d !== '' && estimateLineAmount(item) !== null && !isSum;
-    return { item, added: added.length > 1 ? added.map(Number) : [], isItem };
+    const row = { item, added: added.length > 1 ? added.map(Number) : [], isItem, others: [], unread: '' };
+    if (item.p || amountColumns.length === 0) return row;
+    if (amountColumns.some((column) => line[column])) {
+      const texts = textsIn(amountColumns);
+      const hasUnread = texts.some((text) => (amounts.length === 0 && price !== null) || isUnreadAmount(text));
+      return { ...row, unread: hasUnread ? texts.join(' + ') : '' };
+    }
+    // The amount is somewhere else, for example in a remark below the table or in a second table with other columns. The user decides
+    // whether it is part of the estimate.
+    if (counted && price !== null) return { ...row, item: { ...item, p: price } };
+    const others = line.flatMap((text) =>
+      pricesInText(text).flatMap((found) => {
+        const amount = isForeignTable ? null : readWon(found.price, unit);
+        return amount ? { name: found.name || d, amount: Number(amount) } : [];
+      }),
+    );
+    const [other] = others;
+    if (!other || others.length > 1) return { ...row, others };
+    return { ...row, item: { d: other.name, q: '', u: '', p: String(other.amount) } };
   });
 }
+
+/**
+ * Charges, discounts and totals at the end of a table are often named beside their amount, and overheads in a merged cell that begins
+ * in the column of the numbers. Returns no column if no text can be a name.
+ */
+function columnOfName(line: Lines[number], roles: readonly ColumnRole[], [amount]: readonly number[]): number[] {
+  if (!roles.includes('d')) return [];
+  const hasQuantity = roles.some((role, column) => role === 'q' && /\d/.test(line[column] ?? ''));
+  const column = line.slice(0, amount).findLastIndex((text, index) => {
+    const isUnit = roles[index] === 'u' && hasQuantity;
+    return /\p{L}/u.test(text) && !isUnit && readQuantityAndUnit(text, '') === null;
+  });
+  return column < 0 ? [] : [column];
+}
+
+/** For example "-10%", "1.5M" and "USD 1,200", but not a telephone number or a date above the table. */
+const isUnreadAmount = (text: string): boolean =>
+  /^[^\p{L}\d]*\d[\d,.]*\s*[%％km]\P{L}*$/iu.test(text) || (/\d/.test(text) && isForeignCurrency(text));
+
+/**
+ * Returns whether a title or a remark says that all amounts are in a foreign currency, for example "(단위: USD)" and "Currency: EUR", but
+ * not the lamp "EUR-200" or "1 USD = 1,380원".
+ */
+function hasCurrencyRemark(line: Lines[number]): boolean {
+  const texts = line.filter(Boolean);
+  const hasNumber = texts.some((text) => /\d/.test(text));
+  // Other columns of the table can be in won.
+  const isColumnHeading = (text: string) => !hasNumber && roleOfHeading(text.replace(CURRENCY_CODE, '')) !== undefined;
+  return (texts.length === 2 ? [...texts, texts.join(' ')] : texts).some(
+    (text) =>
+      isForeignCurrency(text) &&
+      !isColumnHeading(text) &&
+      (MONEY_WORD.test(text) || !text.replace(CURRENCY_CODE, '')) &&
+      !ABOUT_WON.test(text),
+  );
+}
+
+const CURRENCY_CODE = /\([^()]*\)|\b[A-Z]{3}\b|\p{Sc}/gu;
+const MONEY_WORD = /단위|통화|화폐|기준|표시|금액|가격|단가|합계|총액|currenc|\b(?:prices?|amounts?|total)\b/i;
+const ABOUT_WON = /\d ?원|원화|환율|[₩￦]|krw|\bwon\b|exchange/i;
 
 const withoutDash = (text = ''): string => text.replace(/^[-–—]$/, '');
 
@@ -148,35 +216,3 @@ export const mentionsMoneyUnit = (text: string): boolean => MONEY_UNIT.test(text
 
 /** Whether the user has chosen where the amounts are. */
 export const hasAmounts = (roles: readonly ColumnRole[]): boolean => roles.some((role) => role === 'p' || role === 'a');
-
-/**
- * Returns whether the sum of the items can differ from the copied total: no row that is left out has this sum, with or without VAT.
- * If all amounts are pasted, totals can be among the items. They have the sum of the rows above or below them. This only warns the
- * user.
- */
-export function isDoubtful(
-  items: readonly EstimateItem[],
-  leftOut: readonly EstimateItem[],
-  canAddVat: boolean,
-): boolean {
-  // Each amount can be rounded.
-  const isNear = (one: number, other: number) => Math.abs(one - other) <= Math.max(1, items.length / 2);
-  const isTotal = (total: number, sum: number) => isNear(total, sum) || (canAddVat && isNear(total, sum * 1.1));
-  const totals = leftOut.flatMap((row) => estimateLineAmount(row) || []);
-  if (totals.length > 0) return items.length > 0 && !totals.some((total) => isTotal(total, sumOf(items)));
-  const rows = items.map((item) => {
-    const amount = estimateLineAmount(item) ?? 0;
-    // Totals contain a discount as a negative amount, even if it was copied without a minus sign.
-    return { amount: isDiscountName(item.d) ? -Math.abs(amount) : amount, canBeSum: canBeSumName(item.d) };
-  });
-  const isSumOfRowsBefore = ({ amount, canBeSum }: (typeof rows)[number], row: number, all: typeof rows) => {
-    let sum = 0;
-    const before = all.slice(0, row).reverse();
-    return before.some((other, distance) => {
-      sum += other.amount;
-      // Two items in a row often cost the same.
-      return amount !== 0 && isTotal(amount, sum) && (distance > 0 || canBeSum);
-    });
-  };
-  return rows.some(isSumOfRowsBefore) || rows.toReversed().some(isSumOfRowsBefore);
-}
