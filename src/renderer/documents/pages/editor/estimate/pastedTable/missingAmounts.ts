@@ -1,0 +1,120 @@
+/**
+ * Compares the items that are pasted with all amounts of the copied table. The program can't understand every quote, but it must warn
+ * if copied money is neither in the estimate nor explained by its items. If a warning is missing, don't add a rule for the names in
+ * that quote: check which amounts are explained here without a reason.
+ */
+import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
+import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { canBeSumName, isDiscountName } from '../itemNames.ts';
+import { mentionsVat } from '../vatRemarks.ts';
+import type { CopiedRow } from './tableItems.ts';
+
+export interface AmountCheck {
+  /** The names and amounts of the rows that the copied total can contain, but the estimate doesn't. */
+  missing: string[];
+  /** Whether the sum of the items can differ from the copied total, also if an item is counted twice. */
+  isDoubtful: boolean;
+}
+
+type Row = Pick<CopiedRow, 'item' | 'others' | 'unread'> & { isTicked: boolean };
+
+/** `isVatIncluded` is null if the user hasn't said whether the prices include VAT. */
+export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null): AmountCheck {
+  const items = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
+  if (items.length === 0) return { missing: [], isDoubtful: false };
+  const amounts = items.map((item) => estimateLineAmount(item) ?? 0);
+  const all = addUp(amounts);
+  // Each amount can be rounded.
+  const isNear = (one: number, other: number) => Math.abs(one - other) <= Math.max(ROUNDING, items.length / 2);
+  const vatRates = isVatIncluded === null ? [0.1, -1 / 11] : [isVatIncluded ? -1 / 11 : 0.1];
+  const isTotal = (amount: number, sum: number) => [0, ...vatRates].some((rate) => isNear(amount, sum * (1 + rate)));
+  const isVat = ({ name, amount }: LeftOut, sum: number) =>
+    (!name || mentionsVat(name)) && vatRates.some((rate) => isNear(amount, sum * Math.abs(rate)));
+
+  const leftOut = listLeftOut(rows);
+  // A total below the items contains everything above it. Below this total, only VAT is expected, not a discount or a charge.
+  const lastItem = rows.findLastIndex(({ isTicked }) => isTicked);
+  const reached = leftOut.findLastIndex(
+    (other) => other.row > lastItem && canBeSum(other) && isNear(other.amount, all),
+  );
+  const sums = reached < 0 ? sumsOfNeighbors(amounts) : [{ sum: all, count: items.length }];
+  const isExplained = (other: LeftOut) =>
+    sums.some(({ sum, count }) => {
+      // One item can cost as much as the delivery.
+      const canBeThisSum = count > 1 || canBeSum(other);
+      return (canBeThisSum && isTotal(other.amount, sum)) || isVat(other, sum);
+    });
+  const unexplained = leftOut.slice(reached + 1).filter((other) => other.amount !== 0 && !isExplained(other));
+  // The payments that many quotes list at their end are the total, too, but only together.
+  if (unexplained.length > 1 && isTotal(addUp(unexplained.map(({ amount }) => amount)), all)) unexplained.length = 0;
+  const totals = leftOut.filter((other) => canBeSum(other) && !isVat(other, all));
+  const isCountedTwice = () => [items, items.toReversed()].some((list) => findSumOfRowsAbove(list, isTotal));
+  return {
+    missing: unexplained
+      .filter((other) => !other.name || !canBeSum(other))
+      .map(({ name, text }) => `${name} ${text}`.trim()),
+    isDoubtful:
+      unexplained.length > 0 ||
+      (totals.length > 0 ? !totals.some(({ amount }) => isTotal(amount, all)) : isCountedTwice()),
+  };
+}
+
+interface LeftOut {
+  row: number;
+  name: string;
+  /** Not a number if the amount can't be calculated, for example "-10%". */
+  amount: number;
+  text: string;
+}
+
+function listLeftOut(rows: readonly Row[]): LeftOut[] {
+  return rows.flatMap(({ item, isTicked, others, unread }, row) => {
+    const amount = isTicked ? null : estimateLineAmount(item);
+    const found = amount === null ? others : [{ name: item.d, amount }];
+    const read = found.map((other) => ({ ...other, row, text: formatEstimateWon(other.amount) }));
+    return unread ? [...read, { row, name: item.d, amount: Number.NaN, text: unread }] : read;
+  });
+}
+
+const canBeSum = ({ name }: LeftOut): boolean => !name || canBeSumName(name) || mentionsVat(name);
+
+/** Suppliers often cut off the last digit of the total or of its VAT. */
+const ROUNDING = 10;
+
+const addUp = (amounts: readonly number[]): number => amounts.reduce((sum, amount) => sum + amount, 0);
+
+/** Subtotals are sums of neighboring items. */
+function sumsOfNeighbors(amounts: readonly number[]): { sum: number; count: number }[] {
+  return amounts.flatMap((_, first) => {
+    let sum = 0;
+    return amounts.slice(first).map((amount, index) => {
+      sum += amount;
+      return { sum, count: index + 1 };
+    });
+  });
+}
+
+/** Returns the first item that has the sum of the items directly above it, so that these are counted twice. */
+export function findSumOfRowsAbove(
+  items: readonly EstimateItem[],
+  isTotal = (amount: number, sum: number) => amount === sum,
+): EstimateItem | undefined {
+  // Totals contain a discount as a negative amount, even if it was copied without a minus sign.
+  const amountOf = (item: EstimateItem) => {
+    const amount = estimateLineAmount(item) ?? 0;
+    return isDiscountName(item.d) ? -Math.abs(amount) : amount;
+  };
+  return items.find((item, row) => {
+    const amount = amountOf(item);
+    let sum = 0;
+    return items
+      .slice(0, row)
+      .reverse()
+      .some((other, distance) => {
+        sum += amountOf(other);
+        // Two items in a row often cost the same.
+        return amount !== 0 && isTotal(amount, sum) && (distance > 0 || canBeSumName(item.d));
+      });
+  });
+}

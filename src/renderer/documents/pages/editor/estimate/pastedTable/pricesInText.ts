@@ -1,0 +1,32 @@
+/** Finds prices between other words, for example in the remark "배송비 60,000원 별도". */
+
+/** A number alone must be large, because "2,400" can also be a size in millimeters. */
+const FORMS = [
+  /[₩￦] ?\d[\d,]*/,
+  /krw ?\d[\d,]*/,
+  /\d[\d,.]*(?: ?[천백만억]+ ?\d*)* ?(?:원(?![단룸목통형])|won\b|krw\b)/,
+  /\d[\d,.]* ?[천백]?[만억](?!\S)/,
+  /\d{1,3}(?:,\d{3}){2,}/,
+  /(?<=\s)\d{1,3}(?:,\d{3})+$/,
+  /(?<=^[-−△▲]?)\d{2,3},\d{3}$/,
+].map(({ source }) => source);
+/** "50,000원 이상 무료 배송" and "100원 단위 절사" aren't about an amount of the table. */
+const PRICE = new RegExp(`(?:[-−△▲] ?)?(?:${FORMS.join('|')})(?![\\d,]*\\d| ?(?:단위|미만|이하|이상))`, 'gi');
+
+export interface NamedPrice {
+  /** The words before the price. */
+  name: string;
+  price: string;
+}
+
+export function pricesInText(text: string): NamedPrice[] {
+  let end = 0;
+  return [...text.trim().matchAll(PRICE)].map(({ 0: price, index }) => {
+    const name = text
+      .trim()
+      .slice(end, index)
+      .replace(/^[^\p{L}\d]+|[^\p{L}\d)%]+$/gu, '');
+    end = index + price.length;
+    return { name, price };
+  });
+}
