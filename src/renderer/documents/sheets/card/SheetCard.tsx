@@ -25,12 +25,13 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
   useLayoutEffect(() => (table.current ? fitWidth(table.current) : undefined), [rows]);
   if (!rows) return null;
   if (rows.length === 0) return <p>{t('cardEmpty')}</p>;
+  const covered = coveredRows(rows);
   return (
     <table className={styles.grid} ref={table}>
       <tbody>
         {rows.map((cells, row) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
-          <tr key={row}>
+          <tr key={row} data-covered={covered[row]}>
             {cells.map(({ text, isNumber, isBold, background, columnSpan, rowSpan }, column) => (
               <td
                 // biome-ignore lint/suspicious/noArrayIndexKey: cells have no id
@@ -51,6 +52,16 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
       </tbody>
     </table>
   );
+}
+
+/** Returns true for the rows whose first column belongs to a merged cell of a row above. */
+function coveredRows(rows: readonly (readonly ExcerptCell[])[]): (true | undefined)[] {
+  let next = 0;
+  return rows.map(([first], row) => {
+    if (row < next) return true;
+    next = row + (first?.rowSpan ?? 1);
+    return undefined;
+  });
 }
 
 /** Texts can be cut off, but the start of "7,291,500" would be read as another price. */
