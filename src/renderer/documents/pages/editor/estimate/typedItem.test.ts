@@ -28,6 +28,7 @@ test.each<[string, string, string | null, boolean?]>([
   ['목공사 계', '50000', 'subtotal'],
   ['설계', '30000', null],
   ['', '80000', 'subtotal'],
+  ['', '88000', 'subtotal'],
   ['', '8000', 'vat'],
   ['', '60000', null],
   ['합계', '70000', null],

@@ -52,7 +52,8 @@ export function wronglyAdded(
   let sum = 0;
   for (const item of items.slice(0, row).reverse()) {
     sum += estimateLineAmount(item) ?? 0;
-    if (sum === amount && (name || item.d)) return 'subtotal';
+    const isSum = sum === amount || (vat && !name && Math.round(sum * 1.1) === amount);
+    if (isSum && (name || item.d)) return 'subtotal';
   }
   return vat && !name && amount === Math.round(sum / 10) ? 'vat' : null;
 }

@@ -35,9 +35,8 @@ export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null
   const leftOut = listLeftOut(rows);
   // A total below the items contains everything above it. Below this total, only VAT is expected, not a discount or a charge.
   const lastItem = rows.findLastIndex(({ isTicked }) => isTicked);
-  const reached = leftOut.findLastIndex(
-    (other) => other.row > lastItem && canBeSum(other) && isNear(other.amount, all),
-  );
+  const isReached = ({ name, amount }: LeftOut) => isNear(amount, all) || (mentionsVat(name) && isTotal(amount, all));
+  const reached = leftOut.findLastIndex((other) => other.row > lastItem && canBeSum(other) && isReached(other));
   const sums = reached < 0 ? sumsOfNeighbors(amounts) : [{ sum: all, count: items.length }];
   const isExplained = (other: LeftOut) =>
     sums.some(({ sum, count }) => {
@@ -71,9 +70,9 @@ interface LeftOut {
 function listLeftOut(rows: readonly Row[]): LeftOut[] {
   return rows.flatMap(({ item, isTicked, others, unread }, row) => {
     const amount = isTicked ? null : estimateLineAmount(item);
-    const found = amount === null ? others : [{ name: item.d, amount }];
+    const found = amount === null ? others : [{ name: item.d, amount }, ...others];
     const read = found.map((other) => ({ ...other, row, text: formatEstimateWon(other.amount) }));
-    return unread ? [...read, { row, name: item.d, amount: Number.NaN, text: unread }] : read;
+    return unread && !mentionsVat(item.d) ? [...read, { row, name: item.d, amount: Number.NaN, text: unread }] : read;
   });
 }
 

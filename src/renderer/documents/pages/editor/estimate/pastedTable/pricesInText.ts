@@ -9,6 +9,8 @@ const FORMS = [
   /\d{1,3}(?:,\d{3}){2,}/,
   /(?<=\s)\d{1,3}(?:,\d{3})+$/,
   /(?<=^[-−△▲]?)\d{2,3},\d{3}$/,
+  // Not a date such as 20261231.
+  /(?<=^[-−△▲]?)(?!20\d{6}$)[1-9]\d{5,8}$/,
 ].map(({ source }) => source);
 /** "50,000원 이상 무료 배송" and "100원 단위 절사" aren't about an amount of the table. */
 const PRICE = new RegExp(`(?:[-−△▲] ?)?(?:${FORMS.join('|')})(?![\\d,]*\\d| ?(?:단위|미만|이하|이상))`, 'gi');

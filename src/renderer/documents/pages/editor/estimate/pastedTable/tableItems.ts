@@ -123,8 +123,16 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     // Totals are often named in the column of the units or prices. In others, "VAT excluded" can be a remark about an item.
     const isSum = isSumName(d) || copied.some((text, column) => roles[column] !== 'none' && isSumName(text));
     const isItem = d !== '' && estimateLineAmount(item) !== null && !isSum;
+    const pricesIn = (text: string) =>
+      pricesInText(text).flatMap((found) => {
+        const amount = isForeignTable ? null : readWon(found.price, unit);
+        return amount ? { name: found.name, amount: Number(amount) } : [];
+      });
     const row = { item, added: added.length > 1 ? added.map(Number) : [], isItem, others: [], unread: '' };
-    if (item.p || amountColumns.length === 0) return row;
+    if (amountColumns.length === 0) return row;
+    // Other columns can have the same amount with VAT or before a discount, but also remarks such as "설치비 50,000원 별도".
+    const remarks = line.filter((_, column) => roles[column] === 'none').flatMap(pricesIn);
+    if (item.p) return { ...row, others: remarks.filter(({ name }) => name) };
     if (amountColumns.some((column) => line[column])) {
       const texts = textsIn(amountColumns);
       const hasUnread = texts.some((text) => (amounts.length === 0 && price !== null) || isUnreadAmount(text));
@@ -133,12 +141,7 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     // The amount is somewhere else, for example in a remark below the table or in a second table with other columns. The user decides
     // whether it is part of the estimate.
     if (counted && price !== null) return { ...row, item: { ...item, p: price } };
-    const others = line.flatMap((text) =>
-      pricesInText(text).flatMap((found) => {
-        const amount = isForeignTable ? null : readWon(found.price, unit);
-        return amount ? { name: found.name || d, amount: Number(amount) } : [];
-      }),
-    );
+    const others = line.flatMap(pricesIn).map(({ name, amount }) => ({ name: name || d, amount }));
     const [other] = others;
     if (!other || others.length > 1) return { ...row, others };
     return { ...row, item: { d: other.name, q: '', u: '', p: String(other.amount) } };
