@@ -15,7 +15,7 @@ import type { DocumentRun } from './sentRuns.ts';
 export function extendDocument({ state, change }: EditorDocument, matrix: Matrix, chosen: Rect): void {
   // The user may have cropped or rotated the document since.
   const area = roundedFrame(boxAfter(changeSince(matrix, state.getState().doc), chosen));
-  if (checkDocumentSize(area)) change((doc) => cropDocument(doc, area), { selection: null });
+  if (checkDocumentSize(area)) change((doc) => cropDocument(doc, area));
 }
 
 /**
@@ -43,5 +43,5 @@ export function undoExtension({ state, change }: EditorDocument, { run, place }:
   // With another size, the user has cropped the document or has undone the extension.
   if (!sent || !isSameValue(roundedFrame(boxAfter(since, run.box)), whole)) return;
   const shrunk = cropDocument(doc, roundedFrame(boxAfter(since, { x: 0, y: 0, ...sent })));
-  if (!contentOverflow(shrunk, textBox)) change(() => shrunk, { selection: null });
+  if (!contentOverflow(shrunk, textBox)) change(() => shrunk);
 }

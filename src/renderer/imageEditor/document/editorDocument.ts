@@ -6,6 +6,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { type CancelableInserts, createCancelableInserts } from '../../../shared/async/cancelableInserts.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import { findLayer, type ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
+import { selectionAfterChange } from '../selection/selections.ts';
 import { createHistory, type HistoryEntry } from './history.ts';
 import { createPainting, type Painting, type PaintingOptions } from './painting.ts';
 import { createReducedLayers, type ReducedLayers } from './reducedLayers.ts';
@@ -30,7 +31,7 @@ export interface ChangeOptions {
   keepsRedo?: boolean;
   /** The time at which the user started it. Undo reverts later edits first. Only together with `keepsRedo`. */
   startedAt?: number | undefined;
-  /** If undefined, the selection stays the same. */
+  /** If undefined, the selection stays on the same part of the picture. */
   selection?: Selection | null;
   /** New canvases, or canvases that replace others. `undefined` removes a canvas. */
   surfaces?: readonly (readonly [layerId: string, field: SurfaceField, canvas: Canvas | undefined])[];
@@ -152,7 +153,10 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
       painting?.commit();
       const { doc: docBefore, selection: selectionBefore } = state.getState();
       const docAfter = change(docBefore);
-      const selectionAfter = selection === undefined ? selectionBefore : selection;
+      const selectionAfter =
+        selection === undefined && selectionBefore
+          ? selectionAfterChange(selectionBefore, docBefore, docAfter)
+          : (selection ?? null);
       if (docAfter === docBefore && selectionAfter === selectionBefore && replaced.length === 0) return;
       const swaps = replaced.map(([layerId, field, after]) => {
         const before = surfaces.get(layerId)?.[field];

@@ -110,3 +110,61 @@ test('does not wait for the first download of the model for selecting objects', 
   await selecting;
   await vi.waitFor(() => expect(editor.doc()).toMatchObject({ width: 50, height: 100 }));
 });
+
+test.each<[string, (commands: DocumentCommands) => void, object]>([
+  [
+    'rotated',
+    ({ rotate }) => rotate(1),
+    { area: { x: 30, y: 10, width: 10, height: 20 }, corner: { x: 40, y: 10 }, guide: { axis: 'y', at: 10 } },
+  ],
+  [
+    'flipped',
+    ({ flip }) => flip('x'),
+    { area: { x: 70, y: 10, width: 20, height: 10 }, corner: { x: 90, y: 10 }, guide: { axis: 'x', at: 90 } },
+  ],
+  [
+    'resized',
+    ({ resizeImage }) => resizeImage({ width: 50, height: 25 }),
+    { area: { x: 5, y: 5, width: 10, height: 5 }, corner: { x: 5, y: 5 }, guide: { axis: 'x', at: 5 } },
+  ],
+  [
+    'given a larger canvas',
+    ({ resizeCanvas }) => resizeCanvas({ width: 120, height: 50 }, { x: 1, y: 0 }),
+    { area: { x: 30, y: 10, width: 20, height: 10 }, corner: { x: 30, y: 10 }, guide: { axis: 'x', at: 30 } },
+  ],
+])('keeps the selection, guides and unfinished edits at their place if the picture is %s', (_, change, expected) => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const document = createEditorDocument({ ...doc, guides: [{ axis: 'x', at: 10 }] });
+  const editor = createImageEditor(document);
+  const area = { x: 10, y: 10, width: 20, height: 10 };
+  const corner = { x: 10, y: 10 };
+  document.select({ kind: 'rect', ...area });
+  editor.ui.setState({ crop: area, corners: [corner] });
+  const places = () => {
+    const { crop, corners } = editor.ui.getState();
+    const { selection, doc } = document.state.getState();
+    return { selection, crop, corner: corners[0], guide: doc.guides?.[0] };
+  };
+  const before = places();
+  change(createDocumentCommands(editor));
+  const { area: crop, ...rest } = expected as { area: object };
+  expect(places()).toEqual({ selection: { kind: 'rect', ...crop }, crop, ...rest });
+  document.undo();
+  expect(places()).toEqual(before);
+});
+
+test('applies an open crop before the document is left', () => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const editor = createImageEditor(createEditorDocument(doc));
+  editor.ui.setState({ crop: { x: 10, y: 0, width: 30, height: 20 } });
+  createDocumentCommands(editor).finishEdits();
+  expect(editor.doc()).toMatchObject({ width: 30, height: 20 });
+});
+
+test('selects nothing after a crop to the selection', () => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const document = createEditorDocument(doc);
+  document.select({ kind: 'rect', x: 10, y: 10, width: 20, height: 10 });
+  createDocumentCommands(createImageEditor(document)).cropToSelection();
+  expect(document.state.getState()).toMatchObject({ doc: { width: 20, height: 10 }, selection: null });
+});

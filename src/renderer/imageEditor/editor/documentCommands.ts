@@ -4,6 +4,7 @@ import type { Point, Size } from '../../../shared/board/model.ts';
 import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
 import type { Selection } from '../document/selection.ts';
 import type { Canvas, Pen } from '../document/surfaces.ts';
+import { roundedFrame } from '../focusExtend/frame.ts';
 import { boundsOfSelection, invertSelection, resizeSelection, wholeFrame } from '../selection/selections.ts';
 import { colorFor, fillArea, type PaintTarget, paintTarget, startPainting } from '../tools/paintTools.ts';
 import { contentBoxes } from './hitLayers.ts';
@@ -31,10 +32,10 @@ export function createDocumentCommands(editor: ImageEditor) {
   const selected = () => document.state.getState().selection;
   /** The pixels and the selection that the user sees may still belong to an open transform. */
   const applyTransform = () => editor.endTransform({ isApplied: true });
-  /** Runs a command that replaces any selection. */
-  const replaceSelection = (run: () => void) => afterSelecting(editor, run, { needsSelection: false });
+  /** Runs a command that replaces the selection, or moves it together with the picture. */
+  const withSelection = (run: () => void) => afterSelecting(editor, run, { needsSelection: false });
   const select = (next: () => Selection | null) =>
-    replaceSelection(() => {
+    withSelection(() => {
       applyTransform();
       document.select(next());
     });
@@ -48,13 +49,10 @@ export function createDocumentCommands(editor: ImageEditor) {
 
   /** Calls `transform` with the size that the document has when the command begins, also if other commands are waiting. */
   function transformAll(transform: (size: Size) => { matrix: Matrix; size: Size }): void {
-    replaceSelection(() => {
+    withSelection(() => {
       const { matrix, size } = transform(doc());
       const surfaces: SurfaceChange[] = [];
-      document.change((each) => transformDocument(each, { matrix, size }, document.surfaces, surfaces), {
-        surfaces,
-        selection: null,
-      });
+      document.change((each) => transformDocument(each, { matrix, size }, document.surfaces, surfaces), { surfaces });
     });
   }
 
@@ -112,25 +110,31 @@ export function createDocumentCommands(editor: ImageEditor) {
 
     crop(box: Rect): void {
       if (box.width < 1 || box.height < 1 || !checkDocumentSize(box)) return;
-      const { width, height } = doc();
-      replaceSelection(() => {
-        // The box doesn't fit a frame that another command has changed meanwhile. After a second click, this is the same crop.
-        if (doc().width !== width || doc().height !== height) return;
-        document.change((each) => cropDocument(each, box), { selection: null });
+      const { matrix } = doc();
+      withSelection(() => {
+        // The box doesn't fit a picture that another command has changed meanwhile. After a second click, this is the same
+        // crop.
+        if (doc().matrix !== matrix) return;
+        document.change((each) => cropDocument(each, box));
         editor.ui.setState({ crop: null });
         editor.fit();
       });
+    },
+    /** Applies an open transform or crop. The user already sees it, and would lose it by leaving the document. */
+    finishEdits(): void {
+      applyTransform();
+      const { crop } = editor.ui.getState();
+      if (crop) commands.crop(crop);
     },
     cropToSelection(): void {
       afterSelecting(editor, () => {
         const selection = selected();
         if (!selection) return;
-        const { x, y, width, height } = boundsOfSelection(selection);
-        commands.crop({ x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) });
+        commands.crop(roundedFrame(boundsOfSelection(selection)));
       });
     },
     resizeCanvas(size: Size, anchor: Point): void {
-      replaceSelection(() => document.change((each) => resizeCanvas(each, size, anchor), { selection: null }));
+      withSelection(() => document.change((each) => resizeCanvas(each, size, anchor)));
     },
     resizeImage(size: Size): void {
       const { width, height } = doc();

@@ -14,9 +14,10 @@ import {
 import { clampZoom, fittedView, keptInView, type View, ZOOM_STEP, zoomedTo } from '../canvas/view.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import type { SelectedPixels } from '../document/selectedPixels.ts';
+import { roundedFrame } from '../focusExtend/frame.ts';
 import type { ToolId } from '../tools/toolList.ts';
 import { activateLayer } from './layerEdits.ts';
-import { IDENTITY, transformLayers } from './transformLayer.ts';
+import { applyTo, boxAfter, changeSince, IDENTITY, transformLayers } from './transformLayer.ts';
 import { transformPixels } from './transformPixels.ts';
 
 /** A preview that is drawn over the canvas while a tool is used. Paths are in document pixels. */
@@ -254,6 +255,8 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
   // Undo may have removed selected layers or changed the size of the document.
   document.state.subscribe(({ doc: next }, { doc: last }) => {
     if (next === last) return;
+    if (next.matrix !== last.matrix)
+      ui.setState((now) => movedWithPicture(now, changeSince(last.matrix ?? IDENTITY, next)));
     const { selectedIds, isFitted, editsMask, textId, textStart } = ui.getState();
     // Otherwise, all letters would go to a text field that no longer exists, and shortcuts would not work.
     if (textId && !textStart && !findLayer(next.layers, textId)) ui.setState({ textId: null });
@@ -266,4 +269,15 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     if (isFitted && (next.width !== last.width || next.height !== last.height)) editor.fit();
   });
   return editor;
+}
+
+/** Keeps the frames and points of unfinished edits on the same part of the picture. */
+function movedWithPicture({ crop, frame, corners, cloneSource }: EditorUi, matrix: Matrix): Partial<EditorUi> {
+  return {
+    crop: crop && roundedFrame(boxAfter(matrix, crop)),
+    frame: frame && roundedFrame(boxAfter(matrix, frame)),
+    corners: corners.map((corner) => applyTo(matrix, corner)),
+    nextCorner: null,
+    cloneSource: cloneSource && applyTo(matrix, cloneSource),
+  };
 }

@@ -2,6 +2,7 @@
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import {
+  type Guide,
   IMAGE_DOC_MAX_SIDE,
   type ImageDocument,
   type ImageLayer,
@@ -91,10 +92,17 @@ export function transformDocument(
   return {
     ...doc,
     ...size,
-    guides: [],
+    ...(doc.guides && { guides: doc.guides.map((guide) => transformGuide(guide, matrix)) }),
     matrix: multiply(matrix, doc.matrix ?? IDENTITY),
     layers: doc.layers.map((layer) => transformLayer(layer, matrix, surfaces, changes, size)),
   };
+}
+
+function transformGuide({ axis, at }: Guide, matrix: Matrix): Guide {
+  const point = applyTo(matrix, { x: at, y: at });
+  const isAcross = matrix[0] === 0;
+  const next = isAcross === (axis === 'x') ? 'y' : 'x';
+  return { axis: next, at: point[next] };
 }
 
 /** Adds the new canvases to `changes`. `frame` is the size of the document after the transform. */

@@ -73,7 +73,7 @@ export function EditorWorkspace({
     const editor = createImageEditor(document, { isReadOnly });
     return { editor, layers: createLayerCommands(editor), commands: createDocumentCommands(editor) };
   }, [document, isReadOnly]);
-  const { editor } = parts;
+  const { editor, commands } = parts;
   const [dialog, setDialog] = useState<DialogName | null>(null);
   const [menu, setMenu] = useState<{ anchor: MenuAnchor; groups: () => MenuGroup[] } | null>(null);
   const [brush, setBrush] = useState<PopoverPlace | null>(null);
@@ -85,12 +85,12 @@ export function EditorWorkspace({
     () => ({
       openDialog: setDialog,
       save() {
-        editor.endTransform({ isApplied: true });
+        commands.finishEdits();
         onSave();
       },
       ...clipboard,
     }),
-    [editor, clipboard, onSave],
+    [commands, clipboard, onSave],
   );
   useShortcuts(parts, actions);
   useEffect(() => {
@@ -107,15 +107,13 @@ export function EditorWorkspace({
     restorePreparedAreas(editor);
   }, [editor]);
   useEffect(() => () => closeObjectSelect(editor), [editor]);
-  // The user already sees the transform, so don't lose it when the page or the window is closed.
   useEffect(() => {
-    const applyTransform = () => editor.endTransform({ isApplied: true });
-    const release = windowClose.holdWork({ freeze: applyTransform, thaw() {}, drain: async () => {} });
+    const release = windowClose.holdWork({ freeze: commands.finishEdits, thaw() {}, drain: async () => {} });
     return () => {
       release();
-      applyTransform();
+      commands.finishEdits();
     };
-  }, [editor]);
+  }, [commands]);
 
   function showLayers(): void {
     // The user may already be typing the next request. Without its field, the keys would act as shortcuts.
@@ -133,13 +131,17 @@ export function EditorWorkspace({
   return (
     <EditorContext value={parts}>
       <div className={styles.workspace} data-image-editor data-panel={hasPanel || undefined}>
-        {/* The header saves, exports and leaves the document, which must then contain the open transform. */}
+        {/* The menus change the layers, which must then contain the open transform. */}
         <header className={styles.header} onPointerDownCapture={() => editor.endTransform({ isApplied: true })}>
-          {start}
+          <span className={styles.start} onPointerDownCapture={commands.finishEdits}>
+            {start}
+          </span>
           <MenuBar fileMenu={fileMenu} actions={actions} />
           <span className={styles.gap} />
           <DocumentUndo />
-          {end}
+          <span className={styles.end} onPointerDownCapture={commands.finishEdits}>
+            {end}
+          </span>
           <IconButton icon={PanelRight} label={t('panel')} pressed={hasPanel} onClick={() => setPanel(!hasPanel)} />
         </header>
         <OptionBar />

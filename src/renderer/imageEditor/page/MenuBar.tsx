@@ -19,7 +19,12 @@ export function MenuBar({ fileMenu, actions }: { fileMenu: () => MenuGroup[]; ac
     <nav className={styles.bar} aria-label={t('menus.label')}>
       {menus.map(([id, groups]) => (
         <ActionMenu key={id} align="start" groups={groups}>
-          <button type="button" className={styles.menu}>
+          <button
+            type="button"
+            className={styles.menu}
+            // This menu saves, exports and leaves the document.
+            onPointerDownCapture={id === 'file' ? parts.commands.finishEdits : undefined}
+          >
             {t(`menus.${id}`)}
           </button>
         </ActionMenu>

@@ -1,12 +1,13 @@
 /** Creates and combines selections. Calculations that need all pixels run in a worker. */
-import { containsPoint, type Rect } from '../../../shared/board/geometry/rects.ts';
+import { contains, containsPoint, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
-import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
+import type { ImageDocument, Matrix } from '../../../shared/imageEditor/imageDocument.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
 import { createWorkerClient } from '../../platform/workers/workerClient.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
-import { applyTo, boxAfter, transformCanvas } from '../editor/transformLayer.ts';
+import { applyTo, boxAfter, changeSince, IDENTITY, transformCanvas } from '../editor/transformLayer.ts';
+import { roundedFrame } from '../focusExtend/frame.ts';
 import type { FloodOptions } from './pixelMask.ts';
 import type { Combination, PictureBand, SelectionTasks, SentSelection } from './selectionWorker.ts';
 
@@ -109,6 +110,24 @@ export function transformSelection(selection: Selection, matrix: Matrix, frame: 
     return `${step === 'M' ? 'M' : 'l'}${Number(x.toFixed(4))} ${Number(y.toFixed(4))}`;
   });
   return { ...moved, outline, mask: transformCanvas(moved.mask, selection, matrix, frame).canvas };
+}
+
+/**
+ * Keeps the selection on the same part of the picture. Returns null if a crop has removed that part, or everything around
+ * it.
+ */
+export function selectionAfterChange(
+  selection: Selection,
+  before: ImageDocument,
+  after: ImageDocument,
+): Selection | null {
+  if (before.matrix === after.matrix) return selection;
+  const moved = transformSelection(selection, changeSince(before.matrix ?? IDENTITY, after), after);
+  const [box, frame] = [
+    roundedFrame(boundsOfSelection(moved)),
+    { x: 0, y: 0, width: after.width, height: after.height },
+  ];
+  return overlaps(box, frame) && !(moved.kind === 'rect' && contains(box, frame)) ? moved : null;
 }
 
 const probe = createProbe();
