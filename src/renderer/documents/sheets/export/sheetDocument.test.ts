@@ -33,6 +33,22 @@ test('prints what the sheet shows, with the frozen rows on every page', () => {
   expect(sheetDocument([{ ...SHEET, merges }], OPTIONS)).not.toContain('<thead>');
 });
 
+test('colors a merged cell row by row, so that its color ends with the last row of a page', () => {
+  const room = cell('Kitchen', { bg: { rgb: '#00ff00' } });
+  const merge = { startRow: 0, endRow: 1, startColumn: 0, endColumn: 0 };
+  const print = (merges: PrintedSheet['merges']) => {
+    const cells = [
+      [room, cell('Oak')],
+      [cell(''), cell('Ash')],
+    ];
+    const html = sheetDocument([{ ...SHEET, columns: [50, 40], cells, merges, headRows: 0 }], OPTIONS) ?? '';
+    return html.match(/<(?:tr|td|i)[^>]*background:#00FF00/g)?.map((tag) => tag.split(' ')[0]);
+  };
+  expect(print([merge])).toEqual(['<i', '<i']);
+  // The second row has no cell of its own for the color.
+  expect(print([merge, { ...merge, startColumn: 1, endColumn: 1 }])).toEqual(['<td']);
+});
+
 test.each([
   [{ start: 0, length: 50 }, 'to right,#FF0000,#fff) 0.00% 50%/50.00% 80% no-repeat'],
   [{ start: 40, length: -20 }, 'to left,#FF0000,#fff) 25.00% 50%/20.00% 80% no-repeat'],

@@ -44,6 +44,11 @@ export interface PrintedSheet {
 interface PlacedSheet extends PrintedSheet {
   /** The width between the margins of the paper, in pixels of the sheet. */
   paperWidth: number;
+  /**
+   * Merged cells whose color is drawn row by row. At the end of a page, the cells themselves continue below the last row up to
+   * the edge of the paper.
+   */
+  coloredByRow: readonly CellRange[];
 }
 
 interface DocumentOptions {
@@ -84,8 +89,10 @@ export function sheetDocument(sheets: readonly PrintedSheet[], options: Document
 body{margin:0;color:#000;font:11pt/1.25 Arial,"Pretendard Variable",sans-serif;print-color-adjust:exact}
 section+section{break-before:page}
 h2{margin:0 0 8px;font-size:11pt}
-table{border-collapse:collapse;table-layout:fixed}
+table{border-collapse:collapse;table-layout:fixed;isolation:isolate}
+tr{position:relative}
 tr:not(:has(>[rowspan])){break-inside:avoid}
+i{position:absolute;z-index:-1;bottom:0}
 td{box-sizing:border-box;padding:0 ${PADDING}px;overflow:hidden;white-space:pre}`;
   const sections = filled.map((sheet) => sheetSection(sheet, filled.length > 1));
   return `<!doctype html><html lang="${language}"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${styles}</style></head><body>${sections.join('')}</body></html>`;
@@ -97,7 +104,8 @@ function sheetSection(sheet: PrintedSheet, hasName: boolean): string {
   const needed = Math.max(width, endOfOpenTexts(sheet));
   const side = needed > PAGE.portrait ? 'landscape' : 'portrait';
   const zoom = Math.min(1, PAGE[side] / needed);
-  const placed = { ...sheet, paperWidth: PAGE[side] / zoom };
+  const coloredByRow = sheet.merges.filter((merge) => merge.endRow > merge.startRow && hasCellInEachRow(sheet, merge));
+  const placed = { ...sheet, paperWidth: PAGE[side] / zoom, coloredByRow };
   const columns = sheet.columns.filter(Boolean).map((column) => `<col style="width:${column}px">`);
   const rows = sheet.rows.map((_, row) => rowHtml(placed, row));
   // Cells can't continue from the header into the body.
@@ -130,7 +138,27 @@ function rowHtml(sheet: PlacedSheet, row: number): string {
   const height = sheet.rows[row];
   if (!height) return '';
   const cells = sheet.columns.map((width, column) => (width ? cellHtml(sheet, row, column) : ''));
-  return `<tr style="height:${height}px">${cells.join('')}</tr>`;
+  return `<tr style="height:${height}px">${cells.join('').replace('>', () => `>${colorsOfMerges(sheet, row)}`)}</tr>`;
+}
+
+function colorsOfMerges({ coloredByRow, columns, cells }: PlacedSheet, row: number): string {
+  const colors = coloredByRow.map(({ startRow, endRow, startColumn, endColumn }) => {
+    const color = row >= startRow && row <= endRow && cssColor(cells[startRow]?.[startColumn]?.style.bg);
+    const left = sum(columns.slice(0, startColumn));
+    const width = sum(columns.slice(startColumn, endColumn + 1));
+    // Without an overlap, PDF viewers show thin lines between the rows.
+    const top = row === startRow ? 0 : -1;
+    return color ? `<i style="top:${top}px;left:${left}px;width:${width}px;background:${color}"></i>` : '';
+  });
+  return colors.join('');
+}
+
+/** The colors of a row are in its first cell. Some rows consist only of merged cells that begin above. */
+function hasCellInEachRow(sheet: PrintedSheet, { startRow, endRow }: CellRange): boolean {
+  return sheet.rows.slice(startRow, endRow + 1).every((height, index) => {
+    const row = startRow + index;
+    return !height || sheet.columns.some((width, column) => width && rangeOf(sheet, row, column).startRow === row);
+  });
 }
 
 function cellHtml(sheet: PlacedSheet, row: number, column: number): string {
@@ -150,7 +178,8 @@ function cellHtml(sheet: PlacedSheet, row: number, column: number): string {
   const width = sum(sheet.columns.slice(startColumn, endColumn + 1));
   const room = cell.style.tb === CLIP ? width : roomOf(sheet, range, cell);
   const isOpen = room > width;
-  const css = [textCss(cell), isOpen && 'overflow:visible', borderCss(sheet, range)].filter(Boolean).join(';');
+  const look = sheet.coloredByRow.includes(range) ? { ...cell, style: { ...cell.style, bg: null } } : cell;
+  const css = [textCss(look), isOpen && 'overflow:visible', borderCss(sheet, range)].filter(Boolean).join(';');
   const toEdge = sheet.paperWidth - sum(sheet.columns.slice(0, startColumn));
   const content =
     cell.textWidth > toEdge && isOpenText(sheet, range, cell)
