@@ -22,11 +22,13 @@ import {
   CellValueType,
   type ICellData,
   type IUndoRedoService,
+  isNullCell,
   type Nullable,
   ObjectMatrix,
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
+import { namesColumn } from './columnNames.ts';
 import { overlaps, type Span } from './formulaReferences.ts';
 import { placeAfterMove } from './movedReferences.ts';
 import { separateExactNumber } from './pastedLines.ts';
@@ -85,8 +87,12 @@ function newAmounts(workbook: Workbook, { undoMutations }: UndoStep): Amounts[] 
   return [...previous].flatMap(([sheetId, cells]) => {
     const sheet = workbook.getSheetBySheetId(sheetId);
     const columns = new Map<number, number[]>();
+    // A heading such as "Last year" was replaced by 2025.
+    const isHeading = (row: number, column: number) =>
+      sheet && namesColumn(sheet, row, column) && !(row > 0 && hasAmount(sheet.getCellRaw(row - 1, column)));
     cells.forValue((row, column, cell) => {
       if (hasAmount(cell) || !hasAmount(sheet?.getCellRaw(row, column))) return;
+      if (!isNullCell(cell) && isHeading(row, column)) return;
       const rows = columns.get(column) ?? [];
       rows.push(row);
       columns.set(column, rows);

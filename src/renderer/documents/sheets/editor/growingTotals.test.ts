@@ -105,6 +105,7 @@ test.each<[string, Value[], [row: number, value: Value][], string]>([
   ['a row below a price without a number', [5, 'TBD', null, '=SUM(A1:A1)'], [[2, 8]], '=SUM(A1:A3)'],
   ['a new first item below the heading', ['Price', null, 5, '=SUM(A3:A3)'], [[1, 8]], '=SUM(A2:A3)'],
   ['no amount between two lists', [5, null, 5, '=SUM(A3:A3)'], [[1, 8]], '=SUM(A3:A3)'],
+  ['no year that replaces the heading', ['Estimate', 'Price', 5, '=SUM(A3:A3)'], [[1, 2025]], '=SUM(A3:A3)'],
   ['no discount', [5, null, '=SUM(A1:A1)-A2'], [[1, 1]], '=SUM(A1:A1)-A2'],
   ['no subtotal', [5, null, null, '=SUM(A1:A1)'], [[2, '=A1*0.1']], '=SUM(A1:A1)'],
   ['no row below an amount that was left out', [5, 3, null, '=SUM(A1:A1)'], [[2, 8]], '=SUM(A1:A1)'],
