@@ -125,8 +125,8 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     const isItem = d !== '' && estimateLineAmount(item) !== null && !isSum;
     const pricesIn = (text: string) =>
       pricesInText(text).flatMap((found) => {
-        const amount = isForeignTable ? null : readWon(found.price, unit);
-        return amount ? { name: found.name, amount: Number(amount) } : [];
+        const amount = Number(readWon(found.price, unit));
+        return amount ? { name: found.name, amount } : [];
       });
     const row = { item, added: added.length > 1 ? added.map(Number) : [], isItem, others: [], unread: '' };
     if (amountColumns.length === 0) return row;
@@ -134,9 +134,9 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     const remarks = line.filter((_, column) => roles[column] === 'none').flatMap(pricesIn);
     if (item.p) return { ...row, others: remarks.filter(({ name }) => name) };
     if (amountColumns.some((column) => line[column])) {
-      const texts = textsIn(amountColumns);
-      const hasUnread = texts.some((text) => (amounts.length === 0 && price !== null) || isUnreadAmount(text));
-      return { ...row, unread: hasUnread ? texts.join(' + ') : '' };
+      const isUnread = (column: number) =>
+        isUnreadAmount(line[column] ?? '') || (foreign.has(column) && /\d/.test(line[column] ?? ''));
+      return { ...row, unread: amountColumns.some(isUnread) ? textsIn(amountColumns).join(' + ') : '' };
     }
     // The amount is somewhere else, for example in a remark below the table or in a second table with other columns. The user decides
     // whether it is part of the estimate.
@@ -162,9 +162,12 @@ function columnOfName(line: Lines[number], roles: readonly ColumnRole[], [amount
   return column < 0 ? [] : [column];
 }
 
-/** For example "-10%", "1.5M" and "USD 1,200", but not a telephone number or a date above the table. */
+/** For example "-10%", "1.5M", "약 150,000" and "USD 90", but not a telephone number or a date above the table. */
 const isUnreadAmount = (text: string): boolean =>
-  /^[^\p{L}\d]*\d[\d,.]*\s*[%％km]\P{L}*$/iu.test(text) || (/\d/.test(text) && isForeignCurrency(text));
+  /\d,\d{3}|\d ?(?:[%％원천만억]|[km](?!\p{L}))|^\P{L}*(?:\d,\d|(?<![\d.])\d{1,3}\.\d{3}(?![\d.]))\P{L}*$/iu.test(
+    text,
+  ) ||
+  (/\d/.test(text) && isForeignCurrency(text));
 
 /**
  * Returns whether a title or a remark says that all amounts are in a foreign currency, for example "(단위: USD)" and "Currency: EUR", but
