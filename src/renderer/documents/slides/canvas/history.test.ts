@@ -19,6 +19,20 @@ test('undoes a dragged slider in one step, and keeps the steps before it', () =>
   expect(history.undo()).toMatchObject(stateOf());
 });
 
+test.each([
+  ['joins the text that was pasted with an image', false, []],
+  ['keeps it apart from an edit during the upload', true, ['photo', 'wall']],
+])('%s', (_case, hasEdited, expected) => {
+  const history = createHistory({ objects: [], page: '' });
+  const startedAt = Date.now();
+  vi.advanceTimersByTime(1);
+  const wall = hasEdited ? ['wall'] : [];
+  history.record({ objects: wall, page: '' });
+  history.insert(['photo'], startedAt, new Map(), { key: 'paste' });
+  history.record({ objects: [...wall, 'photo', 'text'], page: '' }, 'paste');
+  expect(history.undo()?.objects.toSorted()).toEqual(expected);
+});
+
 test('a paste after an undo ends the redo steps, unless the undo came while the paste was loading', () => {
   const history = createHistory({ objects: ['wall'], page: '' });
   history.record({ objects: ['wall', 'door'], page: '' });

@@ -68,13 +68,14 @@ export function createHistory(start: PageState) {
      * Adds objects that were loading while the user went on editing. Their step is placed below the edits since `startedAt`.
      * Otherwise, undo would remove them instead of the last edit. `changed` contains the new JSON of other objects that had
      * to change with them, such as the legend. `changePage` changes the JSON of the page, for example its scale. It must keep
-     * the rest, which can differ between the steps.
+     * the rest, which can differ between the steps. If this is the latest step, changes with the same `key` join it, as after
+     * `record`.
      */
     insert(
       added: readonly string[],
       startedAt: number,
       changed: ReadonlyMap<string, string>,
-      changePage = (page: string) => page,
+      { changePage = (page: string) => page, key = '' } = {},
     ): void {
       const withAdded = (objects: readonly string[]) => [...objects.map((json) => changed.get(json) ?? json), ...added];
       // As after any other change, earlier undone steps can't be redone. Otherwise, a paste that was undone could come back at
@@ -92,11 +93,11 @@ export function createHistory(start: PageState) {
       }
       steps = steps.toSpliced(place + 1, 0, next);
       position += 1;
+      last = { key: place + 1 === position ? key : '', time: Date.now() };
       if (steps.length > MAX_STEPS) {
         steps = steps.slice(1);
         position -= 1;
       }
-      last.key = '';
     },
     undo(): PageState | null {
       if (position === 0) return null;

@@ -253,7 +253,11 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
    * Does the same as `commit` for objects that were loading while the user may have edited the page. Set `isScaled` if
    * the page has taken over their scale (`adoptScale`).
    */
-  function commitArrived(arrived: readonly FabricObject[], startedAt: number, { isScaled = false } = {}): void {
+  function commitArrived(
+    arrived: readonly FabricObject[],
+    startedAt: number,
+    { isScaled = false, key = '' } = {},
+  ): void {
     changeCount += 1;
     const isPlanLinked = linkPastedPlan();
     const before = stateOf().objects;
@@ -266,7 +270,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       const changed = new Map(before.map((json, index) => [json, texts[index] ?? json]));
       // Only the scale: the user may have chosen another background meanwhile, which is an undo step of its own.
       const withScale = (json: string) => JSON.stringify({ ...recordOf(parsedJson(json)), measure: page?.measure });
-      history.insert(added, startedAt, changed, isScaled || isPlanLinked ? withScale : undefined);
+      const changePage = isScaled || isPlanLinked ? withScale : undefined;
+      history.insert(added, startedAt, changed, { changePage, key });
       ports.onChange();
     }
     labels.remember();

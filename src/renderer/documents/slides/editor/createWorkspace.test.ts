@@ -293,9 +293,13 @@ test('widens a text that is typed after a click up to the edge of the page, unti
   text.exitEditing();
 });
 
-test('removes texts that were pasted together with one undo', async () => {
-  const { surface, insertText } = await openPage([]);
-  for (const undoKey of ['first', 'second', 'second']) insertText('Oak floor', { undoKey });
+test('removes images and texts that were pasted together with one undo', async () => {
+  const importPicture = async () => ({ id: 'photo', width: 10, height: 10 });
+  const { surface, insertPictures, insertText } = await openPage([], { importPicture });
+  insertText('Oak floor', { undoKey: 'first' });
+  await insertPictures([new File([], 'oak.png')], undefined, { undoKey: 'second' });
+  for (const text of ['Linen sofa', 'Tiles']) insertText(text, { undoKey: 'second' });
+  expect(surface.ownObjects()).toHaveLength(4);
   await surface.undo();
   expect(surface.ownObjects()).toHaveLength(1);
 });
@@ -305,7 +309,7 @@ test('leaves room below several images for the text that is pasted with them', a
   const files = ['oak', 'ash', 'elm', 'fir'].map((name) => new File([name], `${name}.png`));
   const lowestImage = async (textBelow: string) => {
     const { surface, insertPictures } = await openPage([], { importPicture });
-    await insertPictures(files, undefined, textBelow);
+    await insertPictures(files, undefined, { textBelow });
     return Math.max(...surface.ownObjects().map(({ top }) => top));
   };
   expect(await lowestImage('Oak floor\nLinen sofa')).toBeLessThan(await lowestImage(''));

@@ -321,13 +321,17 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
   /**
    * `middle` is the place where the files were dropped. Several images are placed side by side, and undone in one step.
-   * They leave room for `textBelow`, which is inserted after them. Resolves with the new objects, or null if the user has
-   * canceled the insert.
+   * They leave room for `textBelow`, which is inserted after them with the same `undoKey`. Resolves with the new objects, or
+   * null if the user has canceled the insert.
    */
-  const insertPictures = (files: readonly File[] | Promise<readonly File[]>, middle = middleOfView(), textBelow = '') =>
+  const insertPictures = (
+    files: readonly File[] | Promise<readonly File[]>,
+    middle = middleOfView(),
+    { textBelow = '', undoKey = '' } = {},
+  ) =>
     trackInsert(
       cancelable.run(async (insert) => {
-        const place = (read: readonly File[]) => placePictures(read, middle, textBelow, insert);
+        const place = (read: readonly File[]) => placePictures(read, middle, { textBelow, undoKey }, insert);
         const added = await Promise.resolve(files).then(place, ports.onFailure);
         return insert.signal.aborted ? null : (added ?? []);
       }),
@@ -347,7 +351,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   async function placePictures(
     files: readonly File[],
     middle: XY,
-    textBelow: string,
+    { textBelow, undoKey }: { textBelow: string; undoKey: string },
     { signal, startedAt, apply }: PendingInsert,
   ): Promise<FabricObject[]> {
     const added: FabricObject[] = [];
@@ -392,7 +396,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     } finally {
       for (const failure of failures.values()) ports.onFailure(failure);
       waitingImages -= left;
-      if (added.length > 0) apply(() => keepPictures(added, startedAt));
+      if (added.length > 0) apply(() => keepPictures(added, startedAt, undoKey));
     }
     return added;
   }
@@ -402,13 +406,13 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     return session.importPicture(new Uint8Array(await image.arrayBuffer()));
   }
 
-  function keepPictures(drafts: readonly FabricObject[], startedAt: number): void {
+  function keepPictures(drafts: readonly FabricObject[], startedAt: number, key: string): void {
     surface.canvas.remove(...drafts);
     for (const object of drafts) object.set({ sornDraft: false, excludeFromExport: false });
     moveBesideCopies(surface, drafts);
     surface.add(...drafts);
     selectAdded(surface, drafts);
-    surface.commitArrived(drafts, startedAt);
+    surface.commitArrived(drafts, startedAt, { key });
   }
 
   /**

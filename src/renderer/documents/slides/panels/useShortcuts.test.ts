@@ -76,8 +76,9 @@ test('pastes the content that was copied last', async () => {
   Object.assign(Uint8Array, { fromBase64: (base64: string) => Uint8Array.from(Buffer.from(base64, 'base64')) });
   const photo = `<img alt="room.jpg" src="data:image/jpeg;base64,${'AAAA'.repeat(600)}">`;
   paste({ html: `<p>Oak</p>${photo}<img src="data:image/png;base64,AAAA">`, text: 'room.jpg\r\nOak' });
+  const above = (textBelow: string) => ({ textBelow, undoKey: expect.any(String) });
   const photos = [expect.objectContaining({ name: 'room.jpeg', size: 1_800 })];
-  expect(workspace.insertPictures).toHaveBeenLastCalledWith(expect.any(Promise), undefined, 'Oak');
+  expect(workspace.insertPictures).toHaveBeenLastCalledWith(expect.any(Promise), undefined, above('Oak'));
   expect(await (workspace.insertPictures.mock.lastCall as unknown[])[0]).toEqual(photos);
   const below = (...above: string[]) => ({ above, undoKey: expect.any(String) });
   await vi.waitFor(() => expect(workspace.insertText).toHaveBeenLastCalledWith('Oak', below('image')));
@@ -89,7 +90,11 @@ test('pastes the content that was copied last', async () => {
   await vi.waitFor(() => expect(workspace.insertTable).toHaveBeenLastCalledWith(table, below('image', 'text')));
 
   paste({ html: 'image' });
-  expect(workspace.insertPictures).toHaveBeenLastCalledWith('images of the board', undefined, 'Oak floor\nOak\t12');
+  expect(workspace.insertPictures).toHaveBeenLastCalledWith(
+    'images of the board',
+    undefined,
+    above('Oak floor\nOak\t12'),
+  );
   await vi.waitFor(() => expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', below('image')));
   expect(workspace.insertTable).toHaveBeenLastCalledWith(table, below('image', 'text'));
   workspace.insertPictures.mockClear();

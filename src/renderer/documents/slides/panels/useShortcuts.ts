@@ -197,16 +197,18 @@ async function insertTogether(
   images: Promise<readonly File[]>,
   parts: readonly PastedPart[],
 ): Promise<void> {
-  const added = await workspace.insertPictures(images, undefined, parts.map(({ text }) => text).join('\n'));
-  if (added) insertParts(workspace, parts, added);
+  const undoKey = crypto.randomUUID();
+  const textBelow = parts.map(({ text }) => text).join('\n');
+  const added = await workspace.insertPictures(images, undefined, { textBelow, undoKey });
+  if (added) insertParts(workspace, parts, added, undoKey);
 }
 
 function insertParts(
   { insertText, insertTable }: PasteTarget,
   parts: readonly PastedPart[],
   above: readonly FabricObject[] = [],
+  undoKey: string = crypto.randomUUID(),
 ): void {
-  const undoKey = crypto.randomUUID();
   const inserted = [...above];
   for (const { text, table } of parts) {
     const place = { above: [...inserted], undoKey };
