@@ -21,6 +21,7 @@ import {
   type TableCell,
   type TableModel,
   visibleTableCells,
+  withFontSizes,
 } from './tableModel.ts';
 import { tablePart, tableToHtml, tableToText, textToLines } from './tableTransfer.ts';
 
@@ -148,6 +149,9 @@ it('enlarges the table for pasted cells and keeps existing ones in place', () =>
   );
   expect(textsOf(pasted?.model)).toEqual(['00', '01', '', '10', 'a', 'b']);
   expect(pasted?.selection).toMatchObject({ row: 1, column: 1, endColumn: 2 });
+  const large = withFontSizes(labelled(1, 1), () => 40);
+  const { cells } = growTableForPaste(large, { row: 0, column: 0 }, { rows: 2, columns: 2 });
+  expect(cells.map((cell) => cell?.fontSize)).toEqual([40, 40, 40, 40]);
 });
 
 it('inserts rows and columns inside merged cells, up to the maximum size', () => {

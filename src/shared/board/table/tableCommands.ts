@@ -112,20 +112,23 @@ export function fitsTable({ cells }: TableBlock, { row, column } = { row: 0, col
   return row + cells.length <= MAX_TABLE_ROWS && cells.every(({ length }) => length <= lastColumn);
 }
 
-/** Returns the table with enough rows and columns for the pasted cells, up to the maximum size. */
+/**
+ * Returns the table with enough rows and columns for the pasted cells, up to the maximum size. They look like the last ones,
+ * or the pasted texts would be tiny in a table that was enlarged.
+ */
 export function growTableForPaste(
   table: TableModel,
   target: { row: number; column: number },
   pasted: { rows: number; columns: number },
 ): TableModel {
-  const rows = Math.max(table.rows, Math.min(target.row + pasted.rows, MAX_TABLE_ROWS));
-  const columns = Math.max(table.columns, Math.min(target.column + pasted.columns, MAX_TABLE_COLUMNS));
-  if (rows === table.rows && columns === table.columns) return table;
-  const cells = Array.from({ length: rows * columns }, (_, index) => {
-    const [row, column] = [Math.floor(index / columns), index % columns];
-    return row < table.rows && column < table.columns ? table.cells[cellIndex(table, row, column)] : null;
-  });
-  return normalizeTable({ ...table, rows, columns, cells });
+  const grown = withRows(table, Math.min(target.row + pasted.rows, MAX_TABLE_ROWS), EMPTY_ROW);
+  return transposed(withRows(transposed(grown), Math.min(target.column + pasted.columns, MAX_TABLE_COLUMNS)));
+}
+
+function withRows(table: TableModel, count: number, options?: InsertOptions): TableModel {
+  let next = table;
+  while (next.rows < count) next = insertRow(next, next.rows - 1, options);
+  return next;
 }
 
 /** A dragged row or column can't become smaller than this part of the table. */

@@ -1,20 +1,12 @@
 /** Edits texts inside of objects, such as table cells, in a text field over the canvas. */
 import { type FabricObject, Group, IText, Point, util } from 'fabric';
 import type { StoreApi } from 'zustand';
-import {
-  applyTableCommand,
-  insertTableColumn,
-  insertTableRow,
-  type TableBlock,
-  type TableCommand,
-} from '../../../../shared/board/table/tableCommands.ts';
+import { applyTableCommand, type TableBlock, type TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import type { TableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import {
   cellIndex,
   EMPTY_CELL,
   expandRectToMerges,
-  MAX_TABLE_COLUMNS,
-  MAX_TABLE_ROWS,
   normalizeTableSelection,
   type TableModel,
   type TableRect,
@@ -323,8 +315,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     const { sornTable: before } = object;
     if (!before) return null;
     const fontSize = before.cells.find((cell) => cell !== null)?.fontSize ?? EMPTY_CELL.fontSize;
-    const room = command.action === 'paste-cells' ? withRoomFor(before, command.payload, cells) : before;
-    const state = applyTableCommand(withTextSize(room, fontSize), cells ?? WHOLE_TABLE, command);
+    const state = applyTableCommand(withTextSize(before, fontSize), cells ?? WHOLE_TABLE, command);
     if (!state) return null;
     const next = changedTable(object, withTextSize(state.model, fontSize));
     surface.keepGrownOnPage(next, boxOf(object));
@@ -424,16 +415,6 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
 
 function isTable(object: FabricObject): object is Group {
   return object instanceof Group && object.sornTable !== undefined;
-}
-
-/** Adds rows and columns like the last ones, or the pasted cells beyond the table would be tiny. */
-function withRoomFor(table: TableModel, { cells }: TableBlock, from: TableSelection | null): TableModel {
-  const rows = Math.min((from?.row ?? 0) + cells.length, MAX_TABLE_ROWS);
-  const columns = Math.min((from?.column ?? 0) + Math.max(...cells.map(({ length }) => length)), MAX_TABLE_COLUMNS);
-  let next = table;
-  while (next.rows < rows) next = insertTableRow(next, next.rows - 1);
-  while (next.columns < columns) next = insertTableColumn(next, next.columns - 1);
-  return next;
 }
 
 /** Returns 0 if the whole length is visible. If it is longer than the view, its start is shown. */
