@@ -9,7 +9,9 @@ import { tableToHtml, tableToText } from '../../../shared/board/table/tableTrans
 import { escapeHtml } from '../../../shared/board/text/html.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { ownTitle } from '../../../shared/records/untitled.ts';
 import { currentAccount } from '../../bridge/index.ts';
+import { textOf as translated } from '../../locales/index.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { copyableIds, selectedItems } from '../canvas/selection.ts';
@@ -18,7 +20,8 @@ import { shiftedBy } from '../gestures/gesture.ts';
 import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { strokePoints } from '../strokes/flowStrokes.ts';
-import { plainTextOf, sanitizeBoardHtml, withListMarkers } from '../text/sanitizeBoardHtml.ts';
+import { pastedRichText, plainTextOf, sanitizeBoardHtml, withListMarkers } from '../text/sanitizeBoardHtml.ts';
+import { textStyleOf } from '../text/textStyle.ts';
 import type { AssetImportScope } from './assetImportScope.ts';
 import { prepareNodeForClipboard } from './prepareNodes.ts';
 
@@ -75,14 +78,28 @@ const MARK = 'data-board-clip';
 /** Other programs paste the readable text of this HTML. A board finds the complete clip in a data attribute. */
 export function clipToHtml(clip: BoardClip): string {
   const bytes = new TextEncoder().encode(JSON.stringify(clip));
-  const words = inReadingOrder(clip.nodes).flatMap((node) => {
-    const [table, text] = [clippedTable(node), wordsOf(node)];
-    if (table) return tableToHtml(table);
-    const html = textOf(node.data.textHtml);
-    if (text && html.includes('<li')) return `<div>${sanitizeBoardHtml(html)}</div>`;
-    return text ? text.split('\n').map((line) => `<p>${escapeHtml(line) || '<br>'}</p>`) : [];
-  });
-  return `<div ${MARK}="${bytes.toBase64()}"></div>${words.join('')}`;
+  return `<div ${MARK}="${bytes.toBase64()}"></div>${inReadingOrder(clip.nodes).map(nodeToHtml).join('')}`;
+}
+
+/** Returns an empty text for images. */
+export function nodeToHtml(node: BoardNode): string {
+  const table = clippedTable(node);
+  if (table) return tableToHtml(table);
+  const text = wordsOf(node);
+  const html = sanitizeBoardHtml(node.data.textHtml);
+  if (!text || !plainTextOf(html)) return text && `<p>${escapeHtml(text)}</p>`;
+  const { fontWeight, fontStyle } = textStyleOf(node);
+  const italic = fontStyle === 'italic' ? `<i>${html}</i>` : html;
+  const styled = fontWeight >= 600 ? `<b>${italic}</b>` : italic;
+  return html.includes('<li') ? `<div>${styled}</div>` : linesToParagraphs(styled);
+}
+
+function linesToParagraphs(html: string): string {
+  const lines = pastedRichText(html.replaceAll('\n', '<br>')).replaceAll('<br>', '</p><p>');
+  // The parser closes bold words at the end of a line, and opens them again in the next one.
+  const { body } = new DOMParser().parseFromString(`<p>${lines}</p>`, 'text/html');
+  for (const line of body.children) if (!line.textContent) line.innerHTML = '<br>';
+  return body.innerHTML.replace(/(<p><br><\/p>)+$/, '');
 }
 
 export function clipToText({ nodes }: BoardClip): string {
@@ -96,10 +113,16 @@ export function clipToText({ nodes }: BoardClip): string {
 
 /** Images have no text: the label of an AI image is the name of the feature that created it. */
 function wordsOf(node: BoardNode): string {
-  return isImage(node) ? '' : plainTextOf(withListMarkers(textOf(node.data.textHtml))) || plainTextOf(node.data.label);
+  if (isImage(node)) return '';
+  const label = plainTextOf(node.data.label);
+  return (
+    plainTextOf(withListMarkers(textOf(node.data.textHtml))) ||
+    ownTitle(label) ||
+    (label && translated('canvas:planning.untitled'))
+  );
 }
 
-function inReadingOrder(nodes: readonly BoardNode[]): BoardNode[] {
+export function inReadingOrder(nodes: readonly BoardNode[]): BoardNode[] {
   const byId = new Map(nodes.map((node) => [node.id, node]));
   const placeOf = ({ position, parentId }: BoardNode): Point => {
     const parent = parentId ? byId.get(parentId) : undefined;

@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { clipToHtml, clipToText } from '../../board/clipboard/boardClip.ts';
+import { clipToHtml, clipToText, nodeToHtml } from '../../board/clipboard/boardClip.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
+import { startTexts } from '../../locales/index.ts';
 import { readCopiedFromBoard } from './copiedFromBoard.ts';
 
 // Node.js does not have these functions yet.
@@ -43,7 +44,6 @@ test('reads the images of a copied selection, and the texts without the names of
   expect(clipToText({ ...clip, nodes })).toBe('Oak floor\n\n600*1200\nContract');
   const copied = readCopiedFromBoard(clipToHtml({ ...clip, nodes }), assetsOf);
   expect(copied?.text).toBe('Oak floor\n\n600*1200\nContract');
-  expect(copied?.html).toContain('<p>Oak floor</p><p><br></p><p>600*1200</p><p>Contract</p>');
   const table = {
     id: '6',
     type: 'tableNode',
@@ -91,6 +91,48 @@ test('copies texts from top to bottom, with the numbers of their lists', () => {
   const clip = { userId: 'mina', boardId: 'board', scope: null, edges: [], strokes: [], nodes };
   expect(clipToText(clip)).toBe('Order\n1. Demolition\n2. Floor\n- Oak\nPaint');
   expect(clipToHtml(clip)).toContain(`<div>${list}</div><p>Paint</p>`);
+});
+
+test.each([
+  ['an empty line', { textHtml: 'Oak<br><br>600*1200' }, '<p>Oak</p><p><br></p><p>600*1200</p>'],
+  ['bold words in two lines', { textHtml: '12 <b>m²<div>of oak</div></b>' }, '<p>12 <b>m²</b></p><p><b>of oak</b></p>'],
+  ['a bold text', { textHtml: 'Oak', textStyle: { fontWeight: 700 } }, '<p><b>Oak</b></p>'],
+  ['a page without a title', { title: 'Untitled', label: 'Untitled' }, '<p>제목 없음</p>'],
+])('copies %s', async (_case, data, html) => {
+  await startTexts({ value: () => 'ko', subscribe() {} }, ['canvas']);
+  expect(nodeToHtml({ id: '1', type: 'textNode', position: { x: 0, y: 0 }, data })).toBe(html);
+});
+
+test('reads texts and images in the order in which they lie on the board', async () => {
+  setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const placed = (y: number, type: string, data: BoardNode['data']): BoardNode => {
+    return { id: `${y}`, type, position: { x: 0, y }, data };
+  };
+  const nodes = [
+    placed(4, 'mediaNode', { assetId: 'lamp', fileName: '"lamp".jpg' }),
+    placed(5, 'mediaNode', { assetId: 'gone' }),
+    placed(2, 'mediaNode', { assetId: 'sofa', fileName: 'sofa.jpg' }),
+    placed(3, 'textNode', { textHtml: 'Lamp' }),
+    placed(1, 'textNode', { textHtml: 'Sofa' }),
+  ];
+  const clip = { userId: 'mina', boardId: 'board', scope: null, edges: [], strokes: [], nodes };
+  const readFile = async (assetId: string) => {
+    if (assetId === 'gone') throw new Error('image missing');
+    return new Blob([assetId]);
+  };
+  const copied = readCopiedFromBoard(clipToHtml(clip), () => ({ readFile }));
+  expect(await copied?.readHtml(async (image) => `stored:${await image.text()}`)).toEqual({
+    html:
+      '<p>Sofa</p><img src="stored:sofa" alt="sofa.jpg">' +
+      '<p>Lamp</p><img src="stored:lamp" alt="&quot;lamp&quot;.jpg">',
+    failedCount: 1,
+  });
+  const withoutMissing = readCopiedFromBoard(
+    clipToHtml({ ...clip, nodes: nodes.filter(({ id }) => id !== '5') }),
+    () => ({ readFile }),
+  );
+  expect((await withoutMissing?.readImages())?.map(({ name }) => name)).toEqual(['sofa.jpg', '"lamp".jpg']);
 });
 
 test('reads the other images if one is not available', async () => {

@@ -1,8 +1,17 @@
 /** Images and texts that were copied on a board, for documents. The clipboard only has their names and positions. */
 import type { BoardNode } from '../../../shared/board/model.ts';
+import { escapeHtml } from '../../../shared/board/text/html.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { isLayerImageOutdated } from '../../../shared/layers/layerStack.ts';
-import { type BoardClip, clipFromHtml, clipToHtml, clipToText, isImage } from '../../board/clipboard/boardClip.ts';
+import {
+  type BoardClip,
+  clipFromHtml,
+  clipToHtml,
+  clipToText,
+  inReadingOrder,
+  isImage,
+  nodeToHtml,
+} from '../../board/clipboard/boardClip.ts';
 import { documentIdOf } from '../../board/clipboard/prepareNodes.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
@@ -17,7 +26,6 @@ import { createBoardAssets, type StoredAssets } from './accountAssets.ts';
 export interface CopiedFromBoard {
   /** The texts and tables that were copied together with the images. */
   text: string;
-  html: string;
   /** The same, but with each table on its own and without `cards`, for slides: their texts can't contain tables. */
   parts: { text: string; html: string }[];
   /** The cards of files, pages and other documents, and shapes without text. Slides have no such objects. */
@@ -27,6 +35,8 @@ export interface CopiedFromBoard {
   boardId: ProjectId;
   /** Leaves out images that are not available now, and tells the user. Rejects if none is available. */
   readImages(): Promise<File[]>;
+  /** Returns everything in reading order. `store` returns the new address of an image. Leaves out images that fail. */
+  readHtml(store: (image: File) => Promise<string>): Promise<{ html: string; failedCount: number }>;
 }
 
 /**
@@ -39,8 +49,9 @@ export function readCopiedFromBoard(
 ): CopiedFromBoard | null {
   const clip = clipFromHtml(html);
   if (!clip || clip.userId !== currentAccount().userId) return null;
-  const images = clip.nodes.filter(isImage);
-  const others = clip.nodes.filter((node) => !isImage(node));
+  const nodes = inReadingOrder(clip.nodes);
+  const images = nodes.filter(isImage);
+  const others = nodes.filter((node) => !isImage(node));
   const contentOf = (nodes: BoardNode[]) => {
     const part: BoardClip = { ...clip, nodes };
     const text = clipToText(part);
@@ -54,23 +65,39 @@ export function readCopiedFromBoard(
   const hasImages = images.length > 0;
   const hasStrokes = clip.strokes.length > 0;
   if (!hasImages && parts.length < 2 && cards.length === 0 && !hasStrokes) return null;
+  const read = async (node: BoardNode) => readImage(assetsOf(clip.boardId), await withFinalImage(clip.boardId, node));
   return {
-    ...contentOf(others),
+    text: clipToText({ ...clip, nodes: others }),
     parts,
     cards,
     hasStrokes,
     boardId: clip.boardId,
     hasImages,
     async readImages() {
-      const assets = assetsOf(clip.boardId);
-      const read = await Promise.allSettled(
-        images.map(async (node) => readImage(assets, await withFinalImage(clip.boardId, node))),
-      );
-      const files = read.flatMap((result) => (result.status === 'fulfilled' ? result.value : []));
-      const failure = read.find((result) => result.status === 'rejected');
+      const results = await Promise.allSettled(images.map(read));
+      const files = results.flatMap((result) => (result.status === 'fulfilled' ? result.value : []));
+      const failure = results.find((result) => result.status === 'rejected');
       if (failure && files.length === 0) throw failure.reason;
       if (failure) void reportMissing(images.length - files.length);
       return files;
+    },
+    async readHtml(store) {
+      const parts: string[] = [];
+      let failedCount = 0;
+      for (const node of nodes) {
+        if (!isImage(node)) {
+          parts.push(nodeToHtml(node));
+          continue;
+        }
+        try {
+          const image = await read(node);
+          parts.push(`<img src="${escapeHtml(await store(image))}" alt="${escapeHtml(image.name)}">`);
+        } catch (error) {
+          console.warn('[board] a copied image could not be pasted:', error);
+          failedCount += 1;
+        }
+      }
+      return { html: parts.join(''), failedCount };
     },
   };
 }

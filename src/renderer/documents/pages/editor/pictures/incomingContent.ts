@@ -7,7 +7,7 @@ import { Plugin, Selection, TextSelection } from 'prosemirror-state';
 import { cellAround, isInTable } from 'prosemirror-tables';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
-import { captureAccountScope } from '../../../../bridge/index.ts';
+import { captureAccountScope, invokeMain } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { type CopiedFromBoard, readCopiedFromBoard } from '../../../../project/pictures/copiedFromBoard.ts';
 import { addToast, dismissToast } from '../../../../ui/index.ts';
@@ -36,7 +36,7 @@ import {
   pasteMarkdownWithCopiedImages,
   pasteUriListImage,
 } from './outsidePictures.ts';
-import { openPage } from './pagePictures.ts';
+import { openPage, uploadPageImage } from './pagePictures.ts';
 import { groupOf } from './sideBySide.ts';
 
 /** The editor marks its own content with this type. */
@@ -99,19 +99,27 @@ function takeFromOtherProject(
 ): boolean {
   const copyBlocks = readBlocksOfOtherProject(data, data.getData(OWN_CONTENT));
   if (!copyBlocks) return false;
-  const paste = rememberPlace();
+  pasteWhenCopied(editor, copyBlocks, rememberPlace(), 'blocks');
+  return true;
+}
+
+function pasteWhenCopied(
+  editor: PageEditorCore,
+  copy: () => Promise<{ html: string; failedCount: number }>,
+  paste: (html: string) => void,
+  content: 'pictures' | 'blocks',
+): void {
   const pasted = insertsOf(editor).run(async ({ signal, apply }) => {
-    const notice = noticeUntil(signal, 'blocks');
+    const notice = noticeUntil(signal, content);
     notice('copying', {});
-    const { html, failedCount } = await copyBlocks();
+    const { html, failedCount } = await copy();
     apply(() => paste(html));
     notice(failedCount ? 'failed' : 'copied', { failedCount });
   });
   noteInsert(pasted).catch((error) => {
-    console.error('[pages] blocks of another project could not be pasted:', error);
+    console.error('[pages] copied content could not be pasted:', error);
     showPasteFailure();
   });
-  return true;
 }
 
 /** Remembers the selection that the editor's own content replaces. The user may continue elsewhere meanwhile. */
@@ -180,7 +188,10 @@ function takeContent(
   const html = data.getData('text/html');
   const fromBoard = readCopiedFromBoard(html);
   if (fromBoard?.hasImages) {
-    void insertFromBoard(editor, fromBoard, range);
+    const page = openPage();
+    const copy = () => fromBoard.readHtml((image) => uploadPageImage(image, invokeMain, page));
+    if (fromBoard.text) pasteWhenCopied(editor, copy, pasteTargetAt(editor, range).pasteHTML, 'pictures');
+    else void insertImagesOfBoard(editor, fromBoard, range);
     return true;
   }
   const files = [...(data.files ?? [])];
@@ -231,18 +242,14 @@ function isAboveBlock(editor: PageEditorCore, place: ResolvedPos, y?: number): b
   return box !== undefined && y < box.top + box.height / 2;
 }
 
-async function insertFromBoard(
+async function insertImagesOfBoard(
   editor: PageEditorCore,
   copied: CopiedFromBoard,
   range: { from: number; to: number },
 ): Promise<void> {
   const page = openPage();
   const blockId = blockIdAt(editor.prosemirrorState.doc.resolve(range.to));
-  const isAtCursor = isSelected(editor.prosemirrorState.selection, range);
   const place = trackPosition(editor, range.to);
-  if (copied.html) pasteTargetAt(editor, range).pasteHTML(copied.html);
-  // The images come below the text.
-  const end = isAtCursor ? trackPosition(editor, editor.prosemirrorState.selection.to) : place;
   try {
     const images = await insertsOf(editor).run(async ({ signal }) => {
       const read = await noteInsert(copied.readImages());
@@ -251,7 +258,7 @@ async function insertFromBoard(
     if (images.length === 0) return;
     if (editor.headless && page) return await addToClosedPage(page, images, blockId ?? undefined);
     requireOpenPage(editor);
-    await insertFiles(editor, images, end());
+    await insertFiles(editor, images, place());
   } catch (error) {
     console.error('[pages] images of a board could not be pasted:', error);
     showPasteFailure();
