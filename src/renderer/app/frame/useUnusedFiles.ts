@@ -1,6 +1,5 @@
 import { useEffect } from 'react';
-import { textOf } from '../../locales/index.ts';
-import { addToast } from '../../ui/index.ts';
+import { showUnusedFiles } from '../../platform/errors/fileNotices.ts';
 
 /**
  * Tells users where their files can go if they drop or paste them where nothing takes them, for example on a sheet. Otherwise,
@@ -21,9 +20,7 @@ export function useUnusedFiles(): void {
       if (isOwnDrag || !transfer?.files.length || transfer.getData('text/plain')) return;
       // Other listeners of the window may take the files after this one.
       setTimeout(() => {
-        if (event.defaultPrevented) return;
-        const message = textOf(event.type === 'drop' ? 'common:unusedFiles.dropped' : 'common:unusedFiles.pasted');
-        addToast({ type: 'warning', message, replaceKey: 'unused-files' });
+        if (!event.defaultPrevented) showUnusedFiles(event.type === 'drop' ? 'dropped' : 'pasted');
       });
     };
     addEventListener('dragstart', () => (isOwnDrag = true), { signal, capture: true });

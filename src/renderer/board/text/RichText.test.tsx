@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { showUnusedFiles } from '../../platform/errors/fileNotices.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { CanvasContext, useCanvasState } from '../canvas/CanvasContext.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
@@ -11,6 +12,7 @@ import { createOpenBoard } from '../store/openBoard.ts';
 import { newText } from '../tools/newNodes.ts';
 import { RichText } from './RichText.tsx';
 
+vi.mock('../../platform/errors/fileNotices.ts', () => ({ showUnusedFiles: vi.fn() }));
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 const { node } = newText({ x: 0, y: 0 }, { zoom: 1 });
@@ -55,6 +57,28 @@ test.each([
   expect(document.querySelector('[role=textbox]')?.textContent).toBe(isForeign ? 'old oak floor' : 'oak');
   expect(board.history().undoEntries).toHaveLength(steps);
   await act(async () => root.unmount());
+});
+
+test.each([
+  ['a screenshot', ''],
+  ['an image of a website', '<img src="https://shop.example/oak.jpg">'],
+])('tells the user that %s can’t be pasted into a text', async (_case, html) => {
+  const backEnd = createMemoryBackEnd({ boardId: 'b', body: { nodes: [withText('oak')] } });
+  const board = createOpenBoard({ boardId: 'b', backEnd });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  canvas.editText(node.id);
+  const root = await render(canvas);
+  const clipboardData = {
+    getData: (type: string) => (type === 'text/html' ? html : ''),
+    files: [new File([], 'a.png')],
+  };
+  const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
+  const editor = document.querySelector('[role=textbox]');
+  await act(async () => void editor?.dispatchEvent(event));
+  expect(showUnusedFiles).toHaveBeenCalledWith('pasted');
+  expect(editor?.textContent).toBe('oak');
+  await act(async () => root.unmount());
+  vi.mocked(showUnusedFiles).mockClear();
 });
 
 test('saves an added empty line when the editor closes', async () => {

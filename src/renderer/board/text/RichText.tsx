@@ -1,5 +1,6 @@
 import { type CSSProperties, useEffect, useLayoutEffect, useRef } from 'react';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
+import { showUnusedFiles } from '../../platform/errors/fileNotices.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { type Scene, sizeOf } from '../canvas/scene.ts';
@@ -180,11 +181,13 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
         if (isWaiting) return;
         event.preventDefault();
         event.stopPropagation();
-        const pasted = event.clipboardData.getData('text/html');
-        const plain = event.clipboardData.getData('text/plain');
-        if (pasted) insertHtmlAtCaret(element.current, pastedRichText(pasted));
-        // Without text, for example when an image was copied, the command would delete the selected text.
+        const html = event.clipboardData.getData('text/html');
+        const pasted = html && pastedRichText(html);
+        const plain = html ? '' : event.clipboardData.getData('text/plain');
+        // Without text, for example when an image was copied, these would delete the selected text.
+        if (pasted) insertHtmlAtCaret(element.current, pasted);
         else if (plain) document.execCommand('insertText', false, plain);
+        else if (event.clipboardData.files.length) showUnusedFiles('pasted');
       }}
     />
   );

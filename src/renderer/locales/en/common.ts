@@ -326,7 +326,7 @@ const common: English<typeof korean> = {
   },
   unusedFiles: {
     dropped: 'Files can’t be added here. Open a board and drop them there.',
-    pasted: 'Images can’t be pasted here. Paste them on a board instead.',
+    pasted: 'Images can’t be pasted here. Click an empty part of a board or slide, and paste them there.',
   },
   appOnly: {
     bundle: 'App only',

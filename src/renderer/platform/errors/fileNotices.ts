@@ -1,3 +1,4 @@
+import { textOf } from '../../locales/index.ts';
 import { addToast, type Toast } from '../../ui/index.ts';
 
 const MAX_NAMES = 3;
@@ -17,6 +18,11 @@ export function createFileNotices(titleOf = (names: string) => names) {
     const title = titleOf(files.slice(0, MAX_NAMES).join(', ') + more);
     addToast({ ...toast, title, message, replaceKey: `${batch} ${message}` });
   };
+}
+
+/** Tells users where their files can go if they drop or paste them where nothing takes them. */
+export function showUnusedFiles(action: 'dropped' | 'pasted'): void {
+  addToast({ type: 'warning', message: textOf(`common:unusedFiles.${action}`), replaceKey: 'unused-files' });
 }
 
 export type FileNotices = ReturnType<typeof createFileNotices>;
