@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
-import { i18n } from '../../../locales/index.ts';
+import { showUnusedFiles } from '../../../platform/errors/fileNotices.ts';
 import {
   dropEarlyInput,
   keepFocusOfTextFields,
@@ -75,8 +75,7 @@ function LocalizedEditor({
         addToast({ type: 'warning', message: t(problem === 'readOnly' ? 'readOnly.detail' : `sort.${problem}`) }),
       onNotEntered: (text, reason) =>
         addToast({ type: 'warning', message: t(`notEntered.${reason}`, { text }), duration: 0 }),
-      onPastedFiles: () =>
-        addToast({ type: 'warning', message: i18n.t('common:unusedFiles.pasted'), replaceKey: 'unused-files' }),
+      onPastedImages: () => showUnusedFiles('pasted'),
       onPasteFailed: () => addToast({ type: 'error', message: t('pasteFailed'), replaceKey: 'sheet-paste' }),
       onLinkedImages: (load) =>
         addToast({

@@ -21,7 +21,7 @@ function startEditor(pattern?: string) {
     [ISheetClipboardService, { useValue: { addClipboardHook } as never }],
     [IUniverInstanceService, { useValue: { getUnit: () => ({ getSheetBySheetId: () => sheet }) } as never }],
   ]);
-  readPastedCells(injector, { language: 'ko' });
+  readPastedCells(injector, 'ko');
   const hook = addClipboardHook.mock.calls[0]?.[0];
   const target = { unitId: 'workbook', subUnitId: 'sheet', range: { rows: [4], cols: [2] } };
   const written = (changes: ReturnType<NonNullable<ISheetClipboardHook['onPasteCells']>> | undefined) =>

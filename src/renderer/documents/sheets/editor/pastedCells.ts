@@ -39,10 +39,7 @@ const PASTES_WITHOUT_VALUES = ['special-paste-format', 'special-paste-col-width'
  * Reads the cells of other programs like typed texts. The editor itself would store amounts such as △500,000 as text, and
  * sums would leave them out.
  */
-export function readPastedCells(
-  injector: Injector,
-  { language, onPastedFiles }: { language: EditorLanguage; onPastedFiles?: () => void },
-): void {
+export function readPastedCells(injector: Injector, language: EditorLanguage): void {
   function read(
     target: ISheetDiscreteRangeLocation,
     row: number,
@@ -91,10 +88,6 @@ export function readPastedCells(
       // The editor would also keep and show the formatted text that is replaced.
       if (isOneValue(text)) values.setValue(0, 0, { ...(read(target, 0, 0, text, true) ?? { v: text }), p: null });
       return setCells(target, values);
-    },
-    onPasteFiles() {
-      onPastedFiles?.();
-      return { undos: [], redos: [] };
     },
   });
 }

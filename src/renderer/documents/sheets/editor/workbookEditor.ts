@@ -76,6 +76,7 @@ import { createNewerVersion, type NewerVersionOptions } from './newerVersion.ts'
 import { correctNumberFormats } from './numberFormats.ts';
 import { keepOpenTabVisible } from './openTab.ts';
 import { keepFormatOfPastedLines, pasteIntoMergedCells, readPastedCells } from './pastedCells.ts';
+import { reportPastedImages } from './pastedImages.ts';
 import { keepPastedLines } from './pastedLines.ts';
 import { keepSelectionAfterPaste } from './pasteSelection.ts';
 import { pastePendingCopy } from './pendingCopy.ts';
@@ -115,7 +116,8 @@ export interface WorkbookEditorOptions {
   /** Called when the sheet would load images from other websites. `load` loads them. */
   onLinkedImages: (load: () => void) => void;
   /** Called with an image on the clipboard, which sheets can't contain. */
-  onPastedFiles: () => void;
+  /** Called if pasted images are left out. */
+  onPastedImages: () => void;
   onPasteFailed: () => void;
   isDark: boolean;
   /** Called after every change of the user. `read` copies the whole workbook, so call it only to save. */
@@ -352,7 +354,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       showAmountsInKorean(univer.__getInjector());
       keepPlainTexts(univer.__getInjector());
       readTypedCells(univer.__getInjector(), options.language);
-      readPastedCells(univer.__getInjector(), options);
+      readPastedCells(univer.__getInjector(), options.language);
       pasteIntoMergedCells(univer.__getInjector());
       keepFormatOfPastedLines(univer.__getInjector());
       keepTypedLists(univer.__getInjector());
@@ -378,6 +380,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       keepSelectionAfterPaste(univer.__getInjector());
       pasteWithMenuAsWithKeys(univer.__getInjector());
       reportFailedPaste(univer.__getInjector(), options.onPasteFailed);
+      reportPastedImages(univer.__getInjector(), options.onPastedImages);
       emptyCoveredCells(univer.__getInjector());
       keepMovedReferences(univer.__getInjector());
       keepTabsInRules(univer.__getInjector());
