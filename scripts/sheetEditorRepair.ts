@@ -82,6 +82,20 @@ const CHOSEN_CELLS: Changes = [
   ],
 ];
 
+/** Links in the cells of a table keep their addresses, like other links. */
+const PASTED_LINKS: Changes = [
+  [
+    /(const childHasTrailingPluginParagraph = .*)/,
+    '$1\nthis._processAfterLink(node, { body: doc }, dataStreamLengthBeforeChildren);',
+  ],
+  [/(?=textRuns: newDocBody\.textRuns)/, 'customRanges: newDocBody.customRanges, '],
+  // A link to a place in the other program's file would open this program's own address.
+  [
+    /(?<=const href = )element\.href(?=;\n\t*if \(!isSafeUrl)/,
+    '/^[a-z]+:/i.test(element.getAttribute("href")) ? element.href : ""',
+  ],
+];
+
 /** Clearing a part of the colored cells leaves the formula of the rule as it is. */
 const CLEARED_COLORS: Changes = [
   [/\{\n\t*\.\.\.oldRule,\n\t*ranges: newRanges\n\t*\}/, 'withRanges(oldRule, newRanges)'],
@@ -130,8 +144,12 @@ const FILES: readonly { name: string; imports: string; changes: Changes }[] = [
     imports: `import { withChosenCells } from '${EDITOR}/chosenCells.ts';`,
     changes: [...CHOSEN_HEADERS, ...CHOSEN_CELLS],
   },
-  // Dragging over headers.
-  { name: '@univerjs/sheets-ui/lib/es/index.js', imports: '', changes: CHOSEN_HEADERS },
+  {
+    name: '@univerjs/sheets-ui/lib/es/index.js',
+    imports: '',
+    // The headers are repaired here for dragging over them.
+    changes: [...CHOSEN_HEADERS, ...PASTED_LINKS],
+  },
   {
     name: '@univerjs/sheets-conditional-formatting-ui/lib/es/index.js',
     imports: `import { limitOf, rangeFrom, rangeWithin, ruleClipboard, withRanges } from '${EDITOR}/colorRules.ts';`,
