@@ -82,6 +82,19 @@ const CHOSEN_CELLS: Changes = [
   ],
 ];
 
+/** An address such as Prices!F4 in the name box would select F4 of the open tab. */
+const NAME_BOX: Changes = [
+  [
+    /worksheet: workbook\.getActiveSheet\(\)(?=,\n\t*univerInstanceService)/,
+    'worksheet: tabOfAddress(workbook, inputValue)',
+  ],
+  [
+    /(const focusSelection = )(\(refString\) => \{\n\t*const worksheet = )workbook\.getActiveSheet\(\)(;\n\t*const subUnitId = .*)/,
+    `$1async $2tabOfAddress(workbook, refString)$3
+    await commandService.executeCommand(SetWorksheetActivateCommand.id, { unitId, subUnitId });`,
+  ],
+];
+
 /** Links in the cells of a table keep their addresses, like other links. */
 const PASTED_LINKS: Changes = [
   [
@@ -146,9 +159,9 @@ const FILES: readonly { name: string; imports: string; changes: Changes }[] = [
   },
   {
     name: '@univerjs/sheets-ui/lib/es/index.js',
-    imports: '',
+    imports: `import { tabOfAddress } from '${EDITOR}/nameBox.ts';`,
     // The headers are repaired here for dragging over them.
-    changes: [...CHOSEN_HEADERS, ...PASTED_LINKS],
+    changes: [...CHOSEN_HEADERS, ...NAME_BOX, ...PASTED_LINKS],
   },
   {
     name: '@univerjs/sheets-conditional-formatting-ui/lib/es/index.js',
