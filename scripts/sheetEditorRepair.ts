@@ -82,6 +82,14 @@ const CHOSEN_CELLS: Changes = [
   ],
 ];
 
+/** The fields for the formulas of conditional formats begin with "=", but many users type another one. */
+const FORMULA_FIELDS: Changes = [
+  [
+    /const onChange = useEvent\(propOnChange\);/g,
+    "const onChange = useEvent((text) => propOnChange(text.replace(/^==+/, '=')));",
+  ],
+];
+
 /** An address such as Prices!F4 in the name box would select F4 of the open tab. */
 const NAME_BOX: Changes = [
   [
@@ -155,7 +163,7 @@ const FILES: readonly { name: string; imports: string; changes: Changes }[] = [
   {
     name: '@univerjs/sheets-formula-ui/lib/es/index.js',
     imports: `import { withChosenCells } from '${EDITOR}/chosenCells.ts';`,
-    changes: [...CHOSEN_HEADERS, ...CHOSEN_CELLS],
+    changes: [...CHOSEN_HEADERS, ...CHOSEN_CELLS, ...FORMULA_FIELDS],
   },
   {
     name: '@univerjs/sheets-ui/lib/es/index.js',
