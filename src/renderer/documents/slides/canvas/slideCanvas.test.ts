@@ -497,6 +497,20 @@ test('a pasted legend lists the measures of its new page, and keeps its place in
   expect(surface.selected()).toHaveLength(2);
 });
 
+test.each([
+  ['rotates freely', false, 93.4, 93.4],
+  ['rotates in steps with Shift', true, 93.4, 90],
+  ['returns to its first angle with Shift', true, 356, 0],
+])('%s', (_case, shiftKey, dragged, angle) => {
+  const surface = createSurface();
+  const photo = new Rect({ width: 100, height: 50, angle: dragged });
+  surface.add(photo);
+  const center = photo.getCenterPoint();
+  surface.canvas.fire('object:rotating', { target: photo, e: { shiftKey } } as never);
+  expect(photo.angle).toBe(angle);
+  expect(photo.getCenterPoint()).toMatchObject({ x: expect.closeTo(center.x), y: expect.closeTo(center.y) });
+});
+
 test('keeps an arrowhead at the end of its line and a text readable when their shape is resized and rotated', () => {
   const surface = createSurface();
   const line = new Rect({ id: 'line', width: 100, height: 10 });
@@ -510,7 +524,7 @@ test('keeps an arrowhead at the end of its line and a text readable when their s
   line.set({ scaleX: 2 });
   line.rotate(90);
   line.setPositionByOrigin(new Point(200, 200), 'center', 'center');
-  surface.canvas.fire('object:rotating', { target: line } as never);
+  surface.canvas.fire('object:rotating', { target: line, e: {} } as never);
   const { x, y } = head.getCenterPoint();
   expect([x, y, head.angle]).toEqual([200, 300, 90].map((value) => expect.closeTo(value)));
   expect([text.scaleX, text.scaleY, text.angle]).toEqual([1, 1, 90].map((value) => expect.closeTo(value)));

@@ -1,4 +1,7 @@
-/** Snaps moved objects to the edges and centers of other objects and of the page, and shows a guide line. */
+/**
+ * Snaps moved objects to the edges and centers of other objects and of the page, and shows a guide line. With Shift,
+ * objects rotate in steps.
+ */
 import type { Canvas, FabricObject, TBBox, TMat2D } from 'fabric';
 import { movesWith } from './shapeLabels.ts';
 
@@ -10,6 +13,8 @@ export interface SnapGuide {
 }
 
 const REACH_PX = 6;
+/** In degrees, as in the image editor. */
+const ROTATION_STEP = 15;
 const GUIDE_COLOR = '#e5484d';
 /** With more objects than this, every position would snap to something. */
 const MOST_TARGETS = 300;
@@ -49,6 +54,10 @@ export function attachSnapping(canvas: Canvas, page: () => { width: number; heig
     if (x || y) target.setCoords();
     if (x) guides.push({ axis: 'x', ...x.guide });
     if (y) guides.push({ axis: 'y', ...y.guide });
+  });
+
+  canvas.on('object:rotating', ({ target, e }) => {
+    if (e.shiftKey) target.rotate((Math.round(target.angle / ROTATION_STEP) * ROTATION_STEP) % 360);
   });
 
   canvas.on('after:render', () => {
