@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next';
 import { FigureLookFields } from '../../../board/figures/FigureLookFields.tsx';
 import { isEditableTarget } from '../../../board/keyboard/isEditableTarget.ts';
 import { Select } from '../../../ui/index.ts';
+import { leaveTextField } from '../editor/leaveTextField.ts';
 import { STAMP_KINDS, type StampKind } from '../objects/reviewMarks.ts';
 import type { MarkupStyle } from '../objects/style.ts';
 import type { ToolId } from '../tools/toolList.ts';
@@ -61,8 +62,10 @@ export function PropertyPanel() {
       onMouseDown={(event) => isTextFocused() && !isEditableTarget(event.target) && event.preventDefault()}
       // After a font size and Enter, the user goes on typing in the open text. Digits would change the size again.
       onKeyDown={(event) => {
-        const isDone = event.key === 'Enter' && isTextField(event.target);
+        if (event.nativeEvent.isComposing) return;
+        const isDone = ['Enter', 'Escape'].includes(event.key) && isTextField(event.target);
         if (isDone && editor.focusOpenText()) event.preventDefault();
+        else if (event.key === 'Escape') leaveTextField();
       }}
     >
       {selection && <SelectionPanel selection={selection} />}
