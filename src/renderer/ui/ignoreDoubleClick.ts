@@ -1,11 +1,11 @@
 import type { MouseEvent } from 'react';
 
 /**
- * For buttons that remove an item from a list: the button of the next item moves under the pointer, so a double click
- * would remove that item too.
+ * For buttons that have a successor under the pointer after the first click. A double click would also remove the next
+ * item of a list, or copy the copy that has just opened.
  */
-export function ignoreDoubleClick(remove: () => void) {
+export function ignoreDoubleClick(run: () => void) {
   return (event: MouseEvent): void => {
-    if (event.detail <= 1) remove();
+    if (event.detail <= 1) run();
   };
 }

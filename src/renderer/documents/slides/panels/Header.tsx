@@ -5,7 +5,7 @@ import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { ownTitle } from '../../../../shared/records/untitled.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
-import { ActionMenu, addToast, IconButton, UndoButtons } from '../../../ui/index.ts';
+import { ActionMenu, addToast, IconButton, ignoreDoubleClick, UndoButtons } from '../../../ui/index.ts';
 import { EditorToolbar } from '../../items/chrome/EditorToolbar.tsx';
 import { useOwnBar } from '../../items/chrome/OpenItemChrome.tsx';
 import { DocumentBackLink } from '../../items/DocumentBackLink.tsx';
@@ -53,7 +53,7 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, o
       <EditorToolbar
         file={
           <fieldset className={styles.cluster} aria-label={t('header.documentMenu')}>
-            <IconButton icon={FilePlus2} label={t('documents.new')} onClick={onNew} />
+            <IconButton icon={FilePlus2} label={t('documents.new')} onClick={ignoreDoubleClick(onNew)} />
             <IconButton icon={FolderOpen} label={t('documents.open')} onClick={onOpen} />
             <IconButton
               icon={Save}
@@ -63,7 +63,12 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, o
               data-guide={canEdit ? 'slides.save' : undefined}
               onClick={() => void session.flush({ withPreview: true, isLeaving: false })}
             />
-            <IconButton icon={SaveAll} label={t('documents.saveAs')} disabled={!canEdit} onClick={onSaveAs} />
+            <IconButton
+              icon={SaveAll}
+              label={t('documents.saveAs')}
+              disabled={!canEdit}
+              onClick={ignoreDoubleClick(onSaveAs)}
+            />
           </fieldset>
         }
         result={
