@@ -17,7 +17,7 @@ export interface AmountCheck {
   isDoubtful: boolean;
 }
 
-type Row = Pick<CopiedRow, 'item' | 'others' | 'unread'> & { isTicked: boolean };
+type Row = Pick<CopiedRow, 'item' | 'isRemark' | 'others' | 'unread'> & { isTicked: boolean };
 
 /** `isVatIncluded` is null if the user hasn't said whether the prices include VAT. */
 export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null): AmountCheck {
@@ -33,18 +33,22 @@ export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null
     (!name || mentionsVat(name)) && vatRates.some((rate) => isNear(amount, sum * Math.abs(rate)));
 
   const leftOut = listLeftOut(rows);
-  // A total below the items contains everything above it. Below this total, only VAT is expected, not a discount or a charge.
+  // A total below the items contains all amounts above it, but not those in remarks. Below this total, only VAT is expected, not a
+  // discount or a charge.
   const lastItem = rows.findLastIndex(({ isTicked }) => isTicked);
   const isReached = ({ name, amount }: LeftOut) => isNear(amount, all) || (mentionsVat(name) && isTotal(amount, all));
   const reached = leftOut.findLastIndex((other) => other.row > lastItem && canBeSum(other) && isReached(other));
-  const sums = reached < 0 ? sumsOfNeighbors(amounts) : [{ sum: all, count: items.length }];
-  const isExplained = (other: LeftOut) =>
-    sums.some(({ sum, count }) => {
+  const sums = sumsOfNeighbors(amounts);
+  const isExplained = (other: LeftOut, index: number) =>
+    (reached >= 0 && index > reached ? [{ sum: all, count: items.length }] : sums).some(({ sum, count }) => {
       // One item can cost as much as the delivery.
       const canBeThisSum = count > 1 || canBeSum(other);
       return (canBeThisSum && isTotal(other.amount, sum)) || isVat(other, sum);
     });
-  const unexplained = leftOut.slice(reached + 1).filter((other) => other.amount !== 0 && !isExplained(other));
+  const unexplained = leftOut.filter((other, index) => {
+    const canBeInTotal = index <= reached && !other.isRemark;
+    return !canBeInTotal && other.amount !== 0 && !isExplained(other, index);
+  });
   // The payments that many quotes list at their end are the total, too, but only together.
   if (unexplained.length > 1 && isTotal(addUp(unexplained.map(({ amount }) => amount)), all)) unexplained.length = 0;
   const totals = leftOut.filter((other) => canBeSum(other) && !isVat(other, all));
@@ -65,14 +69,18 @@ interface LeftOut {
   /** Not a number if the amount can't be calculated, for example "-10%". */
   amount: number;
   text: string;
+  isRemark: boolean;
 }
 
 function listLeftOut(rows: readonly Row[]): LeftOut[] {
-  return rows.flatMap(({ item, isTicked, others, unread }, row) => {
+  return rows.flatMap(({ item, isTicked, isRemark, others, unread }, row) => {
     const amount = isTicked ? null : estimateLineAmount(item);
-    const found = amount === null ? others : [{ name: item.d, amount }, ...others];
-    const read = found.map((other) => ({ ...other, row, text: formatEstimateWon(other.amount) }));
-    return unread && !mentionsVat(item.d) ? [...read, { row, name: item.d, amount: Number.NaN, text: unread }] : read;
+    const found = [
+      ...(amount === null ? [] : [{ name: item.d, amount, isRemark }]),
+      ...others.map((other) => ({ ...other, isRemark: true })),
+    ].map((other) => ({ ...other, row, text: formatEstimateWon(other.amount) }));
+    const isUnread = unread && !mentionsVat(item.d);
+    return isUnread ? [...found, { row, name: item.d, amount: Number.NaN, text: unread, isRemark: true }] : found;
   });
 }
 

@@ -86,7 +86,9 @@ export interface CopiedRow {
   added: number[];
   /** Whether this is an item as far as its name tells. The user can change it. */
   isItem: boolean;
-  /** The prices between other words, if there are several. The item can't contain them. */
+  /** Whether the amount of the item was found between other words, for example below the table. */
+  isRemark: boolean;
+  /** More prices between other words. The item can't contain them. */
   others: { name: string; amount: number }[];
   /** An amount that can't be calculated, such as "-10%" and "1.5M". */
   unread: string;
@@ -128,7 +130,14 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
         const amount = Number(readWon(found.price, unit));
         return amount ? { name: found.name, amount } : [];
       });
-    const row = { item, added: added.length > 1 ? added.map(Number) : [], isItem, others: [], unread: '' };
+    const row = {
+      item,
+      added: added.length > 1 ? added.map(Number) : [],
+      isItem,
+      isRemark: false,
+      others: [],
+      unread: '',
+    };
     if (amountColumns.length === 0) return row;
     // Other columns can have the same amount with VAT or before a discount, but also remarks such as "설치비 50,000원 별도".
     const remarks = line.filter((_, column) => roles[column] === 'none').flatMap(pricesIn);
@@ -144,7 +153,7 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     const others = line.flatMap(pricesIn).map(({ name, amount }) => ({ name: name || d, amount }));
     const [other] = others;
     if (!other || others.length > 1) return { ...row, others };
-    return { ...row, item: { d: other.name, q: '', u: '', p: String(other.amount) } };
+    return { ...row, isRemark: true, item: { d: other.name, q: '', u: '', p: String(other.amount) } };
   });
 }
 
