@@ -60,18 +60,16 @@ test.each([
 });
 
 test.each([
-  ['a screenshot', ''],
-  ['an image of a website', '<img src="https://shop.example/oak.jpg">'],
-])('tells the user that %s can’t be pasted into a text', async (_case, html) => {
+  ['a screenshot', '', [new File([], 'oak.png')]],
+  ['an image of a website', '<img src="https://shop.example/oak.jpg">', [new File([], 'oak.jpg')]],
+  ['a photo of a page', '<img src="data:image/png;base64,AAAA">', []],
+])('tells the user that %s can’t be pasted into a text', async (_case, html, files) => {
   const backEnd = createMemoryBackEnd({ boardId: 'b', body: { nodes: [withText('oak')] } });
   const board = createOpenBoard({ boardId: 'b', backEnd });
   const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
   canvas.editText(node.id);
   const root = await render(canvas);
-  const clipboardData = {
-    getData: (type: string) => (type === 'text/html' ? html : ''),
-    files: [new File([], 'a.png')],
-  };
+  const clipboardData = { getData: (type: string) => (type === 'text/html' ? html : ''), files };
   const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
   const editor = document.querySelector('[role=textbox]');
   await act(async () => void editor?.dispatchEvent(event));
