@@ -110,6 +110,11 @@ const PASTED_LINKS: Changes = [
     '$1\nthis._processAfterLink(node, { body: doc }, dataStreamLengthBeforeChildren);',
   ],
   [/(?=textRuns: newDocBody\.textRuns)/, 'customRanges: newDocBody.customRanges, '],
+  // With all default settings, a list of 1,900 links would be too large to save.
+  [
+    /(?<=cellRichStyle = )documentModel === null .*(?=;\n\t*cellText = cellDataStream)/,
+    '{ id: "d", documentStyle: {}, body: documentData.body }',
+  ],
   // A link to a place in the other program's file would open this program's own address.
   [
     /(?<=const href = )element\.href(?=;\n\t*if \(!isSafeUrl)/,
