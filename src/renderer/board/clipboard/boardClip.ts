@@ -86,12 +86,16 @@ export function nodeToHtml(node: BoardNode): string {
   const table = clippedTable(node);
   if (table) return tableToHtml(table);
   const text = wordsOf(node);
+  if (!text) return '';
   const html = sanitizeBoardHtml(node.data.textHtml);
-  if (!text || !plainTextOf(html)) return text && `<p>${escapeHtml(text)}</p>`;
   const { fontWeight, fontStyle } = textStyleOf(node);
   const italic = fontStyle === 'italic' ? `<i>${html}</i>` : html;
   const styled = fontWeight >= 600 ? `<b>${italic}</b>` : italic;
-  return html.includes('<li') ? `<div>${styled}</div>` : linesToParagraphs(styled);
+  if (html.includes('<li')) return `<div>${styled}</div>`;
+  // Parsing texts without formats, too, would take half a second on large boards.
+  if (plainTextOf(html) && /<(?!\/?(br|div|p)\b)/.test(styled)) return linesToParagraphs(styled);
+  const lines = text.split('\n').map((line) => `<p>${escapeHtml(line) || '<br>'}</p>`);
+  return lines.join('');
 }
 
 function linesToParagraphs(html: string): string {
