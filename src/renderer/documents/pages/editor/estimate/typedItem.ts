@@ -55,5 +55,6 @@ export function wronglyAdded(
     const isSum = sum === amount || (vat && !name && Math.round(sum * 1.1) === amount);
     if (isSum && (name || item.d)) return 'subtotal';
   }
-  return vat && !name && amount === Math.round(sum / 10) ? 'vat' : null;
+  const isVat = vat && !name && items.slice(0, row).some(({ d }) => d) && amount === Math.round(sum / 10);
+  return isVat ? 'vat' : null;
 }

@@ -41,8 +41,8 @@ export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null
   const sums = sumsOfNeighbors(amounts);
   const isExplained = (other: LeftOut, index: number) =>
     (reached >= 0 && index > reached ? [{ sum: all, count: items.length }] : sums).some(({ sum, count }) => {
-      // One item can cost as much as the delivery.
-      const canBeThisSum = count > 1 || canBeSum(other);
+      // One item can cost as much as the delivery, and two small ones together, too.
+      const canBeThisSum = (count > 1 && !other.isRemark) || canBeSum(other);
       return (canBeThisSum && isTotal(other.amount, sum)) || isVat(other, sum);
     });
   const unexplained = leftOut.filter((other, index) => {

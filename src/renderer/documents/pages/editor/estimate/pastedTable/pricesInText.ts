@@ -4,7 +4,7 @@
 const FORMS = [
   /[₩￦] ?\d[\d,]*/,
   /krw ?\d[\d,]*/,
-  /\d[\d,.]*(?: ?[천백만억]+ ?\d*)* ?(?:원(?![단룸목통형])|won\b|krw\b)/,
+  /\d[\d,.]*(?: ?[천백만억][\d,]*| [\d,]+(?=[천백만억]))* ?(?:원(?![단룸목통형])|won\b|krw\b)/,
   /\d[\d,.]* ?[천백]?[만억](?!\S)/,
   /\d{1,3}(?:,\d{3}){2,}/,
   /(?<=\s)\d{1,3}(?:,\d{3})+$/,
@@ -13,7 +13,7 @@ const FORMS = [
   /(?<=^[-−△▲]?)(?!20\d{6}$)[1-9]\d{5,8}$/,
 ].map(({ source }) => source);
 /** "50,000원 이상 무료 배송" and "100원 단위 절사" aren't about an amount of the table. */
-const PRICE = new RegExp(`(?:[-−△▲] ?)?(?:${FORMS.join('|')})(?![\\d,]*\\d| ?(?:단위|미만|이하|이상))`, 'gi');
+const PRICE = new RegExp(`(?:[-−△▲] ?)?(?:${FORMS.join('|')})(?![\\d,]*\\d| ?원? ?(?:단위|미만|이하|이상))`, 'gi');
 
 export interface NamedPrice {
   /** The words before the price. */

@@ -110,7 +110,9 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     const wonIn = (columns: readonly number[]) =>
       columns
         .filter((column) => withoutDash(line[column]))
-        .map((column) => (foreign.has(column) ? null : readWon(line[column] ?? '', unit)));
+        .map((column) =>
+          foreign.has(column) && !IN_WON.test(line[column] ?? '') ? null : readWon(line[column] ?? '', unit),
+        );
     const d = [...named.map((column) => copied[column]), ...textsIn(names)].join(' ').replace(/\s+/g, ' ');
     const [count = ''] = textsIn(columnsOf('q'));
     const [countedIn = ''] = textsIn(columnsOf('u'));
@@ -197,12 +199,17 @@ function hasCurrencyRemark(line: Lines[number]): boolean {
 }
 
 const CURRENCY_CODE = /\([^()]*\)|\b[A-Z]{3}\b|\p{Sc}/gu;
-const MONEY_WORD = /단위|통화|화폐|기준|표시|금액|가격|단가|합계|총액|currenc|\b(?:prices?|amounts?|total)\b/i;
-const ABOUT_WON = /\d ?원|원화|환율|[₩￦]|krw|\bwon\b|exchange/i;
+/** But not "수입 자재 가격은 달러 변동에 따라 달라질 수 있습니다". */
+const MONEY_WORD =
+  /단위|통화|화폐|currenc|\b(?:prices?|amounts?|totals?)\b.* in\b|(?:[A-Z]{3}\)?|달러|유로|엔|위안)화? ?(?:로 ?)?(?:기준|표시)/i;
+const ABOUT_WON = /\d ?원|원화|환율|변동|[₩￦]|krw|\bwon\b|exchange|change/i;
 
 const withoutDash = (text = ''): string => text.replace(/^[-–—]$/, '');
 
 const addUp = (amounts: readonly (string | null)[]): number => amounts.reduce((sum, amount) => sum + Number(amount), 0);
+
+/** Such amounts are in won, whatever the rest of the table says. */
+const IN_WON = /[원₩￦]|won|krw/i;
 
 const isForeignHeading = (text = ''): boolean => !/\d/.test(text) && isForeignCurrency(text);
 
@@ -217,7 +224,7 @@ function withAmount(item: EstimateItem, price: string | null, amount: number): E
 function readWon(text: string, unit: number): string | null {
   const price = readPrice(text) || null;
   // Below "Price (10,000 won)", the price "150,000원" is in won.
-  if (price === null || unit === 1 || /[천만억원₩￦]|won|krw/i.test(text)) return price;
+  if (price === null || unit === 1 || /[천만억]/.test(text) || IN_WON.test(text)) return price;
   // The price itself is rounded already: it is 2 for "1.5".
   const inWon = (number: string) => String(Math.round(Number(number.replace(/[\s,]/g, '')) * unit));
   return readPrice(plainAmount(text).replace(/[\d\s,]*\.?\d+/, inWon));
