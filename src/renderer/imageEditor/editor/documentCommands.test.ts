@@ -161,10 +161,12 @@ test('applies an open crop before the document is left', () => {
   expect(editor.doc()).toMatchObject({ width: 30, height: 20 });
 });
 
-test('selects nothing after a crop to the selection', () => {
+test('crops to the part of the selection that is in the picture, and selects nothing then', () => {
   const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
   const document = createEditorDocument(doc);
+  const commands = createDocumentCommands(createImageEditor(document));
   document.select({ kind: 'rect', x: 10, y: 10, width: 20, height: 10 });
-  createDocumentCommands(createImageEditor(document)).cropToSelection();
-  expect(document.state.getState()).toMatchObject({ doc: { width: 20, height: 10 }, selection: null });
+  commands.crop({ x: 15, y: 0, width: 80, height: 50 });
+  commands.cropToSelection();
+  expect(document.state.getState()).toMatchObject({ doc: { width: 15, height: 10 }, selection: null });
 });

@@ -1,5 +1,5 @@
 /** Menu and keyboard commands for the selected pixels and for the whole document. */
-import { overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
+import { intersectionOf, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
 import type { Selection } from '../document/selection.ts';
@@ -129,8 +129,9 @@ export function createDocumentCommands(editor: ImageEditor) {
     cropToSelection(): void {
       afterSelecting(editor, () => {
         const selection = selected();
-        if (!selection) return;
-        commands.crop(roundedFrame(boundsOfSelection(selection)));
+        // Parts of the selection can lie outside the picture after an earlier crop.
+        const box = selection && intersectionOf(boundsOfSelection(selection), boundsOfSelection(wholeFrame(doc())));
+        if (box) commands.crop(roundedFrame(box));
       });
     },
     resizeCanvas(size: Size, anchor: Point): void {

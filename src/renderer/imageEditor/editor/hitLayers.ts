@@ -1,5 +1,5 @@
 /** Finds the layers under the pointer. */
-import { containsPoint, expandRect, type Rect } from '../../../shared/board/geometry/rects.ts';
+import { containsPoint, expandRect, intersectionOf, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { ImageLayer, TextLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { layoutTextLayer } from '../document/compositing/textLayers.ts';
@@ -69,13 +69,6 @@ export function contentBoxes(layer: ImageLayer, surfaces: Pick<SurfaceStore, 'ge
   const unmasked = maskCanvas && shown && placedBounds(shown, maskCanvas, { x, y, width, height });
   const common = unmasked && intersectionOf(seen, unmasked);
   return common ? [common] : [];
-}
-
-function intersectionOf(first: Rect, second: Rect): Rect | null {
-  const [x, y] = [Math.max(first.x, second.x), Math.max(first.y, second.y)];
-  const width = Math.min(first.x + first.width, second.x + second.width) - x;
-  const height = Math.min(first.y + first.height, second.y + second.height) - y;
-  return width > 0 && height > 0 ? { x, y, width, height } : null;
 }
 
 /** Converts a box in pixels of a canvas to document pixels. The canvas fills `place`, and can have another resolution. */

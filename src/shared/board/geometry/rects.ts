@@ -2,6 +2,14 @@ import type { Point, Size } from '../model.ts';
 
 export type Rect = Point & Size;
 
+/** Returns the common area of two rectangles. */
+export function intersectionOf(first: Rect, second: Rect): Rect | null {
+  const [x, y] = [Math.max(first.x, second.x), Math.max(first.y, second.y)];
+  const width = Math.min(first.x + first.width, second.x + second.width) - x;
+  const height = Math.min(first.y + first.height, second.y + second.height) - y;
+  return width > 0 && height > 0 ? { x, y, width, height } : null;
+}
+
 export function unionOf(rects: Iterable<Rect>): Rect | null {
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
   for (const { x, y, width, height } of rects) {
