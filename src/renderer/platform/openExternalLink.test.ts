@@ -9,7 +9,7 @@ vi.mock('../locales/index.ts', () => ({ i18n: { t: (key: string) => key } }));
 const invokeMain = vi.hoisted(() =>
   vi.fn(async (_channel: string, { url }: { url: string }) => ({ ok: url.startsWith('https:') })),
 );
-vi.mock('../bridge/index.ts', () => ({ invokeMain }));
+vi.mock('../bridge/index.ts', () => ({ hasDesktopBridge: () => true, invokeMain }));
 
 test('shows an error if a clicked link can’t be opened', async () => {
   openClickedExternalLinks();

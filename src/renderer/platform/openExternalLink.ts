@@ -1,9 +1,14 @@
-import { invokeMain } from '../bridge/index.ts';
+import { hasDesktopBridge, invokeMain } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
 import { addToast } from '../ui/index.ts';
 
 /** Opens a link in the system's browser or mail program. Shows an error if that fails, for example because it was typed wrongly. */
 export async function openExternalLink(url: string): Promise<void> {
+  // The URL may come from another user, so only web pages may be opened.
+  if (!hasDesktopBridge() && /^https?:$/.test(URL.parse(url)?.protocol ?? '')) {
+    window.open(url, '_blank', 'noopener,noreferrer');
+    return;
+  }
   const answer = await invokeMain('link:open-external', { url }).catch(() => null);
   if (!answer?.ok) addToast({ type: 'error', message: i18n.t('common:linkNotOpened'), replaceKey: 'external-link' });
 }

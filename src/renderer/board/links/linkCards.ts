@@ -5,7 +5,7 @@
 import { splitAssetIds } from '../../../shared/board/assets/splitAssetIds.ts';
 import type { BoardNode, PlainRecord, Point } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { hasDesktopBridge, invokeMain } from '../../bridge/index.ts';
+import { invokeMain } from '../../bridge/index.ts';
 import { openExternalLink } from '../../platform/openExternalLink.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { besideSameNode } from '../canvas/freePlaces.ts';
@@ -70,15 +70,7 @@ async function savePicture(canvas: BoardCanvasCore, id: string, dataUrl: string)
   }
 }
 
-export async function openLink(node: BoardNode): Promise<void> {
-  const { url } = linkOf(node);
-  // The URL may come from another user, so only web pages may be opened.
-  if (!hasDesktopBridge() && url && /^https?:$/.test(URL.parse(url)?.protocol ?? '')) {
-    window.open(url, '_blank', 'noopener,noreferrer');
-    return;
-  }
-  await openExternalLink(url);
-}
+export const openLink = (node: BoardNode): Promise<void> => openExternalLink(linkOf(node).url);
 
 export function hostOf(url: string): string {
   return (URL.parse(url)?.hostname ?? url).replace(/^www\./, '');
