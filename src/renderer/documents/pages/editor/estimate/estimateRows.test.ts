@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createEstimateData, type EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { followRow, moveEstimateRow } from './estimateRows.ts';
+import { findRows, moveEstimateRow } from './estimateRows.ts';
 
 const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, q, u, p });
 
@@ -18,7 +18,9 @@ test.each([
   ['a row below', 'abxc', 1],
   ['the text of a row above', 'xbc', 1],
   ['a removed row above', 'bc', 0],
+  ['its name', 'axc', 1],
+  ['the list, which lacks it now', 'ac', undefined],
 ])('finds the row "b" again after a colleague has changed %s', (_change, after, place) => {
   const rows = (names: string) => [...names].map((name) => row(name, '', '', ''));
-  expect(followRow(1, rows('abc'), rows(after))).toBe(place);
+  expect(findRows(rows('abc'), rows(after))[1]).toBe(place);
 });

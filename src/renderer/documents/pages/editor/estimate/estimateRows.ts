@@ -46,10 +46,11 @@ export function findItems(items: Items, others: Items): (number | undefined)[] {
   return places;
 }
 
-/** Returns the new place of a row after somebody else has added or removed rows. */
-export function followRow(row: number, before: Items, after: Items): number {
-  const { start } = countSameRows(before, after);
-  return row < start ? row : Math.max(start, row + after.length - before.length);
+/** Like `findItems`, but also finds items whose name was changed, if no rows were added or removed. */
+export function findRows(items: Items, others: Items): (number | undefined)[] {
+  const places = findItems(items, others);
+  if (items.length !== others.length) return places;
+  return places.map((place, row) => place ?? (places.includes(row) ? undefined : row));
 }
 
 export function moveEstimateRow(data: EstimateDocument, row: number, step: -1 | 1): EstimateDocument {

@@ -12,7 +12,7 @@ import {
   serializeEstimateData,
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { isRecord } from '../../../../../shared/records/looseValues.ts';
-import { countSameRows, findItems } from './estimateRows.ts';
+import { countSameRows, findItems, findRows } from './estimateRows.ts';
 
 export class EstimateStep extends AttrStep {
   readonly #base: string;
@@ -69,7 +69,7 @@ function mergeItems(before: Items, after: Items, now: Items): Items {
   const { start, end } = countSameRows(before, after);
   const removed = before.slice(start, before.length - end);
   const added = after.slice(start, after.length - end);
-  const origins = findOrigins(added, removed);
+  const origins = findRows(added, removed);
   const places = findItems(before, now);
   const merged: { item: EstimateItem; row?: number }[] = now.map((item) => ({ item }));
   places.forEach((place, row) => {
@@ -107,14 +107,6 @@ function mergeItems(before: Items, after: Items, now: Items): Items {
     result.splice(place, 0, { item, row });
   });
   return result.length > ESTIMATE_ITEM_MAX ? now : result.map(({ item }) => item);
-}
-
-/** Returns for each row of a change which row it was before, or undefined for new ones. */
-function findOrigins(added: Items, removed: Items): (number | undefined)[] {
-  const origins = findItems(added, removed);
-  if (added.length !== removed.length) return origins;
-  // The name or the whole item was replaced.
-  return origins.map((origin, row) => origin ?? (origins.includes(row) ? undefined : row));
 }
 
 function mergeItem(before: EstimateItem, after: EstimateItem, now: EstimateItem): EstimateItem {

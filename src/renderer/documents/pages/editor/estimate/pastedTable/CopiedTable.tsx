@@ -24,6 +24,9 @@ export interface CopiedTableProps {
   lines: Lines;
   /** What each column is. */
   roles: readonly ColumnRole[];
+  /** The number of columns at the start that show fields of the estimate. */
+  keptColumns: number;
+  /** `column` is the number of the copied column. */
   onRole: (column: number, role: ColumnRole) => void;
   rows: readonly TableRow[];
   /** The ticked rows as they will be in the estimate. There can be one more item that corrects the rounding. */
@@ -33,7 +36,7 @@ export interface CopiedTableProps {
 }
 
 /** The copied cells, with a list above each column and a checkbox before each row. The last column shows the result. */
-export function CopiedTable({ lines, roles, rows, items, ...props }: CopiedTableProps) {
+export function CopiedTable({ lines, roles, keptColumns, rows, items, ...props }: CopiedTableProps) {
   const { t } = useTranslation('estimate');
   const tickedRows = rows.flatMap(({ isTicked }, row) => (isTicked ? row : []));
   const rounding = items[tickedRows.length];
@@ -52,7 +55,12 @@ export function CopiedTable({ lines, roles, rows, items, ...props }: CopiedTable
         <thead>
           <tr>
             <td />
-            {roles.map((role, column) => (
+            {roles.slice(0, keptColumns).map((role) => (
+              <th key={role} scope="col" data-role={role}>
+                {labelOf(role)}
+              </th>
+            ))}
+            {roles.slice(keptColumns).map((role, column) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their order
               <th key={column} scope="col">
                 <Select

@@ -1,9 +1,12 @@
 // @vitest-environment jsdom
 import { MantineProvider } from '@mantine/core';
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { createEstimateData } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
+import { createEstimateData, type EstimateDocument } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { PasteDialog, type PasteDialogProps } from './PasteDialog.tsx';
+import { sumOf } from './pasteRows.ts';
 
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
 vi.stubGlobal(
@@ -19,17 +22,30 @@ function openDialog(...lines: string[]) {
   return openDialogFor({ data: createEstimateData(), field: 'd' }, lines);
 }
 
-function openDialogFor(target: Pick<PasteDialogProps, 'data' | 'field'>, lines: readonly string[]) {
+/** `later` is the estimate after a colleague has changed it. */
+function openDialogFor(target: Target, lines: readonly string[], later?: EstimateDocument) {
+  const { onPaste, show, close } = renderDialog(target, lines);
+  if (later) show(later);
+  onTestFinished(close);
+  return () => onPaste.mock.lastCall?.[0].items.map(({ d, q, p }) => `${d} ${q} ${p}`);
+}
+
+type Target = Pick<PasteDialogProps, 'data' | 'field'>;
+
+function renderDialog({ data, field }: Target, lines: readonly string[]) {
   const onPaste = vi.fn<PasteDialogProps['onPaste']>();
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   const copied = lines.map((line) => line.split('|'));
-  root.render(
-    <MantineProvider env="test">
-      <PasteDialog {...target} copied={copied} row={0} onPaste={onPaste} onClose={() => {}} />
-    </MantineProvider>,
-  );
-  onTestFinished(() => root.unmount());
-  return () => onPaste.mock.lastCall?.[0].items.map(({ d, q, p }) => `${d} ${q} ${p}`);
+  const show = (shown: EstimateDocument) =>
+    flushSync(() =>
+      root.render(
+        <MantineProvider env="test">
+          <PasteDialog data={shown} field={field} copied={copied} row={0} onPaste={onPaste} onClose={() => {}} />
+        </MantineProvider>,
+      ),
+    );
+  show(data);
+  return { onPaste, show, close: () => root.unmount() };
 }
 
 const click = (selector: string) =>
@@ -84,8 +100,75 @@ test('pastes numbers beside existing names, and changes no field that was not co
   const items = ['소파', '의자', '조명', '거울'].map((d) => ({ d, q: '', u: '개', p: d === '조명' ? '5000' : '' }));
   const numbers = ['1|680,000', '2|210,000', '|', '3|50,000', '|1,250,000'];
   const pasted = openDialogFor({ data: { ...createEstimateData(), items }, field: 'q' }, numbers);
-  await chooseColumn(3, 'p');
+  await chooseColumn(5, 'p');
   await shows('₩1,250,000');
   await click('[type="submit"]');
   expect(pasted()).toEqual(['소파 1 680000', '의자 2 210000', '조명  5000', '거울 3 50000']);
+});
+
+const SOFA = { d: '소파', q: '2', u: '개', p: '500000' };
+const CHAIR = { d: '의자', q: '4', u: '개', p: '' };
+const LAMP = { d: '조명', q: '', u: '', p: '5000' };
+
+test.each([
+  ['adds a row above', [LAMP, SOFA, CHAIR], ['조명  5000', '소파 2 680000', '의자 4 210000']],
+  ['adds a row between the items', [SOFA, LAMP, CHAIR], ['소파 2 680000', '조명  5000', '의자 4 210000']],
+  ['changes a name and a quantity', [SOFA, { ...CHAIR, d: '스툴', q: '3' }], ['소파 2 680000', '스툴 3 210000']],
+  ['removes an item', [CHAIR], ['의자 4 210000']],
+])('pastes prices beside the right items if a colleague %s meanwhile', async (_change, items, expected) => {
+  const data = { ...createEstimateData(), items: [SOFA, CHAIR] };
+  const pasted = openDialogFor({ data, field: 'p' }, ['단가|비고', '680,000|', '210,000|'], { ...data, items });
+  await shows('₩');
+  await click('[type="submit"]');
+  expect(pasted()).toEqual(expected);
+});
+
+test('adds a copied table without overwriting what a colleague has typed into the same row meanwhile', async () => {
+  const data = createEstimateData();
+  const pasted = openDialogFor({ data, field: 'd' }, ['품목|금액', '소파|680,000'], { ...data, items: [LAMP] });
+  await shows('₩680,000');
+  await click('[type="submit"]');
+  expect(pasted()).toEqual(['소파  680000', '조명  5000']);
+});
+
+test('pastes the sum that the dialog shows, whatever was copied beside whatever fields', async () => {
+  const cells = {
+    수량: ['3', '', '5'],
+    단가: ['680,000', '210,000', ''],
+    금액: ['1,360,000', '', '100,000'],
+    비고: ['A', '', 'B'],
+  };
+  const combinations = <Value,>(values: readonly Value[]) =>
+    Array.from({ length: 2 ** values.length }, (_, set) =>
+      values.filter((_, index) => Math.floor(set / 2 ** index) % 2),
+    );
+  const differences: string[] = [];
+  let compared = 0;
+  for (const headings of combinations(Object.entries(cells)).filter(({ length }) => length > 1)) {
+    for (const filled of combinations(['q', 'p'] as const)) {
+      const items = [SOFA, { ...SOFA, d: '의자', q: '3' }, { ...SOFA, d: '조명' }].map((item) => ({
+        ...{ d: item.d, q: '', u: '', p: '' },
+        ...Object.fromEntries(filled.map((name) => [name, item[name]])),
+      }));
+      const lines = [
+        headings.map(([name]) => name),
+        ...[0, 1, 2].map((row) => headings.map(([, texts]) => texts[row])),
+      ];
+      const target = { data: { ...createEstimateData(), items }, field: 'q' } as const;
+      const { onPaste, close } = renderDialog(
+        target,
+        lines.map((line) => line.join('|')),
+      );
+      for (const box of document.querySelectorAll<HTMLInputElement>('tbody td:first-child [type="checkbox"]'))
+        if (!box.checked) box.click();
+      const shown = document.querySelector('footer strong')?.textContent;
+      document.querySelector<HTMLElement>('[type="submit"]')?.click();
+      const sum = formatEstimateWon(sumOf(onPaste.mock.lastCall?.[0].items ?? []));
+      if (shown !== sum) differences.push(`${lines[0]} beside ${filled}: ${shown} instead of ${sum}`);
+      compared += 1;
+      close();
+    }
+  }
+  expect(differences).toEqual([]);
+  expect(compared).toBe(44);
 });

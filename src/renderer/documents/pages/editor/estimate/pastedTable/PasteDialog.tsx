@@ -3,20 +3,21 @@ import { useTranslation } from 'react-i18next';
 import { isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import {
-  ESTIMATE_ITEM_FIELDS,
+  createEmptyEstimateItem,
   ESTIMATE_ITEM_MAX,
   type EstimateDocument,
+  type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { Button, Dialog, Form } from '../../../../../ui/index.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
-import { followRow } from '../estimateRows.ts';
+import { findRows } from '../estimateRows.ts';
 import { isDiscountName } from '../itemNames.ts';
 import { mentionsVat } from '../vatRemarks.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { CopiedTable } from './CopiedTable.tsx';
 import { checkAmounts } from './missingAmounts.ts';
 import styles from './PasteDialog.module.css';
-import { readFieldsBefore } from './pastedFields.ts';
+import { findFirstNumbers, findKeptFields } from './pastedFields.ts';
 import { listNames, pasteBeside, pasteRows, sumOf, withoutVat } from './pasteRows.ts';
 import {
   type ColumnRole,
@@ -43,20 +44,17 @@ export interface PasteDialogProps {
 export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClose }: PasteDialogProps) {
   const { t } = useTranslation(['estimate', 'common']);
   const form = useId();
-  const [{ lines, skippedLines, before }] = useState(() => {
+  const [itemsBefore] = useState(data.items);
+  /** `firstNumbers` is the first line that belongs to an existing item, or null if the names were copied, too. */
+  const [{ lines: copiedLines, skippedLines, firstNumbers }] = useState(() => {
     const numbers = readCopiedLines(copied, true);
-    const fields = readFieldsBefore(numbers.lines, field, data.items.slice(firstRow));
-    if (!fields) return { ...readCopiedLines(copied), before: null };
-    return {
-      ...numbers,
-      lines: numbers.lines.map((line, row) => [...(fields.cells[row] ?? []), ...line]),
-      before: fields,
-    };
+    const first = findFirstNumbers(numbers.lines, field, itemsBefore[firstRow]);
+    return { ...(first === null ? readCopiedLines(copied) : numbers), firstNumbers: first };
   });
-  const [roles, setRoles] = useState<ColumnRole[]>(() => {
-    if (!before) return prefillRoles(lines);
-    const [first = 'none', ...others] = prefillRoles(lines.map((line) => line.slice(before.fields.length)));
-    return [...before.fields, first === 'none' ? field : first, ...others];
+  const [copiedRoles, setCopiedRoles] = useState<ColumnRole[]>(() => {
+    const prefilled = prefillRoles(copiedLines);
+    const isUnknown = firstNumbers !== null && prefilled.every((role) => role === 'none');
+    return isUnknown ? [field, ...prefilled.slice(1)] : prefilled;
   });
   /** The checkboxes that the user has changed. */
   const [ticks, setTicks] = useState<Readonly<Record<number, boolean>>>({});
@@ -66,45 +64,68 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
   const [isVatIncluded, setVatIncluded] = useState<boolean | null>(null);
   const [moneyUnit, setMoneyUnit] = useState<number | null>(null);
   const [hasError, setHasError] = useState(false);
-  const [{ start, items: earlier }, setStart] = useState({ start: firstRow, items: data.items });
-  if (earlier !== data.items) setStart({ start: followRow(start, earlier, data.items), items: data.items });
 
-  const rows = readRows(lines, roles, moneyUnit ?? 1).map(({ item, isItem, added, ...row }, index) => {
+  /** Where the rows are now that the user saw when pasting. */
+  const places = findRows(itemsBefore, data.items).slice(firstRow);
+  const placeBeside = (line: number) => (firstNumbers === null ? undefined : places[line - firstNumbers]);
+  const itemsBeside = copiedLines.map((_, line) => data.items[placeBeside(line) ?? -1]);
+  const keptFields = firstNumbers === null ? [] : findKeptFields(itemsBeside, copiedRoles);
+  const keptText = (item: EstimateItem | undefined, name: EstimateItemField) =>
+    // Existing prices are in won, whatever the copied table says.
+    name === 'p' && item?.p ? formatEstimateWon(Number(item.p)) : (item?.[name] ?? '');
+  const lines = copiedLines.map((line, row) => [
+    ...keptFields.map((name) => keptText(itemsBeside[row], name)),
+    ...line,
+  ]);
+  const roles = [...keptFields, ...copiedRoles];
+
+  const rows = readRows(lines, roles, moneyUnit ?? 1).map(({ item: read, isItem, added, ...row }, index) => {
+    let item = read;
+    if (index < (firstNumbers ?? 0)) item = createEmptyEstimateItem();
+    // An amount in a remark has a name of its own, but the existing item keeps its name.
+    else if (row.isRemark) item = { ...read, d: itemsBeside[index]?.d || read.d };
     const canBeSubtracted = isDiscountName(item.d) && Number(item.p) > 0;
     const isSubtracted = canBeSubtracted && subtracted[index] === true;
     return {
       ...row,
       item: isSubtracted ? { ...item, p: `-${item.p}` } : item,
       added: isSubtracted ? [] : added,
-      isTicked: !isEstimateEmptyRow(item) && (ticks[index] ?? isItem),
+      // Until the user has chosen the copied prices, existing ones would give a wrong sum.
+      isTicked: !isEstimateEmptyRow(item) && (ticks[index] ?? (isItem && hasAmounts(copiedRoles))),
       isSubtracted: canBeSubtracted ? isSubtracted : null,
     };
   });
   const ticked = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
-  const items = isVatIncluded ? withoutVat(ticked, t('rounding')) : ticked;
-  let result = pasteRows(data, start, items);
-  if (before) {
-    const left = [...items];
-    const beside = rows.slice(before.first).map(({ isTicked }) => (isTicked && left.shift()) || null);
-    const fields = ESTIMATE_ITEM_FIELDS.filter((name) => name !== 'd' && (name === 'p' || roles.includes(name)));
-    result = pasteBeside(data, start, beside, fields, left);
-  }
+  // The questions are about copied amounts.
+  const remarks = keptFields.includes('p') ? [] : copiedLines.flat();
+  const vatRemarks = [...new Set(remarks.filter(mentionsVat))];
+  const asksMoneyUnit = remarks.some(mentionsMoneyUnit);
+  const hasVat = vatRemarks.length > 0 ? isVatIncluded : false;
+  const items = hasVat ? withoutVat(ticked, t('rounding')) : ticked;
+  // The last item can correct the rounding. It has no place, so that it doesn't replace another item.
+  const tickedPlaces =
+    firstNumbers === null
+      ? places.slice(0, ticked.length)
+      : rows.flatMap(({ isTicked }, line) => (isTicked ? [placeBeside(line)] : []));
+  const result = isEstimateEmptyRow(itemsBefore[firstRow])
+    ? pasteRows(data, places[0] ?? data.items.length, items, undefined, true)
+    : pasteBeside(data, items, tickedPlaces);
   const pasted = items.slice(0, items.length - result.skippedRows);
   const skipped = result.skippedRows + skippedLines;
 
-  const vatRemarks = [...new Set(lines.flat().filter(mentionsVat))];
-  const check = checkAmounts(rows, vatRemarks.length > 0 ? isVatIncluded : false);
-  const asksMoneyUnit = lines.flat().some(mentionsMoneyUnit);
+  const check = checkAmounts(rows, hasVat);
   const isUnanswered =
     ticked.length === 0 || (asksMoneyUnit && moneyUnit === null) || (vatRemarks.length > 0 && isVatIncluded === null);
   let step: 'names' | 'amounts' | 'added' | 'rows' = 'rows';
   if (!roles.includes('d')) step = 'names';
-  else if (!hasAmounts(roles)) step = 'amounts';
+  else if (!hasAmounts(copiedRoles)) step = 'amounts';
   else if (roles.filter((role) => role === 'a').length > 1) step = 'added';
 
   const chooseRole = (column: number, role: ColumnRole) => {
     const isOnly = role !== 'd' && role !== 'a';
-    setRoles(roles.map((other, index) => (index === column ? role : isOnly && other === role ? 'none' : other)));
+    setCopiedRoles(
+      copiedRoles.map((other, index) => (index === column ? role : isOnly && other === role ? 'none' : other)),
+    );
     // One column can be with VAT, and another one without it.
     if (hasAmounts([role])) setVatIncluded(null);
   };
@@ -146,6 +167,7 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
         <CopiedTable
           lines={lines}
           roles={roles}
+          keptColumns={keptFields.length}
           onRole={chooseRole}
           rows={rows}
           items={items}

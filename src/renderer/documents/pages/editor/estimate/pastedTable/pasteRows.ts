@@ -23,16 +23,17 @@ export interface PasteResult {
 
 /**
  * Writes the fields of the items, beginning at the row `start`, and adds rows if necessary. If the user pastes into an empty row or
- * name, for example to add a section, the filled ones below it are kept.
+ * name, for example to add a section, the filled ones below it are kept. `wasFree` tells that the row was empty when the user pasted.
  */
 export function pasteRows(
   data: EstimateDocument,
   start: number,
   items: readonly EstimateItem[],
   fields: readonly EstimateItemField[] = ESTIMATE_ITEM_FIELDS,
+  wasFree = false,
 ): PasteResult {
   const isFree = (item: EstimateItem | undefined) => !item || fields.every((name) => !item[name].trim());
-  const keepsRows = fields.includes('d') && isFree(data.items[start]);
+  const keepsRows = wasFree || (fields.includes('d') && isFree(data.items[start]));
   const rows = [...data.items];
   const replaced: string[] = [];
   const shortened: string[] = [];
@@ -55,25 +56,22 @@ export function pasteRows(
   return { data: { ...data, items: rows }, replaced, shortened, skippedRows: 0 };
 }
 
-/**
- * Writes numbers into the existing items beside them, and changes no other fields. `rows` has null for the items that get no numbers.
- * `rounding` is added at the end of the estimate.
- */
+/** Replaces the items at these places. Those without a place are added at the end of the estimate. */
 export function pasteBeside(
   data: EstimateDocument,
-  start: number,
-  rows: readonly (EstimateItem | null)[],
-  fields: readonly EstimateItemField[],
-  rounding: readonly EstimateItem[],
+  items: readonly EstimateItem[],
+  places: readonly (number | undefined)[],
 ): PasteResult {
-  const beside = rows.slice(0, rows.findLastIndex(Boolean) + 1).map((item, index) => {
-    const existing = data.items[start + index] ?? createEmptyEstimateItem();
-    const copied = Object.fromEntries(fields.map((field) => [field, item?.[field]]));
-    return item ? { ...existing, ...copied, d: existing.d || item.d } : existing;
-  });
-  const result = pasteRows(data, start, beside);
-  const last = pasteRows(result.data, result.data.items.length, rounding);
-  return { ...result, data: last.data, skippedRows: result.skippedRows + last.skippedRows };
+  const none: PasteResult = { data, replaced: [], shortened: [], skippedRows: 0 };
+  return items.reduce((result, item, index) => {
+    const next = pasteRows(result.data, places[index] ?? result.data.items.length, [item]);
+    return {
+      data: next.data,
+      replaced: [...result.replaced, ...next.replaced],
+      shortened: [...result.shortened, ...next.shortened],
+      skippedRows: result.skippedRows + next.skippedRows,
+    };
+  }, none);
 }
 
 /**

@@ -9,7 +9,7 @@ import type { EstimateItemField } from '../estimateFields.ts';
 import { FIELD_FORMATS, readQuantityAndUnit } from '../fieldText.ts';
 import { includesVat } from '../vatRemarks.ts';
 import { pricesInText } from './pricesInText.ts';
-import { type Lines, mentionsMoneyUnit, roleOfHeading } from './tableItems.ts';
+import { type ColumnRole, hasAmounts, type Lines, mentionsMoneyUnit, roleOfHeading } from './tableItems.ts';
 
 export interface PastedFields {
   /** The other fields keep their values, except for the unit if a quantity contains one, as in "5 m". */
@@ -56,26 +56,33 @@ function readField(
 }
 
 /**
- * Returns the fields of the estimate to the left of copied numbers, so that the dialog can show to which items they belong. Returns
- * null if the names were copied, too, or if the estimate has none.
+ * Returns the first line of copied numbers that belongs to an item of the estimate. Lines above it are headings. Returns null if the
+ * names were copied, too, or if the item where the user pastes has none.
  */
-export function readFieldsBefore(
+export function findFirstNumbers(
   lines: Lines,
   start: EstimateItemField,
-  items: readonly EstimateItem[],
-): { fields: EstimateItemField[]; cells: string[][]; first: number } | null {
-  // The headings have no item.
+  item: EstimateItem | undefined,
+): number | null {
   const first = lines.findIndex((line) => line.every((text) => !text) || line.some((text) => /\d/.test(text)));
   const hasNames =
     lines.slice(0, first).some((line) => line.some((text) => roleOfHeading(text) === 'd')) ||
     (start !== 'u' && /^\p{L}/u.test(lines[first]?.[0] ?? ''));
-  if (start === 'd' || first < 0 || hasNames || !items[0]?.d.trim()) return null;
-  const before = ESTIMATE_ITEM_FIELDS.slice(0, ESTIMATE_ITEM_FIELDS.indexOf(start));
-  const fields = before.filter((field) => items.some((item) => item[field].trim()));
-  const cells = lines.map((_, line) =>
-    fields.map((field) => (line < first ? '' : (items[line - first]?.[field] ?? ''))),
+  return start === 'd' || first < 0 || hasNames || !item?.d.trim() ? null : first;
+}
+
+/**
+ * Returns the fields that the items keep if the copied columns have these roles. They are part of the calculation: an amount beside an
+ * existing quantity is the total of several pieces.
+ */
+export function findKeptFields(
+  items: readonly (EstimateItem | undefined)[],
+  roles: readonly ColumnRole[],
+): EstimateItemField[] {
+  const isReplaced = (field: EstimateItemField) => roles.includes(field) || (field === 'p' && hasAmounts(roles));
+  return ESTIMATE_ITEM_FIELDS.filter(
+    (field) => field === 'd' || (!isReplaced(field) && items.some((item) => item?.[field].trim())),
   );
-  return { fields, cells, first };
 }
 
 /** Returns true for lines of messages such as "블라인드 350,000원". They are pasted as names, so their prices aren't added up. */
