@@ -286,6 +286,7 @@ test.each<[string, string, string, { inserted?: string; items?: string[]; isSile
   ['lines into a filled name', 'd', 'Oak\r\n\r\nwhite 12\r\n', { inserted: 'Oak white 12', isSilent: true }],
   ['lines with prices into a filled name', 'd', 'Oak\n₩5,000', { inserted: 'Oak ₩5,000' }],
   ['lines into filled prices', 'p', '100\n200', {}],
+  ['quantities with one missing', 'q', '1\n\n3', { items: ['Sofa1', 'Lamp2', ''] }],
   [
     'cells into filled names',
     'd',

@@ -241,7 +241,8 @@ function LiveEstimate({
         if (texts.some(hasPrice)) warn(i18n.t('estimate:paste.pricesInNames'));
         return false;
       }
-      const lines = isText ? withoutSpacing(copiedLines) : copiedLines;
+      // In a column of numbers, an empty line is an item without a number.
+      const lines = isText && place.field === 'd' ? withoutSpacing(copiedLines) : copiedLines;
       const cells = readFields(lines, place.field);
       if (cells) pasteItems(place.row, cells.items, cells.fields, isText);
       else if (lines.some(({ length }) => length > 1)) setPaste({ copied: lines, row: place.row, field: place.field });
@@ -290,7 +291,7 @@ function LiveEstimate({
   );
 }
 
-/** Removes the empty lines of a text that has one between all paragraphs. Others can stand for a missing price. */
+/** Removes the empty lines of a text that has one between all paragraphs. */
 function withoutSpacing(lines: Lines): Lines {
   const filled = lines.filter(([text]) => text?.trim());
   const isSpaced = lines.every(([text], line) => !text?.trim() || !lines[line + 1]?.[0]?.trim());
