@@ -169,6 +169,27 @@ test('says below a discount that it is added to the total, and subtracts it, but
   root.unmount();
 });
 
+test('removes the right item with the row menu if a colleague adds a row while it is open', async () => {
+  const sofa = { ...LAMP, d: 'Sofa' };
+  const { editor, root } = showEstimate([LAMP, sofa]);
+  const click = (selector: string) =>
+    vi.waitFor(() => {
+      const button = document.querySelector<HTMLElement>(selector);
+      expect(button, selector).not.toBeNull();
+      button?.click();
+    });
+  await click('tbody tr:nth-child(2) [aria-haspopup="menu"]');
+  await vi.waitFor(() => expect(document.querySelector('[role="menu"] [data-danger]')).not.toBeNull());
+  const items = [{ ...LAMP, d: 'Table' }, LAMP, sofa];
+  const data = serializeEstimateData({ ...createEstimateData(), items });
+  editor.updateBlock(String(editor.document[0]?.id), { props: { data } });
+  await vi.waitFor(() => expect(document.querySelector('[data-field="items.2.d"]')).not.toBeNull());
+  await click('[role="menu"] [data-danger]');
+  const names = normalizeEstimateData(recordOf(editor.document[0]?.props).data).items.map(({ d }) => d);
+  expect(names).toEqual(['Table', 'Lamp']);
+  root.unmount();
+});
+
 test.each(['table td:last-child button', 'article > dl dd'])(
   'leaves the field after a click on the amount "%s", so that Ctrl+A selects the estimate',
   async (amount) => {

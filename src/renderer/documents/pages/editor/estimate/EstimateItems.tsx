@@ -15,6 +15,7 @@ import type { EstimateCell, EstimateSheetModel } from './EstimateBlock.tsx';
 import { Field } from './EstimateFieldInput.tsx';
 import styles from './EstimateSheet.module.css';
 import { changeEstimateItem } from './estimateFields.ts';
+import { findRows } from './estimateRows.ts';
 import { rowMenuGroups } from './rowMenu.ts';
 import { wronglyAdded } from './typedItem.ts';
 
@@ -31,7 +32,9 @@ interface EstimateItemsProps {
 export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
   const { t } = useTranslation('estimate');
   const { data, totals, live } = model;
-  const [menu, setMenu] = useState<{ row: number; anchor: MenuAnchor } | null>(null);
+  const [menu, setMenu] = useState<{ row: number; items: readonly EstimateItem[]; anchor: MenuAnchor } | null>(null);
+  // A colleague can add rows while the menu is open. "Delete" would then remove another item.
+  const menuRow = menu ? findRows(menu.items, data.items)[menu.row] : undefined;
   const numbers = numberEstimateRows(data.items);
   const isForm = design === 'form';
   const isCopy = sums.length > 0;
@@ -42,7 +45,7 @@ export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
   };
   const menuKeys = (row: number) =>
     contextMenuHandlers(({ x, y }) => {
-      setMenu({ row, anchor: { x, y, returnFocus: document.activeElement as HTMLElement } });
+      setMenu({ row, items: data.items, anchor: { x, y, returnFocus: document.activeElement as HTMLElement } });
     }).onKeyDown;
   return (
     <>
@@ -103,7 +106,7 @@ export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
                       onClick={({ currentTarget }) => {
                         const { x, y, height } = currentTarget.getBoundingClientRect();
                         const returnFocus = document.activeElement as HTMLElement;
-                        setMenu({ row, anchor: { x, y, height, returnFocus } });
+                        setMenu({ row, items: data.items, anchor: { x, y, height, returnFocus } });
                       }}
                     >
                       <Ellipsis size={14} strokeWidth={1.6} aria-hidden />
@@ -141,8 +144,8 @@ export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
       </table>
       {live && (
         <PointMenu
-          anchor={menu?.anchor ?? null}
-          groups={() => (menu ? rowMenuGroups(model, menu.row) : [])}
+          anchor={menuRow === undefined ? null : (menu?.anchor ?? null)}
+          groups={() => (menuRow === undefined ? [] : rowMenuGroups(model, menuRow))}
           onClose={() => setMenu(null)}
         />
       )}
