@@ -250,7 +250,13 @@ test('adds up amounts that are pasted or typed in any form', async () => {
   });
   await button(page, '새 시트').click();
   await openEditor(page);
-  const amounts = ['1,250,000<br>', '<b>△250,000</b>원', '<p>１００</p>', '₩&nbsp;5,000.-', '1-1'];
+  const amounts = [
+    '1,250,000<br>',
+    '<b>△250,000</b>원',
+    '<p>１００</p>',
+    '<a href="https://example.com/oak">₩&nbsp;5,000.-</a>',
+    '1-1',
+  ];
   const link = '<a href="https://example.com/tile">Floor tiles</a>';
   const html = `<table>${[...amounts, link].map((amount) => `<tr><td>${amount}</td></tr>`).join('')}</table>`;
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);

@@ -80,12 +80,15 @@ test.each([
   expect(startEditor(pattern).pasteText(text)).toEqual(cells);
 });
 
+const LINK = { customRanges: [{ startIndex: 0, endIndex: 2 }] };
+
 test.each([
   ['reads an amount whose sign has another font', '₩80,000', {}, [expect.objectContaining({ v: 80_000, p: null })]],
   ['reads an amount above an empty line', '80,000\r', {}, [expect.objectContaining({ v: 80_000, p: null })]],
   ['empties a cell with only a line break', '\r', {}, [{ v: null, t: null, p: null }]],
   ['empties a cell with only the space of Korean Excel', '\u3000', {}, [{ v: null, t: null, p: null }]],
-  ['keeps the link of a number', '80000', { customRanges: [{ startIndex: 0, endIndex: 4 }] }, []],
+  ['reads a price that is a link', '15,000원', LINK, [expect.objectContaining({ v: 15_000, p: null })]],
+  ['keeps the link of an item number', '1-1', LINK, []],
   ['keeps two lines with numbers', '1\r2', {}, []],
 ])('%s', (_name, text, body, cells) => {
   const p = { id: 'd', documentStyle: {}, body: { dataStream: `${text}\r\n`, ...body } };

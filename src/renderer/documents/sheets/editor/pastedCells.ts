@@ -10,7 +10,6 @@ import {
   CellValueType,
   type ICellData,
   type ICellDataWithSpanAndDisplay,
-  type IDocumentData,
   type Injector,
   IUniverInstanceService,
   isFormulaString,
@@ -76,8 +75,11 @@ export function readPastedCells(injector: Injector, language: EditorLanguage): v
           if (typeof v !== 'string') return;
           // Office programs fill empty cells with a space or a line break. With that text, =C2*D2 would result in #VALUE!.
           if (!v.trim()) return values.setValue(row, column, { v: null, t: null, p: null });
-          if (p && !isOneNumber(p, v)) return;
+          // Two lines such as "1" and "2" are not a date.
+          if (p && /[\r\n]/.test(v.trim())) return;
           const cell = read(target, row, column, v, keepsFormat);
+          // Texts keep their links. Prices don't, because sums would leave them out.
+          if (p?.body?.customRanges?.length && cell?.t !== CellValueType.NUMBER) return;
           // The editor would keep the text with its fonts beside an amount of zero, and formulas would result in #VALUE!.
           if (cell) values.setValue(row, column, p ? { ...cell, p: null } : cell);
         });
@@ -164,11 +166,6 @@ function withoutRounding(
   if (cell.t !== CellValueType.NUMBER || !isRounded) return cell;
   const pattern = decimals ? `0.${'0'.repeat(decimals.length)}` : '0';
   return { ...cell, v: exact, ...(!cell.s && !keepsFormat && { s: { n: { pattern } } }) };
-}
-
-/** Keeps links, and lines such as "1" and "2", which are not a date. */
-function isOneNumber({ body }: IDocumentData, text: string): boolean {
-  return !body?.customRanges?.length && !/[\r\n]/.test(text.trim());
 }
 
 /** The editor stores all other texts in a different way: lines, links and formulas. */
