@@ -194,13 +194,27 @@ test('an Excel file has the texts and addresses of links', async () => {
   const url = 'https://example.com/tile';
   const p = { body: { dataStream: 'Tile\r\n', customRanges: [{ properties: { url } }] } };
   const formula = `HYPERLINK("${url}","Tile")`;
-  const cellData = { 0: { 0: { v: 'Tile', p }, 1: { f: `=${formula}`, p } } };
+  const linkTo = (address: string) => ({
+    p: { body: { ...p.body, customRanges: [{ properties: { url: address } }] } },
+  });
+  const bold = { p: { body: { ...p.body, textRuns: [{ st: 0, ed: 2, ts: { bl: 1 } }] } } };
+  // The last three addresses would damage the file or lead nowhere.
+  const others = ['', '#gid=a&range=A1', `${url}?${'a'.repeat(2079)}`].map(linkTo);
+  const cells = [{ v: 'Tile', p }, { f: `=${formula}`, p }, bold, ...others];
+  const cellData = { 0: Object.fromEntries(cells.entries()) };
   const file = await sheetSnapshotToXlsx({ sheetOrder: ['a'], sheets: { a: { name: 'Materials', cellData } } });
   const workbook = new ExcelJS.Workbook();
   await workbook.xlsx.load(file.buffer as ArrayBuffer);
-  expect(['A1', 'B1'].map((cell) => workbook.worksheets[0]?.getCell(cell).value)).toEqual([
+  expect(['A1', 'B1', 'C1', 'D1', 'E1', 'F1'].map((cell) => workbook.worksheets[0]?.getCell(cell).value)).toEqual([
     { text: 'Tile', hyperlink: url },
     { formula, result: 'Tile' },
+    {
+      text: { richText: [expect.objectContaining({ text: 'Ti' }), expect.objectContaining({ text: 'le' })] },
+      hyperlink: url,
+    },
+    'Tile',
+    'Tile',
+    'Tile',
   ]);
 });
 

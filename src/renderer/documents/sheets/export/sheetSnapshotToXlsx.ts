@@ -37,6 +37,8 @@ const FORCED_TEXT = 4;
 /** The name of a sheet in a formula, with or without quotes. Texts are matched too, so that they are skipped. */
 const SHEET_REFERENCE = /"[^"]*"|'((?:[^']|'')+)'!|([\p{L}\p{N}_.]+)!/gu;
 const EXCEL_NAME = /^(?![a-z]{1,3}\d+$|r\d*(c\d*)?$|c\d*$)[\p{L}_][\p{L}\p{N}_.]{0,254}$/iu;
+/** Excel calls a file with a longer address damaged. */
+const MAX_ADDRESS = 2079;
 const DATE_FORMAT = /[ymdhs]/i;
 
 export async function sheetSnapshotToXlsx(stored: WorkbookSnapshot): Promise<Uint8Array> {
@@ -182,6 +184,9 @@ function fillSheet(
       applySnapshotStyle(target, style);
       // Without this, Excel shows all lines of the cell as one.
       if (target.text.includes('\n')) target.alignment = { ...target.alignment, wrapText: true };
+      const address = formula ? undefined : addressOf(cell);
+      // The library also accepts formatted texts here, but its types don't.
+      if (address && target.text) target.value = { text: target.value as string, hyperlink: address };
     }
   }
 
@@ -249,9 +254,6 @@ function renamedSheets(formula: string, names: ReadonlyMap<string, string>): str
 
 function plainValue({ v, t, p }: CellSnapshot, style: CellStyle): CellValue {
   const parts = formattedParts(p);
-  const [link] = listOf(recordOf(recordOf(p).body).customRanges).map(recordOf);
-  const address = recordOf(link?.properties).url;
-  if (parts && typeof address === 'string') return { text: textOf(parts), hyperlink: address };
   if (parts) return richText(parts, style);
   if (v === undefined || v === null) return null;
   if (t === BOOLEAN) return v === 1 || v === true || v === 'TRUE';
@@ -259,6 +261,13 @@ function plainValue({ v, t, p }: CellSnapshot, style: CellStyle): CellValue {
   const format = (style.n?.pattern ?? '').replace(/"[^"]*"|\[[^\]]*\]|\\./g, '');
   if (typeof v === 'string' && DATE_FORMAT.test(format) && !/general/i.test(format)) return dateFromSheetValue(v) ?? v;
   return t === TEXT ? String(v) : v;
+}
+
+/** Returns the address of the link in a cell, unless it is a place in this program's sheet or too long for Excel. */
+function addressOf({ p }: CellSnapshot): string | undefined {
+  const [link] = listOf(recordOf(recordOf(p).body).customRanges).map(recordOf);
+  const address = recordOf(link?.properties).url;
+  return typeof address === 'string' && !address.startsWith('#') && address.length <= MAX_ADDRESS ? address : undefined;
 }
 
 /** Each part has a complete font. Excel would show the others in its own size. */
