@@ -115,7 +115,6 @@ export interface WorkbookEditorOptions {
   onNotEntered: NewerVersionOptions['onNotEntered'];
   /** Called when the sheet would load images from other websites. `load` loads them. */
   onLinkedImages: (load: () => void) => void;
-  /** Called with an image on the clipboard, which sheets can't contain. */
   /** Called if pasted images are left out. */
   onPastedImages: () => void;
   onPasteFailed: () => void;
