@@ -471,14 +471,15 @@ test.each([
   ['first', 1, { startRow: 1, endRow: 2 }, '=$B2>6'],
   ['last', 3, { startRow: 2, endRow: 3 }, '=$B3>6'],
 ])('colors a new %s item like the others of its list', (_name, row, rows, value) => {
-  const cells: Value[][] = [['Item', 'Price'], [], ['Oak', 5], [], ['Total', '=SUM(B3:B3)']];
+  const cells: Value[][] = [['Item', 'Price'], [], ['Oak', 5, null, 'Hall'], [], ['Total', '=SUM(B3:B3)']];
   const { write, cell, injector, undo, close } = openWorkbook({ Kitchen: cells });
   const model = injector.get(ConditionalFormattingRuleModel);
   const rule = { type: 'highlightCell', subType: 'formula', value: '=$B3>6', style: {} } as never;
-  const format = { cfId: 'a', ranges: [cell(2, 0, 2, 1)], stopIfTrue: false, rule };
+  const otherList = cell(2, 3);
+  const format = { cfId: 'a', ranges: [cell(2, 0, 2, 1), otherList], stopIfTrue: false, rule };
   model.addRule('w', 'Kitchen', format);
   write(row, 0, [['Elm', 8]]);
-  expect(model.getRule('w', 'Kitchen', 'a')).toMatchObject({ ranges: [rows], rule: { value } });
+  expect(model.getRule('w', 'Kitchen', 'a')).toMatchObject({ ranges: [rows, otherList], rule: { value } });
   undo();
   expect(model.getRule('w', 'Kitchen', 'a')).toMatchObject(format);
   close();
