@@ -87,9 +87,9 @@ function newAmounts(workbook: Workbook, { undoMutations }: UndoStep): Amounts[] 
   return [...previous].flatMap(([sheetId, cells]) => {
     const sheet = workbook.getSheetBySheetId(sheetId);
     const columns = new Map<number, number[]>();
-    // A heading such as "Last year" was replaced by 2025.
+    // A heading such as "Last year" was replaced by 2025. Below other content, the number is a price.
     const isHeading = (row: number, column: number) =>
-      sheet && namesColumn(sheet, row, column) && !(row > 0 && hasAmount(sheet.getCellRaw(row - 1, column)));
+      sheet && namesColumn(sheet, row, column) && !hasContentAbove(sheet, row, column);
     cells.forValue((row, column, cell) => {
       if (hasAmount(cell) || !hasAmount(sheet?.getCellRaw(row, column))) return;
       if (!isNullCell(cell) && isHeading(row, column)) return;
@@ -99,6 +99,12 @@ function newAmounts(workbook: Workbook, { undoMutations }: UndoStep): Amounts[] 
     });
     return sheet ? [...columns].map(([column, rows]) => ({ sheet, column, rows })) : [];
   });
+}
+
+function hasContentAbove(sheet: Worksheet, row: number, column: number): boolean {
+  let above = row - 1;
+  while (above >= 0 && isNullCell(sheet.getCellRaw(above, column))) above -= 1;
+  return above >= 0;
 }
 
 function movedAmounts(workbook: Workbook, { redoMutations }: UndoStep): Amounts[] {

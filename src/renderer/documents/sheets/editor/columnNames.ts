@@ -12,7 +12,8 @@ export function namesColumn(sheet: Worksheet, row: number, column: number): bool
   // The other years and months are often calculated from the first one. All other formulas are totals.
   const isCalculated = Boolean(cell?.f || cell?.si);
   if (isCalculated && (column === 0 || !namesColumn(sheet, row, column - 1))) return false;
-  if (numfmt.isDateFormat(sheet.getComposedCellStyle(row, column).n?.pattern ?? '')) return true;
+  if (isDate(sheet, row, column)) return true;
+  if (patternOf(sheet, row, column).includes('#,##0')) return false;
   // Years and months count up from left to right.
   const differences = [column - 1, column + 1].flatMap((beside) => {
     const other = beside < 0 ? null : sheet.getCellRaw(row, beside)?.v;
@@ -21,4 +22,12 @@ export function namesColumn(sheet: Worksheet, row: number, column: number): bool
   const isYear = number >= 1900 && number < 2100;
   const isMonth = number >= 1 && number <= 12 && differences.length > 0;
   return Number.isInteger(number) && (isYear || isMonth) && differences.every((difference) => difference === 1);
+}
+
+export function isDate(sheet: Worksheet, row: number, column: number): boolean {
+  return numfmt.isDateFormat(patternOf(sheet, row, column));
+}
+
+function patternOf(sheet: Worksheet, row: number, column: number): string {
+  return sheet.getComposedCellStyle(row, column).n?.pattern ?? '';
 }
