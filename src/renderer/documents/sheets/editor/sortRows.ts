@@ -31,7 +31,7 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
-import { namesColumn } from './columnNames.ts';
+import { isDate, namesColumn } from './columnNames.ts';
 import {
   mapReferences,
   overlaps,
@@ -234,7 +234,9 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
   const numbersIn = (row: number) =>
     columns.flatMap((column) => {
       const value = valueIn(sheet.getCellRaw(row, column));
-      return typeof value === 'number' ? { value, isName: namesColumn(sheet, row, column) } : [];
+      if (typeof value !== 'number') return [];
+      // A row with only two dates can be a task without costs.
+      return { value, isName: !isDate(sheet, row, column) && namesColumn(sheet, row, column) };
     });
   const namesColumns = (row: number) => {
     const numbers = numbersIn(row);
