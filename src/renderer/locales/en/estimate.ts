@@ -74,6 +74,7 @@ const estimate: English<typeof korean> = {
     leftOut: 'Not pasted',
     items_one: '{{count}} item, total',
     items_other: '{{count}} items, total',
+    compare: 'Check that this is the total of the quote.',
     differentTotal: 'May differ from the copied total. Check whether an amount is missing or counted twice.',
     missing: 'Missing amounts: {{names}}',
     moneyUnit: 'Amounts are in',

@@ -72,6 +72,7 @@ const estimate = {
     noAmount: '금액 없음',
     leftOut: '넣지 않음',
     items_other: '항목 {{count}}개, 합계',
+    compare: '원래 견적서의 합계와 같은지 확인해 주세요.',
     differentTotal: '복사한 합계와 다를 수 있어요. 빠지거나 두 번 들어간 금액이 있는지 확인해 주세요.',
     missing: '빠진 금액: {{names}}',
     moneyUnit: '금액 단위',

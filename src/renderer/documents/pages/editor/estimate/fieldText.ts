@@ -46,7 +46,7 @@ const PRICE =
 
 /** Such prices would be read as won. "엔지니어링" and "유로폼" are no currencies, but "천엔" is one. */
 const FOREIGN_CURRENCY =
-  /(?![₩￦])\p{Sc}|\b(?:USD|EUR|JPY|CNY|RMB|GBP|dollars|euros?|yen|yuan)\b|달러|(?<![^\P{L}백천만억])(?:유로|엔|위안)화?(?!\p{L})/iu;
+  /(?![₩￦])\p{Sc}|\b(?:USD|EUR|JPY|CNY|RMB|GBP|dollars|euros?|yen|yuan)\b|[元円]|달러|(?<=\d ?|\()불(?!\p{L})|(?<![^\P{L}백천만억])(?:유로|엔|위안)화?(?!\p{L})/iu;
 
 export const isForeignCurrency = (text: string): boolean => FOREIGN_CURRENCY.test(text);
 

@@ -15,7 +15,7 @@ import { isDiscountName } from '../itemNames.ts';
 import { mentionsVat } from '../vatRemarks.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { CopiedTable } from './CopiedTable.tsx';
-import { checkAmounts } from './missingAmounts.ts';
+import { checkAmounts, isSumConfirmed } from './missingAmounts.ts';
 import styles from './PasteDialog.module.css';
 import { findFirstNumbers, findKeptFields } from './pastedFields.ts';
 import { listNames, pasteBeside, pasteRows, sumOf, withoutVat } from './pasteRows.ts';
@@ -114,6 +114,10 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
   const skipped = result.skippedRows + skippedLines;
 
   const check = checkAmounts(rows, hasVat);
+  let hint = '';
+  if (check.missing.length > 0) hint = t('paste.missing', { names: listNames(check.missing) });
+  else if (check.isDoubtful) hint = t('paste.differentTotal');
+  else if (ticked.length > 0 && !isSumConfirmed(copiedLines, rows, moneyUnit ?? 1)) hint = t('paste.compare');
   const isUnanswered =
     ticked.length === 0 || (asksMoneyUnit && moneyUnit === null) || (vatRemarks.length > 0 && isVatIncluded === null);
   let step: 'names' | 'amounts' | 'added' | 'rows' = 'rows';
@@ -146,8 +150,7 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
         <>
           <p className={styles.sum} aria-live="polite">
             {t('paste.items', { count: pasted.length })} <strong>{formatEstimateWon(sumOf(pasted))}</strong>
-            {check.missing.length > 0 && <small>{t('paste.missing', { names: listNames(check.missing) })}</small>}
-            {check.missing.length === 0 && check.isDoubtful && <small>{t('paste.differentTotal')}</small>}
+            {hint && <small>{hint}</small>}
           </p>
           <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
           <Button type="submit" form={form} variant="primary" data-autofocus>

@@ -8,7 +8,7 @@ import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { canBeSumName, isDiscountName } from '../itemNames.ts';
 import { mentionsVat } from '../vatRemarks.ts';
-import type { CopiedRow } from './tableItems.ts';
+import type { CopiedRow, Lines } from './tableItems.ts';
 
 export interface AmountCheck {
   /** The names and amounts of the rows that the copied total can contain, but the estimate doesn't. */
@@ -61,6 +61,29 @@ export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null
       unexplained.length > 0 ||
       (totals.length > 0 ? !totals.some(({ amount }) => isTotal(amount, all)) : isCountedTwice()),
   };
+}
+
+/**
+ * Returns whether the copied table confirms the sum: it is the largest amount there, and no other amounts follow the items. This knows
+ * no names or columns, so it also notices what `checkAmounts` doesn't understand. The user is asked to compare all other sums.
+ */
+export function isSumConfirmed(lines: Lines, rows: readonly Row[], unit: number): boolean {
+  const items = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
+  const sum = addUp(items.map((item) => estimateLineAmount(item) ?? 0));
+  const isNear = (amount: number, expected: number) =>
+    Math.abs(amount - expected) <= Math.max(ROUNDING, items.length / 2, unit > 1 ? unit : 0);
+  const isTotal = (amount: number) => [sum, sum * 1.1, sum / 1.1].some((total) => isNear(amount, total));
+  const isVat = (amount: number) => isNear(amount, sum / 10) || isNear(amount, sum / 11);
+  const amounts = lines.map((line) => line.flatMap((text) => numbersIn(text, unit)));
+  const below = amounts.slice(rows.findLastIndex(({ isTicked }) => isTicked) + 1).flat();
+  return isTotal(Math.max(...amounts.flat())) && below.every((amount) => isTotal(amount) || isVat(amount));
+}
+
+/** Numbers without a comma are amounts if they are long, or if the amounts are in thousands. Dates and phone numbers aren't. */
+function numbersIn(text: string, unit: number): number[] {
+  const numbers = text.match(/(?<![\d,./-])\d[\d,]*(?![\d,]|[./-]\d)/g) ?? [];
+  const isAmount = (number: string) => unit > 1 || /,\d{3}|\d{5}/.test(number);
+  return numbers.filter(isAmount).map((number) => Number(number.replaceAll(',', '')) * unit);
 }
 
 interface LeftOut {

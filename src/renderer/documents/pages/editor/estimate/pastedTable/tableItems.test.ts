@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { textToLines } from '../../../../../../shared/board/table/tableTransfer.ts';
 import { readCopiedCells } from './copiedCells.ts';
-import { checkAmounts } from './missingAmounts.ts';
+import { checkAmounts, isSumConfirmed } from './missingAmounts.ts';
 import { sumOf } from './pasteRows.ts';
 import { type ColumnRole, mentionsMoneyUnit, prefillRoles, readCopiedLines, readRows } from './tableItems.ts';
 
@@ -711,6 +711,7 @@ test.each<[string, string, string]>([
   ['d q u p a', '할인 적용|60|㎡|9,000|500,000', '할인 적용   500000'],
   ['d q u a', '도배|60|㎡|540,000', '도배 60 ㎡ 9000'],
   ['d q a', '벽지|3|1,000,000', '벽지   1000000'],
+  ['d q u a', '벽타일|46.8|㎡|2,948,400', '벽타일 46.8 ㎡ 63000'],
   ['d d q p', '조명|펜던트|2개|50,000원', '조명 펜던트 2 개 50000'],
   ['d q p', '목수|2인 3일|280,000', '목수   '],
   ['d q p', '운반비|-|80,000', '운반비   80000'],
@@ -720,4 +721,17 @@ test.each<[string, string, string]>([
 ])('with the columns "%s", the row %s becomes "%s"', (roles, line, expected) => {
   const [row] = readRows([line.split('|')], roles.split(' ') as ColumnRole[], 1);
   expect(Object.values(row?.item ?? {}).join(' ')).toBe(expected);
+});
+
+test.each([
+  ['품목|금액\n식탁|1,800,000\n의자|800,000\n합계|2,600,000', 1, true],
+  ['품목|금액\n식탁|1,800,000\n의자|800,000\n부가세|260,000\n합계|2,860,000', 1, true],
+  ['품목|금액\n식탁|1,800,000\n의자|800,000', 1, false],
+  ['품목|금액\n식탁|1,800,000\n의자|800,000\n합계|2,600,000\n사다리차|1|150,000|5층', 1, false],
+  ['품목|수량|금액\n싱크대|1|5,200\n신발장|4|1,000\n설치비|350|\n합계|6,550|', 1_000, false],
+  ['품목|금액\n철거공사|1,500,000\n욕실 철거|1,500,000', 1, false],
+])('knows whether %j confirms the sum', (copied, unit, expected) => {
+  const { lines } = readCopiedLines(copied.split('\n').map((line) => line.split('|')));
+  const rows = readRows(lines, prefillRoles(lines), unit).map((row) => ({ ...row, isTicked: row.isItem }));
+  expect(isSumConfirmed(lines, rows, unit)).toBe(expected);
 });

@@ -215,7 +215,8 @@ const isForeignHeading = (text = ''): boolean => !/\d/.test(text) && isForeignCu
 
 /** The client pays the copied amount. If the quantity and the price don't lead to it, the row becomes a lump sum. */
 function withAmount(item: EstimateItem, price: string | null, amount: number): EstimateItem {
-  const p = price ?? String(amount / Number(item.q || 1));
+  // 2,948,400 / 46.8 is 63,000.00000000001.
+  const p = price ?? String(Math.round(amount / Number(item.q || 1)));
   const isExact = /^-?\d+$/.test(p) && estimateLineAmount({ ...item, p }) === amount;
   return isExact ? { ...item, p } : { ...item, q: '', u: '', p: String(amount) };
 }
