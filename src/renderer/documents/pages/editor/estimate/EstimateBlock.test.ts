@@ -169,6 +169,19 @@ test('says below a discount that it is added to the total, and subtracts it, but
   root.unmount();
 });
 
+test('keeps the cursor in its item if a colleague adds a row above', async () => {
+  const { editor, root } = showEstimate([LAMP]);
+  const cursor = () => (document.activeElement as HTMLElement).dataset.field;
+  await vi.waitFor(() => {
+    document.querySelector<HTMLElement>('[data-field="items.0.p"]')?.focus();
+    expect(cursor()).toBe('items.0.p');
+  });
+  const data = serializeEstimateData({ ...createEstimateData(), items: [{ ...LAMP, d: 'Table' }, LAMP] });
+  editor.updateBlock(String(editor.document[0]?.id), { props: { data } });
+  await vi.waitFor(() => expect(cursor()).toBe('items.1.p'));
+  root.unmount();
+});
+
 test('removes the right item with the row menu if a colleague adds a row while it is open', async () => {
   const sofa = { ...LAMP, d: 'Sofa' };
   const { editor, root } = showEstimate([LAMP, sofa]);

@@ -139,7 +139,7 @@ function LiveEstimate({
   const [paste, setPaste] = useState<{ copied: Lines; row: number; field: EstimateItemField } | null>(null);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
-  const { frame, focusField, focusNext, focusRow } = useEstimateFocus(history);
+  const { frame, focusField, followItem, focusNext, focusRow } = useEstimateFocus(history);
   // biome-ignore lint/correctness/useExhaustiveDependencies: `history` is new in each render
   useEffect(() => {
     if (!isNew) return;
@@ -159,12 +159,21 @@ function LiveEstimate({
   const data = useMemo(() => normalizeEstimateData(text), [text]);
   const latest = useRef(data);
   latest.current = data;
+  const written = useRef(text);
+  const shown = useRef(data);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `followItem` is new in each render
+  useEffect(() => {
+    // The user's own changes move the cursor themselves.
+    if (text !== written.current) followItem(shown.current.items, data.items);
+    shown.current = data;
+  }, [text, data]);
   const recipientEdit = useRef({ previous: '', hasTyped: false });
   const beginStep = () => {
     lastTyping -= 1;
     typing.current = lastTyping;
   };
   const write: EstimateHistory['write'] = (props, step) => {
+    if (props.data !== undefined) written.current = props.data;
     history.write(props, step);
     // What the user types next must not be undone together with what was typed before this change.
     if (step === null) beginStep();

@@ -1,6 +1,9 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import type { EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { parseEstimateFieldKey } from './estimateFields.ts';
 import type { EstimateHistory } from './estimateHistory.ts';
+import { findRows } from './estimateRows.ts';
 
 type HistoryStep = 'undo' | 'redo';
 
@@ -74,6 +77,14 @@ export function useEstimateFocus(history: EstimateHistory) {
   return {
     frame,
     focusField: setWanted,
+    /** Keeps the cursor in its item after rows above it were added or removed. Otherwise, the next keys would change another item. */
+    followItem(before: readonly EstimateItem[], after: readonly EstimateItem[]): void {
+      const focused = fieldsIn(frame).find((field) => field === document.activeElement);
+      const place = parseEstimateFieldKey(focused?.dataset.field ?? '');
+      if (place?.section !== 'items') return;
+      const row = findRows(before, after)[place.row];
+      if (row !== undefined && row !== place.row) setWanted(`items.${row}.${place.field}`);
+    },
     /** Selects the text of the next field, like the Tab key. */
     focusNext(key: string): void {
       const fields = fieldsIn(frame);
