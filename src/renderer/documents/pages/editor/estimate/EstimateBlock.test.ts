@@ -310,7 +310,10 @@ test('pastes a copied table in one step, after the user has answered whether its
   dialog()?.querySelector<HTMLElement>('[type="radio"][value="true"]')?.click();
   await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,000,000'));
   confirm();
-  await vi.waitFor(() => expect(items()).toEqual(['Sofa2000000', 'Lamp1000000']));
+  await vi.waitFor(() => expect(items()).toEqual(['Sofa2000000', 'Lamp1000000', '']));
+  // The next quote is pasted below this one.
+  const cursor = () => (document.activeElement as HTMLElement).dataset.field;
+  await vi.waitFor(() => expect(cursor()).toBe('items.2.d'));
   editor.undo();
   expect(items()).toEqual(['']);
   root.unmount();

@@ -273,7 +273,7 @@ function LiveEstimate({
     },
   };
   usePasteBesideFields(frame, (transfer) => {
-    const row = data.items.findLastIndex((item) => !isEstimateEmptyRow(item)) + 1;
+    const row = endOfItems(data);
     const key = `items.${row}.d`;
     const copied = readCopied(transfer, key);
     const text = copied.text.trim();
@@ -290,14 +290,26 @@ function LiveEstimate({
           data={data}
           {...paste}
           onPaste={(next) => {
-            change(next);
+            const isAdded = isEstimateEmptyRow(data.items[paste.row]);
+            change(isAdded ? withRowBelow(next) : next);
             setPaste(null);
+            // The next quote would overwrite this one.
+            if (isAdded) focusField(`items.${endOfItems(next)}.d`);
           }}
           onClose={() => setPaste(null)}
         />
       )}
     </EstimateSheet>
   );
+}
+
+/** Returns the first of the empty rows below the items. */
+const endOfItems = ({ items }: EstimateDocument): number =>
+  items.findLastIndex((item) => !isEstimateEmptyRow(item)) + 1;
+
+function withRowBelow(data: EstimateDocument): EstimateDocument {
+  const row = endOfItems(data);
+  return row < data.items.length || row === ESTIMATE_ITEM_MAX ? data : insertEstimateRow(data, row);
 }
 
 /** Removes the empty lines of a text that has one between all paragraphs. */
