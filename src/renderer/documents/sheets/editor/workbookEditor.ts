@@ -75,6 +75,7 @@ import { keepMovedReferences } from './movedReferences.ts';
 import { createNewerVersion, type NewerVersionOptions } from './newerVersion.ts';
 import { correctNumberFormats } from './numberFormats.ts';
 import { keepOpenTabVisible } from './openTab.ts';
+import { editInOwnFormat } from './ownFormats.ts';
 import { keepFormatOfPastedLines, pasteIntoMergedCells, readPastedCells } from './pastedCells.ts';
 import { reportPastedImages } from './pastedImages.ts';
 import { keepPastedLines } from './pastedLines.ts';
@@ -351,6 +352,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       continuePatterns(univer.__getInjector());
       correctNumberFormats(univer.__getInjector(), columns.noteFormat);
       showAmountsInKorean(univer.__getInjector());
+      editInOwnFormat(univer.__getInjector());
       keepPlainTexts(univer.__getInjector());
       readTypedCells(univer.__getInjector(), options.language);
       readPastedCells(univer.__getInjector(), options.language);
