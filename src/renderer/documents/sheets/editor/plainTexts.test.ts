@@ -41,3 +41,17 @@ test('stores a text without formats as plain text after a part of it was replace
   expect(stored).toMatchObject({ v: '△500,000', p: null });
   close();
 });
+
+test('removes the format of a link when another text replaces it', () => {
+  const format = { ...SIZE, ul: { s: 1 }, cl: { rgb: '#0563c1' } };
+  const body = { dataStream: 'Oak\r\n', customRanges: [{ startIndex: 0, endIndex: 2, rangeId: 'link', rangeType: 0 }] };
+  const link = { s: format, p: { id: 'd', documentStyle: {}, body } };
+  const { workbook, injector, close } = openTestWorkbook({ tab: { cellData: { 0: { 0: link, 1: { s: format } } } } });
+  keepPlainTexts(injector);
+  const write = (column: number) =>
+    injector
+      .get(SheetInterceptorService)
+      .onWriteCell(workbook, workbook.getActiveSheet() as Worksheet, 0, column, { v: 'Tile', s: SIZE });
+  expect([0, 1].map((column) => write(column)?.s)).toEqual([{ ...SIZE, ul: null, cl: null }, SIZE]);
+  close();
+});

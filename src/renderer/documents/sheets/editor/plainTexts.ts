@@ -3,7 +3,7 @@
  * as a small document of 1 KB. Long lists were then too large to save, and totals left out amounts such as △500,000.
  */
 import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core';
-import { defaultTheme, type ICellData, type Injector, type IStyleData } from '@univerjs/presets';
+import { defaultTheme, type ICellData, type Injector, type IStyleData, type Nullable } from '@univerjs/presets';
 import { formattedParts } from '../export/formattedParts.ts';
 
 /** Runs before texts are converted to numbers, which has the priorities 1 and 0. */
@@ -15,9 +15,19 @@ const DEFAULT_COLOR = { cl: { rgb: defaultTheme.gray[900] } };
 export function keepPlainTexts(injector: Injector): void {
   injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
     priority: BEFORE_CONVERSION,
-    handler: (cell, _context, next) => next(cell?.p ? withPlainText(cell) : cell),
+    handler(cell, { workbook, worksheet, row, col }, next) {
+      const text = cell?.p ? withPlainText(cell) : cell;
+      const old = worksheet.getCellRaw(row, col);
+      if (!text || !hasLink(old) || hasLink(text)) return next(text);
+      const [oldStyle, style] = [old, text].map((part) => workbook.getStyles().getStyleByCell(part));
+      // Otherwise, the new text would look like a link.
+      const plain = { ...style, ul: null, cl: null } as unknown as IStyleData;
+      return next(oldStyle?.ul || style?.ul ? { ...text, s: plain } : text);
+    },
   });
 }
+
+const hasLink = (cell: Nullable<ICellData>) => Boolean(cell?.p?.body?.customRanges?.length);
 
 function withPlainText(cell: ICellData): ICellData {
   const { body, documentStyle } = cell.p ?? {};
