@@ -632,6 +632,14 @@ Lamp|1|680|680
 소파|1|680,000|680,000
 ※ 수입 자재 가격은 달러 변동에 따라 달라질 수 있습니다|||
 ※ 유로 가구 기준 견적입니다|||
+= 0
+Item|Qty|Unit price|Amount
+Lamp|1|1,200|1,200
+All prices are in USD and subject to change without notice|||
+= 715,000
+품목|수량|금액
+소파|1|680,000
+운반비|1|3만 5000원
 = 680,000
 (단위: USD)|||
 품목|수량|단가|금액

@@ -199,10 +199,9 @@ function hasCurrencyRemark(line: Lines[number]): boolean {
 }
 
 const CURRENCY_CODE = /\([^()]*\)|\b[A-Z]{3}\b|\p{Sc}/gu;
-/** But not "수입 자재 가격은 달러 변동에 따라 달라질 수 있습니다". */
 const MONEY_WORD =
-  /단위|통화|화폐|currenc|\b(?:prices?|amounts?|totals?)\b.* in\b|(?:[A-Z]{3}\)?|달러|유로|엔|위안)화? ?(?:로 ?)?(?:기준|표시)/i;
-const ABOUT_WON = /\d ?원|원화|환율|변동|[₩￦]|krw|\bwon\b|exchange|change/i;
+  /단위|통화|화폐|금액|가격|단가|합계|총액|currenc|\b(?:prices?|amounts?|totals?)\b|(?:[A-Z]{3}\)?|달러|유로|엔|위안)화? ?(?:로 ?)?(?:기준|표시)/i;
+const ABOUT_WON = /\d ?원|원화|환율|(?:달러|유로|엔|위안)화? ?변동|[₩￦]|krw|\bwon\b|exchange/i;
 
 const withoutDash = (text = ''): string => text.replace(/^[-–—]$/, '');
 
