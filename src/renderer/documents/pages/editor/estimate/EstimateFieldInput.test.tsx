@@ -96,6 +96,23 @@ test('pastes the items of another estimate without its totals, also into the col
   act(() => root.unmount());
 });
 
+test.each([
+  ['704,000', '640,000'],
+  ['about 700', ''],
+])('selects what the pasted text "%s" replaces in a price: "%s"', (text, expected) => {
+  const root = createRoot(document.body);
+  const data = { ...createEstimateData(), items: [{ d: 'Chair', q: '2', u: '', p: '640000' }] };
+  const model = { live: true, data, pasteCells: () => false };
+  act(() => root.render(<Field model={model as unknown as EstimateSheetModel} name="items.0.p" label="Price" />));
+  const field = document.querySelector('input');
+  field?.setSelectionRange(0, 0);
+  const clipboardData = { getData: (type: string) => (type === 'text/plain' ? text : '') };
+  act(() => void field?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true }), { clipboardData })));
+  const { value = '', selectionStart, selectionEnd } = field ?? {};
+  expect(value.slice(selectionStart ?? 0, selectionEnd ?? 0).replace(/[^\d,]/g, '')).toBe(expected);
+  act(() => root.unmount());
+});
+
 test('pastes only the visible cell if the other copied cells are hidden', () => {
   const insert = vi.fn<typeof document.execCommand>();
   Object.assign(document, { execCommand: insert });

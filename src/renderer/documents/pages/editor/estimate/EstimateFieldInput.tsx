@@ -114,6 +114,9 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
       const isChanged = text !== plain;
       const isUnclear = !isTable && kind === 'price' && hasDecimalComma(text);
       if (isUnclear) refuse(text.trim());
+      // A copied number replaces the old one, as in spreadsheets. Beside it, "704,000" would make "640,000" a price of billions.
+      const isNumber = (kind === 'price' || kind === 'quantity') && Boolean(format.read(text));
+      if (isNumber && !isTable) event.currentTarget.select();
       // The browser leaves out the rest without a message, for example the last terms of payment.
       const { value: before, selectionStart, selectionEnd, maxLength: max } = event.currentTarget;
       const room = max - before.length + ((selectionEnd ?? 0) - (selectionStart ?? 0));
