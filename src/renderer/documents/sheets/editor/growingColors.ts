@@ -1,10 +1,8 @@
 /** Colors the new items of a list like the others. The editor only does this for rows that are inserted between colored ones. */
-import {
-  ConditionalFormattingRuleModel,
-  SetConditionalRuleMutation,
-} from '@univerjs/preset-sheets-conditional-formatting';
+import { ConditionalFormattingRuleModel } from '@univerjs/preset-sheets-conditional-formatting';
 import { expandToContinuousRange } from '@univerjs/preset-sheets-core';
 import type { Injector, IRange, Worksheet } from '@univerjs/presets';
+import { changeRules } from './changedRules.ts';
 import { withRanges } from './colorRules.ts';
 import { contains, overlaps, type Span } from './formulaReferences.ts';
 
@@ -35,8 +33,8 @@ export function colorNewItems(
     // Items that are moved bring their colors with them.
     if (rule.ranges.some((range) => !isBeside(range) && overlaps(rowsOf(range), rows))) return [];
     const ranges = rule.ranges.map(extended);
-    return ranges.some((range, index) => range !== rule.ranges[index]) ? { rule, next: withRanges(rule, ranges) } : [];
+    if (ranges.every((range, index) => range === rule.ranges[index])) return [];
+    return { unitId, subUnitId, rule: withRanges(rule, ranges) };
   });
-  const mutation = (rule: object) => ({ id: SetConditionalRuleMutation.id, params: { unitId, subUnitId, rule } });
-  return { redos: changes.map(({ next }) => mutation(next)), undos: changes.map(({ rule }) => mutation(rule)) };
+  return changeRules(injector, changes);
 }

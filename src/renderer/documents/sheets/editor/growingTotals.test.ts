@@ -478,7 +478,8 @@ test.each([
   const rule = { type: 'highlightCell', subType: 'formula', value: '=$B3>6', style: {} } as never;
   const otherList = cell(2, 3);
   const format = { cfId: 'a', ranges: [cell(2, 0, 2, 1), otherList], stopIfTrue: false, rule };
-  model.addRule('w', 'Kitchen', format);
+  // The editor changes the rule itself.
+  model.addRule('w', 'Kitchen', structuredClone(format));
   write(row, 0, [['Elm', 8]]);
   expect(model.getRule('w', 'Kitchen', 'a')).toMatchObject({ ranges: [rows, otherList], rule: { value } });
   undo();

@@ -3,6 +3,7 @@ import {
   SetConditionalRuleMutation,
 } from '@univerjs/preset-sheets-conditional-formatting';
 import { MoveRangeCommand, SetWorksheetNameCommand } from '@univerjs/preset-sheets-core';
+import { UndoCommand } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { keepTabsInRules } from './tabsInRules.ts';
 import { openTestWorkbook } from './testWorkbook.ts';
@@ -40,5 +41,7 @@ test.each([
   keepTabsInRules(injector);
   await commands.executeCommand(command, params);
   expect(model.getRule('w', 'Kitchen', 'a')?.rule).toMatchObject({ value: expected });
+  commands.syncExecuteCommand(UndoCommand.id);
+  expect(model.getRule('w', 'Kitchen', 'a')?.rule).toMatchObject({ value: formula });
   close();
 });

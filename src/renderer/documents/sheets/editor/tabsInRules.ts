@@ -2,10 +2,7 @@
  * Changes the rules of conditional formats when a tab is renamed that they read, or when a fixed cell such as Rates!$B$3 is cut
  * and pasted into another tab. The editor only does this in the formulas of cells, and the colors would disappear.
  */
-import {
-  ConditionalFormattingRuleModel,
-  SetConditionalRuleMutation,
-} from '@univerjs/preset-sheets-conditional-formatting';
+import { ConditionalFormattingRuleModel } from '@univerjs/preset-sheets-conditional-formatting';
 import {
   deserializeRangeWithSheet,
   generateStringWithSequence,
@@ -29,6 +26,7 @@ import {
   UniverInstanceType,
   type Workbook,
 } from '@univerjs/presets';
+import { changeRules } from './changedRules.ts';
 
 interface Reference {
   /** Empty for the tab of the rule. */
@@ -63,23 +61,16 @@ export function keepTabsInRules(injector: Injector): void {
       const change = workbook && (changeByName(workbook, command) ?? changeByCut(workbook, command));
       if (!change) return { redos: [], undos: [] };
       const unitId = workbook.getUnitId();
-      const changes = [...(model.getUnitRules(unitId) ?? [])].flatMap(([tabId, rules]) =>
+      const changes = [...(model.getUnitRules(unitId) ?? [])].flatMap(([subUnitId, rules]) =>
         rules.flatMap((rule) => {
           const text = JSON.stringify(rule.rule);
           const next = JSON.stringify(rule.rule, (_key, value) =>
-            isFormulaString(value) ? changed(value, (reference) => change(reference, tabId)) : value,
+            isFormulaString(value) ? changed(value, (reference) => change(reference, subUnitId)) : value,
           );
-          return next === text ? [] : { tabId, rule, next: { ...rule, rule: JSON.parse(next) } };
+          return next === text ? [] : { unitId, subUnitId, rule: { ...rule, rule: JSON.parse(next) } };
         }),
       );
-      const mutation = (subUnitId: string, rule: object) => ({
-        id: SetConditionalRuleMutation.id,
-        params: { unitId, subUnitId, rule },
-      });
-      return {
-        redos: changes.map(({ tabId, next }) => mutation(tabId, next)),
-        undos: changes.map(({ tabId, rule }) => mutation(tabId, rule)),
-      };
+      return changeRules(injector, changes);
     },
   });
 }
