@@ -7,6 +7,7 @@ import type { Node, Slice } from 'prosemirror-model';
 import { type EditorState, Plugin, PluginKey, type Transaction } from 'prosemirror-state';
 import { type Mappable, Mapping, type StepMap } from 'prosemirror-transform';
 import type { PageEditorCore } from './pageSchema.tsx';
+import { isTextEdit } from './typing/isTextEdit.ts';
 
 interface Range {
   from: number;
@@ -97,8 +98,13 @@ function foreignTextPlugin(editor: object): Plugin<readonly Range[]> {
   });
 }
 
+/** Returns whether the user has changed more than the text of one paragraph, without undo and redo. */
+export function isOwnBlockEdit(transactions: readonly Transaction[], before: EditorState, after: EditorState): boolean {
+  return transactions.some(isNewEdit) && !transactions.some(isForeign) && !isTextEdit(before.doc, after.doc);
+}
+
 /** Returns false for an undo or redo, and for what other extensions add to it. */
-export function isNewEdit(change: Transaction): boolean {
+function isNewEdit(change: Transaction): boolean {
   const first: Transaction = change.getMeta('appendedTransaction') ?? change;
   return change.docChanged && !first.getMeta(HISTORY);
 }

@@ -6,16 +6,14 @@ import { createExtension } from '@blocknote/core';
 import type { Node } from 'prosemirror-model';
 import { Plugin, type Transaction } from 'prosemirror-state';
 import { StepMap } from 'prosemirror-transform';
-import { isForeign, isNewEdit } from '../foreignText.ts';
-import { isTextEdit } from '../typing/isTextEdit.ts';
+import { isOwnBlockEdit } from '../foreignText.ts';
 
 export const imagesInRows = createExtension(() => ({
   key: 'imagesInRows',
   prosemirrorPlugins: [
     new Plugin({
       appendTransaction(transactions, before, after) {
-        const isOwnEdit = transactions.some(isNewEdit) && !transactions.some(isForeign);
-        if (!isOwnEdit || isTextEdit(before.doc, after.doc)) return null;
+        if (!isOwnBlockEdit(transactions, before, after)) return null;
         const rows = blocksOf(after.doc).filter(isRow);
         if (rows.length === 0) return null;
         const former = new Map(blocksOf(before.doc).map((block) => [block.node.attrs.id, block]));

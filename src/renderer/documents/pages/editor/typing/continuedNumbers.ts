@@ -5,8 +5,7 @@
 import { createExtension } from '@blocknote/core';
 import type { Node } from 'prosemirror-model';
 import { Plugin, type Transaction } from 'prosemirror-state';
-import { isForeign, isNewEdit } from '../foreignText.ts';
-import { isTextEdit } from './isTextEdit.ts';
+import { isOwnBlockEdit } from '../foreignText.ts';
 
 /** A list before the change. */
 interface List {
@@ -24,8 +23,7 @@ export const continuedNumbers = createExtension(() => ({
   prosemirrorPlugins: [
     new Plugin({
       appendTransaction(transactions, before, after) {
-        const isOwnEdit = transactions.some(isNewEdit) && !transactions.some(isForeign);
-        if (!isOwnEdit || isTextEdit(before.doc, after.doc)) return null;
+        if (!isOwnBlockEdit(transactions, before, after)) return null;
         const lists: Lists = new Map();
         if (before.doc.firstChild) readLists(before.doc.firstChild, null, lists);
         const change = after.tr;
