@@ -28,7 +28,7 @@ import {
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
-import { namesColumn } from './columnNames.ts';
+import { isBoldHeading, isDateHeading, namesColumn } from './columnNames.ts';
 import { overlaps, type Span } from './formulaReferences.ts';
 import { placeAfterMove } from './movedReferences.ts';
 import { separateExactNumber } from './pastedLines.ts';
@@ -87,12 +87,9 @@ function newAmounts(workbook: Workbook, { undoMutations }: UndoStep): Amounts[] 
   return [...previous].flatMap(([sheetId, cells]) => {
     const sheet = workbook.getSheetBySheetId(sheetId);
     const columns = new Map<number, number[]>();
-    // A heading such as "Last year" was replaced by 2025. Below other content, the number is a price.
-    const isHeading = (row: number, column: number) =>
-      sheet && namesColumn(sheet, row, column) && !hasContentAbove(sheet, row, column);
     cells.forValue((row, column, cell) => {
-      if (hasAmount(cell) || !hasAmount(sheet?.getCellRaw(row, column))) return;
-      if (!isNullCell(cell) && isHeading(row, column)) return;
+      if (!sheet || hasAmount(cell) || !hasAmount(sheet.getCellRaw(row, column))) return;
+      if (isDateHeading(sheet, row, column) || (!isNullCell(cell) && isYearHeading(sheet, row, column))) return;
       const rows = columns.get(column) ?? [];
       rows.push(row);
       columns.set(column, rows);
@@ -101,10 +98,24 @@ function newAmounts(workbook: Workbook, { undoMutations }: UndoStep): Amounts[] 
   });
 }
 
-function hasContentAbove(sheet: Worksheet, row: number, column: number): boolean {
+/**
+ * Returns whether a heading such as "Last year" was replaced by 2025. Below other content, the number can also be the price of
+ * the first item, unless its whole row looks like a heading.
+ */
+function isYearHeading(sheet: Worksheet, row: number, column: number): boolean {
+  if (!namesColumn(sheet, row, column)) return false;
+  const isFilled = (ofRow: number, ofColumn: number) => !isNullCell(sheet.getCellRaw(ofRow, ofColumn));
   let above = row - 1;
-  while (above >= 0 && isNullCell(sheet.getCellRaw(above, column))) above -= 1;
-  return above >= 0;
+  while (above >= 0 && !isFilled(above, column)) above -= 1;
+  const cells = Object.keys(sheet.getCellMatrix().getRow(row) ?? {}).map(Number);
+  return (
+    above < 0 ||
+    isBoldHeading(
+      sheet,
+      row,
+      cells.filter((ofColumn) => isFilled(row, ofColumn)),
+    )
+  );
 }
 
 function movedAmounts(workbook: Workbook, { redoMutations }: UndoStep): Amounts[] {

@@ -1,5 +1,5 @@
 /** Tells headings such as 2025 and 2026 from amounts. */
-import { numfmt, type Worksheet } from '@univerjs/presets';
+import { BooleanNumber, isNullCell, numfmt, type Worksheet } from '@univerjs/presets';
 
 /**
  * Returns whether a number is the heading of its column: a date, a year, or one of several months. Only the caller knows whether
@@ -22,6 +22,21 @@ export function namesColumn(sheet: Worksheet, row: number, column: number): bool
   const isYear = number >= 1900 && number < 2100;
   const isMonth = number >= 1 && number <= 12 && differences.length > 0;
   return Number.isInteger(number) && (isYear || isMonth) && differences.every((difference) => difference === 1);
+}
+
+/** Returns whether this is a date above amounts. The start of a task, for example, is above other dates. */
+export function isDateHeading(sheet: Worksheet, row: number, column: number): boolean {
+  if (typeof sheet.getCellRaw(row, column)?.v !== 'number' || !isDate(sheet, row, column)) return false;
+  let below = row + 1;
+  while (below < sheet.getRowCount() && isNullCell(sheet.getCellRaw(below, column))) below += 1;
+  return typeof sheet.getCellRaw(below, column)?.v === 'number' && !isDate(sheet, below, column);
+}
+
+/** Returns whether all of these cells are bold, but not those below them. */
+export function isBoldHeading(sheet: Worksheet, row: number, columns: readonly number[]): boolean {
+  const isBold = (ofRow: number) =>
+    columns.every((column) => sheet.getComposedCellStyle(ofRow, column).bl === BooleanNumber.TRUE);
+  return isBold(row) && !isBold(row + 1);
 }
 
 export function isDate(sheet: Worksheet, row: number, column: number): boolean {

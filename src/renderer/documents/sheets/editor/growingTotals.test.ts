@@ -487,6 +487,23 @@ test.each([
   close();
 });
 
+test.each<[string, pattern: string, isBold: boolean, old: string | null, expected: string]>([
+  ['a bold year replaces a heading below other content', '', true, 'Last year', '=SUM(B4:B5)'],
+  ['a date replaces a heading below other content', 'yyyy-mm', false, 'Last year', '=SUM(B4:B5)'],
+  ['a date is the first heading', 'yyyy-mm', false, null, '=SUM(B4:B5)'],
+  ['a price replaces a text', '', false, 'TBD', '=SUM(B3:B5)'],
+])('adds only prices to the total: %s', (_name, pattern, isBold, old, expected) => {
+  const rows = [['Client', 'Kim'], [], ['Item', old], ['Oak', 5], ['Ash', 7], ['Total', '=SUM(B4:B5)']];
+  const { write, makeBold, formula, cell, injector, close } = openWorkbook({ Kitchen: rows });
+  if (isBold) makeBold(cell(2, 0, 2, 1));
+  const style = { type: 'n', value: { pattern } };
+  const format = { unitId: 'w', subUnitId: 'Kitchen', range: cell(2, 1), style };
+  if (pattern) injector.get(ICommandService).syncExecuteCommand(SetStyleCommand.id, format);
+  write(2, 1, [[2025]]);
+  expect(formula(5, 1)).toBe(expected);
+  close();
+});
+
 test('counts a new section above a list only once after it got its own subtotal', async () => {
   const { insertRow, write, formula, undo, close } = openWorkbook({
     Kitchen: [

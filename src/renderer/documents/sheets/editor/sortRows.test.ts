@@ -164,18 +164,33 @@ test('keeps the heading of a list without numbers in place', () => {
   expect(items.map(([name]) => name)).toEqual(['Kim', 'Choi', 'Hidden', 'Park', 'Hong']);
 });
 
-const DATE: ICellData = { v: 46_023, s: { n: { pattern: 'yyyy-mm-dd' } } };
+const dateCell = (v: number): ICellData => ({ v, s: { n: { pattern: 'yyyy-mm-dd' } } });
 
 test.each([
   ['keeps a heading with years in place', ['Item', 2026, 2027], ['Item', 'Chair', 'Hidden', 'Lamp', 'Tile']],
   ['keeps a heading with months in place', ['Item', 1, 2, 3], ['Item', 'Chair', 'Hidden', 'Lamp', 'Tile']],
+  [
+    'keeps a heading with dates in place',
+    ['Item', dateCell(46_023), dateCell(46_054)],
+    ['Item', 'Chair', 'Hidden', 'Lamp', 'Tile'],
+  ],
   ['sorts an item with two quantities', ['Desk', 11, 12], ['Chair', 'Desk', 'Hidden', 'Lamp', 'Tile']],
-  ['sorts a task with two dates', ['Desk', DATE, DATE], ['Chair', 'Lamp', 'Hidden', 'Tile', 'Desk']],
   ['sorts an item with two prices', ['Desk', 2000, 2500], ['Chair', 'Lamp', 'Hidden', 'Tile', 'Desk']],
 ])('%s', (_name, first, expected) => {
   const table = [first, ['Tile', 30, 40], ['Hidden', 5, 6], ['Lamp', 20, 30], ['Chair', 10, 20]];
   const { items } = sorted([], [['Estimate'], [], ...table]);
   expect(items.map(([name]) => name)).toEqual(expected);
+});
+
+test('sorts a task with dates, but without costs', () => {
+  const tasks = [
+    ['Paint', dateCell(46_050), dateCell(46_060)],
+    ['Tile', dateCell(46_040), dateCell(46_045), 30],
+    ['Hidden', dateCell(46_000), dateCell(46_001), 5],
+    ['Floor', dateCell(46_030), dateCell(46_035), 20],
+  ];
+  const { items } = sorted([], [['Schedule'], [], ...tasks]);
+  expect(items.map(([name]) => name)).toEqual(['Floor', 'Tile', 'Hidden', 'Paint']);
 });
 
 test.each([

@@ -31,7 +31,7 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
-import { isDate, namesColumn } from './columnNames.ts';
+import { isBoldHeading, isDate, isDateHeading, namesColumn } from './columnNames.ts';
 import {
   mapReferences,
   overlaps,
@@ -214,8 +214,8 @@ function tableRange(sheet: Worksheet, selected: IRange, column: number): IRange 
 function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selected: IRange): number[] {
   const { startRow, endRow } = range;
   const columns = columnsOf(range);
-  const isText = (row: number, column: number) => typeof valueIn(sheet.getCellRaw(row, column)) === 'string';
-  const isBold = (row: number) => columns.every((column) => sheet.getComposedCellStyle(row, column).bl === 1);
+  const isText = (row: number, column: number) =>
+    typeof valueIn(sheet.getCellRaw(row, column)) === 'string' || isDateHeading(sheet, row, column);
   const isEmpty = (row: number, column: number) => valueIn(sheet.getCellRaw(row, column)) == null;
   const isMerged = (row: number) => columns.some((column) => sheet.getMergedCell(row, column));
   const hasNumberBelow = (row: number, column: number) => {
@@ -246,7 +246,7 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
   };
   const isHeading = (row: number) =>
     row < endRow &&
-    ((isBold(row) && !isBold(row + 1)) ||
+    (isBoldHeading(sheet, row, columns) ||
       (namesColumns(row) && numbersIn(row + 1).some(({ isName }) => !isName)) ||
       (isTextList && columns.every((column) => isText(row, column))) ||
       (columns.every((column) => isText(row, column) || isEmpty(row, column)) &&
