@@ -1,4 +1,5 @@
 /** The online material library: a catalog on the server, and its items that are cached on this computer. */
+import type { MaterialSize } from '../library/materialSize.ts';
 import type {
   ListOnlineItems,
   OnlineItemCounts,
@@ -108,6 +109,7 @@ export interface OnlineItemForBoard {
   fileExt: string;
   name: string;
   assetType: 'image' | 'model_3d';
+  materialSize: MaterialSize;
   dropPos?: { x: number; y: number };
   expectedBoardId: string;
   expectedUserId: string;

@@ -1,12 +1,16 @@
 // @vitest-environment jsdom
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { OnlineItemForBoard } from '../../../shared/channels/onlineLibrary.ts';
 import { createMemoryAssets } from '../../board/assets/memoryAssets.ts';
 import { createCanvas } from '../../board/canvas/canvas.ts';
 import { addPictures } from '../../board/clipboard/pictures.ts';
 import { shownMaterialSize } from '../../board/nodes/picture/materialFile.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
-import { readOnlinePicture } from './onlineItems.ts';
+import { currentExpectedUserId } from '../../bridge/index.ts';
+import { accountAssets } from '../../project/pictures/accountAssets.ts';
+import { placeCopiedItem, readOnlinePicture } from './onlineItems.ts';
+import { type ShownBoard, showBoard } from './shownBoard.ts';
 
 vi.mock('../../board/clipboard/importPictures.ts', () => ({
   readPictures: async ([file]: File[]) => ({
@@ -31,4 +35,16 @@ test('keeps the real size of a material on the board, also if its picture is rot
     return [shownMaterialSize(node), shownMaterialSize(rotated)];
   });
   expect(sizes).toEqual([size, { ...size, sizeWidthMm: 150, sizeHeightMm: 1200 }]);
+});
+
+test('adds a stored material with its size, although the library can’t be reached any more', async () => {
+  vi.stubGlobal('tarvexbrdBridge', { flags: {}, invoke: () => Promise.reject(new Error('offline')) });
+  vi.spyOn(accountAssets, 'readFile').mockResolvedValue(new File(['x'], 'oak.png'));
+  const putDown = vi.fn(async (_file: unknown) => null);
+  onTestFinished(showBoard({ boardId: 'board', putDown } as unknown as ShownBoard));
+  const materialSize = { sizeWidthMm: 1200, sizeHeightMm: 150, sizeBasis: 'texture_repeat' };
+  const item = { itemId: 'oak', assetId: 'stored', name: 'Oak', fileExt: '.png', mimeType: 'image/png', materialSize };
+  const target = { expectedBoardId: 'board', expectedUserId: currentExpectedUserId() };
+  expect(await placeCopiedItem({ ...item, ...target } as OnlineItemForBoard)).toBeNull();
+  expect(putDown.mock.lastCall?.[0]).toMatchObject({ name: 'Oak.png', materialSize });
 });

@@ -64,13 +64,7 @@ export async function placeCopiedItem(item: OnlineItemForBoard): Promise<Refusal
   if (!board || !isExpected) return 'board_import_target_unavailable';
   try {
     const picture = await accountAssets.readFile(item.assetId);
-    const detail = await invokeMain('online-library:detail', { id: item.itemId });
-    const file = new MaterialFile(
-      picture,
-      `${item.name}${item.fileExt}`,
-      item.mimeType,
-      savedMaterialSize(detail.item),
-    );
+    const file = new MaterialFile(picture, `${item.name}${item.fileExt}`, item.mimeType, item.materialSize);
     return await putFile(board, file, item.dropPos, request?.drop?.addition);
   } catch (error) {
     console.warn('[library] a copied picture could not be read:', messageOf(error));

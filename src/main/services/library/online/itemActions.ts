@@ -47,7 +47,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
       const target = await requireTarget(request, currentUser());
       const requestId = normalizeBoardCanvasTransferRequestId(request.boardTransferRequestId);
       const made = await materializer.materializeItem(textOf(request.itemId));
-      const { itemId, assetId, mimeType, fileExt, name, assetType, usedCacheFallback } = made;
+      const { itemId, assetId, mimeType, fileExt, name, assetType, materialSize, usedCacheFallback } = made;
       const countCopy = () => (usedCacheFallback ? undefined : incrementItemCounterBestEffort(itemId, 'copy_count'));
       const record: OnlineItemForBoard = {
         itemId,
@@ -56,6 +56,7 @@ export function createOnlineItemActions(parts: OnlineItemActionsParts) {
         fileExt,
         name,
         assetType,
+        materialSize,
         ...(isPoint(request.dropPos) && { dropPos: { x: request.dropPos.x, y: request.dropPos.y } }),
         expectedBoardId: target.boardId,
         expectedUserId: target.userId,

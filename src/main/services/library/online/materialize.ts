@@ -6,6 +6,7 @@ import { extToMime } from '../../../../shared/assets/assetMimeUtils.ts';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { MaterializedReference, OnlineItemForBoard } from '../../../../shared/channels/onlineLibrary.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { savedMaterialSize } from '../../../../shared/library/materialSize.ts';
 import type { OnlineLibraryItem } from '../../../../shared/library/online/onlineRecords.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { sha256Of } from '../../../utils/contentHash.ts';
@@ -29,6 +30,7 @@ export interface MaterializedOnlineAsset {
   name: string;
   updatedAt: string | null;
   assetType: OnlineItemForBoard['assetType'];
+  materialSize: OnlineItemForBoard['materialSize'];
   sourceUrlKind: MaterializedReference['sourceUrlKind'];
   /** True if the server was not reached, so that its counters are not updated. */
   usedCacheFallback: boolean;
@@ -94,6 +96,7 @@ export function createMaterializer({ reads, media, fetchMedia, currentUser, name
       name: nameOf(item),
       updatedAt,
       assetType: isModel ? 'model_3d' : 'image',
+      materialSize: savedMaterialSize(item),
       sourceUrlKind,
       usedCacheFallback: detail.source === 'cache',
       reused: false,
