@@ -1,5 +1,5 @@
 /** Finds the block that a command or a handle changes. */
-import type { ResolvedPos } from 'prosemirror-model';
+import type { Node, ResolvedPos } from 'prosemirror-model';
 import { Selection } from 'prosemirror-state';
 import type { PageEditorCore } from './pageSchema.tsx';
 
@@ -30,6 +30,15 @@ export function isBeforeText({ parent, parentOffset }: ResolvedPos): boolean {
   // The text of a table cell is not a block of its own.
   const isLine = parent.isTextblock && parent.type.isInGroup('blockContent');
   return isLine && parentOffset === 0 && parent.content.size > 0;
+}
+
+/**
+ * Returns whether images that are pasted while this node is selected belong below it, for example below an estimate. They
+ * only replace text and other images.
+ */
+export function isKeptByImages(selected: Node | null): boolean {
+  const isBlock = selected?.type.isInGroup('blockContent') && !selected.isTextblock;
+  return isBlock === true && selected?.type.name !== 'image';
 }
 
 export type PageBlockInEditor = NonNullable<ReturnType<PageEditorCore['getBlock']>>;

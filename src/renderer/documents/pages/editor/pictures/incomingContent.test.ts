@@ -119,6 +119,21 @@ test('pastes text with an image below a row of images if one of them is selected
   ]);
 });
 
+test.each(['estimate', 'officeFileLink'])('adds a downloaded image below a selected %s', async (type) => {
+  const editor = openEditor();
+  editor.replaceBlocks(['first'], [{ id: 'selected', type } as never]);
+  editor.setTextCursorPosition('selected');
+  const html = '<img src="https://shop.example/oak.jpg">';
+  expect(pasteWithPictures(clipboard({ 'text/html': html }), editor)).toBe(true);
+  await vi.waitUntil(() => editor.document.length > 2);
+  expect(editor.document).toMatchObject([
+    { id: 'selected' },
+    { type: 'image' },
+    { type: 'paragraph' },
+    { id: 'second' },
+  ]);
+});
+
 test.each([
   ['Markdown', { 'text/plain': '![oak](https://shop.example/oak.jpg)' }, 'oak'],
   ['an address', { 'text/uri-list': '# from the shop\r\nhttps://shop.example/oak.jpg' }, 'oak'],

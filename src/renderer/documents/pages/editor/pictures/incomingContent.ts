@@ -18,6 +18,7 @@ import {
   findLowestBlock,
   isBeforeText,
   isEmptyParagraph,
+  isKeptByImages,
   type PageBlockInEditor,
 } from '../currentBlock.ts';
 import { deleteText } from '../layout/textAcrossCells.ts';
@@ -314,7 +315,8 @@ function pasteTargetAt(
       const hasText = blocks.some(({ type }) => type !== 'image');
       // Text can't replace an image in a row, so it comes below the row, and the image stays.
       const row = selected && hasText && groupOf(editor, selected);
-      if (!row && from() < to()) deleteText(change, from(), to());
+      const isKept = !hasText && isKeptByImages(change.doc.nodeAt(from()));
+      if (!row && !isKept && from() < to()) deleteText(change, from(), to());
       const block = row || blockAtStart();
       if (!block || blocks.length === 0) return;
       const isEmptyLine = isEmptyParagraph(block);

@@ -3,9 +3,8 @@ import { createExtension } from '@blocknote/core';
 import { Fragment, type Node, Slice } from 'prosemirror-model';
 import { type EditorState, NodeSelection, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
 import { CellSelection, isInTable } from 'prosemirror-tables';
-import { PAGE_ESTIMATE_TYPE } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { isInClosedTitle } from '../closedToggles.ts';
-import { isBeforeText, moveCursorBelow } from '../currentBlock.ts';
+import { isBeforeText, isKeptByImages, moveCursorBelow } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { endOfCell } from './keepCursor.ts';
 
@@ -19,7 +18,7 @@ export const pasteBelowText = createExtension(() => ({
         handlePaste(view, _event, slice) {
           const change =
             insertBelowImages(view.state, slice) ??
-            insertBelowEstimate(view.state, slice) ??
+            insertBelowSelectedBlock(view.state, slice) ??
             insertAboveLine(view.state, slice) ??
             insertBelowText(view.state, slice) ??
             (isInClosedTitle(view, view.state.selection.$from) ? insertInTitle(view.state, slice) : null);
@@ -91,13 +90,13 @@ function insertBelowImages(state: EditorState, slice: Slice): Transaction | null
 }
 
 /**
- * Inserts images below a selected estimate, like image files. The editor would replace the whole estimate. Returns null
+ * Inserts images below a selected estimate or card, like image files. The editor would replace the whole block. Returns null
  * elsewhere, and for other content. Images are often selected together with the ends of the lines around them.
  */
-function insertBelowEstimate({ selection, tr: change }: EditorState, slice: Slice): Transaction | null {
+function insertBelowSelectedBlock({ selection, tr: change }: EditorState, slice: Slice): Transaction | null {
   const blocks = blocksOf(slice.content.content).filter((block) => typesIn(block).length > 0);
-  const isEstimate = selection instanceof NodeSelection && selection.node.type.name === PAGE_ESTIMATE_TYPE;
-  if (!isEstimate || blocks.length === 0 || !blocks.flatMap(typesIn).every((type) => type === 'image')) return null;
+  const isKept = selection instanceof NodeSelection && isKeptByImages(selection.node);
+  if (!isKept || blocks.length === 0 || !blocks.flatMap(typesIn).every((type) => type === 'image')) return null;
   const place = selection.$to.after();
   change.insert(place, blocks);
   return change.setSelection(Selection.near(change.doc.resolve(place + Fragment.from(blocks).size), -1));
