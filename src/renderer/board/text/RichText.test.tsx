@@ -63,6 +63,7 @@ test.each([
   ['a screenshot', '', [new File([], 'oak.png')]],
   ['an image of a website', '<img src="https://shop.example/oak.jpg">', [new File([], 'oak.jpg')]],
   ['a photo of a page', '<img src="data:image/png;base64,AAAA">', []],
+  ['a photo of a page that is still loading', '<span data-asset-id="oak">oak.jpg</span>', []],
 ])('tells the user that %s can’t be pasted into a text', async (_case, html, files) => {
   const backEnd = createMemoryBackEnd({ boardId: 'b', body: { nodes: [withText('oak')] } });
   const board = createOpenBoard({ boardId: 'b', backEnd });

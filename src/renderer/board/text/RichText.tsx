@@ -187,7 +187,7 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
         // Without text, for example when an image was copied, these would delete the selected text.
         if (pasted) insertHtmlAtCaret(element.current, pasted);
         else if (plain) document.execCommand('insertText', false, plain);
-        else if (event.clipboardData.files.length || html.includes('<img')) showUnusedFiles('pasted');
+        else if (event.clipboardData.files.length || /<img|data-asset-id/.test(html)) showUnusedFiles('pasted');
       }}
     />
   );
