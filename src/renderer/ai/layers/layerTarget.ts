@@ -1,12 +1,11 @@
 /** The record of a run whose result becomes a layer. */
 
-import type { PlainRecord } from '../../../shared/board/model.ts';
+import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
-import { isValidPendingLayer, type PendingLayer } from '../../../shared/layers/layerStack.ts';
+import { isValidPendingLayer, layersOf, type PendingLayer } from '../../../shared/layers/layerStack.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
-import { type NodePicture, turnsOf } from '../../board/nodes/picture/pictureOf.ts';
-import { openBoards } from '../../project/index.ts';
+import { type NodePicture, pictureOf, turnsOf } from '../../board/nodes/picture/pictureOf.ts';
 
 export const LAYER_DESTINATION = 'layer';
 
@@ -45,14 +44,12 @@ export function readLayerTarget(target: PlainRecord): LayerTarget | null {
 }
 
 /**
- * Returns true if the picture was cut or deleted. Check it right before a run starts: only a run that is saved in its
- * picture follows it to another board, so the user would pay for a layer that never appears.
+ * Returns false if the picture was cropped or replaced since the run was prepared. The layer would bring back the whole
+ * original. Check it right before a run starts, too, because the user would pay for a layer that never appears.
  */
-export function isPictureGone({ boardId, canvasId, pendingLayer }: LayerTarget): boolean {
-  const session = openBoards.get(boardId);
-  // Another board of the project may be open. The picture is then unchanged, because closed boards can't be edited.
-  if (session?.canvasId !== canvasId) return false;
-  return !session.board.store.getState().content.nodes.some(({ id }) => id === pendingLayer.parentNodeId);
+export function isSamePicture(node: BoardNode, { pendingLayer }: Pick<LayerTarget, 'pendingLayer'>): boolean {
+  const sourceAssetId = layersOf(node)?.base.sourceAssetId ?? pictureOf(node).assetId;
+  return sourceAssetId === pendingLayer.base.sourceAssetId;
 }
 
 /** Converts a picture from the rotation on the board to the rotation in which it is stored. */

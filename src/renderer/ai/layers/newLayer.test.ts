@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { isImageToolSourceNode } from '../board/generateDock.ts';
@@ -10,11 +10,7 @@ const SIZES: Readonly<Record<string, [width: number, height: number]>> = {
   rotated: [600, 800],
   cropped: [700, 600],
 };
-const nodeIds = vi.hoisted(() => ({ onBoard: ['n'] }));
-vi.mock('../../project/index.ts', () => {
-  const getState = () => ({ content: { nodes: nodeIds.onBoard.map((id) => ({ id })) } });
-  return { openBoards: { get: () => ({ canvasId: 'canvas', board: { store: { getState } } }) } };
-});
+vi.mock('../../project/index.ts', () => ({ openBoards: { get: () => ({ canvasId: 'canvas' }) } }));
 vi.mock('../../project/layers/layerStacks.ts', () => ({ openDefaultLayerStack: async () => null }));
 vi.mock('../../board/nodes/picture/readPicture.ts', () => ({
   readPicture: async (_: unknown, assetId: string) => {
@@ -33,12 +29,18 @@ vi.mock('./layerTarget.ts', async (original) => ({
   rotateToStored: async () => new Blob(),
 }));
 
-const place = { board: { boardId: 'b' }, assets: {} } as unknown as BoardCanvasCore;
+let nodes: readonly BoardNode[];
+const store = { getState: () => ({ content: { nodes } }) };
+const place = { board: { boardId: 'b', store }, assets: {} } as unknown as BoardCanvasCore;
 const nodeWith = (rotation: number): BoardNode => ({
   id: 'n',
   type: 'mediaNode',
   position: { x: 0, y: 0 },
   data: { assetId: 'current', rotation },
+});
+
+beforeEach(() => {
+  nodes = [nodeWith(0)];
 });
 
 // Compared with a newer picture, a result would also undo the edits that were made since.
@@ -73,8 +75,11 @@ test('refuses a result of a picture that was cropped since', async () => {
   await expect(layer).rejects.toThrow('layer_picture_changed');
 });
 
-test('refuses a run whose picture was cut while it was being prepared', async () => {
+test.each([
+  ['cut', []],
+  ['cropped', [{ ...nodeWith(0), data: { assetId: 'cropped' } }]],
+])('refuses a run whose picture was %s while it was being prepared', async (_case, left) => {
   const layer = prepareLayer(place, nodeWith(0), { promptSummary: '' });
-  nodeIds.onBoard = [];
+  nodes = left;
   await expect(layer).rejects.toThrow('layer_picture_gone');
 });

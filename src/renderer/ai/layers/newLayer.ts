@@ -25,14 +25,14 @@ import { storePicture } from '../run/storePicture.ts';
 import { canGenerateOn } from '../run/teamScope.ts';
 import type { Generation } from '../run/waitingNode.ts';
 import './layerDestination.ts';
-import { isPictureGone, LAYER_DESTINATION, type LayerTarget, rotateToStored } from './layerTarget.ts';
+import { isSamePicture, LAYER_DESTINATION, type LayerTarget, rotateToStored } from './layerTarget.ts';
 import { nodeBelowLayer } from './nodeBelowLayer.ts';
 
 const FEATURE = 'layer';
 const MAX_SUMMARY_LENGTH = 400;
 /** The picture was cropped or replaced since the result was prepared. */
 const PICTURE_CHANGED = 'layer_picture_changed';
-/** The picture was cut or deleted since the result was prepared. */
+/** The picture was cut, deleted or cropped while the run was being prepared. */
 const PICTURE_GONE = 'layer_picture_gone';
 
 export interface NewLayer extends Partial<Pick<PendingLayer, 'engine' | 'whole' | 'open'>> {
@@ -121,7 +121,8 @@ export async function prepareLayer(
     earlierLayerIds,
     replacedLayerId,
   };
-  if (isPictureGone(target)) throw codedError(PICTURE_GONE);
+  const current = place.board.store.getState().content.nodes.find(({ id }) => id === node.id);
+  if (!current || !isSamePicture(current, target)) throw codedError(PICTURE_GONE);
   return {
     source: { nodeId: node.id, assetId: input.shownId },
     destination: {

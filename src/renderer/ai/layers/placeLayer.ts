@@ -4,7 +4,6 @@
  */
 import { pause } from '../../../shared/async/pause.ts';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
-import type { BoardNode } from '../../../shared/board/model.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import {
   type Layer,
@@ -14,7 +13,6 @@ import {
   type PendingLayer,
 } from '../../../shared/layers/layerStack.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
-import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { i18n, textOf } from '../../locales/index.ts';
@@ -30,7 +28,7 @@ import { composeView } from './composeView.ts';
 import { nodeOf, showLayers } from './layerChanges.ts';
 import { createLayerEngine, type LayerEngine } from './layerEngine.ts';
 import { addLayers, missingLayers, replaceLayer } from './layerRules.ts';
-import { type LayerTarget, readLayerTarget, rotateToStored } from './layerTarget.ts';
+import { isSamePicture, type LayerTarget, readLayerTarget, rotateToStored } from './layerTarget.ts';
 
 type Stack = Omit<LayerStack, 'version'>;
 
@@ -145,15 +143,6 @@ async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' |
   if (!(await waitUntilSaved(session)) || !isEditable(session) || !nodeOf(session, nodeId)) return null;
   await engine.release();
   return 'placed';
-}
-
-/**
- * Returns false if the picture was cropped or replaced since the run was started. The layer would bring back the whole
- * original.
- */
-function isSamePicture(node: BoardNode, { pendingLayer }: LayerTarget): boolean {
-  const sourceAssetId = layersOf(node)?.base.sourceAssetId ?? pictureOf(node).assetId;
-  return sourceAssetId === pendingLayer.base.sourceAssetId;
 }
 
 async function newLayerOf(

@@ -50,7 +50,9 @@ const activity: English<typeof korean> = {
     offline: 'Can’t reach the server. Check your internet connection and try again.',
     source: 'Couldn’t read the source image. Try again once it has been uploaded.',
     pictureChanged: 'The image on the board has been cropped or replaced since. Save the result as a new image.',
-    pictureGone: 'The image has been deleted or moved since, so the edit wasn’t started. Select the image again.',
+    pictureGone:
+      'The image has been deleted, moved or cropped since, so the edit wasn’t started. Select the image again.',
+    pictureElsewhere: 'The image isn’t on the open board. Open its board and try again, or select the image there.',
     shape: 'The selected AI model doesn’t support the shape of this image. Choose another model.',
     tooLarge: 'This image is too large for the selected AI model. Choose a smaller image.',
     prompt: 'Describe the scene you want to create.',
