@@ -19,6 +19,7 @@ import { i18n, textOf } from '../../locales/index.ts';
 import { openBoards, projects } from '../../project/index.ts';
 import { createOrOpenDefaultLayerStack, loadLayerStack, requestLayerStack } from '../../project/layers/layerStacks.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
+import { isDeletedCanvas } from '../../project/state/canvasLists.ts';
 import { addToast } from '../../ui/index.ts';
 import type { FinishedRun } from '../run/destinations.ts';
 import { isEditable, itemOfRun, type RunItem } from '../run/itemRuns.ts';
@@ -281,7 +282,7 @@ async function openedPicture(
     const original = home && nodeOf(home, nodeId);
     const picture = original ? { session: home, node: original } : itemOfRun(jobId);
     if (picture || projects.isDeleted(boardId)) return picture;
-    if (home) checks += 1;
+    if (home || isDeletedCanvas({ boardId, canvasId })) checks += 1;
     await pause(CHECK_MS);
   }
   return null;
