@@ -66,10 +66,10 @@ export function asEditorInput(
   if (isTextFormat(pattern)) return { v: typed, t: CellValueType.STRING };
   const text = withColon(typed);
   const word = text.trim();
-  const time = koreanTime(word);
-  if (time !== null) {
-    const format = { s: { n: { pattern: KOREAN_TIME } } };
-    return { v: time, t: CellValueType.NUMBER, ...(!numfmt.isDateFormat(pattern) && format) };
+  const time = twelveHourTime(word);
+  if (time) {
+    const format = { s: { n: { pattern: time.pattern } } };
+    return { v: time.v, t: CellValueType.NUMBER, ...(!numfmt.isDateFormat(pattern) && format) };
   }
   const isItemNumber = ITEM_NUMBER.test(word) && !numfmt.isDateFormat(pattern);
   // "(5)" is the number of an item, but -5 in a cell that is formatted for amounts.
@@ -110,8 +110,9 @@ function withNumbersOnly(date: string): string | null {
   return year ? `${fullYear(year)}-${month}-${day}` : `${month}-${day}`;
 }
 
-/** Shows "오후 3:30", unlike the editor's own format. */
+/** These show "오후 3:30" and "3:30 PM". The editor's own format would show "3:30 오후" for both. */
 const KOREAN_TIME = '[$-412]AM/PM h:mm';
+const ENGLISH_TIME = '[$-409]h:mm AM/PM';
 
 const HOUR_AND_MINUTE = /^\s*((?:오[전후] ?)?(?:0?[1-9]|1[0-2])|00?|1[3-9]|2[0-3])시 ?([0-5]?\d)분\s*$/;
 
@@ -121,15 +122,18 @@ function withColon(text: string): string {
   return hour ? `${hour}:${minute.padStart(2, '0')}` : text;
 }
 
-const TIME = /^(?:(오전|오후) ?)?(1[0-2]|0?[1-9]):([0-5]\d)(?::([0-5]\d))?(?: ?(오전|오후))?$/;
+const TIME = /^(?:(오전|오후) ?)?(1[0-2]|0?[1-9]):([0-5]\d)(?::([0-5]\d))?(?: ?(오전|오후|AM|PM))?$/i;
 
-/** Reads "오후 3:30" and "3:30:00 오후" as a part of the day, and returns null for all other texts. */
-function koreanTime(text: string): number | null {
+/** Reads "오후 3:30", "3:30:00 오후" and "3:30 PM" as a part of the day, and returns null for all other texts. */
+function twelveHourTime(text: string): { v: number; pattern: string } | null {
   const [, before, hour, minute, second = 0, half = before] = TIME.exec(text) ?? [];
   if (!half) return null;
-  const minutes = ((Number(hour) % 12) + (half === '오후' ? 12 : 0)) * 60 + Number(minute) + Number(second) / 60;
-  // The editor keeps numbers with more digits as texts.
-  return Number((minutes / 1440).toPrecision(15));
+  const minutes = ((Number(hour) % 12) + (/오후|PM/i.test(half) ? 12 : 0)) * 60 + Number(minute) + Number(second) / 60;
+  return {
+    // The editor keeps numbers with more digits as texts.
+    v: Number((minutes / 1440).toPrecision(15)),
+    pattern: /[AP]M/i.test(half) ? ENGLISH_TIME : KOREAN_TIME,
+  };
 }
 
 /** Without a year, 29 February is a valid date. */
