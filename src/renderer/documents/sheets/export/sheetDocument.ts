@@ -104,7 +104,9 @@ function sheetSection(sheet: PrintedSheet, hasName: boolean): string {
   const needed = Math.max(width, endOfOpenTexts(sheet));
   const side = needed > PAGE.portrait ? 'landscape' : 'portrait';
   const zoom = Math.min(1, PAGE[side] / needed);
-  const coloredByRow = sheet.merges.filter((merge) => merge.endRow > merge.startRow && hasCellInEachRow(sheet, merge));
+  const coloredByRow = sheet.merges.filter(
+    (merge) => merge.endRow > merge.startRow && colorOfMerge(sheet, merge) && hasCellInEachRow(sheet, merge),
+  );
   const placed = { ...sheet, paperWidth: PAGE[side] / zoom, coloredByRow };
   const columns = sheet.columns.filter(Boolean).map((column) => `<col style="width:${column}px">`);
   const rows = sheet.rows.map((_, row) => rowHtml(placed, row));
@@ -142,15 +144,19 @@ function rowHtml(sheet: PlacedSheet, row: number): string {
 }
 
 function colorsOfMerges({ coloredByRow, columns, cells }: PlacedSheet, row: number): string {
-  const colors = coloredByRow.map(({ startRow, endRow, startColumn, endColumn }) => {
-    const color = row >= startRow && row <= endRow && cssColor(cells[startRow]?.[startColumn]?.style.bg);
-    const left = sum(columns.slice(0, startColumn));
-    const width = sum(columns.slice(startColumn, endColumn + 1));
+  const merges = coloredByRow.filter(({ startRow, endRow }) => row >= startRow && row <= endRow);
+  const colors = merges.map((merge) => {
+    const left = sum(columns.slice(0, merge.startColumn));
+    const width = sum(columns.slice(merge.startColumn, merge.endColumn + 1));
     // Without an overlap, PDF viewers show thin lines between the rows.
-    const top = row === startRow ? 0 : -1;
-    return color ? `<i style="top:${top}px;left:${left}px;width:${width}px;background:${color}"></i>` : '';
+    const top = row === merge.startRow ? 0 : -1;
+    return `<i style="top:${top}px;left:${left}px;width:${width}px;background:${colorOfMerge({ cells }, merge)}"></i>`;
   });
   return colors.join('');
+}
+
+function colorOfMerge({ cells }: Pick<PrintedSheet, 'cells'>, { startRow, startColumn }: CellRange) {
+  return cssColor(cells[startRow]?.[startColumn]?.style.bg);
 }
 
 /** The colors of a row are in its first cell. Some rows consist only of merged cells that begin above. */
