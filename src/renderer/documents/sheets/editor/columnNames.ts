@@ -27,6 +27,8 @@ export function namesColumn(sheet: Worksheet, row: number, column: number): bool
 /** Returns whether this is a date above amounts. The start of a task, for example, is above other dates. */
 export function isDateHeading(sheet: Worksheet, row: number, column: number): boolean {
   if (typeof sheet.getCellRaw(row, column)?.v !== 'number' || !isDate(sheet, row, column)) return false;
+  // Hours are added up.
+  if (numfmt.getFormatInfo(patternOf(sheet, row, column)).type === 'time') return false;
   let below = row + 1;
   while (below < sheet.getRowCount() && isNullCell(sheet.getCellRaw(below, column))) below += 1;
   return typeof sheet.getCellRaw(below, column)?.v === 'number' && !isDate(sheet, below, column);

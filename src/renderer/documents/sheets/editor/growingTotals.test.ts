@@ -504,6 +504,20 @@ test.each<[string, pattern: string, isBold: boolean, old: string | null, expecte
   close();
 });
 
+test('adds new hours to the total', () => {
+  const { write, formula, cell, injector, close } = openWorkbook({ Hours: [[0.25], [0.125], [], ['=SUM(A1:A2)']] });
+  const format = {
+    unitId: 'w',
+    subUnitId: 'Hours',
+    range: cell(0, 0, 2),
+    style: { type: 'n', value: { pattern: 'h:mm' } },
+  };
+  injector.get(ICommandService).syncExecuteCommand(SetStyleCommand.id, format);
+  write(2, 0, [[0.5]]);
+  expect(formula(3)).toBe('=SUM(A1:A3)');
+  close();
+});
+
 test('counts a new section above a list only once after it got its own subtotal', async () => {
   const { insertRow, write, formula, undo, close } = openWorkbook({
     Kitchen: [
