@@ -135,13 +135,14 @@ export function BoardPlanningGanttPage({
     const color = trade && PLANNING_COLORS[PLANNING_TRADES.indexOf(trade) % PLANNING_COLORS.length];
     let newest = '';
     change((planning) =>
-      added.reduce((plan, { name, start = nextStart(plan.ganttTasks, parent), days = QUICK_DAYS }) => {
+      added.reduce((plan, { name, start = nextStart(plan.ganttTasks, parent), days = QUICK_DAYS, assignee }) => {
         const task = createQuickTask({
           text: name,
           start: new Date(`${start}T12:00`),
           days,
           ...(trade && { trade }),
           ...(color && { color }),
+          ...(assignee && { assignee }),
         });
         newest = task.id;
         return edits.addTask(task, parent)(plan);

@@ -60,6 +60,18 @@ test.each([
       ],
     ],
   ],
+  [
+    '공종\t담당자\t시작일\t종료일\t인원\nTiles\tKim\t3/2\t3/8\t12\nPaint\t\t3/2\t3/8\t5\nDoors\tLee\t\t\t',
+    [
+      [
+        [
+          { name: 'Tiles 12', start: '2027-03-02', days: 7, assignee: 'Kim' },
+          { name: 'Paint', start: '2027-03-02', days: 7 },
+          { name: 'Doors', assignee: 'Lee' },
+        ],
+      ],
+    ],
+  ],
   ['Tiles\n', []],
 ])('adds a task for each pasted line, and leaves a single name to the browser', async (pasted, expected) => {
   vi.setSystemTime('2027-01-15');

@@ -1,6 +1,7 @@
 import { CircleArrowRight } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { daysBetween, nearestDay } from '../../../../shared/pages/planning/planningDates.ts';
+import { isDayOff } from '../../../../shared/pages/planning/holidays.ts';
+import { addDaysToKey, daysBetween, nearestDay } from '../../../../shared/pages/planning/planningDates.ts';
 import { PLANNING_TRADES } from '../../../../shared/pages/planning/planningValues.ts';
 import { dateKeyOf, readDateKey } from '../../../../shared/records/dateKeys.ts';
 import { ActionMenu, Button } from '../../../ui/index.ts';
@@ -13,6 +14,7 @@ export interface QuickTask {
   /** A date key. Without it, the task begins after the others. */
   start?: string;
   days?: number;
+  assignee?: string;
 }
 
 interface QuickAddProps {
@@ -27,7 +29,7 @@ interface QuickAddProps {
 
 const MAX_NAME_LENGTH = 200;
 /** A cell such as "5", "5일" or "5 days". */
-const DAYS = /^[1-9]\d{0,2} ?(일|d|days?)?$/i;
+const DAYS = /^([1-9]\d{0,2}) ?(일|d|days?)?$/i;
 
 /** Adds a task with only a name, or one of the common trades. */
 export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: QuickAddProps) {
@@ -82,20 +84,29 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: Quick
   );
 }
 
+/** Only the headings of a copied table tell which cells are persons. Without them, these become part of the names. */
 function readTasks(text: string): QuickTask[] {
-  return text.split(/\r?\n/).flatMap((line) => {
-    const name = line.replaceAll('\t', ' ').trim().slice(0, MAX_NAME_LENGTH);
-    return name ? (readDatedTask(line) ?? { name }) : [];
+  const rows = text.split(/\r?\n/).map((line) => line.split('\t').map((cell) => cell.trim()));
+  const headings = rows[0] ?? [];
+  const assignees = headings.findIndex((heading) => ASSIGNEE_HEADING.test(heading));
+  const hasHeadings = assignees >= 0 || headings.some((heading) => START_HEADING.test(heading));
+  return rows.slice(hasHeadings ? 1 : 0).flatMap((row) => {
+    const cells = row.filter((_, column) => column !== assignees);
+    const name = cells.join(' ').trim().slice(0, MAX_NAME_LENGTH);
+    const assignee = row[assignees];
+    return name ? { ...(readDatedTask(cells) ?? { name }), ...(assignee && { assignee }) } : [];
   });
 }
+
+const ASSIGNEE_HEADING = /^(담당자?|작업자|시공자|담당 ?업체|업체명?|assignee|assigned to|owner|contractor)$/i;
+const START_HEADING = /^(시작일?|착수일?|착공일?|start( date)?)$/i;
 
 /**
  * Reads a copied row with the first day, perhaps followed by the last day and the number of days. The other cells are the name.
  * Returns null for rows without a date, and for those with further dates, such as the planned and the actual days.
  */
-function readDatedTask(line: string): QuickTask | null {
-  const cells = line
-    .split('\t')
+function readDatedTask(row: readonly string[]): QuickTask | null {
+  const cells = row
     // Such as "1/11~1/13".
     .flatMap((cell) => (cell.split('~').every((day) => readDay(day.trim())) ? cell.split('~') : cell))
     .map((cell) => cell.trim())
@@ -104,12 +115,21 @@ function readDatedTask(line: string): QuickTask | null {
   const start = readDay(cells[first] ?? '');
   if (!start) return null;
   const end = readDay(cells[first + 1] ?? '', start);
-  const [length] = DAYS.exec(cells[first + (end ? 2 : 1)] ?? '') ?? [];
-  const texts = cells.toSpliced(first, [start, end, length].filter(Boolean).length);
+  const length = cells[first + (end ? 2 : 1)] ?? '';
+  const hasLength = end ? isLengthOf(length, start, end) : DAYS.test(length);
+  const texts = cells.toSpliced(first, [start, end, hasLength].filter(Boolean).length);
   if (texts.length > 1 && ROW_NUMBER.test(texts[0] ?? '')) texts.shift();
   if (texts.length === 0 || texts.some((cell) => readDay(cell)) || (end && end < start)) return null;
-  const days = end ? daysBetween(start, end) + 1 : Number.parseInt(length ?? '', 10);
+  const days = end ? daysBetween(start, end) + 1 : Number.parseInt(hasLength ? length : '', 10);
   return { name: texts.join(' ').slice(0, MAX_NAME_LENGTH), start, ...(days && { days }) };
+}
+
+/** Some lists count only the working days. Any other number without a unit is something else, such as the workers. */
+function isLengthOf(cell: string, start: string, end: string): boolean {
+  const [, number, unit] = DAYS.exec(cell) ?? [];
+  const days = Array.from({ length: Math.max(0, daysBetween(start, end) + 1) }, (_, day) => addDaysToKey(start, day));
+  const isPossible = Number(number) <= days.length && Number(number) >= days.filter((day) => !isDayOff(day)).length;
+  return number !== undefined && (unit !== undefined || isPossible);
 }
 
 /** The first cell of many lists. */
