@@ -38,6 +38,7 @@ const slideCards: English<typeof korean> = {
     officeHint: 'Edit it in PowerPoint or a similar program.',
     make: 'Convert to slides',
     makeHint: 'Edit the text and shapes here.',
+    makeFlatHint: 'Each slide becomes an image that you can draw and write on.',
     reading: 'Reading “{{name}}”',
     adding: 'Creating pages from “{{name}}”',
     progress: '{{done}} of {{total}}',

@@ -34,6 +34,7 @@ const slideCards = {
     officeHint: 'PowerPoint 같은 프로그램으로 열어 고쳐요.',
     make: '슬라이드로 만들기',
     makeHint: '글과 도형을 여기서 고쳐요.',
+    makeFlatHint: '슬라이드가 이미지로 들어가요. 그 위에 그리거나 글을 더할 수 있어요.',
     reading: '‘{{name}}’ 읽는 중',
     adding: '‘{{name}}’ 페이지 만드는 중',
     progress: '{{total}}장 중 {{done}}장',

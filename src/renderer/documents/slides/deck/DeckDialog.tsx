@@ -6,6 +6,7 @@ import type { Omission, OmissionKind } from '../../presentation/editable/omissio
 import styles from './DeckDialog.module.css';
 import { slideImportMessage } from './deckMessage.ts';
 import type { DeckImport } from './importDeck.ts';
+import { isEditableDeck } from './isDeck.ts';
 import { type DeckPlace, useDeckImport } from './useDeckImport.ts';
 
 export interface DeckDialogProps extends DeckPlace {
@@ -64,7 +65,12 @@ export function DeckDialog({
     return (
       <Dialog open={onKeep !== undefined} onClose={onClose} title={question} width={onAddAsOffice ? 640 : 460}>
         <div className={styles.choices}>
-          <Choice icon={Presentation} label={t('deck.make')} hint={t('deck.makeHint')} onChoose={() => void make()} />
+          <Choice
+            icon={Presentation}
+            label={t('deck.make')}
+            hint={t(files.some(isEditableDeck) ? 'deck.makeHint' : 'deck.makeFlatHint')}
+            onChoose={() => void make()}
+          />
           <Choice icon={FileText} label={t('deck.keep')} hint={t('deck.keepHint')} onChoose={choose(onKeep)} />
           {onAddAsOffice && (
             <Choice
