@@ -57,7 +57,7 @@ export function duplicateSelection(canvas: BoardCanvasCore): void {
 }
 
 /**
- * Call it after copying cards within a project. In the lists of pages and sheets, "Duplicate" copies the document, so users
+ * Call it after copying cards within a project. In the project overview, "Duplicate" copies the document, so users
  * would change prices in the copied card and expect the original to keep its own.
  */
 export function notifySameDocument(canvas: BoardCanvasCore, { nodes }: Pick<BoardClip, 'nodes'>): void {

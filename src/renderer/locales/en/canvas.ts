@@ -337,7 +337,7 @@ const canvas: English<typeof korean> = {
     commit_failed: 'You can’t paste on this board right now.',
     layersMerged: 'The layers are merged in the cropped image. If you need them, undo the crop.',
     sameDocument:
-      'The copied card opens the same document as the original. To get a separate copy, duplicate the document in its list.',
+      'The copied card opens the same document as the original. To get a separate copy, duplicate the document in the project overview.',
   },
   planning: {
     title: 'Schedule',
