@@ -52,6 +52,8 @@ export interface BoardFeature {
    * "ai", and ask for their settings with `askForSettings`.
    */
   actions?: readonly BoardAction[];
+  /** Calls the listener if actions may have appeared or disappeared, although the board hasn't changed. */
+  followActions?: (listener: () => void) => () => void;
   /** Settings in the toolbar, shown while only nodes of this kind are selected. */
   settings?: Readonly<Record<string, ComponentType<SettingsProps>>>;
   /** Asks the user what to do with dropped or chosen files. Returns the others, which the board then adds. */
@@ -107,6 +109,10 @@ export function combineFeatures(features: readonly BoardFeature[]) {
     texts: ['canvas' as const, ...features.flatMap(({ texts = [] }) => texts)],
     tools,
     actions,
+    followActions(listener: () => void): () => void {
+      const stops = features.map((feature) => feature.followActions?.(listener));
+      return () => stops.forEach((stop) => void stop?.());
+    },
     toolOf: (id: string): BoardTool | undefined => tools.find((tool) => tool.id === id),
     viewOf(node: BoardNode): NodeView {
       const known = views.get(node);

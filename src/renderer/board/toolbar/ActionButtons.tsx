@@ -1,4 +1,5 @@
 import { AlignStartVertical } from 'lucide-react';
+import { useEffect, useReducer } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
 import { type ActionGroup, actionContextOf, isActionPossible } from '../actions/boardAction.ts';
@@ -21,6 +22,8 @@ export function ActionButtons({ groups, tipSide = 'top' }: ActionButtonsProps) {
   useCanvasState(({ selection }) => selection);
   useCanvasState(({ arriving }) => arriving);
   useBoardView((view) => view);
+  const [, rerender] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => canvas.features.followActions(rerender), [canvas]);
   const context = actionContextOf(canvas);
   return groups
     .flatMap((group) => offeredActions(group, context))

@@ -63,6 +63,7 @@ export const officeFeature: BoardFeature = {
       run: (context) => void downloadOfficeFile(onlyFile(context)?.id ?? ''),
     },
   ],
+  followActions: openFiles.subscribe,
   takeFiles(canvas, files, at) {
     const card = nodeAt(canvas.state.getState().scene, at, canvas.viewport.get());
     const onCard = card && officeFileOf(card.node);
