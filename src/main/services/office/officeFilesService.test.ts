@@ -60,10 +60,13 @@ it('replaces an existing file with a download only when the download is complete
   expect(readFileSync(join(folder, 'old file'), 'utf8')).toBe('old');
 });
 
-it('draws the preview of a spreadsheet that the server has without one', async () => {
-  const call = await start({ kind: 'xlsx', bytes: Buffer.from('cells') });
+it('draws the preview of a spreadsheet that the server has without one, and keeps it for the next start', async () => {
+  const spreadsheet = { kind: 'xlsx', bytes: Buffer.from('cells') };
+  let call = await start(spreadsheet);
   const previewOf = async (request: object) => await call('office-files:preview', { fileId, ...request });
   expect(await previewOf({})).toMatchObject({ previewDataUrl: null });
   const previewDataUrl = `data:image/png;base64,${PNG.toString('base64')}`;
   expect(await previewOf({ draw: true })).toMatchObject({ success: true, previewDataUrl });
+  call = await start(spreadsheet);
+  expect(await previewOf({})).toMatchObject({ success: true, previewDataUrl });
 });

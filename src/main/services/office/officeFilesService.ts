@@ -19,10 +19,12 @@ import { type LooseRecord, recordOf, textOf } from '../../../shared/records/loos
 import { cutText } from '../../../shared/records/texts.ts';
 import { type AppChannels, handleChannels } from '../../bridge/channels.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
+import { sha256Of } from '../../utils/contentHash.ts';
 import { httpFetch } from '../../utils/http.ts';
 import { createRequestKeys } from '../../utils/requestKeys.ts';
 import { loadImageLibrary } from '../file/assets/images/imageLibrary.ts';
 import { saveAtomically } from '../file/saveAtomically.ts';
+import { createDrawnPreviews } from './drawnPreviews.ts';
 import { EDITOR_COMMANDS, readAreaRect } from './editor/embedMessages.ts';
 import type { openFileInOffice } from './editor/openFileInOffice.ts';
 import { logCleanup, SWEEP_DELAY_MS, sweepLogLines, sweepOfficeProfiles } from './editor/profileCleanup.ts';
@@ -70,6 +72,7 @@ export function createOfficeFilesService({
   const withRequestKey = createRequestKeys();
   /** Each preview of a spreadsheet needs its own process, and a board can have many without one. */
   const drawing = createPermits(1);
+  const drawnPreviews = createDrawnPreviews();
   const readPreview = (...[kind, bytes]: Parameters<typeof readOfficeFilePreview>) =>
     readOfficeFilePreview(kind, bytes, { jpegToPng, sheetPreview });
   const intake = createOfficeFileIntake({
@@ -222,14 +225,19 @@ export function createOfficeFilesService({
       if (draw) {
         const drawn = await drawing.run(async () => {
           const { file, bytes } = await downloadCurrent({ api, fetchImpl, fileId });
-          return { file, previewDataUrl: dataUrlOf(await readPreview(file.kind, bytes)) };
+          const picture = await readPreview(file.kind, bytes);
+          if (picture) await drawnPreviews.keep(await sha256Of(bytes), picture);
+          return { file, previewDataUrl: dataUrlOf(picture) };
         });
         return { success: true, ...drawn };
       }
       const answer = await api.post('/api/office-files/download', { fileId });
       const { previewUrl } = recordOf(answer.download);
       const file = recordOfFile(answer);
-      const picture = typeof previewUrl === 'string' ? await fetchPicture(fetchImpl, previewUrl) : null;
+      const picture =
+        typeof previewUrl === 'string'
+          ? await fetchPicture(fetchImpl, previewUrl)
+          : await drawnPreviews.read(file.sha256);
       return { success: true, file, previewDataUrl: dataUrlOf(picture) };
     },
 
