@@ -128,6 +128,17 @@ it('keeps merged cells around the same texts', () => {
   ]);
 });
 
+it('keeps the cells that two people merge in different places, and those that one of them splits separate', () => {
+  const change = (model: TableModel, row: number, action: 'merge-cells' | 'split-cells') =>
+    applyTableCommand(model, { row, column: 0, endRow: row, endColumn: 1 }, { action })?.model ?? model;
+  const before = change(base, 0, 'merge-cells');
+  const mine = change(change(before, 0, 'split-cells'), 1, 'merge-cells');
+  const theirs = after(change(before, 2, 'merge-cells'), 0, 0, { action: 'insert-row' }, write('bed'));
+  const merges = [2, 3].map((row) => ({ row, column: 0, rowSpan: 1, columnSpan: 2 }));
+  expect(mergeTables(before, mine, theirs).merges).toEqual(merges);
+  expect(mergeTables(before, theirs, mine).merges.toSorted((a, b) => a.row - b.row)).toEqual(merges);
+});
+
 it('shows a text that was written in a cell while somebody else merged it with others', () => {
   const selection = { row: 0, column: 0, endRow: 1, endColumn: 1 };
   const theirs = applyTableCommand(base, selection, { action: 'merge-cells' })?.model ?? base;

@@ -31,17 +31,15 @@ export function mergeTables(base: TableModel, mine: TableModel, theirs: TableMod
       return mergedCell(cellIn(base, 'base'), cellIn(mine, 'mine'), cellIn(theirs, 'theirs'));
     }),
   );
-  const isMine = !isSameValue(mine.merges, base.merges);
-  const merges = (isMine ? mine : theirs).merges.map((merge) =>
-    movedMerge(merge, indexesOf(rows, isMine), indexesOf(columns, isMine)),
-  );
+  const mergesIn = (table: TableModel, side: keyof Track) =>
+    table.merges.map((merge) => movedMerge(merge, { rows, columns, side }));
   const merged = normalizeTable({
     rows: rows.length,
     columns: columns.length,
     rowHeights: rows.map((track) => sizeOf(track, base.rowHeights, mine.rowHeights, theirs.rowHeights)),
     columnWidths: columns.map((track) => sizeOf(track, base.columnWidths, mine.columnWidths, theirs.columnWidths)),
     cells,
-    merges,
+    merges: combinedMerges(mergesIn(base, 'base'), mergesIn(mine, 'mine'), mergesIn(theirs, 'theirs')),
   });
   return { ...merged, cells: withShownTexts(merged) };
 }
@@ -257,12 +255,30 @@ function sizeOf(track: Track, base: readonly number[], mine: readonly number[], 
   return other === before ? own : Math.max(own, other);
 }
 
-function indexesOf(tracks: readonly Track[], isMine: boolean): (index: number) => number {
-  return (index) => tracks.findIndex((track) => (isMine ? track.mine : track.theirs) === index);
+/** Own merges come first: if two overlap, only the first one is kept. */
+function combinedMerges(
+  base: readonly TableMerge[],
+  mine: readonly TableMerge[],
+  theirs: readonly TableMerge[],
+): TableMerge[] {
+  const isIn = (merges: readonly TableMerge[], merge: TableMerge) => merges.some((one) => isSameValue(one, merge));
+  return [
+    ...mine.filter((merge) => !isIn(base, merge)),
+    ...theirs.filter((merge) => isIn(mine, merge) || !isIn(base, merge)),
+  ];
 }
 
-function movedMerge(merge: TableMerge, rowOf: (row: number) => number, columnOf: (column: number) => number) {
-  const [row, column] = [rowOf(merge.row), columnOf(merge.column)];
-  const rowSpan = rowOf(merge.row + merge.rowSpan - 1) - row + 1;
-  return { row, column, rowSpan, columnSpan: columnOf(merge.column + merge.columnSpan - 1) - column + 1 };
+/** Returns where the cells of one version are in the merged table. */
+function movedMerge(
+  merge: TableMerge,
+  { rows, columns, side }: { rows: readonly Track[]; columns: readonly Track[]; side: keyof Track },
+): TableMerge {
+  const rangeOf = (tracks: readonly Track[], start: number, span: number) => {
+    const isInside = ({ [side]: index }: Track) => index !== null && index >= start && index < start + span;
+    const first = tracks.findIndex(isInside);
+    return [first, tracks.findLastIndex(isInside) - first + 1] as const;
+  };
+  const [row, rowSpan] = rangeOf(rows, merge.row, merge.rowSpan);
+  const [column, columnSpan] = rangeOf(columns, merge.column, merge.columnSpan);
+  return { row, column, rowSpan, columnSpan };
 }
