@@ -23,6 +23,8 @@ export interface UndoEntry {
   conflicted: boolean;
   step: BoardStep;
   mergeKey?: string | undefined;
+  /** Whether the parts of the step can arrive one after the other, such as the photos of a paste. */
+  arrivesInParts: boolean;
   /** The time at which the user made the change, or started what has arrived later. */
   startedAt: number;
   /** The time at which the change was made, undone or redone last. */
@@ -82,9 +84,28 @@ export function createBoardHistory({ limit = 200 } = {}) {
     const knownIds = new Set(entry.step.map((change) => change.id));
     const replaced = step.filter((change) => !knownIds.has(change.id));
     if (replaced.length) for (const each of from) each.step = withLaterChange(each.step, replaced);
-    const { id, paths, startedAt } = entry;
-    if (step.length) to.push({ id, paths, startedAt, movedAt: Date.now(), conflicted: skipped.length > 0, step });
+    if (step.length) addMoved(to, entry, { step, conflicted: skipped.length > 0 });
     return { content: next, skipped };
+  }
+
+  /**
+   * What the user types after redo is a step of its own. But the remaining parts of an addition belong to those that redo
+   * brings back.
+   */
+  function addMoved(
+    to: UndoEntry[],
+    { id, paths, startedAt, arrivesInParts, mergeKey }: UndoEntry,
+    { step, conflicted }: Pick<UndoEntry, 'step' | 'conflicted'>,
+  ): void {
+    const movedAt = Date.now();
+    const last = to.at(-1);
+    const joined = arrivesInParts && last && last.mergeKey === mergeKey ? joinSteps(last.step, step) : null;
+    if (last && joined?.length) {
+      Object.assign(last, { step: joined, paths: [...last.paths, ...paths], movedAt });
+    } else {
+      const key = arrivesInParts && { mergeKey };
+      to.push({ id, paths, startedAt, arrivesInParts, movedAt, conflicted, step, ...key });
+    }
   }
 
   return {
@@ -111,9 +132,17 @@ export function createBoardHistory({ limit = 200 } = {}) {
       const addsChanged = (each: UndoEntry) => each.step.some((part) => !part.before && isChanged(part));
       const place = later < 0 ? undoEntries.length : Math.max(later, undoEntries.findLastIndex(addsChanged) + 1);
       const movedAt = Date.now();
-      const entry = { id: Symbol('step'), paths: paths ?? pathsOf(step), conflicted: false, mergeKey: merge, movedAt };
-      const started = startedAt ?? movedAt;
-      if (joined?.length !== 0) undoEntries.splice(place, 0, { ...entry, step: joined ?? step, startedAt: started });
+      const entry: UndoEntry = {
+        id: Symbol('step'),
+        paths: paths ?? pathsOf(step),
+        conflicted: false,
+        step: joined ?? step,
+        mergeKey: merge,
+        arrivesInParts: merge !== undefined && (keepsRedo || (joined !== null && last?.arrivesInParts === true)),
+        startedAt: startedAt ?? movedAt,
+        movedAt,
+      };
+      if (joined?.length !== 0) undoEntries.splice(place, 0, entry);
       if (undoEntries.length > limit) undoEntries.shift();
     },
     /** Records a change as a part of the steps that added its records. */
