@@ -1,15 +1,19 @@
 import { useEffect, useState } from 'react';
+import { LIST_REFRESH_MS, useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
 import { useOnlineRetry } from '../../../platform/useOnlineRetry.ts';
 
 /**
  * Loads the content that the card of a document shows. `version` changes with the content, and is null while the document is
- * unknown. If a newer version can't be read, the earlier one stays until the connection is back.
+ * unknown. If a newer version can't be read, the earlier one stays until the server answers.
  */
 export function useCardExcerpt<Excerpt>(version: string | null, read: () => Promise<Excerpt | null>): Excerpt | null {
   const [excerpt, setExcerpt] = useState<Excerpt | null>(null);
   const [hasFailed, setFailed] = useState(false);
   const attempt = useOnlineRetry(hasFailed);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` repeats the request
+  const [repeats, setRepeats] = useState(0);
+  // If only the server was away, the computer doesn't report a new connection.
+  useChecksWhileVisible(() => hasFailed && setRepeats((count) => count + 1), version, LIST_REFRESH_MS);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` and `repeats` repeat the request
   useEffect(() => {
     if (version === null) return;
     let isShown = true;
@@ -23,6 +27,6 @@ export function useCardExcerpt<Excerpt>(version: string | null, read: () => Prom
     return () => {
       isShown = false;
     };
-  }, [version, attempt]);
+  }, [version, attempt, repeats]);
   return excerpt;
 }
