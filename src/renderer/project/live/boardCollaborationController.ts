@@ -17,7 +17,7 @@ import { createPresenceFeed } from './presenceFeed.ts';
 import { createSharedDocument } from './sharedDocument.ts';
 import type { LivePlace, UnsentEdits } from './unsentEdits.ts';
 
-const RECONNECT_DELAYS_MS = [500, 2_000, 5_000, 10_000, 30_000] as const;
+const RECONNECT_DELAYS_MS = [500, 2_000, 5_000, 10_000] as const;
 const PENDING_REASON = 'collaboration-connection-pending';
 /** After this time, the local copy opens, and connecting continues in the background. */
 const OPENING_TIMEOUT_MS = 3_000;
