@@ -167,6 +167,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   const links = createLinkOpening(surface, session, ports.onFailure);
   const waitingInput = createWaitingInput(session, surface);
 
+  /** Each function applies what the user has entered in an open dialog. */
+  const openDialogs = new Set<() => void>();
   const typing = watchTyping();
   session.connect({
     canvasVersion: () => surface.page()?.key ?? null,
@@ -177,7 +179,10 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       if (isLeaving) editor.keepDrawing();
       surface.endTextEditing();
     },
-    finishDrawing: editor.finish,
+    finishDrawing() {
+      editor.finish();
+      for (const accept of openDialogs) accept();
+    },
     waitForInserts: () => Promise.all(inserts),
     content,
     savedOverlay,
@@ -440,6 +445,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     },
     editor,
     links,
+    openDialogs,
     commands: {
       ...commands,
       copy: () => void (copyCells() || commands.copy()),

@@ -29,6 +29,12 @@ test.each<[string, (workspace: Workspace, photo: PromiseWithResolvers<void>) => 
   ],
   ['a table cell', (workspace) => typeInto(workspace, createTableObject(createTable(2, 2)), 'Oak floor'), 'Oak floor'],
   ['a comment', (workspace) => typeInto(workspace, createBubble(COMMENT), 'Wall'), 'Wall'],
+  [
+    'the scale of an open dialog',
+    ({ openDialogs, setMeasure }) =>
+      openDialogs.add(() => setMeasure({ mmPerPx: 36.5, unit: 'mm', calibratedAt: '2026-01-01T00:00:00.000Z' })),
+    '36.5',
+  ],
   ['a count', (workspace) => click(workspace, 'count', [10, 50, 90]), 'measure-count'],
   ['an area', (workspace) => click(workspace, 'area', [10, 50, 90]), 'measure-area'],
   [
@@ -98,23 +104,23 @@ function typeInto({ surface, editor }: Workspace, object: FabricObject, text: st
 
 async function openSlides() {
   Object.assign(document, { fonts: { load: async () => [] } });
-  const saved: unknown[] = [];
+  const saved: object[] = [];
   const claims: unknown[] = [];
   const photo = Promise.withResolvers<void>();
   const measure = { mmPerPx: null, unit: 'mm', calibratedAt: null };
   const background = { preset: 'none', color: '#FFFFFF', patternScale: 1 };
   const page = { id: 'page', overlayJson: { objects: [] }, chromeOverrides: {}, canvasBackground: background, measure };
-  const ask = async (channel: string, request: { overlayJson?: object }) => {
+  const ask = async (channel: string, request: { overlayJson?: object; measure?: object }) => {
     if (channel === 'drawing-document:claim-edit') claims.push(request);
     if (channel === 'drawing-document:import-overlay-media') await photo.promise;
-    if (request.overlayJson) saved.push(request.overlayJson);
+    if (request.overlayJson) saved.push({ overlayJson: request.overlayJson, measure: request.measure });
     return {
       previewError: null,
       status: { documentId: 'drawing_1', state: 'synced' },
       media: { id: 'media_oak', width: 10, height: 10 },
       document: {
         ...{ id: 'drawing_1', revision: 1, pageRevision: 1, activePageId: 'page', documentBackground: background },
-        page: { ...page, overlayJson: saved.at(-1) ?? page.overlayJson },
+        page: { ...page, ...saved.at(-1) },
         pages: [{ id: 'page', thumbnailUrl: 'shown' }],
         masterPage: { revision: 1 },
         pageSetup: { width: 800, height: 600 },

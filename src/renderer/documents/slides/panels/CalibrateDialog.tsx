@@ -7,12 +7,12 @@ import {
 } from '../../../../shared/drawing/pageView.ts';
 import { parseLength } from '../../../../shared/records/lengths.ts';
 import { addToast, Button, Dialog, Form, SegmentedControl, TextField } from '../../../ui/index.ts';
-import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { otherPlans, type PlanLine } from '../canvas/planScale.ts';
 import { distance } from '../objects/geometry.ts';
 import { isDimension } from '../objects/measures.ts';
 import { useEditor, useWorkspace } from '../workspaceContext.ts';
 import { Field } from './LookFields.tsx';
+import { useAcceptOnLeave } from './useAcceptOnLeave.ts';
 
 /** Asks for the real distance between the two points that the user clicked. */
 export function CalibrateDialog() {
@@ -22,7 +22,7 @@ export function CalibrateDialog() {
 
 function Calibration({ line }: { line: PlanLine }) {
   const { t } = useTranslation(['markup', 'common']);
-  const { editor, surface, setMeasure } = useWorkspace();
+  const { editor, surface, session, setMeasure } = useWorkspace();
   const [unit, setUnit] = useState<DrawingMeasureUnit>(surface.page()?.measure.unit ?? 'mm');
   const [text, setText] = useState('');
   const [isWrong, setWrong] = useState(false);
@@ -46,8 +46,10 @@ function Calibration({ line }: { line: PlanLine }) {
     }
     return true;
   };
-  // The dialog also disappears with its page, for example after the back button of the mouse.
-  useSaveOnUnmount(() => hasTyped.current && setScale());
+  useAcceptOnLeave(() => {
+    if (hasTyped.current) setScale();
+    hasTyped.current = false;
+  });
   const apply = () => {
     if (!setScale()) return setWrong(true);
     close();
@@ -76,6 +78,7 @@ function Calibration({ line }: { line: PlanLine }) {
           inputMode="decimal"
           data-autofocus
           onChange={(typed) => {
+            session.noteInput();
             hasTyped.current = true;
             setText(typed);
           }}

@@ -3,10 +3,10 @@ import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { RegionPicker } from '../../../board/stage/RegionPicker.tsx';
 import { Button, Dialog } from '../../../ui/index.ts';
-import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { cropImage, shownPart } from '../objects/crop.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './PropertyPanel.module.css';
+import { useAcceptOnLeave } from './useAcceptOnLeave.ts';
 
 /** Shows the whole original image, so that the visible part can also be enlarged again. */
 export function CropDialog({ image, onClose }: { image: FabricImage; onClose: () => void }) {
@@ -25,8 +25,10 @@ export function CropDialog({ image, onClose }: { image: FabricImage; onClose: ()
     hasChosen.current = false;
     onClose();
   };
-  // The dialog also disappears with its page, for example after the back button of the mouse.
-  useSaveOnUnmount(() => hasChosen.current && crop());
+  useAcceptOnLeave(() => {
+    if (hasChosen.current) crop();
+    hasChosen.current = false;
+  });
   return (
     <Dialog
       open

@@ -22,27 +22,34 @@ async function openDialog(name: 'scale' | 'crop') {
   const setMeasure = vi.fn();
   const surface = { page: () => null, ownObjects: () => [photo], commit() {} };
   const editor = { store: createStore(() => ({ calibrating: LINE })), chooseTool() {} };
-  const workspace = { surface, editor, setMeasure, session: { noteInput() {} } } as unknown as Workspace;
+  const openDialogs = new Set<() => void>();
+  const workspace = { surface, editor, setMeasure, openDialogs, session: { noteInput() {} } } as unknown as Workspace;
   const opened = await openTestScreen(
     <WorkspaceContext value={workspace}>
       {name === 'scale' ? <CalibrateDialog /> : <CropDialog image={photo} onClose={() => {}} />}
     </WorkspaceContext>,
   );
-  return { ...opened, photo, setMeasure };
+  return { ...opened, photo, setMeasure, openDialogs };
 }
 
 const press = (label: string) =>
   act(async () => [...document.querySelectorAll('button')].find((button) => button.textContent === label)?.click());
 
-test.each([
+/** The page becomes read-only, and this accepts everything before. */
+const lockPage = async (openDialogs: Set<() => void>) => {
+  for (const accept of openDialogs) accept();
+};
+
+test.each<[string, (openDialogs: Set<() => void>) => Promise<void>, number]>([
   ['sets the typed scale when the page is left', async () => {}, 1],
+  ['sets the typed scale once before the page becomes read-only', lockPage, 1],
   ['sets the typed scale once when the user confirms it', () => press('scale.set'), 1],
   ['keeps the scale when the user cancels', () => press('common:actions.cancel'), 0],
 ])('%s', async (_case, leave, times) => {
-  const { close, setMeasure } = await openDialog('scale');
+  const { close, setMeasure, openDialogs } = await openDialog('scale');
   const field = document.querySelector('input');
   if (field) await typeInto(field, '3600');
-  await leave();
+  await leave(openDialogs);
   close();
   expect(setMeasure).toHaveBeenCalledTimes(times);
   if (times) expect(setMeasure.mock.lastCall).toMatchObject([{ mmPerPx: 36 }, LINE]);

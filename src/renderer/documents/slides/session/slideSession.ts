@@ -201,8 +201,9 @@ export function createSlideSession(
     await source?.waitForTypingPause();
     // The colleague may have stopped meanwhile.
     if (accessUnder(get().server) === 'editing') return;
+    // Not during `withoutInput`, when changes of the page wait until it is loaded again.
+    source?.finishDrawing();
     await withoutInput(async () => {
-      source?.finishDrawing();
       if (await flush()) set({ access: accessUnder(get().server), canvasVersion: get().canvasVersion + 1 });
     });
   }

@@ -19,7 +19,7 @@ export interface PageSource {
    * Otherwise, the next click must continue counting.
    */
   settle: (options: { isLeaving: boolean }) => void;
-  /** Accepts an unfinished drawing, as Enter does. Call it before the page becomes read-only. */
+  /** Accepts an unfinished drawing and open dialogs, as Enter does. Call it before the page becomes read-only. */
   finishDrawing: () => void;
   /** Resolves when the user is not typing. */
   waitForTypingPause: () => Promise<void>;
