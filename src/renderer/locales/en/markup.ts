@@ -68,6 +68,7 @@ const markup: English<typeof korean> = {
     lockedByYou:
       'This account is editing in another window or on another computer. Close it there to edit here. If the app has just crashed, wait about a minute.',
     lockedBySomebody: 'Someone else is editing. You can view the slides until they’re done.',
+    viewOnly: 'You can only view these slides now, so nothing was typed.',
     editHere: 'Edit here',
     tryAgain: 'Check again',
     conflict: 'This page was also changed somewhere else. Which version do you want to keep?',

@@ -192,6 +192,16 @@ test('copies the objects of the new page right after a page turn', () => {
   act(() => root.unmount());
 });
 
+test('shows why letters have no effect on a page that has just become read-only', () => {
+  const surface = { page: () => ({ isReadOnly: true }) };
+  const workspace = { surface, editor: { focusOpenText: () => false } } as unknown as Workspace;
+  const root = createRoot(document.createElement('main'));
+  act(() => root.render(createElement(Page, { workspace })));
+  dispatchEvent(new KeyboardEvent('keydown', { key: 'e' }));
+  expect(addToast).toHaveBeenLastCalledWith(expect.objectContaining({ replaceKey: 'view-only' }));
+  act(() => root.unmount());
+});
+
 test.each([
   ['a letter', 'e', true, []],
   ['Backspace', 'Backspace', true, []],

@@ -296,8 +296,13 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
   if (key === 'Escape') editor.cancel();
   else if (key === ' ' && !isButton) editor.holdSpace(true);
   else if (key === 'Enter' && !isButton) editor.finish();
-  else if (!isEditable) return false;
-  else if (key === 'Delete' || key === 'Backspace') {
+  else if (!isEditable) {
+    // A colleague can start to edit while the user pauses in a text, whose next letters then come here.
+    if (surface.page() && isLetter(event)) {
+      addToast({ type: 'warning', message: i18n.t('markup:notice.viewOnly'), replaceKey: 'view-only' });
+    }
+    return false;
+  } else if (key === 'Delete' || key === 'Backspace') {
     // As on boards, this deletes the texts of selected cells, and not their table.
     const clearCells = () => editor.changeTable({ action: 'clear-cells' });
     editWhenLoaded(() => (editor.store.getState().cells ? clearCells() : commands.remove()));
