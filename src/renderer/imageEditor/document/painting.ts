@@ -2,7 +2,7 @@
  * A brush stroke, or another change to the pixels of one layer. The canvas is divided into squares. When the stroke
  * first touches a square, its pixels are saved for undo.
  */
-import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import { intersectionOf, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { type ImageDocument, type ImageLayer, mapLayers } from '../../../shared/imageEditor/imageDocument.ts';
 import type { PixelChange } from './editorDocument.ts';
@@ -119,11 +119,10 @@ export function createPainting(painted: Painted, { onPixels, onGrow, onEnd }: Ca
       const inside = pixelsWithin(area, box);
       if (!inside) return;
       for (const { rect, before } of kept.values()) {
-        const [left, top] = [Math.max(rect.x, inside.x), Math.max(rect.y, inside.y)];
-        const width = Math.min(rect.x + rect.width, inside.x + inside.width) - left;
-        const height = Math.min(rect.y + rect.height, inside.y + inside.height) - top;
-        if (width <= 0 || height <= 0) continue;
-        penOf(canvas).putImageData(before, rect.x, rect.y, left - rect.x, top - rect.y, width, height);
+        const part = intersectionOf(rect, inside);
+        if (!part) continue;
+        const { x, y, width, height } = part;
+        penOf(canvas).putImageData(before, rect.x, rect.y, x - rect.x, y - rect.y, width, height);
       }
       notify(inside, box);
     },
