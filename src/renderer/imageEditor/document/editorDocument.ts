@@ -215,8 +215,10 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
       const { doc: before, selection } = state.getState();
       const { activeLayerId, foreground, background } = before;
       const active = findLayer(next.layers, activeLayerId) ? { activeLayerId } : {};
-      const isSameSize = next.width === before.width && next.height === before.height;
-      show({ doc: { ...next, foreground, background, ...active }, selection: isSameSize ? selection : null });
+      show({
+        doc: { ...next, foreground, background, ...active },
+        selection: selection && selectionAfterChange(selection, before, next),
+      });
       notify(EVERYWHERE);
     },
     onPixels(listener) {

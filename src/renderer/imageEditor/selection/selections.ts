@@ -1,4 +1,5 @@
 /** Creates and combines selections. Calculations that need all pixels run in a worker. */
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { contains, containsPoint, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { ImageDocument, Matrix } from '../../../shared/imageEditor/imageDocument.ts';
@@ -121,7 +122,7 @@ export function selectionAfterChange(
   before: ImageDocument,
   after: ImageDocument,
 ): Selection | null {
-  if (before.matrix === after.matrix) return selection;
+  if (isSameValue(frameOf(before), frameOf(after))) return selection;
   const moved = transformSelection(selection, changeSince(before.matrix ?? IDENTITY, after), after);
   const [box, frame] = [
     roundedFrame(boundsOfSelection(moved)),
@@ -129,6 +130,8 @@ export function selectionAfterChange(
   ];
   return overlaps(box, frame) && !(moved.kind === 'rect' && contains(box, frame)) ? moved : null;
 }
+
+const frameOf = ({ matrix = IDENTITY, width, height }: ImageDocument) => ({ matrix, width, height });
 
 const probe = createProbe();
 
