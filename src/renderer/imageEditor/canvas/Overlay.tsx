@@ -142,7 +142,7 @@ function draggedRect(first: Rect, { handle, by, shift }: HandleDrag, ratio: numb
 
 function CropBar() {
   const { t } = useTranslation(['imageEditor', 'common']);
-  const { editor, commands } = useImageEditor();
+  const { editor } = useImageEditor();
   const crop = useEditorUi((state) => state.crop);
   if (!crop) return null;
   return (
@@ -155,7 +155,7 @@ function CropBar() {
         shortcut="Escape"
         onClick={() => editor.ui.setState({ crop: null })}
       />
-      <Button size="sm" variant="primary" icon={Check} onClick={() => commands.crop(crop)}>
+      <Button size="sm" variant="primary" icon={Check} onClick={() => editor.crop(crop)}>
         {t('crop.apply')}
       </Button>
     </FloatingBar>

@@ -8,18 +8,12 @@ import { createImageEditor, type ImageEditor } from './imageEditor.ts';
 import { createLayerCommands } from './layerCommands.ts';
 
 test('does not enlarge a document beyond the size that can be saved', () => {
-  const change = vi.fn();
-  const editor = {
-    document: { change },
-    doc: () => ({ width: 9_000, height: 8_000 }),
-    ui: { getState: () => ({}), setState() {} },
-    fit() {},
-  } as unknown as ImageEditor;
-  const { crop } = createDocumentCommands(editor);
-  crop({ x: -500, y: 0, width: 10_500, height: 8_000 });
-  expect(change).not.toHaveBeenCalled();
-  crop({ x: -500, y: 0, width: 10_000, height: 8_000 });
-  expect(change).toHaveBeenCalledOnce();
+  const { doc } = createNewImageDocument({ width: 9_000, height: 8_000 }, 'transparent');
+  const editor = createImageEditor(createEditorDocument(doc));
+  editor.crop({ x: -500, y: 0, width: 10_500, height: 8_000 });
+  expect(editor.doc().width).toBe(9_000);
+  editor.crop({ x: -500, y: 0, width: 10_000, height: 8_000 });
+  expect(editor.doc().width).toBe(10_000);
 });
 
 test.each([
@@ -82,15 +76,15 @@ test('waits for the area that is still being selected', async () => {
   expect(editor.doc()).toBe(before);
 });
 
-test.each<[string, number, (commands: DocumentCommands) => void]>([
-  ['turns the document twice', 2, ({ rotate }) => rotate(1)],
-  ['crops the document once', 1, ({ crop }) => crop({ x: 10, y: 0, width: 30, height: 20 })],
+test.each<[string, number, (editor: ImageEditor) => void]>([
+  ['turns the document twice', 2, (editor) => createDocumentCommands(editor).rotate(1)],
+  ['crops the document once', 1, (editor) => editor.crop({ x: 10, y: 0, width: 30, height: 20 })],
 ])('%s after two clicks during a selection', async (_, times, run) => {
   const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
   const frameAfter = async (clicks: number, isBusy: boolean) => {
     const editor = createImageEditor(createEditorDocument(doc));
     const selecting = isBusy ? editor.work(() => pause(5)) : null;
-    for (let click = 0; click < clicks; click += 1) run(createDocumentCommands(editor));
+    for (let click = 0; click < clicks; click += 1) run(editor);
     await selecting;
     await pause(5);
     const { width, height, matrix } = editor.doc();
@@ -153,20 +147,25 @@ test.each<[string, (commands: DocumentCommands) => void, object]>([
   expect(places()).toEqual(before);
 });
 
-test('applies an open crop before the document is left', () => {
+test.each<[string, number, (editor: ImageEditor) => void]>([
+  ['applies an open crop before the document is left', 30, (editor) => createDocumentCommands(editor).finishEdits()],
+  ['applies an open crop if another tool is chosen', 30, (editor) => editor.chooseTool('brush')],
+  ['keeps the frame if the crop tool is chosen again', 100, (editor) => editor.chooseTool('crop')],
+])('%s', (_, width, run) => {
   const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
   const editor = createImageEditor(createEditorDocument(doc));
-  editor.ui.setState({ crop: { x: 10, y: 0, width: 30, height: 20 } });
-  createDocumentCommands(editor).finishEdits();
-  expect(editor.doc()).toMatchObject({ width: 30, height: 20 });
+  const crop = { x: 10, y: 0, width: 30, height: 20 };
+  editor.ui.setState({ crop });
+  run(editor);
+  expect([editor.doc().width, editor.ui.getState().crop]).toEqual([width, width === 30 ? null : crop]);
 });
 
 test('crops to the part of the selection that is in the picture, and selects nothing then', () => {
   const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
   const document = createEditorDocument(doc);
-  const commands = createDocumentCommands(createImageEditor(document));
+  const editor = createImageEditor(document);
   document.select({ kind: 'rect', x: 10, y: 10, width: 20, height: 10 });
-  commands.crop({ x: 15, y: 0, width: 80, height: 50 });
-  commands.cropToSelection();
+  editor.crop({ x: 15, y: 0, width: 80, height: 50 });
+  createDocumentCommands(editor).cropToSelection();
   expect(document.state.getState()).toMatchObject({ doc: { width: 15, height: 10 }, selection: null });
 });

@@ -9,8 +9,7 @@ import { boundsOfSelection, invertSelection, resizeSelection, wholeFrame } from 
 import { colorFor, fillArea, type PaintTarget, paintTarget, startPainting } from '../tools/paintTools.ts';
 import { contentBoxes } from './hitLayers.ts';
 import { afterSelecting, type ImageEditor } from './imageEditor.ts';
-import { cropDocument, resizeCanvas } from './layerEdits.ts';
-import { checkDocumentSize } from './notices.ts';
+import { resizeCanvas } from './layerEdits.ts';
 import { quarterTurns, type SurfaceChange, transformDocument } from './transformLayer.ts';
 import { selectedPixels } from './transformPixels.ts';
 
@@ -108,30 +107,18 @@ export function createDocumentCommands(editor: ImageEditor) {
       copied = null;
     },
 
-    crop(box: Rect): void {
-      if (box.width < 1 || box.height < 1 || !checkDocumentSize(box)) return;
-      const { matrix } = doc();
-      withSelection(() => {
-        // The box doesn't fit a picture that another command has changed meanwhile. After a second click, this is the same
-        // crop.
-        if (doc().matrix !== matrix) return;
-        document.change((each) => cropDocument(each, box));
-        editor.ui.setState({ crop: null });
-        editor.fit();
-      });
-    },
     /** Applies an open transform or crop. The user already sees it, and would lose it by leaving the document. */
     finishEdits(): void {
       applyTransform();
       const { crop } = editor.ui.getState();
-      if (crop) commands.crop(crop);
+      if (crop) editor.crop(crop);
     },
     cropToSelection(): void {
       afterSelecting(editor, () => {
         const selection = selected();
         // Parts of the selection can lie outside the picture after an earlier crop.
         const box = selection && intersectionOf(boundsOfSelection(selection), boundsOfSelection(wholeFrame(doc())));
-        if (box) commands.crop(roundedFrame(box));
+        if (box) editor.crop(roundedFrame(box));
       });
     },
     resizeCanvas(size: Size, anchor: Point): void {

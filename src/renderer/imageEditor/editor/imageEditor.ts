@@ -16,7 +16,8 @@ import type { EditorDocument } from '../document/editorDocument.ts';
 import type { SelectedPixels } from '../document/selectedPixels.ts';
 import { roundedFrame } from '../focusExtend/frame.ts';
 import type { ToolId } from '../tools/toolList.ts';
-import { activateLayer } from './layerEdits.ts';
+import { activateLayer, cropDocument } from './layerEdits.ts';
+import { checkDocumentSize } from './notices.ts';
 import { applyTo, boxAfter, changeSince, IDENTITY, transformLayers } from './transformLayer.ts';
 import { transformPixels } from './transformPixels.ts';
 
@@ -87,6 +88,7 @@ export interface ImageEditor {
   chooseLayer(id: string | null, options?: { adds?: boolean; editsMask?: boolean }): void;
   /** Selects several layers and makes `activeId` the active one. */
   chooseLayers(ids: Iterable<string>, activeId: string): void;
+  crop(box: Rect): void;
   /** Ends a free transform. The layers are only changed at this point. */
   endTransform(options: { isApplied: boolean }): void;
   /** Cancels a transform, crop or polygon that is not finished yet. Otherwise, undoes the last change. */
@@ -171,7 +173,10 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     activeLayer: () => findLayer(doc().layers, doc().activeLayerId),
     chooseTool(tool) {
       editor.endTransform({ isApplied: true });
-      ui.setState({ tool, draft: null, crop: null, textId: null, corners: [] });
+      const { crop } = ui.getState();
+      // Like leaving the document, this applies what the user already sees. The crop tool itself continues with its frame.
+      if (crop && tool !== 'crop') editor.crop(crop);
+      ui.setState({ tool, draft: null, textId: null, corners: [] });
     },
     chooseLayer(id, { adds = false, editsMask = false } = {}) {
       const { selectedIds: chosen } = ui.getState();
@@ -191,6 +196,19 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     chooseLayers(ids, activeId) {
       editor.chooseLayer(activeId);
       ui.setState({ selectedIds: new Set([...ids, activeId]) });
+    },
+    crop(box) {
+      if (box.width < 1 || box.height < 1 || !checkDocumentSize(box)) return;
+      const { matrix } = doc();
+      const run = () => {
+        // The box doesn't fit a picture that another command has changed meanwhile. After a second click, this is the same
+        // crop.
+        if (doc().matrix !== matrix) return;
+        document.change((each) => cropDocument(each, box));
+        ui.setState({ crop: null });
+        editor.fit();
+      };
+      afterSelecting(editor, run, { needsSelection: false });
     },
     endTransform({ isApplied }) {
       const { transform } = ui.getState();

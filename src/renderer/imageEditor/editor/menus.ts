@@ -134,7 +134,7 @@ export function imageMenu({ editor, commands }: EditorParts, { openDialog }: Men
         {
           label: translate('imageEditor:image.revealAll'),
           disabled: disabled || !overflow,
-          run: () => overflow && commands.crop(frameWith(doc, overflow)),
+          run: () => overflow && editor.crop(frameWith(doc, overflow)),
         },
       ],
     },

@@ -117,7 +117,7 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
     return !(event.target instanceof HTMLButtonElement);
   }
   if (name === 'Enter' && transform) editor.endTransform({ isApplied: true });
-  else if (name === 'Enter' && crop) commands.crop(crop);
+  else if (name === 'Enter' && crop) editor.crop(crop);
   else if (name === 'Enter' && corners.length > 0) void closePolygon(editor);
   else if (name === 'Escape') {
     if (!transform && !crop && corners.length === 0) return false;
