@@ -1,10 +1,9 @@
 /** Reads copied tables for the items of an estimate. */
 import { tableToText } from '../../../../../../shared/board/table/tableTransfer.ts';
-import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { type EstimateItem, normalizeEstimateData } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { readSeveralCells, readWholeTable } from '../../../../../board/nodes/table/readCells.ts';
 import { visibleText } from '../../../../../board/nodes/table/spreadsheetTables.ts';
 import { removeHiddenText, textWithLines } from '../../../../../board/text/copiedLines.ts';
-import { FIELD_FORMATS } from '../fieldText.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
@@ -43,9 +42,14 @@ export function readCopiedItems(transfer: Transfer): EstimateItem[] | null {
   const html = transfer.getData('text/html');
   if (!html.includes('data-column')) return null;
   const rows = [...parse(html).querySelectorAll('tbody tr')].filter((row) => row.querySelector('td[data-column="p"]'));
-  const items = rows.map((row): EstimateItem => {
-    const textOf = (field: string) => row.querySelector(`td[data-column="${field}"]`)?.textContent ?? '';
-    return { d: textOf('d'), q: textOf('q'), u: textOf('u'), p: FIELD_FORMATS.price.read(textOf('p')) ?? '' };
+  const items = rows.flatMap((row) => {
+    const cells = [...row.querySelectorAll<HTMLElement>('td[data-column]')];
+    const texts = cells.map(({ dataset, textContent }) => [dataset.column, textContent]);
+    const styles = cells.map(({ dataset: { column, size, weight, colour: color } }) => [
+      column,
+      { size, weight, color },
+    ]);
+    return normalizeEstimateData({ items: [{ ...Object.fromEntries(texts), s: Object.fromEntries(styles) }] }).items;
   });
   return items.length > 0 ? items : null;
 }

@@ -104,6 +104,17 @@ test('names the overwritten rows', () => {
   expect(replaced).toEqual(['Paint']);
 });
 
+test('keeps formats with their items when rows are overwritten', () => {
+  const red = { p: { color: 'red' } } as const;
+  const items = [
+    { ...row('Discount', '', '', '-500'), s: red },
+    { ...row('Floor', '', '', '900'), s: red },
+  ];
+  const pasted = [row('Chair', '', '', '5'), row('Floor', '', '', '950'), { ...row('Lamp', '', '', '7'), s: red }];
+  const { data } = pasteRows({ ...createEstimateData(), items }, 0, pasted);
+  expect(data.items.map(({ s }) => s)).toEqual([undefined, red, red]);
+});
+
 test('names the rows whose texts are too long', () => {
   const pasted = [row('Lamp', '', '', '5'), row('x'.repeat(ESTIMATE_DESCRIPTION_MAX + 1), '', '', '5')];
   expect(pasteRows(createEstimateData(), 0, pasted).shortened).toEqual([pasted[1]?.d]);

@@ -43,8 +43,11 @@ export function pasteRows(
     const earlier = keepsRows && !isFree(existing) ? undefined : existing;
     if (!earlier && rows.length >= ESTIMATE_ITEM_MAX)
       return { data: { ...data, items: rows }, replaced, shortened, skippedRows: items.length - index };
-    const next = { ...(earlier ?? createEmptyEstimateItem()) };
+    // Another item doesn't get the formats of the old one, for example the red price of a discount.
+    const isOther = fields.length === ESTIMATE_ITEM_FIELDS.length && earlier?.d !== item.d;
+    const next = { ...((!isOther && earlier) || createEmptyEstimateItem()) };
     for (const name of fields) next[name] = item[name];
+    if (item.s) next.s = item.s;
     // A copied quantity such as "5 m" contains the unit.
     if (item.u) next.u = item.u;
     rows.splice(row, earlier ? 1 : 0, next);
