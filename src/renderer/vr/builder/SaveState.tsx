@@ -6,8 +6,8 @@ import styles from './Workspace.module.css';
 
 export function SaveState() {
   const { t } = useTranslation('vrBuilder');
-  const { hasUnsaved, isSaving, saveError, source } = useTour();
-  if (source.readOnly) return <span className={styles.saveState}>{t('save.readOnly')}</span>;
+  const { hasUnsaved, isSaving, saveError, source, isFinishing } = useTour();
+  if (source.readOnly && !isFinishing) return <span className={styles.saveState}>{t('save.readOnly')}</span>;
   if (saveError && !isSaving) {
     return (
       <Button size="sm" variant="danger" onClick={() => void tourSession.flush()}>

@@ -17,7 +17,7 @@ const ICONS: Partial<Record<SourceProblem, LucideIcon>> = { editor: UserRoundPen
 /** Says why a tour can't be edited or saved now, with the ways out of it. */
 export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promise<void> }) {
   const { t } = useTranslation(['vrBuilder', 'common']);
-  const { project, source, saveError } = useTour();
+  const { project, source, saveError, isFinishing } = useTour();
   const session = useSession();
   const [isBusy, setBusy] = useState(false);
   useEffect(() => {
@@ -26,7 +26,15 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
     return () => clearInterval(timer);
   }, []);
 
+  useEffect(() => {
+    if (!isFinishing) return;
+    const refresh = () => void tourSession.refreshSource().catch(() => undefined);
+    addEventListener('focusout', refresh);
+    return () => removeEventListener('focusout', refresh);
+  }, [isFinishing]);
+
   const problem = sourceProblemOf(source, saveError);
+  const canOnlyView = source.readOnly && !isFinishing;
   if (!project || !problem) return null;
   const target = targetOf(project);
 
@@ -79,7 +87,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
 
   const Icon = ICONS[problem] ?? TriangleAlert;
   // A tour that is only offline can still be edited, so it needn't be opened again.
-  const check = () => (problem === 'offline' && !source.readOnly ? tourSession.sendAgain() : onOpen(target));
+  const check = () => (problem === 'offline' && !canOnlyView ? tourSession.sendAgain() : onOpen(target));
   const isConflict = problem === 'conflict' || problem === 'personal-conflict';
   // The tour and the window can't be closed before these edits are saved or discarded.
   const hasRefusedEdits = saveError !== null && !isConflict;
@@ -88,7 +96,7 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
   const canCheck = !isConflict && !['removed', 'deleted', 'refused', 'unsent'].includes(problem);
   const isSelf = problem === 'editor' && 'user' in session && source.editor?.userId === session.user?.id;
   const name = source.editor?.displayName ?? source.editor?.email ?? '';
-  const text = problem === 'offline' && source.readOnly ? 'offline-view' : isSelf ? 'self' : problem;
+  const text = problem === 'offline' && canOnlyView ? 'offline-view' : isSelf ? 'self' : problem;
   return (
     <div className={styles.banner} role="alert" data-tone={ICONS[problem] ? undefined : 'warning'}>
       <Icon size={18} strokeWidth={1.6} aria-hidden />

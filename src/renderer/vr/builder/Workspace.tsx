@@ -24,7 +24,7 @@ import { releaseWhenIdle } from './tour/idleTour.ts';
 import { leaveTour, type OpenTarget } from './tour/openTour.ts';
 import { followTeamRights } from './tour/teamRights.ts';
 import { removeHotspot, renameTour } from './tour/tourEdits.ts';
-import { tourSession, useTour } from './tour/tourSession.ts';
+import { isTourReadOnly, tourSession, useTour } from './tour/tourSession.ts';
 import { VrTopBar } from './VrTopBar.tsx';
 import styles from './Workspace.module.css';
 import { type HotspotSelection, WorkspaceContext, type WorkspaceValue } from './workspaceContext.ts';
@@ -35,7 +35,8 @@ const Preview = loadOnDemand(async () => ({ default: (await import('./Preview.ts
 
 export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<void> }) {
   const { t } = useTranslation(['vrBuilder', 'common']);
-  const { project, source, isLoading, canUndo, canRedo } = useTour();
+  const tour = useTour();
+  const { project, canUndo, canRedo } = tour;
   const [wantedTypeId, setTypeId] = useState<string | null>(null);
   const [wantedId, showScene] = useState<string | null>(null);
   const [selection, select] = useState<HotspotSelection | null>(null);
@@ -47,7 +48,7 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
     panorama.current = controller;
   }, []);
 
-  const isReadOnly = isLoading || source.readOnly === true;
+  const isReadOnly = isTourReadOnly(tour);
   const title = project?.title || t('untitled');
   useEffect(() => {
     document.title = `${title} — ${t('title')}`;

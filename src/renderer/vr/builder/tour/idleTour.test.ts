@@ -42,6 +42,24 @@ it.each(['pointermove', 'dragenter'])('releases an idle tour, and opens it again
   stop();
 });
 
+it('saves a name that is still being typed before it releases the tour', async () => {
+  vi.useFakeTimers();
+  const project = { ...createEmptyVrProject('Loft'), personalSource: {} as never };
+  bridge.invokeMain.mockResolvedValue({ success: true });
+  tourSession.open({ project, readOnly: false });
+  const stop = releaseWhenIdle();
+  const field = document.body.appendChild(document.createElement('input'));
+  field.addEventListener('blur', () => tourSession.edit((tour) => ({ ...tour, title: 'Attic' })));
+  field.focus();
+  await vi.advanceTimersByTimeAsync(IDLE_MS);
+  expect(bridge.invokeMain.mock.calls).toMatchObject([
+    ['vr-builder:save-config', { project: { title: 'Attic' } }],
+    ['vr-builder:team-source', { action: 'release' }],
+  ]);
+  field.remove();
+  stop();
+});
+
 it('leaves a released tour to others when the connection returns', async () => {
   vi.useFakeTimers();
   const project = { ...createEmptyVrProject('Loft'), personalSource: {} as never };

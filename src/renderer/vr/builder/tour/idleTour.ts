@@ -26,6 +26,8 @@ export function releaseWhenIdle(): () => void {
   }
 
   async function release(): Promise<void> {
+    // Accepts a name that is still being typed. It could not be saved after the release.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     const { project, source } = tourSession.store.getState();
     const isWorking =
       countFilesLeft() > 0 ||
@@ -49,10 +51,10 @@ export function releaseWhenIdle(): () => void {
    * is opened again here.
    */
   function onOnline(): void {
-    const { source, hasUnsaved } = tourSession.store.getState();
+    const { source, hasUnsaved, isFinishing } = tourSession.store.getState();
     // A released tour stays free for others, because a new connection doesn't mean that the user is back.
     if (isReleased) return;
-    if (!source.readOnly) {
+    if (!source.readOnly || isFinishing) {
       // The message about the connection would otherwise stay until the next heartbeat, which also tries again.
       tourSession.sendAgain().catch((error) => console.warn('[vr] edits are not sent yet:', messageOf(error)));
     } else if (sourceProblemOf(source, null) === 'offline' && !hasUnsaved) {

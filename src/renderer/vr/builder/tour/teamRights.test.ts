@@ -2,7 +2,7 @@
 import { expect, it, vi } from 'vitest';
 import { createEmptyVrProject } from '../../../../shared/vr/vrProjectSchema.ts';
 import { followTeamRights } from './teamRights.ts';
-import { tourSession } from './tourSession.ts';
+import { isTourReadOnly, tourSession } from './tourSession.ts';
 
 const bridge = vi.hoisted(() => ({ invokeMain: vi.fn() }));
 vi.mock('../../../bridge/index.ts', () => bridge);
@@ -30,23 +30,28 @@ it.each([
   bridge.invokeMain.mockClear();
 });
 
-it('keeps what the user goes on typing into the open text field after the removal', async () => {
+it.each([
+  ['after the removal', REMOVED],
+  ['after the connection was lost', { readOnly: true, dirty: false, error: 'vr_source_unreachable' }],
+  ['while a colleague edits the tour', { readOnly: true, editor: { userId: 'ann' } }],
+  ['after a colleague has changed the tour', { readOnly: true, dirty: false, error: 'vr_team_source_local_conflict' }],
+])('keeps what the user goes on typing into the open text field %s', async (_, status) => {
   bridge.invokeMain.mockImplementation(async (channel: string) =>
     channel === 'vr-builder:save-config'
-      ? { success: false, error: REMOVED.error }
-      : { success: true, status: REMOVED },
+      ? { success: false, error: 'vr_team_source_read_only' }
+      : { success: true, status },
   );
   const project = { ...createEmptyVrProject('Lo'), teamSource: { organizationId: 'studio' } as never };
   tourSession.open({ project });
   const field = document.body.appendChild(document.createElement('input'));
   field.focus();
   await tourSession.refreshSource();
-  expect(tourSession.store.getState().source).toEqual(expect.objectContaining({ ...REMOVED, readOnly: false }));
+  expect(isTourReadOnly(tourSession.store.getState())).toBe(false);
   tourSession.edit((current) => ({ ...current, title: 'Loft' }));
   await tourSession.flush();
   field.remove();
   await tourSession.refreshSource();
-  const { source, hasUnsaved, project: kept } = tourSession.store.getState();
-  expect({ ...source, hasUnsaved, title: kept?.title }).toMatchObject({ ...REMOVED, hasUnsaved: true, title: 'Loft' });
+  expect(isTourReadOnly(tourSession.store.getState())).toBe(true);
+  expect(tourSession.store.getState()).toMatchObject({ source: status, hasUnsaved: true, project: { title: 'Loft' } });
   tourSession.close();
 });

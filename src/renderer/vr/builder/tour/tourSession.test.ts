@@ -1,3 +1,4 @@
+// @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { createEmptyVrProject } from '../../../../shared/vr/vrProjectSchema.ts';

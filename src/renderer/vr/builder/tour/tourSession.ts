@@ -13,7 +13,6 @@ import type { VrProject } from '../../../../shared/vr/model.ts';
 import { withVrProjectTitle } from '../../../../shared/vr/project.ts';
 import { TEXT_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { type InvokeMain, invokeMain } from '../../../bridge/index.ts';
-import { sourceProblemOf } from '../sourceState.ts';
 import type { TourEdit } from './tourEdits.ts';
 
 export type SourceStatus = Partial<VrTeamSourceStatus>;
@@ -25,6 +24,11 @@ export interface TourState {
   source: SourceStatus;
   /** True while another version or another tour is being loaded. Edits are ignored, because they would be lost. */
   isLoading: boolean;
+  /**
+   * True if the tour became read-only while the user was typing in a text field. The tour stays editable until the field
+   * has lost the focus, because a disabled field would drop the rest of the text.
+   */
+  isFinishing: boolean;
   /** True if there are edits that are not on the disk yet. */
   hasUnsaved: boolean;
   isSaving: boolean;
@@ -38,6 +42,7 @@ const EMPTY: TourState = {
   project: null,
   source: {},
   isLoading: false,
+  isFinishing: false,
   hasUnsaved: false,
   isSaving: false,
   saveError: null,
@@ -71,7 +76,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
   /** Changes whenever a tour is loaded, opened or closed. Answers to earlier requests are then outdated. */
   let opening = 0;
 
-  const isReadOnly = () => store.getState().isLoading || store.getState().source.readOnly === true;
+  const isReadOnly = () => isTourReadOnly(store.getState());
 
   function show(project: VrProject): void {
     store.setState({
@@ -122,11 +127,10 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
     const before = opening;
     const answer = await invoke('vr-builder:team-source', { action: 'status', projectId: project.id });
     if (!answer.success || opening !== before) return;
-    // A disabled field would drop what the user goes on typing. It can't be saved any more, but the banner offers to copy it.
-    const isFinishing = !store.getState().source.readOnly && hasLostAccess(answer.status) && isTyping();
-    store.setState({ source: { ...sourceOf(answer.status), ...(isFinishing && { readOnly: false }) } });
+    const isFinishing = answer.status.readOnly === true && !isReadOnly() && isTyping();
+    store.setState({ source: sourceOf(answer.status), isFinishing });
     // Another computer has changed the tour, and this one has no edits, so the user need not choose a version.
-    if (isOutdated(answer.status) && !store.getState().hasUnsaved) await load(targetOf(project));
+    if (isOutdated(answer.status) && !isFinishing && !store.getState().hasUnsaved) await load(targetOf(project));
   }
 
   /** Opens a tour, or the open one again. Save or discard the edits first. */
@@ -368,10 +372,8 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
   };
 }
 
-/** Returns true if the user was removed from the team, or if the tour was deleted. */
-function hasLostAccess(status: SourceStatus): boolean {
-  const problem = sourceProblemOf(status, null);
-  return problem === 'removed' || problem === 'deleted';
+export function isTourReadOnly({ isLoading, isFinishing, source }: TourState): boolean {
+  return isLoading || (source.readOnly === true && !isFinishing);
 }
 
 const isTyping = () => document.activeElement?.matches(TEXT_FIELD) === true;
