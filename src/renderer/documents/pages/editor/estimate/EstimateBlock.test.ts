@@ -78,6 +78,12 @@ function showEstimate(...estimates: EstimateItem[][]) {
   return { editor, root };
 }
 
+/** Changes the first estimate like a colleague. */
+function replaceItems(editor: ReturnType<typeof showEstimate>['editor'], items: readonly EstimateItem[]) {
+  const data = serializeEstimateData({ ...createEstimateData(), items });
+  editor.updateBlock(String(editor.document[0]?.id), { props: { data } });
+}
+
 test('copies an estimate with its quantities and prices, but without buttons', () => {
   const seal = `data:image/webp;base64,${'AAAA'.repeat(600)}`;
   const data = { ...createEstimateData(), seal, items: [{ d: 'Lamp', q: '2.5', u: 'ea', p: '5000' }] };
@@ -101,7 +107,7 @@ test('pastes a copied estimate without its empty rows, but otherwise unchanged, 
     { d: '타일 절삭', q: '36.5', u: 'm', p: '6000' },
     { d: '', q: '', u: '', p: '' },
     { d: '합계금액 조정', q: '', u: '', p: '2400000' },
-    { d: '네고', q: '1', u: '', p: '-50000' },
+    { d: '네고', q: '1', u: '', p: '-50000', s: { p: { weight: 'bold', color: 'red' }, a: { size: 'lg' } } },
     { d: '부가세 포함 운반비', q: '', u: '식', p: '245000' },
   ];
   // One price is a tenth of another amount, as a tax would be.
@@ -169,37 +175,61 @@ test('says below a discount that it is added to the total, and subtracts it, but
   root.unmount();
 });
 
-test('keeps the cursor in its item if a colleague adds a row above', async () => {
+test('keeps the cursor at its place in the item while a colleague adds and removes a row above', async () => {
   const { editor, root } = showEstimate([LAMP]);
-  const cursor = () => (document.activeElement as HTMLElement).dataset.field;
+  const place = () => {
+    const { dataset, selectionStart } = document.activeElement as HTMLInputElement;
+    return [dataset.field, selectionStart];
+  };
   await vi.waitFor(() => {
-    document.querySelector<HTMLElement>('[data-field="items.0.p"]')?.focus();
-    expect(cursor()).toBe('items.0.p');
+    const field = document.querySelector<HTMLInputElement>('[data-field="items.0.p"]');
+    field?.focus();
+    field?.setSelectionRange(2, 2);
+    expect(place()).toEqual(['items.0.p', 2]);
   });
-  const data = serializeEstimateData({ ...createEstimateData(), items: [{ ...LAMP, d: 'Table' }, LAMP] });
-  editor.updateBlock(String(editor.document[0]?.id), { props: { data } });
-  await vi.waitFor(() => expect(cursor()).toBe('items.1.p'));
+  const table = { ...LAMP, d: 'Table' };
+  for (const items of [[table, LAMP], [LAMP], [table, LAMP]]) {
+    replaceItems(editor, items);
+    await vi.waitFor(() => expect(place()).toEqual([`items.${items.indexOf(LAMP)}.p`, 2]));
+  }
   root.unmount();
 });
 
-test('removes the right item with the row menu if a colleague adds a row while it is open', async () => {
+test('changes the right item with the row menu if a colleague adds and removes rows while it is open', async () => {
   const sofa = { ...LAMP, d: 'Sofa' };
+  const table = { ...LAMP, d: 'Table' };
   const { editor, root } = showEstimate([LAMP, sofa]);
+  const items = () => normalizeEstimateData(recordOf(editor.document[0]?.props).data).items;
   const click = (selector: string) =>
     vi.waitFor(() => {
       const button = document.querySelector<HTMLElement>(selector);
       expect(button, selector).not.toBeNull();
       button?.click();
     });
-  await click('tbody tr:nth-child(2) [aria-haspopup="menu"]');
-  await vi.waitFor(() => expect(document.querySelector('[role="menu"] [data-danger]')).not.toBeNull());
-  const items = [{ ...LAMP, d: 'Table' }, LAMP, sofa];
-  const data = serializeEstimateData({ ...createEstimateData(), items });
-  editor.updateBlock(String(editor.document[0]?.id), { props: { data } });
+  const openMenu = async (row: number) => {
+    await click(`tbody tr:nth-child(${row}) [aria-haspopup="menu"]`);
+    await vi.waitFor(() => expect(document.querySelector('[role="menu"] [data-danger]')).not.toBeNull());
+  };
+  await click('tbody tr:nth-child(2) [data-column="a"] button');
+  await openMenu(2);
+  replaceItems(editor, [table, LAMP, sofa]);
   await vi.waitFor(() => expect(document.querySelector('[data-field="items.2.d"]')).not.toBeNull());
+  await click('[role="menuitemradio"]');
+  expect(items().map(({ s }) => s)).toEqual([undefined, undefined, { a: { weight: 'bold' } }]);
+  await vi.waitFor(() => expect(document.querySelector('[role="menu"]')).toBeNull());
+  await openMenu(2);
+  replaceItems(editor, [LAMP, sofa]);
+  await vi.waitFor(() => expect(document.querySelector('[data-field="items.2.d"]')).toBeNull());
   await click('[role="menu"] [data-danger]');
-  const names = normalizeEstimateData(recordOf(editor.document[0]?.props).data).items.map(({ d }) => d);
-  expect(names).toEqual(['Table', 'Lamp']);
+  expect(items().map(({ d }) => d)).toEqual(['Sofa']);
+  await vi.waitFor(() => expect(document.querySelector('[role="menu"]')).toBeNull());
+  await openMenu(1);
+  replaceItems(editor, []);
+  await vi.waitFor(() => expect(document.querySelector('[role="menu"]')).toBeNull());
+  replaceItems(editor, [table]);
+  await vi.waitFor(() => expect(document.querySelector('[data-field="items.0.d"]')).not.toBeNull());
+  const reopened = vi.waitFor(() => expect(document.querySelector('[role="menu"]')).not.toBeNull(), { timeout: 200 });
+  await expect(reopened, 'for another item').rejects.toThrow();
   root.unmount();
 });
 
@@ -309,13 +339,19 @@ test('pastes a copied table in one step, after the user has answered whether its
   expect(items(), 'without an answer').toEqual(['']);
   dialog()?.querySelector<HTMLElement>('[type="radio"][value="true"]')?.click();
   await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,000,000'));
+  // A colleague adds an item above the row.
+  replaceItems(editor, [
+    { ...LAMP, d: 'Table' },
+    { d: '', q: '', u: '', p: '' },
+  ]);
+  await vi.waitFor(() => expect(document.querySelector('[data-field="items.1.d"]')).not.toBeNull());
   confirm();
-  await vi.waitFor(() => expect(items()).toEqual(['Sofa2000000', 'Lamp1000000', '']));
+  await vi.waitFor(() => expect(items()).toEqual(['Table5000', 'Sofa2000000', 'Lamp1000000', '']));
   // The next quote is pasted below this one.
   const cursor = () => (document.activeElement as HTMLElement).dataset.field;
-  await vi.waitFor(() => expect(cursor()).toBe('items.2.d'));
+  await vi.waitFor(() => expect(cursor()).toBe('items.3.d'));
   editor.undo();
-  expect(items()).toEqual(['']);
+  expect(items()).toEqual(['Table5000', '']);
   root.unmount();
 });
 

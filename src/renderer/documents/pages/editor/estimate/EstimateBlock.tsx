@@ -32,6 +32,7 @@ import { readBusinessProfile } from './businessProfile.ts';
 import { EstimateBar } from './EstimateBar.tsx';
 import { EstimateSheet } from './EstimateSheet.tsx';
 import {
+  changeRowOfField,
   type EstimateItemField,
   parseEstimateFieldKey,
   readEstimateField,
@@ -50,9 +51,10 @@ import { rememberRecipient } from './recentRecipients.ts';
 import { completeQuantity, type TypedValue } from './typedItem.ts';
 import { useEstimateFocus } from './useEstimateFocus.ts';
 import { usePasteBesideFields } from './usePasteBesideFields.ts';
+import { useRowIds } from './useRowIds.ts';
 
 export interface EstimateCell {
-  row: number;
+  rowId: number;
   column: 'd' | 'q' | 'u' | 'p' | 'a';
 }
 
@@ -61,6 +63,8 @@ export interface EstimateSheetModel {
   /** True if it can be edited. */
   live: boolean;
   data: EstimateDocument;
+  /** Numbers that stay with their items while rows are added above them. */
+  rowIds: readonly number[];
   totals: EstimateTotals;
   /** The field that has the focus. It shows the raw input instead of the formatted value. */
   editingKey: string | null;
@@ -120,7 +124,8 @@ interface EstimateProps {
 export function EstimateBlockStaticView({ design, data: text, isCopy }: EstimateProps) {
   const stored = normalizeEstimateData(text);
   const data = { ...stored, items: withoutEmptyRows(stored.items) };
-  const model = { live: false, data, totals: totalsOf(data), editingKey: null, styleTarget: null, ...INERT };
+  const rowIds = data.items.map((_, row) => row);
+  const model = { live: false, data, rowIds, totals: totalsOf(data), editingKey: null, styleTarget: null, ...INERT };
   return <EstimateSheet design={normalizePageEstimateDesign(design)} model={model} isCopy={isCopy} />;
 }
 
@@ -133,13 +138,17 @@ function LiveEstimate({
   data: string;
   history: EstimateHistory;
 }) {
-  const [editingKey, setEditingKey] = useState<string | null>(null);
+  const data = useMemo(() => normalizeEstimateData(text), [text]);
+  const rowIds = useRowIds(data.items);
+  /** The key of the field with the focus, with the id of its row instead of the place. */
+  const [editedField, setEditedField] = useState<string | null>(null);
+  const editingKey = editedField && changeRowOfField(editedField, (id) => rowIds.indexOf(id));
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
   /** The copied table of which the user chooses the rows. */
   const [paste, setPaste] = useState<{ copied: Lines; row: number; field: EstimateItemField } | null>(null);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
-  const { frame, focusField, followItem, focusNext, focusRow } = useEstimateFocus(history);
+  const { frame, focusField, focusNext, focusRow } = useEstimateFocus(history);
   // biome-ignore lint/correctness/useExhaustiveDependencies: `history` is new in each render
   useEffect(() => {
     if (!isNew) return;
@@ -156,24 +165,14 @@ function LiveEstimate({
     };
   }, [isNew]);
 
-  const data = useMemo(() => normalizeEstimateData(text), [text]);
   const latest = useRef(data);
   latest.current = data;
-  const written = useRef(text);
-  const shown = useRef(data);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `followItem` is new in each render
-  useEffect(() => {
-    // The user's own changes move the cursor themselves.
-    if (text !== written.current) followItem(shown.current.items, data.items);
-    shown.current = data;
-  }, [text, data]);
   const recipientEdit = useRef({ previous: '', hasTyped: false });
   const beginStep = () => {
     lastTyping -= 1;
     typing.current = lastTyping;
   };
   const write: EstimateHistory['write'] = (props, step) => {
-    if (props.data !== undefined) written.current = props.data;
     history.write(props, step);
     // What the user types next must not be undone together with what was typed before this change.
     if (step === null) beginStep();
@@ -185,6 +184,7 @@ function LiveEstimate({
     // Only those who copy cells expect that they overwrite others.
     if (isText && replaced.length > 0) return warn(i18n.t('estimate:paste.filled'));
     change(result.data);
+    if (editingKey) focusField(editingKey); // Another item may have replaced the one with the cursor.
     // The quantities of the estimate would hide that a copied price is the total of the others.
     const total = fields?.includes('p') && findSumOfRowsAbove(items.map(({ p }) => ({ d: '', q: '', u: '', p })));
     const notices = [
@@ -199,6 +199,7 @@ function LiveEstimate({
   const model: EstimateSheetModel = {
     live: !isNew,
     data,
+    rowIds,
     totals: totalsOf(data),
     editingKey,
     styleTarget,
@@ -206,13 +207,13 @@ function LiveEstimate({
       beginStep();
       // The user may empty the name and look up the next one in another window, so that the field loses the focus.
       recipientEdit.current = { previous: data.recipient.name || recipientEdit.current.previous, hasTyped: false };
-      setEditingKey(key);
+      setEditedField(changeRowOfField(key, (row) => rowIds[row] ?? row));
     },
     endEdit(typed) {
       const [section, field = ''] = editingKey?.split('.') ?? [];
       const { previous, hasTyped } = recipientEdit.current;
       if (section === 'recipient') rememberRecipient(data.recipient, { previous, typed: hasTyped ? field : null });
-      setEditingKey(null);
+      setEditedField(null);
       const place = parseEstimateFieldKey(editingKey ?? '');
       if (typed === null || place?.section !== 'items') return;
       const next = completeQuantity(data, place, typed);
@@ -253,8 +254,11 @@ function LiveEstimate({
       // In a column of numbers, an empty line is an item without a number.
       const lines = isText && place.field === 'd' ? withoutSpacing(copiedLines) : copiedLines;
       const cells = readFields(lines, place.field);
+      // The dialog says why it can't read some prices, and asks about their VAT.
+      const isPricesOfItems = copied.isTable && place.field === 'p' && data.items[place.row]?.d.trim();
       if (cells) pasteItems(place.row, cells.items, cells.fields, isText);
-      else if (lines.some(({ length }) => length > 1)) setPaste({ copied: lines, row: place.row, field: place.field });
+      else if (isPricesOfItems || lines.some(({ length }) => length > 1))
+        setPaste({ copied: lines, row: place.row, field: place.field });
       else warn(i18n.t('estimate:paste.refused', { label: i18n.t(`estimate:columns.${place.field}`) }));
       return true;
     },
@@ -289,12 +293,12 @@ function LiveEstimate({
         <PasteDialog
           data={data}
           {...paste}
-          onPaste={(next) => {
-            const isAdded = isEstimateEmptyRow(data.items[paste.row]);
+          onPaste={(next, replacedRow) => {
+            const isAdded = replacedRow === undefined;
             change(isAdded ? withRowBelow(next) : next);
             setPaste(null);
             // The next quote would overwrite this one.
-            if (isAdded) focusField(`items.${endOfItems(next)}.d`);
+            focusField(isAdded ? `items.${endOfItems(next)}.d` : `items.${replacedRow}.${paste.field}`);
           }}
           onClose={() => setPaste(null)}
         />

@@ -15,7 +15,6 @@ import type { EstimateCell, EstimateSheetModel } from './EstimateBlock.tsx';
 import { Field } from './EstimateFieldInput.tsx';
 import styles from './EstimateSheet.module.css';
 import { changeEstimateItem } from './estimateFields.ts';
-import { findRows } from './estimateRows.ts';
 import { rowMenuGroups } from './rowMenu.ts';
 import { wronglyAdded } from './typedItem.ts';
 
@@ -31,10 +30,11 @@ interface EstimateItemsProps {
 /** The table with the items, and the button that adds a row. */
 export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
   const { t } = useTranslation('estimate');
-  const { data, totals, live } = model;
-  const [menu, setMenu] = useState<{ row: number; items: readonly EstimateItem[]; anchor: MenuAnchor } | null>(null);
+  const { data, rowIds, totals, live } = model;
+  const [menu, setMenu] = useState<{ rowId: number; anchor: MenuAnchor } | null>(null);
   // A colleague can add rows while the menu is open. "Delete" would then remove another item.
-  const menuRow = menu ? findRows(menu.items, data.items)[menu.row] : undefined;
+  const menuRow = menu ? rowIds.indexOf(menu.rowId) : -1;
+  const rows = data.items.map((item, row) => ({ item, row, rowId: rowIds[row] ?? row }));
   const numbers = numberEstimateRows(data.items);
   const isForm = design === 'form';
   const isCopy = sums.length > 0;
@@ -43,9 +43,9 @@ export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
     const { size, weight, color } = item.s?.[column] ?? {};
     return { 'data-column': column, 'data-size': size, 'data-weight': weight, 'data-colour': color };
   };
-  const menuKeys = (row: number) =>
+  const menuKeys = (rowId: number) =>
     contextMenuHandlers(({ x, y }) => {
-      setMenu({ row, items: data.items, anchor: { x, y, returnFocus: document.activeElement as HTMLElement } });
+      setMenu({ rowId, anchor: { x, y, returnFocus: document.activeElement as HTMLElement } });
     }).onKeyDown;
   return (
     <>
@@ -61,10 +61,9 @@ export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
           </tr>
         </thead>
         <tbody>
-          {data.items.map((item, row) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
-            <Fragment key={row}>
-              <tr data-title={isEstimateTitleRow(item) || undefined} onKeyDown={live ? menuKeys(row) : undefined}>
+          {rows.map(({ item, row, rowId }) => (
+            <Fragment key={rowId}>
+              <tr data-title={isEstimateTitleRow(item) || undefined} onKeyDown={live ? menuKeys(rowId) : undefined}>
                 {isForm && <td data-column="n">{numbers[row]}</td>}
                 {COLUMNS.map((column) => (
                   <td key={column} {...cellProps(item, column)}>
@@ -72,7 +71,7 @@ export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
                       model={model}
                       name={`items.${row}.${column}`}
                       label={t(`columns.${column}`)}
-                      onFocus={() => model.selectCell({ row, column })}
+                      onFocus={() => model.selectCell({ rowId, column })}
                     />
                   </td>
                 ))}
@@ -86,7 +85,7 @@ export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
                       onClick={({ currentTarget }) => {
                         // The next keys would otherwise change the field that was edited before.
                         currentTarget.focus({ preventScroll: true });
-                        model.selectCell({ row, column: 'a' });
+                        model.selectCell({ rowId, column: 'a' });
                       }}
                     >
                       {formatEstimateKrw(totals.lines[row])}
@@ -106,7 +105,7 @@ export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
                       onClick={({ currentTarget }) => {
                         const { x, y, height } = currentTarget.getBoundingClientRect();
                         const returnFocus = document.activeElement as HTMLElement;
-                        setMenu({ row, items: data.items, anchor: { x, y, height, returnFocus } });
+                        setMenu({ rowId, anchor: { x, y, height, returnFocus } });
                       }}
                     >
                       <Ellipsis size={14} strokeWidth={1.6} aria-hidden />
@@ -144,8 +143,8 @@ export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
       </table>
       {live && (
         <PointMenu
-          anchor={menuRow === undefined ? null : (menu?.anchor ?? null)}
-          groups={() => (menuRow === undefined ? [] : rowMenuGroups(model, menuRow))}
+          anchor={menuRow < 0 ? null : (menu?.anchor ?? null)}
+          groups={() => rowMenuGroups(model, menuRow)}
           onClose={() => setMenu(null)}
         />
       )}

@@ -1,9 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import type { EstimateItem } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { parseEstimateFieldKey } from './estimateFields.ts';
+import { changeRowOfField } from './estimateFields.ts';
 import type { EstimateHistory } from './estimateHistory.ts';
-import { findRows } from './estimateRows.ts';
 
 type HistoryStep = 'undo' | 'redo';
 
@@ -77,14 +75,6 @@ export function useEstimateFocus(history: EstimateHistory) {
   return {
     frame,
     focusField: setWanted,
-    /** Keeps the cursor in its item after rows above it were added or removed. Otherwise, the next keys would change another item. */
-    followItem(before: readonly EstimateItem[], after: readonly EstimateItem[]): void {
-      const focused = fieldsIn(frame).find((field) => field === document.activeElement);
-      const place = parseEstimateFieldKey(focused?.dataset.field ?? '');
-      if (place?.section !== 'items') return;
-      const row = findRows(before, after)[place.row];
-      if (row !== undefined && row !== place.row) setWanted(`items.${row}.${place.field}`);
-    },
     /** Selects the text of the next field, like the Tab key. */
     focusNext(key: string): void {
       const fields = fieldsIn(frame);
@@ -92,7 +82,7 @@ export function useEstimateFocus(history: EstimateHistory) {
     },
     /** Selects the text of the same column in another row. Returns false if there is no such row. */
     focusRow(key: string, distance: number): boolean {
-      const other = key.replace(/\d+/, (row) => String(Number(row) + distance));
+      const other = changeRowOfField(key, (row) => row + distance);
       const field = fieldsIn(frame).find(({ dataset }) => dataset.field === other);
       selectField(field);
       return field !== undefined;

@@ -10,8 +10,8 @@ import {
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { Button, Dialog, Form } from '../../../../../ui/index.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
-import { findRows } from '../estimateRows.ts';
 import { isDiscountName } from '../itemNames.ts';
+import { useRowIds } from '../useRowIds.ts';
 import { mentionsVat } from '../vatRemarks.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { CopiedTable } from './CopiedTable.tsx';
@@ -36,7 +36,8 @@ export interface PasteDialogProps {
   /** The row and the field where the user has pasted. */
   row: number;
   field: EstimateItemField;
-  onPaste: (data: EstimateDocument) => void;
+  /** `replacedRow` is the first row that was overwritten or completed. Without it, all rows were added. */
+  onPaste: (data: EstimateDocument, replacedRow?: number) => void;
   onClose: () => void;
 }
 
@@ -45,6 +46,8 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
   const { t } = useTranslation(['estimate', 'common']);
   const form = useId();
   const [itemsBefore] = useState(data.items);
+  const rowIds = useRowIds(data.items);
+  const [rowIdsBefore] = useState(rowIds);
   /** `firstNumbers` is the first line that belongs to an existing item, or null if the names were copied, too. */
   const [{ lines: copiedLines, skippedLines, firstNumbers }] = useState(() => {
     const numbers = readCopiedLines(copied, true);
@@ -66,7 +69,7 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
   const [hasError, setHasError] = useState(false);
 
   /** Where the rows are now that the user saw when pasting. */
-  const places = findRows(itemsBefore, data.items).slice(firstRow);
+  const places = rowIdsBefore.slice(firstRow).map((id) => (rowIds.includes(id) ? rowIds.indexOf(id) : undefined));
   const placeBeside = (line: number) => (firstNumbers === null ? undefined : places[line - firstNumbers]);
   const itemsBeside = copiedLines.map((_, line) => data.items[placeBeside(line) ?? -1]);
   const keptFields = firstNumbers === null ? [] : findKeptFields(itemsBeside, copiedRoles);
@@ -107,7 +110,8 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
     firstNumbers === null
       ? places.slice(0, ticked.length)
       : rows.flatMap(({ isTicked }, line) => (isTicked ? [placeBeside(line)] : []));
-  const result = isEstimateEmptyRow(itemsBefore[firstRow])
+  const isAdded = isEstimateEmptyRow(itemsBefore[firstRow]);
+  const result = isAdded
     ? pasteRows(data, places[0] ?? data.items.length, items, undefined, true)
     : pasteBeside(data, items, tickedPlaces);
   const pasted = items.slice(0, items.length - result.skippedRows);
@@ -134,7 +138,7 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
     if (hasAmounts([role])) setVatIncluded(null);
   };
   const submit = () => {
-    if (!isUnanswered) return onPaste(result.data);
+    if (!isUnanswered) return onPaste(result.data, isAdded ? undefined : places[0]);
     setHasError(true);
     document.getElementById(form)?.querySelector<HTMLElement>('[data-unanswered]')?.focus();
   };
