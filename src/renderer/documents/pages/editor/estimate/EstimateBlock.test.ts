@@ -339,19 +339,20 @@ test('pastes a copied table in one step, after the user has answered whether its
   expect(items(), 'without an answer').toEqual(['']);
   dialog()?.querySelector<HTMLElement>('[type="radio"][value="true"]')?.click();
   await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,000,000'));
-  // A colleague adds an item above the row.
+  // A colleague adds items above and below the row.
   replaceItems(editor, [
     { ...LAMP, d: 'Table' },
     { d: '', q: '', u: '', p: '' },
+    { ...LAMP, d: 'Door' },
   ]);
-  await vi.waitFor(() => expect(document.querySelector('[data-field="items.1.d"]')).not.toBeNull());
+  await vi.waitFor(() => expect(document.querySelector('[data-field="items.2.d"]')).not.toBeNull());
   confirm();
-  await vi.waitFor(() => expect(items()).toEqual(['Table5000', 'Sofa2000000', 'Lamp1000000', '']));
+  await vi.waitFor(() => expect(items()).toEqual(['Table5000', 'Sofa2000000', 'Lamp1000000', '', 'Door5000']));
   // The next quote is pasted below this one.
   const cursor = () => (document.activeElement as HTMLElement).dataset.field;
   await vi.waitFor(() => expect(cursor()).toBe('items.3.d'));
   editor.undo();
-  expect(items()).toEqual(['Table5000', '']);
+  expect(items()).toEqual(['Table5000', '', 'Door5000']);
   root.unmount();
 });
 

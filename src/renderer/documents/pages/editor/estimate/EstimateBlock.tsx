@@ -39,7 +39,7 @@ import {
   writeEstimateField,
 } from './estimateFields.ts';
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
-import { insertEstimateRow } from './estimateRows.ts';
+import { countSameRows, insertEstimateRow } from './estimateRows.ts';
 import { kindOfField } from './fieldText.ts';
 import { type CopiedContent, readCopied } from './pastedTable/copiedCells.ts';
 import { findSumOfRowsAbove } from './pastedTable/missingAmounts.ts';
@@ -178,13 +178,23 @@ function LiveEstimate({
     if (step === null) beginStep();
   };
   const change = (next: EstimateDocument) => write({ data: serializeEstimateData(next) }, null);
+  /** Adds pasted items with an empty row below them. The next quote would otherwise overwrite this one. */
+  const addItems = (next: EstimateDocument) => {
+    const row = next.items.length - countSameRows(data.items, next.items).end;
+    const hasRow = row < next.items.length && isEstimateEmptyRow(next.items[row]);
+    change(hasRow || next.items.length === ESTIMATE_ITEM_MAX ? next : insertEstimateRow(next, row));
+    focusField(`items.${Math.min(row, ESTIMATE_ITEM_MAX - 1)}.d`);
+  };
   const pasteItems = (row: number, items: EstimateItem[], fields?: readonly EstimateItemField[], isText = false) => {
     const result = pasteRows(data, row, items, fields);
     const { replaced, shortened, skippedRows: count } = result;
     // Only those who copy cells expect that they overwrite others.
     if (isText && replaced.length > 0) return warn(i18n.t('estimate:paste.filled'));
-    change(result.data);
-    if (editingKey) focusField(editingKey); // Another item may have replaced the one with the cursor.
+    if (!fields && isEstimateEmptyRow(data.items[row])) addItems(result.data);
+    else {
+      change(result.data);
+      if (editingKey) focusField(editingKey); // Another item may have replaced the one with the cursor.
+    }
     // The quantities of the estimate would hide that a copied price is the total of the others.
     const total = fields?.includes('p') && findSumOfRowsAbove(items.map(({ p }) => ({ d: '', q: '', u: '', p })));
     const notices = [
@@ -294,11 +304,10 @@ function LiveEstimate({
           data={data}
           {...paste}
           onPaste={(next, replacedRow) => {
-            const isAdded = replacedRow === undefined;
-            change(isAdded ? withRowBelow(next) : next);
             setPaste(null);
-            // The next quote would overwrite this one.
-            focusField(isAdded ? `items.${endOfItems(next)}.d` : `items.${replacedRow}.${paste.field}`);
+            if (replacedRow === undefined) return addItems(next);
+            change(next);
+            focusField(`items.${replacedRow}.${paste.field}`);
           }}
           onClose={() => setPaste(null)}
         />
@@ -310,11 +319,6 @@ function LiveEstimate({
 /** Returns the first of the empty rows below the items. */
 const endOfItems = ({ items }: EstimateDocument): number =>
   items.findLastIndex((item) => !isEstimateEmptyRow(item)) + 1;
-
-function withRowBelow(data: EstimateDocument): EstimateDocument {
-  const row = endOfItems(data);
-  return row < data.items.length || row === ESTIMATE_ITEM_MAX ? data : insertEstimateRow(data, row);
-}
 
 /** Removes the empty lines of a text that has one between all paragraphs. */
 function withoutSpacing(lines: Lines): Lines {
