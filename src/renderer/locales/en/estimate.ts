@@ -28,7 +28,8 @@ const estimate: English<typeof korean> = {
   sum: 'Total amount',
   inWords: '{{words}} won',
   withVat: 'VAT included',
-  withoutVat: 'VAT excluded',
+  /** The program can't know whether the typed prices already include VAT. */
+  withoutVat: 'VAT not added',
   subtotal: 'Subtotal',
   vat: 'VAT 10%',
   total: 'Total',

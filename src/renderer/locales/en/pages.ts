@@ -171,7 +171,7 @@ const pages: English<typeof korean> = {
     hidden: 'This page is in a project that you can’t open',
     picture: 'Image',
     estimate: 'Estimate',
-    withoutVat: 'VAT excluded',
+    withoutVat: 'VAT not added',
   },
   import: {
     toPage: 'Import as page',

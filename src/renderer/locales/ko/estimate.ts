@@ -26,7 +26,8 @@ const estimate = {
   sum: '합계금액',
   inWords: '일금 {{words}}원정',
   withVat: '부가세 포함',
-  withoutVat: '부가세 별도',
+  /** The program can't know whether the typed prices already include VAT. */
+  withoutVat: '부가세를 더하지 않은 금액',
   subtotal: '공급가액',
   vat: '부가세 10%',
   total: '합계',
