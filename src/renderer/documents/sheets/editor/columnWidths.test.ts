@@ -14,11 +14,18 @@ vi.mock('./generalNumbers.ts', () => ({
   },
 }));
 
+const sheetOf = (sheetId: string, widthOf: () => number, ownWidth?: number) =>
+  ({
+    getSheetId: () => sheetId,
+    getColumnWidth: widthOf,
+    getColumnManager: () => ({ getColumn: () => ({ w: ownWidth }) }),
+  }) as unknown as Worksheet;
+
 test('widens a column for new amounts, but not after the user has narrowed it', async () => {
   vi.useFakeTimers();
   const widths: unknown[] = [];
   let shownWidth = 80;
-  const worksheet = { getSheetId: () => 'sheet', getColumnWidth: () => shownWidth } as unknown as Worksheet;
+  const worksheet = sheetOf('sheet', () => shownWidth, 80);
   const api = {
     getActiveWorkbook: () => ({ getId: () => 'workbook', getSheetBySheetId: () => ({ getSheet: () => worksheet }) }),
     syncExecuteCommand(id: string, params: { colWidth: Record<number, number> }) {
@@ -45,9 +52,24 @@ test('widens a column for new amounts, but not after the user has narrowed it', 
   vi.useRealTimers();
 });
 
+test('widens a column of the default width without saving the sheet', () => {
+  const widths: unknown[] = [];
+  const worksheet = sheetOf('Summary', () => 80);
+  widenForNumbers({
+    getActiveWorkbook: () => ({ getId: () => 'w', getSheetBySheetId: () => ({ getSheet: () => worksheet }) }),
+    syncExecuteCommand: (_id: string, params: { colWidth: unknown }, options: unknown) =>
+      widths.push(params.colWidth, options),
+  } as unknown as FUniver);
+  vi.useFakeTimers();
+  drawing.hide({ worksheet, column: 3, width: 120 });
+  vi.runAllTimers();
+  vi.useRealTimers();
+  expect(widths).toEqual([{ 3: 120 }, { onlyLocal: true }]);
+});
+
 test('widens a column for amounts that are cut from another tab', async () => {
   const widths: unknown[] = [];
-  const worksheet = { getSheetId: () => 'Summary', getColumnWidth: () => 80 } as unknown as Worksheet;
+  const worksheet = sheetOf('Summary', () => 80, 80);
   const columns = widenForNumbers({
     getActiveWorkbook: () => ({ getId: () => 'w', getSheetBySheetId: () => ({ getSheet: () => worksheet }) }),
     syncExecuteCommand: (_id: string, params: { colWidth: unknown }) => widths.push(params.colWidth),

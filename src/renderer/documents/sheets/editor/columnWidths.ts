@@ -1,6 +1,9 @@
 /**
  * Widens a column if a number that the user has just entered, calculated or formatted doesn't fit into it. Otherwise,
  * amounts in won would often be shown as "####". A column that the user narrows stays narrow until its numbers change.
+ *
+ * If a sum grows while its column isn't on the screen, the number is only drawn later, often by somebody else. So columns of
+ * the default width are always widened.
  */
 import type { FUniver } from '@univerjs/presets';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
@@ -13,6 +16,8 @@ const MOVE_CELLS = 'sheet.mutation.move-range';
 export function widenForNumbers(api: FUniver) {
   /** The columns whose numbers have changed, as `sheetId:column`. */
   const changed = new Set<string>();
+  /** Columns that had the default width when they were first drawn. */
+  const unsized = new Set<string>();
   const missing = new Map<string, { subUnitId: string; column: number; width: number }>();
   let isWidening = false;
 
@@ -20,7 +25,9 @@ export function widenForNumbers(api: FUniver) {
     const subUnitId = worksheet.getSheetId();
     const key = `${subUnitId}:${column}`;
     const shown = api.getActiveWorkbook()?.getSheetBySheetId(subUnitId)?.getSheet();
-    if (shown !== worksheet || !changed.has(key)) return;
+    if (shown !== worksheet) return;
+    if (worksheet.getColumnManager().getColumn(column)?.w === undefined) unsized.add(key);
+    if (!changed.has(key) && !unsized.has(key)) return;
     // Some numbers never fit, such as negative dates. Setting the same width again would draw and report them for ever.
     if (width <= worksheet.getColumnWidth(column)) return;
     // The editor is drawing, so the width can only change afterwards.
@@ -31,9 +38,11 @@ export function widenForNumbers(api: FUniver) {
   function widen(): void {
     const unitId = api.getActiveWorkbook()?.getId();
     isWidening = true;
-    for (const { subUnitId, column, width } of missing.values()) {
+    for (const [key, { subUnitId, column, width }] of missing) {
       const ranges = [{ startColumn: column, endColumn: column, startRow: 0, endRow: 0 }];
-      if (unitId) api.syncExecuteCommand(SET_WIDTHS, { unitId, subUnitId, ranges, colWidth: { [column]: width } });
+      const params = { unitId, subUnitId, ranges, colWidth: { [column]: width } };
+      // Otherwise, reading a sheet would save it and lock it for colleagues.
+      if (unitId) api.syncExecuteCommand(SET_WIDTHS, params, { onlyLocal: !changed.has(key) });
     }
     isWidening = false;
     missing.clear();
@@ -54,7 +63,10 @@ export function widenForNumbers(api: FUniver) {
         noteCells(recordOf(to).subUnitId, recordOf(to).value);
       } else if (id === SET_WIDTHS && !isWidening) {
         for (const { startColumn, endColumn } of ranges as { startColumn: number; endColumn: number }[])
-          for (let column = startColumn; column <= endColumn; column += 1) changed.delete(`${subUnitId}:${column}`);
+          for (let column = startColumn; column <= endColumn; column += 1) {
+            changed.delete(`${subUnitId}:${column}`);
+            unsized.delete(`${subUnitId}:${column}`);
+          }
       }
     },
 
