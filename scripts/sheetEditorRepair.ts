@@ -96,10 +96,11 @@ const NAME_BOX: Changes = [
     /worksheet: workbook\.getActiveSheet\(\)(?=,\n\t*univerInstanceService)/,
     'worksheet: tabOfAddress(workbook, inputValue)',
   ],
+  [/focusSelection\(action\.refString\)/, 'selectAddress(commandService, workbook, action.refString)'],
+  // `workbookEditor.ts` tells the user why nothing happens.
   [
-    /(const focusSelection = )(\(refString\) => \{\n\t*const worksheet = )workbook\.getActiveSheet\(\)(;\n\t*const subUnitId = .*)/,
-    `$1async $2tabOfAddress(workbook, refString)$3
-    await commandService.executeCommand(SetWorksheetActivateCommand.id, { unitId, subUnitId });`,
+    /case "reset":(?=\n\t*resetValue\(\))/,
+    "$& inputRef.current?.dispatchEvent(new Event('invalid', { bubbles: true }));",
   ],
 ];
 
@@ -172,7 +173,7 @@ const FILES: readonly { name: string; imports: string; changes: Changes }[] = [
   },
   {
     name: '@univerjs/sheets-ui/lib/es/index.js',
-    imports: `import { tabOfAddress } from '${EDITOR}/nameBox.ts';`,
+    imports: `import { selectAddress, tabOfAddress } from '${EDITOR}/nameBox.ts';`,
     // The headers are repaired here for dragging over them.
     changes: [...CHOSEN_HEADERS, ...NAME_BOX, ...PASTED_LINKS],
   },
