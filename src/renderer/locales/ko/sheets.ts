@@ -73,6 +73,8 @@ const sheets = {
   },
   mergedCells: '이렇게 하면 병합한 셀이 나뉘어요. 먼저 병합을 해제해 주세요.',
   pasteFailed: '붙여넣지 못했어요. 계속되면 고객센터에 알려 주세요.',
+  nameRefused:
+    '‘{{text}}’은(는) 이 시트에 있는 셀이나 이름이 아니에요. 새 이름은 글자로 시작하고 띄어쓰기 없이 입력해 주세요.',
   sort: {
     ascending: '오름차순 정렬',
     descending: '내림차순 정렬',

@@ -77,6 +77,8 @@ function LocalizedEditor({
         addToast({ type: 'warning', message: t(`notEntered.${reason}`, { text }), duration: 0 }),
       onPastedImages: () => showUnusedFiles('pasted'),
       onPasteFailed: () => addToast({ type: 'error', message: t('pasteFailed'), replaceKey: 'sheet-paste' }),
+      onNameRefused: (text) =>
+        addToast({ type: 'warning', message: t('nameRefused', { text }), replaceKey: 'sheet-name' }),
       onLinkedImages: (load) =>
         addToast({
           type: 'warning',

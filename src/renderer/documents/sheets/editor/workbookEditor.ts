@@ -119,6 +119,8 @@ export interface WorkbookEditorOptions {
   /** Called if pasted images are left out. */
   onPastedImages: () => void;
   onPasteFailed: () => void;
+  /** Called if the text in the name box is neither a place nor a possible name. */
+  onNameRefused: (text: string) => void;
   isDark: boolean;
   /** Called after every change of the user. `read` copies the whole workbook, so call it only to save. */
   onChange: (read: () => WorkbookSnapshot) => void;
@@ -289,6 +291,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const giveBackFocus = layout.focus.bind(layout);
   layout.focus = (unitId) =>
     giveBackFocus(unitId ?? (document.activeElement?.closest('[data-u-comp="defined-name"]') ? UNIT : undefined));
+  container.addEventListener('invalid', ({ target }) => {
+    if (target instanceof HTMLInputElement) options.onNameRefused(target.value);
+  });
   // After renaming a tab, or if a button disappears with its panel, nothing would have the focus, and typing would be lost.
   // Cells are edited in another element.
   container.addEventListener('focusout', ({ target }) => {
