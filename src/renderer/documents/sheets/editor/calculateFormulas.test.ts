@@ -86,9 +86,7 @@ test('writes amounts in Korean words', async () => {
   ]);
 });
 
-test('returns the text and address of links', async () => {
-  const [link] = await calculated([{ f: '=HYPERLINK("https://example.com","Oak")' }]);
-  expect(link?.p).toMatchObject({
-    body: { dataStream: 'Oak\r\n', customRanges: [{ properties: { url: 'https://example.com' } }] },
-  });
+test.each(['https://example.com', '#A20'])('returns the text and address of a link to %s', async (url) => {
+  const [link] = await calculated([{ f: `=HYPERLINK("${url}","Oak")` }]);
+  expect(link?.p).toMatchObject({ body: { dataStream: 'Oak\r\n', customRanges: [{ properties: { url } }] } });
 });

@@ -1,7 +1,15 @@
 /** Opens the links of cells with Ctrl and a click, like those on slides. The editor only draws them. */
-import { HoverManagerService, REF_SELECTIONS_ENABLED } from '@univerjs/preset-sheets-core';
-import { IContextService, type Injector } from '@univerjs/presets';
+import { HoverManagerService, IDefinedNamesService, REF_SELECTIONS_ENABLED } from '@univerjs/preset-sheets-core';
+import {
+  ICommandService,
+  IContextService,
+  type Injector,
+  IUniverInstanceService,
+  UniverInstanceType,
+  type Workbook,
+} from '@univerjs/presets';
 import { openExternalLink } from '../../../platform/openExternalLink.ts';
+import { selectAddress } from './nameBox.ts';
 
 export function openClickedLinks(injector: Injector): void {
   const pointer = injector.get(HoverManagerService);
@@ -14,6 +22,17 @@ export function openClickedLinks(injector: Injector): void {
   });
   pointer.currentClickedCell$.subscribe(({ customRange }) => {
     const address: unknown = customRange?.properties?.url;
-    if (isWanted && typeof address === 'string') void openExternalLink(address);
+    if (isWanted && typeof address === 'string' && !openPlace(address)) void openExternalLink(address);
   });
+
+  /** Links such as "#Prices!C4" and "#Total" lead to cells of this workbook. */
+  function openPlace(link: string): boolean {
+    const workbook = injector
+      .get(IUniverInstanceService)
+      .getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET);
+    if (!workbook || !link.startsWith('#')) return false;
+    const place = link.slice(1);
+    const name = injector.get(IDefinedNamesService).getValueByName(workbook.getUnitId(), place);
+    return selectAddress(injector.get(ICommandService), workbook, name?.formulaOrRefString ?? place);
+  }
 }

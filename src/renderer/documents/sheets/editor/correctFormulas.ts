@@ -8,11 +8,12 @@ import {
   type BaseValueObject,
   IDependencyManagerService,
   IFunctionService,
+  IHyperlinkEngineFormulaService,
   IOtherFormulaManagerService,
   NumberValueObject,
   StringValueObject,
 } from '@univerjs/preset-sheets-core';
-import type { Injector } from '@univerjs/presets';
+import { type Injector, RichTextBuilder } from '@univerjs/presets';
 import { correctFunction } from './correctFunction.ts';
 import { keepDatesInStatistics, keepDatesInSums, showCalculatedDays } from './dateFormulas.ts';
 import { keepFormulasWhole } from './formulaParts.ts';
@@ -35,6 +36,7 @@ export function correctFormulas(injector: Injector): void {
   readKoreanFormats(injector);
   writeAmountsInKorean(injector);
   readDateTexts(injector);
+  keepPlacesOfLinks(injector);
 }
 
 /**
@@ -194,3 +196,13 @@ function contains(value: Value, isMeant: (value: Value) => boolean): boolean {
 
 const mapped = (value: Value, change: (value: Value) => Value): Value =>
   value.isArray() ? (value as ArrayValueObject).mapValue(change) : change(value);
+
+/** In every tab, the editor would let HYPERLINK("#A20") lead to the first tab. */
+function keepPlacesOfLinks(injector: Injector): void {
+  const links = injector.get(IHyperlinkEngineFormulaService);
+  const generate = links.generateCellValue.bind(links);
+  links.generateCellValue = (address, text) =>
+    address.startsWith('#') && text.trim()
+      ? { p: RichTextBuilder.create().insertLink(text, address).getData() }
+      : generate(address, text);
+}
