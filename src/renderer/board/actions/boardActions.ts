@@ -85,7 +85,7 @@ export function nodeToolbarActions({ lock = true } = {}): BoardAction[] {
     shortcut: 'Mod+Shift+L',
     enabled: ({ editable }) => editable,
     pressed: ({ locked }) => locked,
-    visible: ({ items }) => items.length > 0,
+    visible: hasCopyable,
     run: ({ canvas }) => edits.toggleLock(canvas),
   };
   return lock ? [toggleLock, remove, removeTable] : [remove, removeTable];

@@ -153,9 +153,12 @@ export function toggleLock(canvas: BoardCanvasCore): void {
   const { scene, selection } = canvas.state.getState();
   const { flowStrokes } = canvas.content();
   const items = selectedItems(scene, selection);
+  if (!items.length) {
+    joinStrokes(canvas, true);
+    return;
+  }
   const locked = !items.every(({ node }) => isLocked(node));
   const patches = items.map(({ id }) => ({ id, set: { data: { locked } satisfies Partial<CommonData> } }));
-  if (!patches.length) return;
   const strokes = locked
     ? [...selectedMarks(canvas)].map(([{ id }, item]) => ({ id, set: { lockedWith: item.id } }))
     : marksLockedWith(selection.nodes, flowStrokes).map(({ id }) => ({ id, remove: ['lockedWith'] }));
@@ -267,10 +270,11 @@ export function connectSelection(canvas: BoardCanvasCore): void {
 }
 
 /** Converts the selected strokes into one drawing node, which can be resized and locked. */
-export function joinStrokes(canvas: BoardCanvasCore): void {
+export function joinStrokes(canvas: BoardCanvasCore, locked = false): void {
   const { selection } = canvas.state.getState();
-  const node = createDrawNode(canvas.content().flowStrokes.filter(({ id }) => selection.strokes.has(id)));
-  if (!node) return;
+  const drawing = createDrawNode(canvas.content().flowStrokes.filter(({ id }) => selection.strokes.has(id)));
+  if (!drawing) return;
+  const node = { ...drawing, data: { ...drawing.data, locked } };
   const { ok } = canvas.edit([
     { type: 'strokes.remove', ids: [...selection.strokes] },
     { type: 'nodes.add', nodes: assignToFrames(canvas, [node]) },

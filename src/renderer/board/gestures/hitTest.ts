@@ -1,17 +1,14 @@
 /**
  * Finds what is at a point of the board. It uses the board data, so it works for mounted nodes and for the far view.
  */
-import { containsPoint, distanceToLine, expandRect } from '../../../shared/board/geometry/rects.ts';
-import type { BoardEdge, FlowStroke, Point } from '../../../shared/board/model.ts';
+import { containsPoint } from '../../../shared/board/geometry/rects.ts';
+import type { BoardEdge, Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { frameUnder } from '../edges/boardEdges.ts';
 import { traitsOf } from '../nodes/nodeTraits.ts';
-import { strokeBounds, strokePoints } from '../strokes/flowStrokes.ts';
+import { strokeAt } from '../strokes/flowStrokes.ts';
 import { selectableStrokes } from '../strokes/marks.ts';
-
-/** In window pixels. */
-const STROKE_REACH = 6;
 
 export interface Hit {
   kind: keyof Selection;
@@ -27,7 +24,7 @@ export function hitAt(canvas: BoardCanvasCore, point: Point, target: EventTarget
   const edgeId = target instanceof Element && target.closest('.react-flow__edge')?.getAttribute('data-id');
   const edge = edgeId && canvas.content().edges.find(({ id }) => id === edgeId);
   if (edge && !(item && covers(item, edge, scene))) return { kind: 'edges', id: edge.id };
-  const stroke = strokeAt(selectableStrokes(canvas), point, viewport);
+  const stroke = strokeAt(selectableStrokes(canvas), point, viewport.zoom);
   if (stroke) return { kind: 'strokes', id: stroke.id };
   return item && { kind: 'nodes', id: item.id, item };
 }
@@ -49,15 +46,4 @@ export function nodeAt(scene: Scene, point: Point, { zoom }: { zoom: number }): 
 /** Returns the innermost frame that contains the point. */
 export function frameAt(scene: Scene, point: Point): SceneItem | null {
   return scene.frames.findLast((frame) => containsPoint(frame, point)) ?? null;
-}
-
-function strokeAt(strokes: readonly FlowStroke[], point: Point, { zoom }: { zoom: number }): FlowStroke | null {
-  const reach = STROKE_REACH / zoom;
-  const isNear = (stroke: FlowStroke) => {
-    const width = Number(stroke.size) || 0;
-    if (!containsPoint(expandRect(strokeBounds(stroke), reach + width), point)) return false;
-    const points = strokePoints(stroke);
-    return points.some((end, index) => distanceToLine(point, points[index - 1] ?? end, end) <= reach + width / 2);
-  };
-  return strokes.findLast(isNear) ?? null;
 }

@@ -6,6 +6,7 @@ import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { type BoardNodeType, nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { readableTextColorOn } from './colors.ts';
+import { drawingTraits } from './drawing/drawingTraits.ts';
 import { frameTraits } from './frame/frameTraits.ts';
 import { fillOf } from './nodeData.ts';
 import { shapeTraits } from './shape/shapeTraits.ts';
@@ -39,7 +40,7 @@ const TRAITS: Partial<Record<BoardNodeType, NodeTraits>> = {
   shapeNode: shapeTraits,
   stickerNode: stickerTraits,
   textNode: { resizing: () => ({ proportional: 'corners', scalesText: true, followsContent: true }) },
-  drawNode: { resizing: () => ({ proportional: 'corners' }) },
+  drawNode: drawingTraits,
   tableNode: { growsWith: 'rows' },
 };
 

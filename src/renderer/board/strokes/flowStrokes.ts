@@ -1,5 +1,5 @@
 /** Freehand strokes that belong to the board, not to a node. Their points, widths and positions are in board units. */
-import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import { containsPoint, distanceToLine, expandRect, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { FlowStroke, Point } from '../../../shared/board/model.ts';
 
 export type PenKind = 'pen' | 'highlighter';
@@ -30,6 +30,8 @@ export function createFlowStroke({ id, tool, color, brushSize, zoom, points }: S
   };
 }
 
+/** In window pixels. */
+const STROKE_REACH = 6;
 const NOWHERE: Rect = { x: 0, y: 0, width: 0, height: 0 };
 const shapes = new WeakMap<FlowStroke, { points: readonly Point[]; bounds: Rect; path: string }>();
 
@@ -39,6 +41,18 @@ export function strokePoints(stroke: FlowStroke): readonly Point[] {
 
 export function strokeBounds(stroke: FlowStroke): Rect {
   return shapeOf(stroke).bounds;
+}
+
+/** Returns the topmost stroke near the point. */
+export function strokeAt(strokes: readonly FlowStroke[], point: Point, zoom: number): FlowStroke | null {
+  const reach = STROKE_REACH / zoom;
+  const isNear = (stroke: FlowStroke) => {
+    const width = Number(stroke.size) || 0;
+    if (!containsPoint(expandRect(strokeBounds(stroke), reach + width), point)) return false;
+    const points = strokePoints(stroke);
+    return points.some((end, index) => distanceToLine(point, points[index - 1] ?? end, end) <= reach + width / 2);
+  };
+  return strokes.findLast(isNear) ?? null;
 }
 
 /** Draws curves through the midpoints between the points, so that fast strokes have no sharp corners. */

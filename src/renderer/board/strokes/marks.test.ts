@@ -107,3 +107,19 @@ test('keeps a mark with its locked photo, whatever is selected', () => {
   removeSelection(canvas, async () => true);
   expect(strokesOf(canvas)[0]).toEqual([340, 220, 20, 0]);
 });
+
+test('locks a stroke that lies on no item, without covering what it surrounds', () => {
+  const canvas = open();
+  const points = [
+    { x: 280, y: 190 },
+    { x: 520, y: 310 },
+  ];
+  canvas.edit([{ type: 'strokes.add', strokes: [{ id: 'outline', points }] }]);
+  canvas.select({ strokes: ['outline'] });
+  toggleLock(canvas);
+  expect(hitAt(canvas, { x: 320, y: 280 }, null)?.id).toBe('second');
+  const outline = hitAt(canvas, { x: 280, y: 190 }, null)?.id ?? '';
+  nudgeSelection(canvas, { x: 10, y: 0 });
+  removeSelection(canvas, async () => true);
+  expect(canvas.content().nodes.find(({ id }) => id === outline)?.data.locked).toBe(true);
+});
