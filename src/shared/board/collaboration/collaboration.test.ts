@@ -107,6 +107,14 @@ it.each(['window', 'server'])(
     for (const update of mine.outbox) applyRemoteUpdate(theirs.binding, update);
     const placed = [node('lamp', { position: { x: 205, y: 25 } })];
     expect([mine.binding.snapshot.nodes, theirs.binding.snapshot.nodes]).toEqual([placed, placed]);
+
+    // The lamp must move with its frame again.
+    undoCollaborationStep(theirs.binding);
+    mine.outbox.length = 0;
+    applyRemoteUpdate(mine.binding, Y.encodeStateAsUpdate(theirs.binding.doc));
+    for (const update of mine.outbox) applyRemoteUpdate(theirs.binding, update);
+    const lamps = [mine, theirs].map(({ binding }) => binding.snapshot.nodes.find(({ id }) => id === 'lamp'));
+    expect(lamps).toEqual([lamp, lamp]);
   },
 );
 

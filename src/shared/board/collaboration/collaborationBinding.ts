@@ -19,7 +19,12 @@ import {
   normalizeBoardCollaborationDocumentId,
 } from './documentLayout.ts';
 import { RECORD_NORMALIZERS, readBoardDocument, rereadBoardDocument, watchDocument } from './documentReading.ts';
-import { keepPlacesOfFreedNodes, repairMergedDocument } from './documentRepair.ts';
+import {
+  type FreedNodes,
+  keepPlacesOfFreedNodes,
+  repairMergedDocument,
+  returnToRestoredFrames,
+} from './documentRepair.ts';
 import { growMergedTables } from './mergedTableSizes.ts';
 import { joinReplacedLists, type PlanningLists, readPlanningLists, writePlanningLists } from './planningDocument.ts';
 import { fitRotatedImages } from './rotatedImages.ts';
@@ -39,6 +44,7 @@ export interface CollaborationBinding {
   readonly redoEntries: readonly UndoEntry[];
   readonly localOrigin: object;
   readonly texts: ConcurrentTexts;
+  readonly freed: FreedNodes;
   /** Whether this window has edited the planning. Then it restores what Yjs drops from simultaneous edits. */
   hasPlanned: boolean;
   /** The content of the working document as plain data. It is always up to date. */
@@ -76,6 +82,7 @@ export function createCollaborationBinding({
     redoEntries: undoManager.redoEntries,
     localOrigin: {},
     texts: createConcurrentTexts(),
+    freed: new Map(),
     hasPlanned: false,
     snapshot: readBoardDocument(types),
   };
@@ -113,7 +120,8 @@ export function applyRemoteUpdate(
     assertCollaborationDocumentIdentity({ ...binding, types: validationTypes });
     validationDoc.transact(() => {
       repairMergedDocument(validationTypes);
-      keepPlacesOfFreedNodes(validationTypes, changes.records.nodes, binding.snapshot);
+      keepPlacesOfFreedNodes(validationTypes, changes.records.nodes, binding.snapshot, binding.freed);
+      returnToRestoredFrames(validationTypes, binding.freed);
       fitRotatedImages(validationTypes, changes.records.nodes, binding);
       binding.texts.writeMerges(validationTypes, merges);
       growMergedTables(validationTypes, merges, binding.snapshot);

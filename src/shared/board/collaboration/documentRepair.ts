@@ -4,7 +4,8 @@
  * be repaired first. All clients repair it in the same way, so separate repairs can be merged again.
  */
 import * as Y from 'yjs';
-import type { BoardContent } from '../model.ts';
+import { isSameValue } from '../content/plainValues.ts';
+import type { BoardContent, BoardNode, Point } from '../model.ts';
 import { boardPositionOf, repairParents } from '../nodes/nodeTree.ts';
 import { COLLECTIONS, type CollectionTypes, type DocumentTypes } from './documentLayout.ts';
 import { deleteFromOrder, writeChangeSet } from './documentWriting.ts';
@@ -20,6 +21,16 @@ export function repairMergedDocument({ collections }: DocumentTypes): ReadonlySe
   return mendedIds;
 }
 
+/** A node that this window has added to a frame, while somebody else deleted the frame. */
+interface FreedNode {
+  frameId: string;
+  /** Its place on the board. */
+  place: Point;
+}
+
+/** By node id. */
+export type FreedNodes = Map<string, FreedNode>;
+
 /**
  * Keeps nodes where this window shows them if somebody else has deleted their frame. Positions are relative to the frame,
  * so without this, a node that was added to the frame meanwhile would jump to another part of the board. The merged
@@ -30,6 +41,7 @@ export function keepPlacesOfFreedNodes(
   { collections }: DocumentTypes,
   changedIds: ReadonlySet<string>,
   own: BoardContent,
+  freed: FreedNodes = new Map(),
 ): void {
   const { records } = collections.nodes;
   const deletedIds = new Set([...changedIds].filter((id) => !records.has(id)));
@@ -42,7 +54,29 @@ export function keepPlacesOfFreedNodes(
     // Whoever deleted the frame has already moved the nodes that were in it. A simultaneous drag in one direction replaces
     // only one of the two coordinates.
     const relative = (['x', 'y'] as const).filter((axis) => merged[axis] === node.position[axis]);
+    if (relative.length === 2) freed.set(node.id, { frameId: String(node.parentId), place });
     return [{ id: node.id, patch: { position: Object.fromEntries(relative.map((axis) => [axis, place[axis]])) } }];
+  });
+  writeChangeSet(collections.nodes, { upsert: [], patches, deleteIds: [] });
+}
+
+/**
+ * Returns nodes to their frame when its deletion is undone. That only returns those that were in the frame when it was
+ * deleted, so the others would no longer move with it. Must be called inside a transaction.
+ */
+export function returnToRestoredFrames({ collections }: DocumentTypes, freed: FreedNodes): void {
+  const { records } = collections.nodes;
+  const returning = [...freed].filter(([id, { frameId }]) => records.has(frameId) || !records.has(id));
+  if (!returning.length) return;
+  const nodes = new Map([...records].map(([id, record]) => [id, record.toJSON() as BoardNode]));
+  const patches = returning.flatMap(([id, { frameId, place }]) => {
+    freed.delete(id);
+    const [node, frame] = [nodes.get(id), nodes.get(frameId)];
+    // Otherwise, somebody has moved it since.
+    const isInPlace = node && !node.parentId && isSameValue(node.position, place);
+    if (!isInPlace || !frame) return [];
+    const { x, y } = boardPositionOf(frame, nodes);
+    return [{ id, patch: { parentId: frameId, position: { x: place.x - x, y: place.y - y } } }];
   });
   writeChangeSet(collections.nodes, { upsert: [], patches, deleteIds: [] });
 }
