@@ -130,3 +130,39 @@ it('hides the others while the connection is lost, and shows them the current pr
   await vi.advanceTimersByTimeAsync(1_000);
   expect(shown).toEqual({ x: 7, y: 7 });
 });
+
+it('has every edit on this computer at any time, also while the copy of the board waits for a pause', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const stored = createBoardCollaborationDocument({ boardId: 'house', documentId, content: toBoardContent({}) });
+  const connected = { success: true, documentId, state: Y.encodeStateAsUpdate(stored), scope: 'read-write' };
+  const unsent = createTestDisk();
+  let sequence = 0;
+  const controller = createBoardCollaborationController({
+    place: { userId: 'mina', boardId: 'house', canvasId: 'cv1_house' },
+    unsent,
+    slots: createConnectionSlots(),
+    invoke: (async (channel: string) => {
+      if (channel === 'board-collaboration:connect') return { ...connected, participants: [] };
+      sequence += 1;
+      const sequences = { acceptedSequence: sequence, durableSequence: sequence };
+      return { success: true, status: 'unchanged', pendingChanges: 0, ...sequences };
+    }) as never,
+    onEvent: (() => () => {}) as never,
+    send: () => {},
+  });
+  await controller.open();
+  await vi.advanceTimersByTimeAsync(5_000);
+  for (let second = 0; second < 90; second += 1) {
+    // First without a pause, then with one.
+    if (second < 60) commitPlanningChange(controller.binding, { second });
+    await vi.advanceTimersByTimeAsync(1_000);
+    const kept = await unsent.readDocument();
+    const reopened = new Y.Doc();
+    Y.applyUpdate(reopened, kept?.state ?? new Uint8Array());
+    for (const { update } of await unsent.pending()) Y.applyUpdate(reopened, update);
+    expect(documentTypes(reopened).planning.toJSON()).toMatchObject(controller.binding.snapshot.planning);
+  }
+  expect(await unsent.pending()).toEqual([]);
+});

@@ -14,8 +14,11 @@ import { createSaveWaiters } from '../saving/saveWaiters.ts';
 import type { UnsentEdit, UnsentEdits } from './unsentEdits.ts';
 
 const PUSH_TIMES = { delayMs: 30, maxWaitMs: 100 };
-/** The server acknowledges edits before they are on its disk, so keep them a little longer. Sending them twice is harmless. */
-const STORED_WITHIN_MS = 15_000;
+/**
+ * The server acknowledges edits before they are on its disk, and `sharedDocument.ts` adds them to the local copy of the
+ * board later. So keep them for this time. Sending them twice is harmless.
+ */
+export const KEPT_AFTER_SENDING_MS = 25_000;
 
 interface FollowedEdit extends UnsentEdit {
   /** The single changes that `update` consists of. */
@@ -153,7 +156,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
       followed = followed.filter((edit) => !isThere(edit));
       void unsent.acknowledge(arrived).catch(() => {});
       // If deleting fails, the edit is only sent once more.
-      setTimeout(() => void unsent.confirm(arrived).catch(() => {}), STORED_WITHIN_MS);
+      setTimeout(() => void unsent.confirm(arrived).catch(() => {}), KEPT_AFTER_SENDING_MS);
     }
     if (isPending()) return;
     reportUnsaved();

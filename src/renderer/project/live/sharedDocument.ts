@@ -24,11 +24,16 @@ import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import type { EditDelivery } from './editDelivery.ts';
+import { type EditDelivery, KEPT_AFTER_SENDING_MS } from './editDelivery.ts';
 import type { UnsentEdits } from './unsentEdits.ts';
 
-/** Saving a large board takes a moment, so wait until editing pauses. */
-const KEEP_TIMES = { delayMs: 2_000, maxWaitMs: 30_000 };
+/**
+ * Saving a large board takes a moment, so wait until editing pauses. A crash loses nothing: each edit is also saved by itself,
+ * and stays until the copy contains it.
+ */
+const KEEP_TIMES = { delayMs: 10_000, maxWaitMs: KEPT_AFTER_SENDING_MS - 5_000 };
+/** For a document that has just arrived. Edits that were saved by themselves can only be opened together with it. */
+const KEEP_FIRST_TIMES = { delayMs: 2_000, maxWaitMs: 2_000 };
 /** Renders simultaneous changes by several people together. */
 const FOREIGN_TIMES = { delayMs: 30, maxWaitMs: 50 };
 
@@ -47,6 +52,7 @@ export interface SharedDocumentOptions {
 export function createSharedDocument({ boardId, unsent, edits, scope, onChange, onBroken }: SharedDocumentOptions) {
   const showing = createDebouncedRun(showForeign, FOREIGN_TIMES);
   const keeping = createDebouncedRun(() => void keep(), KEEP_TIMES);
+  const keepingFirst = createDebouncedRun(() => void keep(), KEEP_FIRST_TIMES);
   let binding: CollaborationBinding | null = null;
   let foreign: Uint8Array[] = [];
   /** The content without the edits that the server lacks. */
@@ -72,7 +78,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
       writeEarlierEdits(binding);
     }
     noteStored();
-    keeping.schedule();
+    keepingFirst.schedule();
     onChange();
   }
 
@@ -162,6 +168,7 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
 
   async function keep(): Promise<void> {
     keeping.cancel();
+    keepingFirst.cancel();
     const known = scope();
     if (!binding || !known) return;
     const stored = edits.isPending() ? storedContent : null;
