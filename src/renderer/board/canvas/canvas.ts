@@ -170,11 +170,11 @@ export function createCanvas({
     state.setState({
       scene: next,
       selection: {
-        nodes: withoutMissing(withReplacements(selection.nodes, next), next.items),
-        edges: withoutMissing(selection.edges, content.edges),
+        nodes: withoutMissing(withReplacements(selection.nodes, next), next.byId),
+        edges: selection.edges.size ? withoutMissing(selection.edges, idSetOf(content.edges)) : selection.edges,
         // Undo can lock a mark again while it is selected.
         strokes: selection.strokes.size
-          ? withoutMissing(selection.strokes, freeStrokes(next, content.flowStrokes))
+          ? withoutMissing(selection.strokes, idSetOf(freeStrokes(next, content.flowStrokes)))
           : selection.strokes,
       },
       editing: editing && isWritable(editing) ? editing : null,
@@ -392,8 +392,11 @@ function updatedCellSelection(
 }
 
 /** Removes ids that no longer exist. Returns the same set if nothing was removed, so that nothing rerenders. */
-function withoutMissing(ids: ReadonlySet<string>, records: readonly { id: string }[]): ReadonlySet<string> {
-  if (!ids.size) return ids;
-  const present = new Set(records.map(({ id }) => id));
-  return ids.isSubsetOf(present) ? ids : new Set([...ids].filter((id) => present.has(id)));
+function withoutMissing(ids: ReadonlySet<string>, present: Pick<ReadonlySet<string>, 'has'>): ReadonlySet<string> {
+  const left = [...ids].filter((id) => present.has(id));
+  return left.length === ids.size ? ids : new Set(left);
+}
+
+function idSetOf(records: readonly { id: string }[]): ReadonlySet<string> {
+  return new Set(records.map(({ id }) => id));
 }

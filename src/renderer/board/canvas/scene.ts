@@ -10,6 +10,8 @@ export interface SceneItem extends Rect {
 }
 
 export interface Scene {
+  /** The nodes from which the scene was created. */
+  nodes: readonly BoardNode[];
   /** The content of a frame comes after the frame, so that a frame never covers its own content. */
   items: readonly SceneItem[];
   byId: ReadonlyMap<string, SceneItem>;
@@ -20,6 +22,7 @@ export interface Scene {
 }
 
 export const EMPTY_SCENE: Scene = {
+  nodes: [],
   items: [],
   byId: new Map(),
   byPlaceholder: new Map(),
@@ -29,21 +32,24 @@ export const EMPTY_SCENE: Scene = {
 
 /** Unchanged nodes keep their item, so that renderers can skip them. */
 export function createScene(nodes: readonly BoardNode[], previous: Scene = EMPTY_SCENE): Scene {
+  if (nodes === previous.nodes) return previous;
   const children = Map.groupBy(nodes, ({ parentId }) => parentId ?? '');
   const items: SceneItem[] = [];
+  const byId = new Map<string, SceneItem>();
   const byPlaceholder = new Map<string, SceneItem>();
   const place = (siblings: readonly BoardNode[], origin: Point) => {
     for (const node of inLayers(siblings)) {
       const item = itemOf(node, origin, previous.byId.get(node.id));
       items.push(item);
+      byId.set(item.id, item);
       if (typeof node.data.placeholderId === 'string') byPlaceholder.set(node.data.placeholderId, item);
       const inside = children.get(node.id);
       if (inside) place(inside, item);
     }
   };
   place(children.get('') ?? [], { x: 0, y: 0 });
-  const byId = new Map(items.map((item) => [item.id, item]));
   return {
+    nodes,
     items,
     byId,
     byPlaceholder,

@@ -123,6 +123,7 @@ function changeFrame(
   items: readonly SceneItem[],
   frameId: string | undefined,
 ): RecordPatch[] {
+  if (items.every(({ node }) => node.parentId === frameId)) return [];
   const raised = items.flatMap(({ id, node }, index): RecordPatch[] => {
     let left = scene.byId.get(node.parentId ?? '');
     while (left && left.node.parentId !== frameId) left = scene.byId.get(left.node.parentId ?? '');
@@ -156,6 +157,7 @@ export function strokesOn(
   items: readonly SceneItem[],
   strokes: readonly FlowStroke[],
 ): Map<FlowStroke, SceneItem> {
+  if (!strokes.length) return new Map();
   const going = withContent(scene, idsOf(items));
   const frames = scene.frames.filter(({ id }) => going.has(id));
   const owned = new Map<FlowStroke, SceneItem>();

@@ -83,14 +83,13 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
  * during the drag, and the visible scene may include the unfinished drag of another user.
  */
 export function moveEdits(canvas: BoardCanvasCore, selection: Selection, travel: Point): BoardEdit[] {
-  const { nodes, flowStrokes } = canvas.content();
+  const { flowStrokes } = canvas.content();
   const { scene } = canvas.state.getState();
   // An image may have arrived during the drag.
   const selected = { ...selection, nodes: withReplacements(selection.nodes, scene) };
-  const movable = new Set(movableItems(scene, selected).map(({ id }) => id));
-  const moved = new Map(
-    nodes.flatMap(({ id, position }) => (movable.has(id) ? [[id, { position: shiftedBy(position, travel) }]] : [])),
-  );
+  const { byId } = canvas.storedScene();
+  const nodes = movableItems(scene, selected).flatMap(({ id }) => byId.get(id)?.node ?? []);
+  const moved = new Map(nodes.map(({ id, position }) => [id, { position: shiftedBy(position, travel) }]));
   const changes = diffNodePositions(nodes, applyNodeLayoutPatches(nodes, moved));
   const patches = changes.map(({ nodeId: id, position }) => ({ id, set: { position } }));
   const strokes = flowStrokes.filter(({ id }) => selection.strokes.has(id));

@@ -40,7 +40,9 @@ export function applyBoardCommands(
     }
   }
   // Removing and adding a record again would change its position, which shared documents don't support.
-  const [, label] = ORDERED_LISTS.find(([list]) => !keepsOrder(idsOf(content[list]), idsOf(next[list]))) ?? [];
+  const isReordered = ([list]: (typeof ORDERED_LISTS)[number]) =>
+    content[list] !== next[list] && !keepsOrder(idsOf(content[list]), idsOf(next[list]));
+  const [, label] = ORDERED_LISTS.find(isReordered) ?? [];
   return label ? { ok: false, reason: `unsupported-${label}-reorder` } : { ok: true, content: next };
 }
 
@@ -147,7 +149,7 @@ function patchNodes(
 
 function withNodes(content: BoardContent, nodes: readonly BoardNode[]): BoardContent {
   if (nodes === content.nodes) return content;
-  const before = new Set(content.nodes);
+  const before = new Set(content.nodes.filter(({ parentId }) => parentId));
   const inFrames = nodes.filter((node) => node.parentId && !before.has(node));
   if (inFrames.length) {
     const nodesById = new Map(nodes.map((node) => [node.id, node]));
@@ -225,7 +227,9 @@ function patchRecords<Item extends StoredRecord>(
   patches: readonly RecordPatch[],
   normalize: (patched: unknown, current: Item) => Item,
 ): readonly Item[] {
-  const positions = new Map(records.map(({ id }, index) => [id, index]));
+  const ids = new Set(idsOf(patches));
+  const positions = new Map<string, number>();
+  for (const [index, { id }] of records.entries()) if (ids.has(id)) positions.set(id, index);
   let next: Item[] | null = null;
   for (const patch of patches) {
     const position = positions.get(patch.id);
