@@ -86,6 +86,7 @@ const estimate: English<typeof korean> = {
       remarks: 'Copied text: {{texts}}',
       excluded: 'No, without VAT',
       included: 'Yes, remove it',
+      contradicts: 'Your answer about VAT doesn’t match the copied text. Check whether the amounts include it.',
     },
     replaced: 'Overwritten rows: {{names}}',
     shortened: 'Text too long, end cut off: {{names}}',

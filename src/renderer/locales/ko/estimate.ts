@@ -84,6 +84,7 @@ const estimate = {
       remarks: '복사한 글: {{texts}}',
       excluded: '부가세 별도',
       included: '부가세 포함 (빼고 붙여넣어요)',
+      contradicts: '부가세 선택이 복사한 내용과 달라요. 금액에 부가세가 들어 있는지 확인해 주세요.',
     },
     replaced: '덮어쓰는 행: {{names}}',
     shortened: '글이 너무 길어 뒷부분이 빠지는 행: {{names}}',

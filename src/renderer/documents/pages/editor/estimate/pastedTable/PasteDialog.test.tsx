@@ -96,6 +96,14 @@ test('asks for the unit of the amounts, and subtracts a discount that was copied
   expect(pasted()).toEqual(['의자 4 250000', '할인  -100000']);
 });
 
+test('warns if the answer about VAT contradicts the copied total', async () => {
+  openDialog('품목|금액', '소파|2,200,000', '공급가액|2,000,000', '부가세|200,000', '합계|2,200,000');
+  await click('[type="radio"][value="false"]');
+  await shows('paste.vat.contradicts');
+  await click('[type="radio"][value="true"]');
+  await vi.waitFor(() => expect(document.querySelector('footer small')).toBeNull());
+});
+
 test('pastes numbers beside existing names, and changes no field that was not copied', async () => {
   const items = ['소파', '의자', '조명', '거울'].map((d) => ({ d, q: '', u: '개', p: d === '조명' ? '5000' : '' }));
   const numbers = ['1|680,000', '2|210,000', '|', '3|50,000', '|1,250,000'];

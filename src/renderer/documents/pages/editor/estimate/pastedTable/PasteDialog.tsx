@@ -15,7 +15,7 @@ import { useRowIds } from '../useRowIds.ts';
 import { mentionsVat } from '../vatRemarks.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { CopiedTable } from './CopiedTable.tsx';
-import { checkAmounts, isSumConfirmed } from './missingAmounts.ts';
+import { checkAmounts, contradictsVat, isSumConfirmed } from './missingAmounts.ts';
 import styles from './PasteDialog.module.css';
 import { findFirstNumbers, findKeptFields } from './pastedFields.ts';
 import { listNames, pasteBeside, pasteRows, sumOf, withoutVat } from './pasteRows.ts';
@@ -82,7 +82,8 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
   ]);
   const roles = [...keptFields, ...copiedRoles];
 
-  const rows = readRows(lines, roles, moneyUnit ?? 1).map(({ item: read, isItem, added, ...row }, index) => {
+  const unit = moneyUnit ?? 1;
+  const rows = readRows(lines, roles, unit).map(({ item: read, isItem, added, ...row }, index) => {
     let item = read;
     if (index < (firstNumbers ?? 0)) item = createEmptyEstimateItem();
     // An amount in a remark has a name of its own, but the existing item keeps its name.
@@ -118,10 +119,13 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
   const skipped = result.skippedRows + skippedLines;
 
   const check = checkAmounts(rows, hasVat);
+  const hasVatAnswer = ticked.length > 0 && vatRemarks.length > 0 && hasVat !== null;
+  const isVatWrong = hasVatAnswer && contradictsVat(copiedLines, rows, unit, hasVat);
   let hint = '';
   if (check.missing.length > 0) hint = t('paste.missing', { names: listNames(check.missing) });
-  else if (check.isDoubtful) hint = t('paste.differentTotal');
-  else if (ticked.length > 0 && !isSumConfirmed(copiedLines, rows, moneyUnit ?? 1)) hint = t('paste.compare');
+  else if (!isVatWrong && check.isDoubtful) hint = t('paste.differentTotal');
+  else if (ticked.length > 0 && !isVatWrong && !isSumConfirmed(copiedLines, rows, unit, hasVat))
+    hint = t('paste.compare');
   const isUnanswered =
     ticked.length === 0 || (asksMoneyUnit && moneyUnit === null) || (vatRemarks.length > 0 && isVatIncluded === null);
   let step: 'names' | 'amounts' | 'added' | 'rows' = 'rows';
@@ -154,6 +158,7 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
         <>
           <p className={styles.sum} aria-live="polite">
             {t('paste.items', { count: pasted.length })} <strong>{formatEstimateWon(sumOf(pasted))}</strong>
+            {isVatWrong && <small>{t('paste.vat.contradicts')}</small>}
             {hint && <small>{hint}</small>}
           </p>
           <Button onClick={onClose}>{t('common:actions.cancel')}</Button>

@@ -6,9 +6,10 @@
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { canBeSumName, isDiscountName } from '../itemNames.ts';
-import { mentionsVat } from '../vatRemarks.ts';
-import type { CopiedRow, Lines } from './tableItems.ts';
+import { canBeSumName, isDiscountName, isTaxName } from '../itemNames.ts';
+import { excludesVat, includesVat, mentionsVat } from '../vatRemarks.ts';
+import { sumOf } from './pasteRows.ts';
+import { type CopiedRow, isHeadingLine, type Lines } from './tableItems.ts';
 
 export interface AmountCheck {
   /** The names and amounts of the rows that the copied total can contain, but the estimate doesn't. */
@@ -41,8 +42,8 @@ export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null
   const sums = sumsOfNeighbors(amounts);
   const isExplained = (other: LeftOut, index: number) =>
     (reached >= 0 && index > reached ? [{ sum: all, count: items.length }] : sums).some(({ sum, count }) => {
-      // One item can cost as much as the delivery, and two small ones together, too.
-      const canBeThisSum = (count > 1 && !other.isRemark) || canBeSum(other);
+      // One item can cost as much as the delivery, and two small ones together, too, but not all items.
+      const canBeThisSum = (count > 1 && (!other.isRemark || count === items.length)) || canBeSum(other);
       return (canBeThisSum && isTotal(other.amount, sum)) || isVat(other, sum);
     });
   const unexplained = leftOut.filter((other, index) => {
@@ -67,21 +68,69 @@ export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null
  * Returns whether the copied table confirms the sum: it is the largest amount there, and no other amounts follow the items. This knows
  * no names or columns, so it also notices what `checkAmounts` doesn't understand. The user is asked to compare all other sums.
  */
-export function isSumConfirmed(lines: Lines, rows: readonly Row[], unit: number): boolean {
+export function isSumConfirmed(
+  lines: Lines,
+  rows: readonly Row[],
+  unit: number,
+  isVatIncluded: boolean | null,
+): boolean {
+  const { sum, numbers, isNear } = compareNumbers(lines, rows, unit);
+  const sumsWithoutVat = [...(isVatIncluded ? [] : [sum]), ...(isVatIncluded === false ? [] : [sum / 1.1])];
+  const isTotal = (amount: number) => sumsWithoutVat.some((net) => isNear(amount, net) || isNear(amount, net * 1.1));
+  const isVat = (amount: number) => sumsWithoutVat.some((net) => isNear(amount, net / 10));
+  const lastItem = rows.findLastIndex(({ isTicked }) => isTicked);
+  return (
+    isTotal(Math.max(...numbers.map(({ amount }) => amount))) &&
+    numbers.every(({ amount, row }) => row <= lastItem || isTotal(amount) || isVat(amount))
+  );
+}
+
+/**
+ * Returns whether the copied text says the opposite of the user's answer about VAT. The sum of the items can be the copied total then,
+ * but the estimate would add the VAT twice, or not at all.
+ */
+export function contradictsVat(lines: Lines, rows: readonly Row[], unit: number, isVatIncluded: boolean): boolean {
+  const { sum, numbers, isNear } = compareNumbers(lines, rows, unit);
+  const headings = lines.filter(isHeadingLine);
+  /** Returns whether this number or the text around it says that the prices include VAT. */
+  const includes = ({ amount, row, column }: (typeof numbers)[number]): boolean | undefined => {
+    const item = rows[row]?.isTicked ? rows[row].item : null;
+    const total = item ? (estimateLineAmount(item) ?? 0) : sum;
+    const line = lines[row]?.join(' ') ?? '';
+    const titles = headings.map((heading) => heading[column] ?? '');
+    const [vat, includedVat] = [total / 10, total / 11];
+    const isVat = titles.some(isTaxName) || (!item && mentionsVat(line));
+    if (isVat && (isNear(amount, vat) || isNear(amount, includedVat)))
+      return Math.abs(amount - includedVat) < Math.abs(amount - vat);
+    if (!isNear(amount, total)) return !item && isNear(amount, total + vat) ? false : undefined;
+    return readRemark([line, ...titles]);
+  };
+  const said = (isItem: boolean) => numbers.filter(({ row }) => rows[row]?.isTicked === isItem).map(includes);
+  const remarks = lines.filter((line, row) => !headings.includes(line) && !numbers.some((other) => other.row === row));
+  // Some of these texts can be about a total with VAT, and others about one without it.
+  const totals = [...said(false), ...remarks.map(readRemark)];
+  return said(true).includes(!isVatIncluded) || (totals.includes(!isVatIncluded) && !totals.includes(isVatIncluded));
+}
+
+const readRemark = (texts: readonly string[]): boolean | undefined =>
+  texts.some(includesVat) || (texts.some(excludesVat) ? false : undefined);
+
+/** The sum of the items, and all numbers of the table that can be amounts. */
+function compareNumbers(lines: Lines, rows: readonly Row[], unit: number) {
   const items = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
-  const sum = addUp(items.map((item) => estimateLineAmount(item) ?? 0));
-  const isNear = (amount: number, expected: number) =>
-    Math.abs(amount - expected) <= Math.max(ROUNDING, items.length / 2, unit > 1 ? unit : 0);
-  const isTotal = (amount: number) => [sum, sum * 1.1, sum / 1.1].some((total) => isNear(amount, total));
-  const isVat = (amount: number) => isNear(amount, sum / 10) || isNear(amount, sum / 11);
-  const amounts = lines.map((line) => line.flatMap((text) => numbersIn(text, unit)));
-  const below = amounts.slice(rows.findLastIndex(({ isTicked }) => isTicked) + 1).flat();
-  return isTotal(Math.max(...amounts.flat())) && below.every((amount) => isTotal(amount) || isVat(amount));
+  const rounding = Math.max(ROUNDING, items.length / 2, unit > 1 ? unit : 0);
+  return {
+    sum: sumOf(items),
+    numbers: lines.flatMap((line, row) =>
+      line.flatMap((text, column) => numbersIn(text, unit).map((amount) => ({ amount, row, column }))),
+    ),
+    isNear: (amount: number, expected: number) => Math.abs(amount - expected) <= rounding,
+  };
 }
 
 /** Numbers without a comma are amounts if they are long, or if the amounts are in thousands. Dates and phone numbers aren't. */
 function numbersIn(text: string, unit: number): number[] {
-  const numbers = text.match(/(?<![\d,./-])\d[\d,]*(?![\d,]|[./-]\d)/g) ?? [];
+  const numbers = text.match(/(?<![\d,./-])[1-9][\d,]*(?![\d,]|[./-]\d)/g) ?? [];
   const isAmount = (number: string) => unit > 1 || /,\d{3}|\d{5}/.test(number);
   return numbers.filter(isAmount).map((number) => Number(number.replaceAll(',', '')) * unit);
 }

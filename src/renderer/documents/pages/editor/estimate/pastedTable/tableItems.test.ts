@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { textToLines } from '../../../../../../shared/board/table/tableTransfer.ts';
 import { readCopiedCells } from './copiedCells.ts';
-import { checkAmounts, isSumConfirmed } from './missingAmounts.ts';
+import { checkAmounts, contradictsVat, isSumConfirmed } from './missingAmounts.ts';
 import { sumOf } from './pasteRows.ts';
 import { type ColumnRole, mentionsMoneyUnit, prefillRoles, readCopiedLines, readRows } from './tableItems.ts';
 
@@ -348,6 +348,11 @@ Total|||₩3,881,700
 VAT 10%|||₩388,170
 Grand total|||₩4,269,870
 Deposit (30%)|||₩1,280,961
+= 1,000,000
+합계금액 : 일금 일백일십만원정 (₩1,100,000)|||
+품명|수량|단가|금액
+블라인드|2|300,000|600,000
+커튼|1|400,000|400,000
 = 300,000 [d d u q p a none none none none none none none]
 품명|규격|단위|수량|재료비||노무비||경비||합계||비고
 ||||단가|금액|단가|금액|단가|금액|단가|금액|
@@ -738,8 +743,34 @@ test.each([
   ['품목|금액\n식탁|1,800,000\n의자|800,000\n합계|2,600,000\n사다리차|1|150,000|5층', 1, false],
   ['품목|수량|금액\n싱크대|1|5,200\n신발장|4|1,000\n설치비|350|\n합계|6,550|', 1_000, false],
   ['품목|금액\n철거공사|1,500,000\n욕실 철거|1,500,000', 1, false],
+  ['품목|금액\n식탁|1,980,000\n의자|880,000\n공급가|2,600,000', 1, false],
 ])('knows whether %j confirms the sum', (copied, unit, expected) => {
   const { lines } = readCopiedLines(copied.split('\n').map((line) => line.split('|')));
   const rows = readRows(lines, prefillRoles(lines), unit).map((row) => ({ ...row, isTicked: row.isItem }));
-  expect(isSumConfirmed(lines, rows, unit)).toBe(expected);
+  expect(isSumConfirmed(lines, rows, unit, false)).toBe(expected);
+});
+
+test.each([
+  ['품목|금액\n소파|2,200,000\n의자|1,100,000\n공급가액|3,000,000\n부 가 세|300,000\n합계|3,300,000', true],
+  ['품목|금액(VAT 포함)\n소파|2,200,000\n의자|1,100,000\n합계|3,300,000', true],
+  ['품목|공급가액|세액|합계\n의자|1,200,000|120,000|1,320,000', false],
+  ['품목|합계|세액\n의자|1,320,000|120,000\n조명|550,000|50,000', true],
+  ['품목|금액\n소파|2,000,000\n의자|1,000,000\n소계|3,000,000\n부가세|300,000\n합계|3,300,000', false],
+  ['품목|금액\n목공|10,000,000\n소계|10,000,000\n이윤 10%|1,000,000\n합계 (V.A.T 별도)|11,000,000', false],
+  ['품목|금액\n소파|2,000,000\n의자|1,000,000\n합계|3,000,000\n부가세 문의|', null],
+  ['품목|금액\n소파|2,000,000\n의자|1,000,000\n합계|3,000,000\n※ 부가세 포함 금액입니다|', true],
+])('knows what %j says about VAT', (copied, isIncluded) => {
+  const { lines } = readCopiedLines(copied.split('\n').map((line) => line.split('|')));
+  const rows = readRows(lines, ['d', 'a'], 1).map((row) => ({ ...row, isTicked: row.isItem }));
+  const contradicted = [true, false].filter((answer) => contradictsVat(lines, rows, 1, answer));
+  expect(contradicted).toEqual(isIncluded === null ? [] : [!isIncluded]);
+});
+
+test('notices that only some prices include VAT', () => {
+  const lines = [
+    ['소파', '2,200,000', 'VAT 포함'],
+    ['시공', '1,000,000', 'VAT 별도'],
+  ];
+  const rows = readRows(lines, ['d', 'a', 'none'], 1).map((row) => ({ ...row, isTicked: true }));
+  expect([true, false].map((answer) => contradictsVat(lines, rows, 1, answer))).toEqual([true, true]);
 });

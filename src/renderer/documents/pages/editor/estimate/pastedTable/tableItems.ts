@@ -36,7 +36,7 @@ export function roleOfHeading(text = ''): ColumnRole | undefined {
 }
 
 /** Headings can be repeated for each section. */
-function isHeadingLine(line: Lines[number]): boolean {
+export function isHeadingLine(line: Lines[number]): boolean {
   const roles = line.flatMap((text) => roleOfHeading(text) ?? []);
   const hasNumber = line.some((text) => /^[^\p{L}\d]*\d[\d,.]*\D?$/u.test(text.trim()));
   return roles.length > 1 && roles.some((role) => ['q', 'p', 'a'].includes(role)) && !hasNumber;
