@@ -78,6 +78,7 @@ const estimate: English<typeof korean> = {
     compare: 'Check that this is the total of the quote.',
     differentTotal: 'May differ from the copied total. Check whether an amount is missing or counted twice.',
     missing: 'Missing amounts: {{names}}',
+    foreign: 'Foreign currencies can’t be pasted. Enter the prices in won.',
     moneyUnit: 'Amounts are in',
     moneyUnits: { won: 'won', thousand: 'thousand won', tenThousand: '10,000 won', million: 'million won' },
     choose: 'Choose an option',

@@ -76,6 +76,7 @@ const estimate = {
     compare: '원래 견적서의 합계와 같은지 확인해 주세요.',
     differentTotal: '복사한 합계와 다를 수 있어요. 빠지거나 두 번 들어간 금액이 있는지 확인해 주세요.',
     missing: '빠진 금액: {{names}}',
+    foreign: '외화 금액은 넣을 수 없어요. 원화로 바꾼 단가를 입력해 주세요.',
     moneyUnit: '금액 단위',
     moneyUnits: { won: '원', thousand: '천원', tenThousand: '만원', million: '백만원' },
     choose: '선택해 주세요',

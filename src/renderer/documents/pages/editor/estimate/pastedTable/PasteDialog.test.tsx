@@ -104,6 +104,12 @@ test('warns if the answer about VAT contradicts the copied total', async () => {
   await vi.waitFor(() => expect(document.querySelector('footer small')).toBeNull());
 });
 
+test('says that amounts in a foreign currency can’t be pasted', async () => {
+  openDialog('품목|금액(USD)', '소파|2,200', '합계|2,200');
+  await chooseColumn(2, 'a');
+  await shows('paste.foreign');
+});
+
 test('pastes numbers beside existing names, and changes no field that was not copied', async () => {
   const items = ['소파', '의자', '조명', '거울'].map((d) => ({ d, q: '', u: '개', p: d === '조명' ? '5000' : '' }));
   const numbers = ['1|680,000', '2|210,000', '|', '3|50,000', '|1,250,000'];

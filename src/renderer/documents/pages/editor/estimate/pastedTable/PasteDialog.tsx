@@ -122,10 +122,10 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
   const hasVatAnswer = ticked.length > 0 && vatRemarks.length > 0 && hasVat !== null;
   const isVatWrong = hasVatAnswer && contradictsVat(copiedLines, rows, unit, hasVat);
   let hint = '';
-  if (check.missing.length > 0) hint = t('paste.missing', { names: listNames(check.missing) });
+  if (ticked.length === 0) hint = rows.some(({ isForeign }) => isForeign) ? t('paste.foreign') : '';
+  else if (check.missing.length > 0) hint = t('paste.missing', { names: listNames(check.missing) });
   else if (!isVatWrong && check.isDoubtful) hint = t('paste.differentTotal');
-  else if (ticked.length > 0 && !isVatWrong && !isSumConfirmed(copiedLines, rows, unit, hasVat))
-    hint = t('paste.compare');
+  else if (!isVatWrong && !isSumConfirmed(copiedLines, rows, unit, hasVat)) hint = t('paste.compare');
   const isUnanswered =
     ticked.length === 0 || (asksMoneyUnit && moneyUnit === null) || (vatRemarks.length > 0 && isVatIncluded === null);
   let step: 'names' | 'amounts' | 'added' | 'rows' = 'rows';

@@ -92,6 +92,8 @@ export interface CopiedRow {
   others: { name: string; amount: number }[];
   /** An amount that can't be calculated, such as "-10%" and "1.5M". */
   unread: string;
+  /** Whether the amount is in a foreign currency. */
+  isForeign: boolean;
 }
 
 /** `unit` is the number of won that a plain number stands for, for example 1,000. */
@@ -107,12 +109,14 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     const named = names.some((column) => withoutDash(copied[column])) ? [] : columnOfName(copied, roles, amountColumns);
     const line = copied.map((text, column) => (named.includes(column) ? '' : text));
     const textsIn = (columns: readonly number[]) => columns.flatMap((column) => withoutDash(line[column]) || []);
+    const isForeignAmount = (column: number) => {
+      const text = line[column] ?? '';
+      return /\d/.test(text) && (isForeignCurrency(text) || (foreign.has(column) && !IN_WON.test(text)));
+    };
     const wonIn = (columns: readonly number[]) =>
       columns
         .filter((column) => withoutDash(line[column]))
-        .map((column) =>
-          foreign.has(column) && !IN_WON.test(line[column] ?? '') ? null : readWon(line[column] ?? '', unit),
-        );
+        .map((column) => (isForeignAmount(column) ? null : readWon(line[column] ?? '', unit)));
     const d = [...named.map((column) => copied[column]), ...textsIn(names)].join(' ').replace(/\s+/g, ' ');
     const [count = ''] = textsIn(columnsOf('q'));
     const [countedIn = ''] = textsIn(columnsOf('u'));
@@ -139,15 +143,16 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
       isRemark: false,
       others: [],
       unread: '',
+      isForeign: false,
     };
     if (amountColumns.length === 0) return row;
     // Other columns can have the same amount with VAT or before a discount, but also remarks such as "설치비 50,000원 별도".
     const remarks = line.filter((_, column) => roles[column] === 'none').flatMap(pricesIn);
     if (item.p) return { ...row, others: remarks.filter(({ name }) => name) };
     if (amountColumns.some((column) => line[column])) {
-      const isUnread = (column: number) =>
-        isUnreadAmount(line[column] ?? '') || (foreign.has(column) && /\d/.test(line[column] ?? ''));
-      return { ...row, unread: amountColumns.some(isUnread) ? textsIn(amountColumns).join(' + ') : '' };
+      const isForeign = amountColumns.some(isForeignAmount);
+      const isUnread = isForeign || amountColumns.some((column) => isUnreadAmount(line[column] ?? ''));
+      return { ...row, isForeign, unread: isUnread ? textsIn(amountColumns).join(' + ') : '' };
     }
     // The amount is somewhere else, for example in a remark below the table or in a second table with other columns. The user decides
     // whether it is part of the estimate.
@@ -173,12 +178,9 @@ function columnOfName(line: Lines[number], roles: readonly ColumnRole[], [amount
   return column < 0 ? [] : [column];
 }
 
-/** For example "-10%", "1.5M", "약 150,000" and "USD 90", but not a telephone number or a date above the table. */
+/** For example "-10%", "1.5M" and "약 150,000", but not a telephone number or a date above the table. */
 const isUnreadAmount = (text: string): boolean =>
-  /\d,\d{3}|\d ?(?:[%％원천만억]|[km](?!\p{L}))|^\P{L}*(?:\d,\d|(?<![\d.])\d{1,3}\.\d{3}(?![\d.]))\P{L}*$/iu.test(
-    text,
-  ) ||
-  (/\d/.test(text) && isForeignCurrency(text));
+  /\d,\d{3}|\d ?(?:[%％원천만억]|[km](?!\p{L}))|^\P{L}*(?:\d,\d|(?<![\d.])\d{1,3}\.\d{3}(?![\d.]))\P{L}*$/iu.test(text);
 
 /**
  * Returns whether a title or a remark says that all amounts are in a foreign currency, for example "(단위: USD)" and "Currency: EUR", but
@@ -187,8 +189,10 @@ const isUnreadAmount = (text: string): boolean =>
 function hasCurrencyRemark(line: Lines[number]): boolean {
   const texts = line.filter(Boolean);
   const hasNumber = texts.some((text) => /\d/.test(text));
+  const hasNames = line.some((text) => roleOfHeading(text) === 'd');
   // Other columns of the table can be in won.
-  const isColumnHeading = (text: string) => !hasNumber && roleOfHeading(text.replace(CURRENCY_CODE, '')) !== undefined;
+  const isColumnHeading = (text: string) =>
+    !hasNumber && (hasNames || roleOfHeading(text.replace(CURRENCY_CODE, '')) !== undefined);
   return (texts.length === 2 ? [...texts, texts.join(' ')] : texts).some(
     (text) =>
       isForeignCurrency(text) &&
