@@ -84,7 +84,7 @@ test('pastes nothing until the user has chosen the columns of a table without he
 });
 
 test('asks for the unit of the amounts, and subtracts a discount that was copied without a minus sign', async () => {
-  const pasted = openDialog('품목|수량|금액(천원)', '의자|4|1,000', '할인||100', '합계||900');
+  const pasted = openDialog('(단위: 천원)||', '품목|수량|금액', '의자|4|1,000', '할인||100', '합계||900');
   await shows('paste.differentTotal');
   await click('tbody td:last-child [type="checkbox"]');
   await vi.waitFor(() => expect(document.querySelector('footer')?.textContent).not.toContain('paste.differentTotal'));

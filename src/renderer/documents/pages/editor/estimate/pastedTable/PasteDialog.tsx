@@ -27,6 +27,7 @@ import {
   prefillRoles,
   readCopiedLines,
   readRows,
+  unitsOfColumns,
 } from './tableItems.ts';
 
 export interface PasteDialogProps {
@@ -103,7 +104,9 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
   // The questions are about copied amounts.
   const remarks = keptFields.includes('p') ? [] : copiedLines.flat();
   const vatRemarks = [...new Set(remarks.filter(mentionsVat))];
-  const asksMoneyUnit = remarks.some(mentionsMoneyUnit);
+  const units = unitsOfColumns(copiedLines);
+  const asksMoneyUnit =
+    remarks.some(mentionsMoneyUnit) && copiedRoles.some((role, column) => hasAmounts([role]) && !units[column]);
   const hasVat = vatRemarks.length > 0 ? isVatIncluded : false;
   const items = hasVat ? withoutVat(ticked, t('rounding')) : ticked;
   // The last item can correct the rounding. It has no place, so that it doesn't replace another item.

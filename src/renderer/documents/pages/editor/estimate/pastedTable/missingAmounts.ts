@@ -9,7 +9,7 @@ import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateCo
 import { canBeSumName, isDiscountName, isTaxName } from '../itemNames.ts';
 import { excludesVat, includesVat, mentionsVat } from '../vatRemarks.ts';
 import { sumOf } from './pasteRows.ts';
-import { type CopiedRow, isHeadingLine, type Lines } from './tableItems.ts';
+import { type CopiedRow, isHeadingLine, type Lines, unitsOfColumns } from './tableItems.ts';
 
 export interface AmountCheck {
   /** The names and amounts of the rows that the copied total can contain, but the estimate doesn't. */
@@ -118,11 +118,16 @@ const readRemark = (texts: readonly string[]): boolean | undefined =>
 /** The sum of the items, and all numbers of the table that can be amounts. */
 function compareNumbers(lines: Lines, rows: readonly Row[], unit: number) {
   const items = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
-  const rounding = Math.max(ROUNDING, items.length / 2, unit > 1 ? unit : 0);
+  const units = unitsOfColumns(lines);
+  // An amount can be in the wrong column.
+  const largest = Math.max(unit, ...units.map((own) => own ?? 1));
+  const rounding = Math.max(ROUNDING, items.length / 2, largest > 1 ? largest : 0);
   return {
     sum: sumOf(items),
     numbers: lines.flatMap((line, row) =>
-      line.flatMap((text, column) => numbersIn(text, unit).map((amount) => ({ amount, row, column }))),
+      line.flatMap((text, column) =>
+        numbersIn(text, units[column] ?? largest).map((amount) => ({ amount, row, column })),
+      ),
     ),
     isNear: (amount: number, expected: number) => Math.abs(amount - expected) <= rounding,
   };

@@ -9,7 +9,15 @@ import type { EstimateItemField } from '../estimateFields.ts';
 import { FIELD_FORMATS, readQuantityAndUnit } from '../fieldText.ts';
 import { includesVat } from '../vatRemarks.ts';
 import { pricesInText } from './pricesInText.ts';
-import { type ColumnRole, hasAmounts, type Lines, mentionsMoneyUnit, roleOfHeading } from './tableItems.ts';
+import {
+  type ColumnRole,
+  hasAmounts,
+  type Lines,
+  mentionsMoneyUnit,
+  readWon,
+  roleOfHeading,
+  unitsOfColumns,
+} from './tableItems.ts';
 
 export interface PastedFields {
   /** The other fields keep their values, except for the unit if a quantity contains one, as in "5 m". */
@@ -27,11 +35,13 @@ export function readFields(copied: Lines, start: EstimateItemField): PastedField
   if (start === 'd') return fields.length > 1 ? null : { fields, items: lines.map(([d = '']) => itemWith({ d })) };
   const first = lines.findIndex(isFilled);
   const headings = lines[first] ?? [];
-  if (headings.some((text) => includesVat(text) || mentionsMoneyUnit(text))) return null;
   const hasHeadings = headings.every((text, column) => roleOfHeading(text) === fields[column]);
+  // The user must say what a title such as "(단위: 천원)" is about.
+  if (headings.some((text) => includesVat(text) || (mentionsMoneyUnit(text) && !hasHeadings))) return null;
+  const units = hasHeadings ? unitsOfColumns([headings]) : [];
   const items: EstimateItem[] = [];
   for (const line of hasHeadings ? lines.slice(first + 1) : lines) {
-    const values = line.map((text, column) => readField(text.trim(), fields[column], items));
+    const values = line.map((text, column) => readField(text.trim(), fields[column], items, units[column]));
     if (values.includes(null)) return null;
     const item = itemWith(Object.fromEntries(fields.map((field, column) => [field, values[column] ?? ''])));
     const counted = item.q ? readQuantityAndUnit(line[fields.indexOf('q')] ?? '', item.u) : item;
@@ -47,12 +57,14 @@ function readField(
   text: string,
   field: EstimateItemField | undefined,
   itemsAbove: readonly EstimateItem[],
+  moneyUnit: number | undefined,
 ): string | null {
   if (field === 'u') return text.length > ESTIMATE_UNIT_MAX || /^[^\p{L}]*\d/u.test(text) ? null : text;
   if (field !== 'q' && field !== 'p') return null;
   // "Free" is no price. Above the first price, such a text can also be a heading or the name of an item.
   if (text === '-' || (!/\d/.test(text) && itemsAbove.some((item) => item[field]))) return '';
-  return FIELD_FORMATS[field === 'q' ? 'quantity' : 'price'].read(text);
+  if (field === 'q') return FIELD_FORMATS.quantity.read(text);
+  return FIELD_FORMATS.price.read(text) && readWon(text, moneyUnit);
 }
 
 /**

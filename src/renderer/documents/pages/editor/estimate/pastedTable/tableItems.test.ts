@@ -470,6 +470,11 @@ Lamp|4|50.50|300,000
 품목|단가(원)|수량|금액(천원)
 타일|50,000|10|500
 조명|250,000|2|500
+= 1,500,000
+품목|수량|단가(천원)|금액(원)
+타일|10|50|500,000
+조명|4|250|1,000,000
+합계|||1,500,000
 = 0
 품목|수량|단가
 조명|5|15K
@@ -718,6 +723,7 @@ test.each([
   ['3,000만원', false],
   ['커튼 천 원단', false],
   ['천원단위 절사', false],
+  ['천원 미만 버림', false],
 ])('finds out whether "%s" can be the unit of the amounts: %s', (text, expected) => {
   expect(mentionsMoneyUnit(text)).toBe(expected);
 });

@@ -96,7 +96,7 @@ export interface CopiedRow {
   isForeign: boolean;
 }
 
-/** `unit` is the number of won that a plain number stands for, for example 1,000. */
+/** `unit` is the number of won that a plain number stands for, for example 1,000, unless the heading of its column says it. */
 export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: number): CopiedRow[] {
   const columnsOf = (wanted: ColumnRole) => roles.flatMap((role, column) => (role === wanted ? [column] : []));
   const [names, amounts, prices] = [columnsOf('d'), columnsOf('a'), columnsOf('p')];
@@ -104,6 +104,7 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
   const isForeignTable = lines.some(hasCurrencyRemark);
   const isForeign = (column: number) => isForeignTable || lines.some((line) => isForeignHeading(line[column]));
   const foreign = new Set([...amounts, ...prices].filter(isForeign));
+  const units = unitsOfColumns(lines).map((own) => own ?? unit);
 
   return lines.map((copied) => {
     const named = names.some((column) => withoutDash(copied[column])) ? [] : columnOfName(copied, roles, amountColumns);
@@ -116,7 +117,7 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     const wonIn = (columns: readonly number[]) =>
       columns
         .filter((column) => withoutDash(line[column]))
-        .map((column) => (isForeignAmount(column) ? null : readWon(line[column] ?? '', unit)));
+        .map((column) => (isForeignAmount(column) ? null : readWon(line[column] ?? '', units[column])));
     const d = [...named.map((column) => copied[column]), ...textsIn(names)].join(' ').replace(/\s+/g, ' ');
     const [count = ''] = textsIn(columnsOf('q'));
     const [countedIn = ''] = textsIn(columnsOf('u'));
@@ -131,9 +132,9 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     // Totals are often named in the column of the units or prices. In others, "VAT excluded" can be a remark about an item.
     const isSum = isSumName(d) || copied.some((text, column) => roles[column] !== 'none' && isSumName(text));
     const isItem = d !== '' && estimateLineAmount(item) !== null && !isSum;
-    const pricesIn = (text: string) =>
+    const pricesIn = (text: string, column: number) =>
       pricesInText(text).flatMap((found) => {
-        const amount = Number(readWon(found.price, unit));
+        const amount = Number(readWon(found.price, units[column]));
         return amount ? { name: found.name, amount } : [];
       });
     const row = {
@@ -147,7 +148,7 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     };
     if (amountColumns.length === 0) return row;
     // Other columns can have the same amount with VAT or before a discount, but also remarks such as "설치비 50,000원 별도".
-    const remarks = line.filter((_, column) => roles[column] === 'none').flatMap(pricesIn);
+    const remarks = line.flatMap((text, column) => (roles[column] === 'none' ? pricesIn(text, column) : []));
     if (item.p) return { ...row, others: remarks.filter(({ name }) => name) };
     if (amountColumns.some((column) => line[column])) {
       const isForeign = amountColumns.some(isForeignAmount);
@@ -225,7 +226,7 @@ function withAmount(item: EstimateItem, price: string | null, amount: number): E
 }
 
 /** Returns null if the text isn't an amount in won, for example "USD 1,200" or "to be agreed". */
-function readWon(text: string, unit: number): string | null {
+export function readWon(text: string, unit = 1): string | null {
   const price = readPrice(text) || null;
   // Below "Price (10,000 won)", the price "150,000원" is in won.
   if (price === null || unit === 1 || /[천만억]/.test(text) || IN_WON.test(text)) return price;
@@ -236,9 +237,33 @@ function readWon(text: string, unit: number): string | null {
 
 /** For example "(단위: 천원)" or "금액(만원)", but not the amount "300만원", the cloth "천 원단" or "천원 미만 절사". */
 const MONEY_UNIT =
-  /(?<![\d천백십억일이삼사오육칠팔구]\s*)(?:백만|[천만])\s*원(?!단(?!위)|[룸목통형]|(?:\s*(?:단위|이하|미만)){0,2}\s*절[사삭])|(?<!\d\s*)\b(?:thousand|million)/i;
+  /(?<![\d천백십억일이삼사오육칠팔구]\s*)(?:백만|[천만])\s*원(?!단(?!위)|[룸목통형]|\s*(?:단위\s*)?(?:이하|미만|절[사삭]|버림))|(?<!\d\s*)\b(?:thousand|million)/i;
 
 export const mentionsMoneyUnit = (text: string): boolean => MONEY_UNIT.test(text);
+
+/** For example "금액(원)" and "단가 (원/㎡)". */
+const IN_SINGLE_WON = /(?:^|[([/:\s])(?:원|won|krw|₩)(?=$|[)\]/,\s])/i;
+
+/**
+ * Returns the number of won that a plain number in each column stands for, for example 1,000 below "금액(천원)". It is undefined if the
+ * column has no such heading, or several different ones.
+ */
+export function unitsOfColumns(lines: Lines): (number | undefined)[] {
+  return (lines[0] ?? []).map((_, column) => {
+    const [unit, ...others] = new Set(lines.flatMap((line) => unitOfHeading(line[column]) ?? []));
+    return others.length === 0 ? unit : undefined;
+  });
+}
+
+function unitOfHeading(text = ''): number | undefined {
+  // Other texts can be remarks about something else.
+  const [heading = ''] = /\([^()]*\)$|^\S+$/.exec(text) ?? [];
+  if (/\d/.test(text)) return undefined;
+  const [unit = ''] = MONEY_UNIT.exec(heading) ?? [];
+  if (!unit) return IN_SINGLE_WON.test(heading) ? 1 : undefined;
+  if (/백만|million/i.test(unit)) return 1_000_000;
+  return unit.startsWith('만') ? 10_000 : 1_000;
+}
 
 /** Whether the user has chosen where the amounts are. */
 export const hasAmounts = (roles: readonly ColumnRole[]): boolean => roles.some((role) => role === 'p' || role === 'a');
