@@ -33,6 +33,6 @@ export function openClickedLinks(injector: Injector): void {
     if (!workbook || !link.startsWith('#')) return false;
     const place = link.slice(1);
     const name = injector.get(IDefinedNamesService).getValueByName(workbook.getUnitId(), place);
-    return selectAddress(injector.get(ICommandService), workbook, name?.formulaOrRefString ?? place);
+    return selectAddress(injector.get(ICommandService), workbook, name?.formulaOrRefString.replace(/^=/, '') ?? place);
   }
 }
