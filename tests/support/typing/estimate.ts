@@ -104,7 +104,12 @@ function apply(state: State, action: Action): State | null {
       const below = items.now.slice(active.row, active.row + pasted.length);
       const filled = below.findIndex((item) => Object.values(item).some((text) => text.trim()));
       const next = items.now.toSpliced(active.row, filled > 0 ? filled : pasted.length, ...pasted);
-      return moveTo({ ...state, items: addStep(items, next) }, active);
+      if (filled === 0) return moveTo({ ...state, items: addStep(items, next) }, active);
+      // The next table is pasted below this one.
+      const end = active.row + pasted.length;
+      const isFree = Object.values(next[end] ?? { d: 'none' }).every((text) => !text.trim());
+      const withRow = isFree ? next : next.toSpliced(end, 0, EMPTY_ITEM);
+      return moveTo({ ...state, items: addStep(items, withRow) }, { row: end, column: 'd' });
     }
     case 'return':
       return moveTo({ ...state, items: startHistory(items.now) }, FIRST);
