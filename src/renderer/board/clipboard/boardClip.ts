@@ -75,10 +75,14 @@ function withVisibleChanges(canvas: BoardCanvasCore, node: BoardNode): BoardNode
 
 const MARK = 'data-board-clip';
 
-/** Other programs paste the readable text of this HTML. A board finds the complete clip in a data attribute. */
-export function clipToHtml(clip: BoardClip): string {
+/**
+ * Other programs paste the readable text of this HTML. A board finds the complete clip in a data attribute. `images` are the
+ * elements for the nodes that show images.
+ */
+export function clipToHtml(clip: BoardClip, images: ReadonlyMap<string, string> = new Map()): string {
   const bytes = new TextEncoder().encode(JSON.stringify(clip));
-  return `<div ${MARK}="${bytes.toBase64()}"></div>${inReadingOrder(clip.nodes).map(nodeToHtml).join('')}`;
+  const content = inReadingOrder(clip.nodes).map((node) => images.get(node.id) ?? nodeToHtml(node));
+  return `<div ${MARK}="${bytes.toBase64()}"></div>${content.join('')}`;
 }
 
 /** Returns an empty text for images. */

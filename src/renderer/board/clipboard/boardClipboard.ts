@@ -30,7 +30,7 @@ import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 import { newText, readableTable } from '../tools/newNodes.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
-import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
+import { readCopiedPicture, writeCopiedPictures } from './copiedPicture.ts';
 import {
   bringClip,
   clipBounds,
@@ -131,7 +131,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     event.clipboardData.setData('text/html', copy.html);
     event.clipboardData.setData('text/plain', copy.text);
     event.preventDefault();
-    if (copy.clip) void writeCopiedPicture(canvas, copy.clip, copy.html);
+    if (copy.clip) void writeCopiedPictures(canvas, copy.clip, copy.html);
     return true;
   }
 

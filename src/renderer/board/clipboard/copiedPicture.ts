@@ -1,35 +1,81 @@
 /**
- * Copies a single image from a board. Other programs get the image itself. Boards also find its node, in a custom
+ * Copies images from a board for other programs. A single image is copied as such. Boards also find its node, in a custom
  * clipboard format that only web pages can read. The node is not added as HTML, because programs that prefer HTML would
- * then ignore the image.
+ * then ignore the image. The clipboard has no format for several images, so they are embedded in the HTML.
  */
 import type { BoardNode } from '../../../shared/board/model.ts';
-import { messageOf } from '../../../shared/errors/codedError.ts';
+import { escapeHtml } from '../../../shared/board/text/html.ts';
+import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { dataUrlOf } from '../assets/dataUrlOf.ts';
+import { isOpaque } from '../assets/isOpaque.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { nodeDisplayTitle } from '../nodes/nodeDisplayTitle.ts';
 import { drawPicture } from '../nodes/picture/drawPicture.ts';
 import { finalNodeOf } from '../nodes/picture/finalPicture.ts';
 import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { readPicture } from '../nodes/picture/readPicture.ts';
-import type { BoardClip } from './boardClip.ts';
+import { type BoardClip, clipToHtml, clipToText, isImage } from './boardClip.ts';
+import { readSystemClipboard } from './readTransfer.ts';
 
 const PNG = 'image/png';
 const CLIP_FORMAT = 'web text/html';
 
-export async function writeCopiedPicture(canvas: BoardCanvasCore, clip: BoardClip, html: string): Promise<void> {
-  const [node, ...others] = clip.nodes;
-  if (!node || others.length || clip.strokes.length) return;
-  const { assetId, isStill } = pictureOf(node);
-  if (!assetId || isStill) return;
+/** More images would make every copy slow, although most are only pasted on boards. */
+const MAX_EMBEDDED = 12;
+/** The longer side in pixels: enough for the width of a printed page. */
+const EMBEDDED_SIDE = 1024;
+/** Fits on a page of a text program, which would otherwise cut the image off. */
+const MAX_WIDTH = 600;
+
+/** `html` is what the copy has already put on the clipboard. */
+export async function writeCopiedPictures(canvas: BoardCanvasCore, clip: BoardClip, html: string): Promise<void> {
+  const images = clip.nodes.filter(isImage);
+  const [node] = images;
+  if (!node || images.length > MAX_EMBEDDED) return;
+  const isAlone = clip.nodes.length === 1 && !clip.strokes.length && !pictureOf(node).isStill;
+  const writing = isAlone ? writePicture(canvas, node, html) : embedPictures(canvas, { clip, images, html });
+  // The HTML with the nodes is already on the clipboard, so boards can still paste it.
+  await writing.catch((error) => console.warn('[board] copied images are for boards alone:', messageOf(error)));
+}
+
+async function writePicture(canvas: BoardCanvasCore, node: BoardNode, html: string): Promise<void> {
   const newerCopy = followNextCopy();
   const picture = drawFinalPicture(canvas, node).then((png) => {
     newerCopy.throwIfAborted();
     return png;
   });
   const formats = { [PNG]: picture, [CLIP_FORMAT]: new Blob([html], { type: CLIP_FORMAT }) };
-  await navigator.clipboard
-    .write([new ClipboardItem(formats)])
-    // The HTML with the node is already on the clipboard, so boards can still paste it.
-    .catch((error) => console.warn('[board] a copied picture is for boards alone:', messageOf(error)));
+  await navigator.clipboard.write([new ClipboardItem(formats)]);
+}
+
+async function embedPictures(
+  canvas: BoardCanvasCore,
+  { clip, images, html }: { clip: BoardClip; images: readonly BoardNode[]; html: string },
+): Promise<void> {
+  const newerCopy = followNextCopy();
+  const elements = new Map<string, string>();
+  // One after the other: together, they would block the window while the user pastes on a board.
+  for (const node of images) {
+    elements.set(node.id, await embeddedPicture(canvas, node));
+    if (newerCopy.aborted) return;
+  }
+  // The user may have copied something in another program meanwhile.
+  const current = await readSystemClipboard();
+  if (!current.getData('text/html').includes(html)) return;
+  const formats = { 'text/html': clipToHtml(clip, elements), 'text/plain': clipToText(clip) };
+  await navigator.clipboard.write([new ClipboardItem(formats)]);
+}
+
+async function embeddedPicture({ board, assets }: BoardCanvasCore, node: BoardNode): Promise<string> {
+  const { assetId, turns } = pictureOf(await finalNodeOf(board, node));
+  const address = await assets.loadAsset(String(assetId), EMBEDDED_SIDE);
+  if (!address) throw codedError('picture_missing');
+  const surface = drawPicture(await createImageBitmap(await (await fetch(address)).blob()), turns);
+  const pen = surface.getContext('2d');
+  // Word can't read the stored WebP format.
+  const image = await surface.convertToBlob({ type: pen && isOpaque(pen) ? 'image/jpeg' : PNG, quality: 0.88 });
+  const width = Math.min(surface.width, MAX_WIDTH);
+  return `<p><img src="${await dataUrlOf(image)}" width="${width}" alt="${escapeHtml(nodeDisplayTitle(node))}"></p>`;
 }
 
 async function drawFinalPicture({ board, assets }: BoardCanvasCore, node: BoardNode): Promise<Blob> {

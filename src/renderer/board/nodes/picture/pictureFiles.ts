@@ -33,7 +33,7 @@ export async function savePictureAs({ assets, assetId, name, turns = 0 }: NodeIm
   }
 }
 
-/** Copies the image for other programs. Copying within the board keeps the node instead; see `writeCopiedPicture`. */
+/** Copies the image for other programs. Copying within the board keeps the node instead; see `writeCopiedPictures`. */
 export async function copyPicture({ assets, assetId }: Pick<NodeImage, 'assets' | 'assetId'>): Promise<void> {
   try {
     const address = await assets.loadAsset(assetId, 4096);
