@@ -10,8 +10,11 @@ export interface Brush {
   colors: BoardColors;
   /** Canvas pixels per board unit. */
   scale: number;
-  /** Returns a small version of a stored image, or null until it is loaded. */
-  picture(assetId: string): ImageBitmap | null;
+  /**
+   * Returns a small version of a stored image, or null until it is loaded. For an image that isn't stored, `draw` returns its
+   * address, or null if that failed.
+   */
+  picture(assetId: string, draw?: () => Promise<string | null>): ImageBitmap | null;
   /** Returns the color of a text on a photo or a colored shape, or an empty string. */
   captionColor(node: BoardNode): string;
 }

@@ -23,3 +23,13 @@ it('requests only URLs of the program itself', async () => {
   await vi.waitFor(() => expect(loadAsset).toHaveBeenCalledTimes(2));
   expect(fetch.mock.calls).toEqual([['http://app.localhost/a.png']]);
 });
+
+it('shows images that have to be drawn first', async () => {
+  vi.stubGlobal('createImageBitmap', vi.fn().mockResolvedValue('bitmap'));
+  vi.stubGlobal('location', { origin: 'http://app.localhost' });
+  const pictures = createFarPictures({ loadAsset: async () => null });
+  const draw = vi.fn(async () => 'data:image/png;base64,AAAA');
+  expect(pictures.get('slides', draw)).toBeNull();
+  await vi.waitFor(() => expect(pictures.get('slides', draw)).toBe('bitmap'));
+  expect(draw).toHaveBeenCalledOnce();
+});

@@ -7,15 +7,22 @@ const NOTIFY_INTERVAL_MS = 200;
 const RETRY_MS = 30_000;
 export const UPLOADING_RETRY_MS = 1_000;
 
+interface Waiting {
+  assetId: string;
+  /** The address of an image that isn't stored, but was drawn. */
+  drawn?: string;
+}
+
 export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArriving' | 'discardPreview'>) {
   const pictures = new Map<string, ImageBitmap | null>();
-  const waiting: string[] = [];
+  const waiting: Waiting[] = [];
   const listeners = new Set<() => void>();
   let loading = 0;
   let isNotifyScheduled = false;
 
-  async function load(assetId: string): Promise<ImageBitmap | null> {
-    const address = isOwnAddress(assetId) ? assetId : await assets.loadAsset(assetId, SMALLEST_PICTURE);
+  async function load({ assetId, drawn }: Waiting): Promise<ImageBitmap | null> {
+    const stored = () => (isOwnAddress(assetId) ? assetId : assets.loadAsset(assetId, SMALLEST_PICTURE));
+    const address = drawn ?? (await stored());
     if (!address) return null;
     // `createImageBitmap` decodes off the main thread, so these need no place in the decode queue. The store may return
     // a larger image than requested, so it is resized: a board keeps hundreds of them in memory.
@@ -30,10 +37,11 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArr
 
   function loadNext(): void {
     while (loading < MAX_PARALLEL) {
-      const assetId = waiting.pop();
-      if (assetId === undefined) return;
+      const next = waiting.pop();
+      if (next === undefined) return;
+      const { assetId } = next;
       loading += 1;
-      void load(assetId)
+      void load(next)
         .catch(() => null)
         .then((picture) => {
           pictures.set(assetId, picture);
@@ -62,12 +70,22 @@ export function createFarPictures(assets: Pick<BoardAssets, 'loadAsset' | 'isArr
   }
 
   return {
-    get(assetId: string): ImageBitmap | null {
+    /** `draw` returns the address of an image that isn't stored, or null if that failed. */
+    get(assetId: string, draw?: () => Promise<string | null>): ImageBitmap | null {
       const picture = pictures.get(assetId);
       if (picture !== undefined) return picture;
       pictures.set(assetId, null);
-      waiting.push(assetId);
-      loadNext();
+      const enqueue = (next: Waiting) => {
+        waiting.push(next);
+        loadNext();
+      };
+      if (!draw) enqueue({ assetId });
+      // Drawing takes seconds, in which the stored images must not wait.
+      else
+        void draw().then((drawn) => {
+          if (drawn) enqueue({ assetId, drawn });
+          else setTimeout(forgetMissing, RETRY_MS, assetId);
+        });
       return null;
     },
     /** Adds the preview of an image that is not stored yet. */

@@ -8,10 +8,10 @@ import type { SceneItem } from '../../../board/canvas/scene.ts';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { textOf } from '../../../locales/index.ts';
 import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
-import { useSlidePreview } from '../list/slidePreviews.ts';
+import { drawSlidePreview, useSlidePreview } from '../list/slidePreviews.ts';
 import { SlideCard } from './SlideCard.tsx';
 import { openSlideCard, projectOfSlides, slideCardOf, slidesOfCard } from './slideCards.ts';
-import { areSlidesDeleted, refreshSlideRows, slideRows } from './slideRows.ts';
+import { areSlidesDeleted, loadSlideRowsOnce, refreshSlideRows, slideRows } from './slideRows.ts';
 
 const CAPTION_HEIGHT = 40;
 
@@ -68,10 +68,23 @@ function paint(brush: Brush, item: SceneItem): void {
   surface.fillStyle = colors.surface;
   surface.fillRect(x, y, width, height);
   const previewHeight = Math.max(1, height - CAPTION_HEIGHT);
-  const preview = row?.thumbnailUrl ? brush.picture(row.thumbnailUrl) : null;
+  const preview = row?.thumbnailUrl
+    ? brush.picture(row.thumbnailUrl)
+    : brush.picture(`${slideCardOf(node).documentId} ${row?.updatedAt}`, () => findPreview(node).catch(() => null));
   if (preview) drawCovering(brush, preview, { x, y, width, height: previewHeight });
   const words = { x: x + 12, y: y + previewHeight + 10, width: Math.max(1, width - 24), height: 20 };
   drawText(brush, { text: titleOf(row, node), fontSize: 13, color: colors.ink }, words);
+}
+
+/**
+ * Returns the address of the preview. It isn't stored if a colleague has changed the slides. If the board opens in the far
+ * view, no card has loaded the lists yet.
+ */
+async function findPreview(node: NodeViewProps['node']): Promise<string | null> {
+  const { boardId } = slideCardOf(node);
+  if (slidesOfCard(node, boardId) === null) await Promise.all(projectsOfCard(node, boardId).map(loadSlideRowsOnce));
+  const row = slidesOfCard(node, boardId);
+  return row ? (row.thumbnailUrl ?? drawSlidePreview(row, projectOfSlides(node, boardId))) : null;
 }
 
 export const slideView: NodeView = {

@@ -2,6 +2,7 @@
 
 import { createStore } from 'zustand/vanilla';
 import { pause } from '../../../../shared/async/pause.ts';
+import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
@@ -54,6 +55,13 @@ export async function loadSlideRows(boardId: ProjectId): Promise<void> {
   // Otherwise, every card would be rendered again.
   if (JSON.stringify(documents) === JSON.stringify(slideRows.getState().rowsByBoard[boardId])) return;
   slideRows.setState(({ rowsByBoard }) => ({ rowsByBoard: { ...rowsByBoard, [boardId]: documents } }));
+}
+
+const loading = createSingleFlight<void>();
+
+/** Calls at the same moment cause only one request. */
+export function loadSlideRowsOnce(boardId: ProjectId): Promise<void> {
+  return loading.run(boardId, () => loadSlideRows(boardId));
 }
 
 /**

@@ -35,7 +35,7 @@ export function useSlidePreview(
   // Must run before the export checks whether the card is still loading.
   useLayoutEffect(() => setIsExport(Boolean(place.current?.closest('[data-export-stage]'))), [place]);
   const stored = isExport ? null : (row?.thumbnailUrl ?? null);
-  const { id, updatedAt } = row ?? {};
+  const { id, updatedAt = null } = row ?? {};
   useEffect(() => {
     const { current } = place;
     if (stored || !id || !current) return;
@@ -45,7 +45,7 @@ export function useSlidePreview(
     const show = () =>
       (isExport
         ? exportPermits.run(() => drawForExport(id, boardId, markMissing))
-        : drawOnce(`${id} ${updatedAt}`, id, boardId)
+        : drawSlidePreview({ id, updatedAt }, boardId)
       )
         .catch((error: unknown) => {
           console.warn('[slides] a preview could not be drawn:', error);
@@ -70,7 +70,11 @@ export function useSlidePreview(
 }
 
 /** A preview without some of its images isn't cached, so that the next time the card appears, it is drawn again. */
-function drawOnce(key: string, id: string, boardId: ProjectId): Promise<string | null> {
+export function drawSlidePreview(
+  { id, updatedAt }: Pick<DrawingDocumentSummaryRow, 'id' | 'updatedAt'>,
+  boardId: ProjectId,
+): Promise<string | null> {
+  const key = `${id} ${updatedAt}`;
   return drawn.resolve(key, () => permits.run(() => draw(id, boardId, () => drawn.delete(key))));
 }
 
