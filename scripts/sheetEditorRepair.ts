@@ -97,6 +97,11 @@ const NAME_BOX: Changes = [
     'worksheet: tabOfAddress(workbook, inputValue)',
   ],
   [/focusSelection\(action\.refString\)/, 'selectAddress(commandService, workbook, action.refString)'],
+  // Names can also mean several ranges.
+  [
+    /focusDefinedName\(action\.definedName\)/,
+    'selectAddress(commandService, workbook, action.definedName.formulaOrRefString) || $&',
+  ],
   // `workbookEditor.ts` tells the user why nothing happens.
   [
     /case "reset":(?=\n\t*resetValue\(\))/,
