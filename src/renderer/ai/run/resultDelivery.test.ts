@@ -32,6 +32,7 @@ function openComputer() {
   };
   const acknowledged = vi.fn(async () => ({ success: true, reason: '' }));
   const onFailed = vi.fn();
+  const onGone = vi.fn();
   /** Simulates a window on this computer, also after the previous one has crashed. */
   const openWindow = async (changes: Partial<RendererJob> = {}, now = Date.now()) => {
     const listed = [{ ...job, createdAt: new Date().toISOString(), ...changes }];
@@ -39,12 +40,12 @@ function openComputer() {
     const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
     const drafts = createDrafts('ai-run', database);
     const options = { jobs, drafts, invoke: invoke as unknown as InvokeMain, wait: async () => {}, now: () => now };
-    const delivery = createResultDelivery({ ...options, onFailed });
+    const delivery = createResultDelivery({ ...options, onFailed, onGone });
     jobs.store.subscribe(delivery.settle);
     await jobs.readList();
     return { jobs, drafts };
   };
-  return { openWindow, acknowledged, onFailed, drafts: createDrafts('ai-run', database) };
+  return { openWindow, acknowledged, onFailed, onGone, drafts: createDrafts('ai-run', database) };
 }
 
 test('places a result once, although placing and acknowledging fail at first', async () => {
@@ -80,7 +81,7 @@ test('places a result once, although placing and acknowledging fail at first', a
 });
 
 test('places a result after its project was restored from the trash', async () => {
-  const { openWindow, acknowledged, drafts } = openComputer();
+  const { openWindow, acknowledged, onGone, drafts } = openComputer();
   await drafts.of('job').write({ ...run, destination: { ...run.destination, name: 'trashed-layer' } as never });
   const place = vi.fn(async (): Promise<'placed' | 'gone'> => 'gone');
   registerDestination({ name: 'trashed-layer', place });
@@ -93,6 +94,7 @@ test('places a result after its project was restored from the trash', async () =
   const { jobs } = await openWindow();
   await vi.waitFor(() => expect(jobs.get('job')).toBeNull());
   expect(place).toHaveLastResolvedWith('placed');
+  expect(onGone).not.toHaveBeenCalled();
 });
 
 test.each<[string, SavedRun['destination']]>([

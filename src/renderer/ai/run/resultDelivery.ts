@@ -24,6 +24,8 @@ export interface ResultDeliveryOptions {
   jobs: Jobs;
   drafts?: Drafts;
   onPlaced?: (run: SavedRun, job: RendererJob) => void;
+  /** Called if the target of the result was gone, so that only the history has the result. */
+  onGone?: (run: SavedRun) => void;
   /** Called once for each failed job whose result was to go to the history only. */
   onFailed?: (run: SavedRun, job: RendererJob) => void;
   invoke?: InvokeMain;
@@ -32,7 +34,8 @@ export interface ResultDeliveryOptions {
 }
 
 export function createResultDelivery(options: ResultDeliveryOptions) {
-  const { jobs, drafts = savedRuns, onPlaced, onFailed, invoke = invokeMain, wait = pause, now = Date.now } = options;
+  const { jobs, drafts = savedRuns, onPlaced, onGone, onFailed } = options;
+  const { invoke = invokeMain, wait = pause, now = Date.now } = options;
   /** Jobs that are being handled, or that wait for a retry. */
   const busy = new Set<string>();
   /** Failed jobs that were reported to the user, but not acknowledged yet. Each retry would report them again. */
@@ -78,19 +81,22 @@ export function createResultDelivery(options: ResultDeliveryOptions) {
     // Its feature is not loaded yet. `settle` is called again when it registers.
     if (!place) return;
     const finished = { job, generation, target: destination.kind === 'feature' ? destination.target : {} };
+    let isGone = false;
     if (job.status !== 'success') {
       if (!reported.has(job.id)) await place.fail?.(finished);
       if (!reported.has(job.id) && destination.kind === 'window' && job.status === 'failed') onFailed?.(run, job);
       reported.add(job.id);
     } else if (!run.isPlaced) {
       const outcome = await place.place(finished);
+      isGone = outcome === 'gone';
       // The server refuses the acknowledgement while a team project is in the trash. If the project is restored, the result
       // must still reach its picture.
-      await draft.write({ ...run, isPlaced: outcome === 'placed' });
-      if (outcome === 'placed') onPlaced?.(run, job);
+      await draft.write({ ...run, isPlaced: !isGone });
+      if (!isGone) onPlaced?.(run, job);
     }
     removeItemRun(job.id);
     await acknowledge(job, expectedUserId);
+    if (isGone) onGone?.(run);
     reported.delete(job.id);
     await draft.remove();
   }

@@ -261,6 +261,29 @@ test('acknowledges a result whose placeholder was deleted', async () => {
   expect(content().nodes).toEqual([wall]);
 });
 
+test.each([
+  ['that the account can’t open any more', { success: true }, 1],
+  ['in the trash, from which it can return', { success: false, reason: 'materialization_still_expected' }, 0],
+])('reports a result whose board is one %s', async (_case, answer, reports) => {
+  const lost = { ...success, boardId: 'b', tempTaskId: waiting.data.taskId };
+  const invoke = vi.fn(async (channel: string) => (channel === 'job:list' ? [lost] : answer));
+  const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
+  const onBoardLost = vi.fn();
+  const options = { jobs, measure: async () => null, invoke: invoke as unknown as InvokeMain, onBoardLost };
+  const results = createResults(options);
+  // The page still shows the last version, with the placeholder.
+  const board = boardWith({ nodes: [waiting] });
+  board.freeze();
+  jobs.store.subscribe(({ jobs: known }) => {
+    results.settle(targetOn(board, { isShared: true }));
+    for (const each of known.values()) results.discard(each);
+  });
+  await jobs.readList();
+  for (let turn = 0; turn < 5; turn += 1) await new Promise(setImmediate);
+  expect(invoke.mock.calls.map(([channel]) => channel)).toEqual(['job:list', 'job:update-lifecycle']);
+  expect(onBoardLost).toHaveBeenCalledTimes(reports);
+});
+
 test('does not treat a result as placed if the main process refuses its completion', () => {
   const completion = { version: 1, jobId: 'job', tempTaskId: 'task', resultAssetId: 'asset' };
   const jobOf = (changes: object) =>

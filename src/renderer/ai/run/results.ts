@@ -43,6 +43,8 @@ export interface ResultsOptions {
   /** Creates a thumbnail for results that are not pictures. */
   createThumbnail?: (job: RendererJob) => Promise<string | null>;
   onPlaced?: (boardId: ProjectId, job: RendererJob) => void;
+  /** Called if only the history has the result, because the account can't open the board any more. */
+  onBoardLost?: () => void;
   invoke?: InvokeMain;
   wait?: (ms: number) => Promise<void>;
 }
@@ -53,7 +55,7 @@ const RETRY_DELAYS_MS = [5_000, 30_000, 120_000, 600_000];
 const MOST_MEASURE_RETRIES = 2;
 
 export function createResults(options: ResultsOptions) {
-  const { jobs, measure, createThumbnail, onPlaced, invoke = invokeMain } = options;
+  const { jobs, measure, createThumbnail, onPlaced, onBoardLost, invoke = invokeMain } = options;
   const { wait = pause } = options;
   /** Jobs that are being handled, or that wait for a retry. */
   const busy = new Set<string>();
@@ -69,7 +71,8 @@ export function createResults(options: ResultsOptions) {
   function settle(target: WaitingBoard): void {
     const known = jobs.store.getState().jobs;
     const { content, editable } = target.board.store.getState();
-    findUnknown(target, known);
+    // On a read-only board, a placeholder stays after its job was acknowledged, and would ask for the job endlessly.
+    if (editable) findUnknown(target, known);
     const isNewlyEditable = editable && !editableBoards.has(target.board);
     if (editable) editableBoards.add(target.board);
     else editableBoards.delete(target.board);
@@ -128,6 +131,7 @@ export function createResults(options: ResultsOptions) {
       if (target && (!(await target.saved()) || isShown(target, id))) return settleAgain(target, id);
       try {
         await acknowledge(job, ownerUserId, { discarded: true });
+        if (!target && job.status === 'success') onBoardLost?.();
       } catch (error) {
         expected.add(id);
         busy.delete(id);

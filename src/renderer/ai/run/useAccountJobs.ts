@@ -39,11 +39,16 @@ const results = createResults({
     return isModel3dAsset(job) ? (await import('../models/depictModel.ts')).depictModel(job) : null;
   },
   onPlaced: (boardId, job) => void notifyElsewhere(boardId, job.resultAssetId),
+  onBoardLost: () => void notifyAboutLostBoard(),
 });
 
 const delivery = createResultDelivery({
   jobs: aiJobs,
   onPlaced: (run) => void notifyAboutRun(run),
+  onGone(run) {
+    const boardId = boardOfRun(run);
+    if (boardId && projects.isDeleted(boardId)) void notifyAboutLostBoard();
+  },
   onFailed: (run, job) => void notifyAboutFailure(run, job),
 });
 
@@ -151,6 +156,18 @@ async function notifyElsewhere(boardId: ProjectId, assetId?: string | null): Pro
   // The image editor already shows its results as layers.
   if (route.startsWith('ai/') || route === 'imageEditor' || (route === 'board' && params.id === boardId)) return;
   await notify({ message: 'activity:arrived', label: 'activity:openBoard' }, () => showOnBoard(boardId, assetId));
+}
+
+/** The project was deleted, or its owner has removed the account. Otherwise, the user would miss a result they paid for. */
+async function notifyAboutLostBoard(): Promise<void> {
+  await i18n.loadNamespaces('activity');
+  addToast({
+    type: 'warning',
+    message: textOf('activity:boardLost'),
+    duration: 0,
+    actions: [{ label: textOf('activity:openTool'), onClick: () => openPage('history') }],
+    replaceKey: 'ai-board-lost',
+  });
 }
 
 /** The result is only in the history, which the page of the tool shows. */

@@ -41,6 +41,8 @@ const activity: English<typeof korean> = {
     'It has already started and can’t be canceled. You’ll find the result under Generate > Created images.',
   arrived: 'A new result was added to your board.',
   openBoard: 'Open board',
+  boardLost:
+    'The board for a new result can’t be opened anymore. You’ll find the result under Generate > Created images.',
   ready: 'Your result is ready.',
   openTool: 'Show',
   failures: {

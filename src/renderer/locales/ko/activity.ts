@@ -37,6 +37,7 @@ const activity = {
   undoneTooLate: '이미 시작되어 취소할 수 없어요. 결과는 AI 생성 > 만든 이미지에 있어요.',
   arrived: '보드에 새 결과가 추가됐어요.',
   openBoard: '보드 열기',
+  boardLost: '새 결과를 추가할 보드를 더 이상 열 수 없어요. 결과는 AI 생성 > 만든 이미지에 있어요.',
   ready: '결과가 완성됐어요.',
   openTool: '보기',
   failures: {
