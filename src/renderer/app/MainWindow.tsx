@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
+import { pause } from '../../shared/async/pause.ts';
 import type { StartupReadiness } from '../../shared/channels/app.ts';
 import { currentAccount, subscribeAccount } from '../bridge/index.ts';
 import { loadAllTexts } from '../locales/index.ts';
@@ -8,7 +9,7 @@ import { loadBeforeCleanup } from '../platform/session/accountCleanup.ts';
 import { readinessOf, session, useSession } from '../platform/session/session.ts';
 import { createStartupReport, markStartup } from '../platform/session/startupReport.ts';
 import { Button } from '../ui/index.ts';
-import { loadWholeTypeface } from '../ui/typeface.ts';
+import { loadVisibleGlyphs, loadWholeTypeface } from '../ui/typeface.ts';
 import { FullWindowMessage } from './FullWindowMessage.tsx';
 import { useDesktopUpdateNotice } from './frame/updateNotice.ts';
 import { SignInScreen } from './signIn/SignInScreen.tsx';
@@ -28,8 +29,13 @@ const startup = createStartupReport({ refreshSession: session.refresh });
 
 /** Reports the first screen once it is complete, and then preloads the rest. */
 async function reportScreen(shown: StartupReadiness): Promise<void> {
-  // If the window of the account can't be loaded, it shows the error.
-  if (shown.uiState === 'authenticated') await AccountWindow.preload().catch(() => {});
+  if (shown.uiState === 'authenticated') {
+    // If the window of the account can't be loaded, it shows the error.
+    await AccountWindow.preload().catch(() => {});
+    // React renders it in the next task.
+    await pause(0);
+  }
+  await loadVisibleGlyphs();
   markStartup('screenFirstRender');
   await startup.report(shown);
   // Signing in is then fast, and boards don't wait for the fonts.

@@ -13,7 +13,7 @@ import { hideLinkAddresses } from '../platform/pages/linkAddresses.ts';
 import { loadOnDemand } from '../platform/pages/loadOnDemand.tsx';
 import { session } from '../platform/session/session.ts';
 import { themeSetting } from '../ui/appearance.ts';
-import { loadGlyphs, loadWholeTypeface } from '../ui/typeface.ts';
+import { loadWholeTypeface } from '../ui/typeface.ts';
 import { UiProvider } from '../ui/UiProvider.tsx';
 import { FullWindowMessage } from './FullWindowMessage.tsx';
 import { matchTitleBar } from './frame/titleBar.ts';
@@ -99,9 +99,8 @@ async function loadWords(role: WindowRole | null): Promise<void> {
     await Promise.all([startTexts(languageSetting).then(loadAllTexts), loadWholeTypeface()]);
     return;
   }
-  // The sign-in screen may come first. Load only the glyphs of these texts; pages that need others load them.
+  // The sign-in screen may come first.
   await startTexts(languageSetting, ['auth']);
-  await loadGlyphs(JSON.stringify(i18n.getDataByLanguage(i18n.language)));
 }
 
 void start();
