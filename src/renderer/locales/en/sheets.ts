@@ -78,7 +78,7 @@ const sheets: English<typeof korean> = {
   mergedCells: 'This would split merged cells. Unmerge them first.',
   pasteFailed: 'Couldn’t paste. If this keeps happening, contact support.',
   nameRefused:
-    '“{{text}}” isn’t a cell or a name in this sheet. New names must start with a letter and can’t contain spaces.',
+    '“{{text}}” isn’t a cell or a name in this sheet. New names must start with a letter, have no spaces, and differ from functions and tabs.',
   sort: {
     ascending: 'Sort A to Z',
     descending: 'Sort Z to A',
