@@ -1,7 +1,10 @@
 /** Compares an edit on a large board with the same edit on a small one: the work in the page and in the cloud. */
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
 import type { Page } from 'playwright-core';
+import { connectCloud } from '../cloud/control.ts';
 import { makeTestFolder } from '../src/desktop/testFolders.ts';
-import { type Program, signUp, startLocalCloud, startProgram } from '../tests/support/program.ts';
+import { type Program, signUp, startProgram } from '../tests/support/program.ts';
 import { shareNewBoard } from '../tests/support/sharedBoard.ts';
 import { connectToCloud, signInAs, TEST_PASSWORD } from '../tests/support/signedInAccount.ts';
 import { textNodes } from './board/textNodes.ts';
@@ -17,7 +20,13 @@ const SAVED_MS = 4_000;
 const LONGEST_WAIT_MS = 180_000;
 
 export async function measureBoardSizes(): Promise<Measured[]> {
-  const cloud = await startLocalCloud();
+  const cloudProcess = fork(new URL('./cloudProcess.ts', import.meta.url));
+  const ask = async <Answer>() => ((await once(cloudProcess, 'message')) as [Answer])[0];
+  const cloud = await connectCloud(await ask<string>());
+  const measureCloud = () => {
+    cloudProcess.send('');
+    return ask<number>();
+  };
   const program = await startProgram({ cloud });
   const account = { email: 'bench@example.com', password: TEST_PASSWORD };
   const { userId } = await signUp(program, account);
@@ -45,17 +54,18 @@ export async function measureBoardSizes(): Promise<Measured[]> {
   for (let round = 0; round < ROUNDS; round += 1) {
     for (const size of Object.keys(SIZES) as Size[]) {
       opening[size].push(await openBoard(page, `board_${size}`));
-      const costs = await nudgeNode(page);
+      const costs = await nudgeNode(page, measureCloud);
       nudge[size].push(costs.page);
       cloudWork[size].push(costs.cloud);
       await page.reload();
       await openBoard(page, `shared_${size}`);
-      sharedNudge[size].push((await nudgeNode(page)).page);
+      sharedNudge[size].push((await nudgeNode(page, measureCloud)).page);
       await page.reload();
     }
   }
   await program.quit();
   await cloud.stop();
+  cloudProcess.kill();
   const row = (what: string, unit: string, times: Record<Size, number[]>, goal: number): Measured => ({
     what,
     unit,
@@ -92,21 +102,33 @@ async function openBoard(page: Page, board: string): Promise<number> {
   });
 }
 
-async function nudgeNode(page: Page) {
+async function nudgeNode(page: Page, measureCloud: () => Promise<number>) {
   // Zoom in first: when the whole large board is visible, its nodes are too small to select.
   await page.keyboard.press('Control+0');
   await page.waitForTimeout(1_000);
   await page.mouse.click(...(await findNodeInWindow(page)));
+  await sendFiles(page);
   await page.waitForTimeout(SAVED_MS);
-  const before = process.cpuUsage();
+  const before = await measureCloud();
   const work = await measurePageWork(page, async () => {
     for (let count = 0; count < NUDGES; count += 1) {
       await page.keyboard.press('ArrowRight');
       await page.waitForTimeout(SAVED_MS);
     }
   });
-  const { user, system } = process.cpuUsage(before);
-  return { page: work / NUDGES, cloud: (user + system) / 1_000 / NUDGES };
+  return { page: work / NUDGES, cloud: ((await measureCloud()) - before) / NUDGES };
+}
+
+/**
+ * While Playwright is connected, the browser copies the text of each request once more in the page, which would be measured,
+ * too. It doesn't copy files.
+ */
+async function sendFiles(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    const send = fetch;
+    globalThis.fetch = (address, request) =>
+      send(address, typeof request?.body === 'string' ? { ...request, body: new Blob([request.body]) } : request);
+  });
 }
 
 /** Returns a point on a node that can be clicked. The board also mounts nodes outside the window. */
