@@ -160,11 +160,13 @@ describe('the timeout', () => {
       await gate.promise;
       return null;
     };
-    await expect(request({ timeoutMs: 30 })).rejects.toMatchObject({ code: 'paid_ai_server_timeout' });
+    const options = { expectedAccountScope: provider.captureAccountScope(), timeoutMs: 30 };
+    await expect(requestJson('/api/late', options)).rejects.toMatchObject({ code: 'paid_ai_server_timeout' });
     gate.resolve();
     await vi.waitFor(() => expect(provider.isCurrentSessionUsable()).toBe(true));
     await new Promise(setImmediate);
-    expect(sent).toHaveLength(0);
+    // The canceled request of the test before this one may still arrive.
+    expect(sent.filter(({ url }) => url === '/api/late')).toEqual([]);
   });
 });
 
