@@ -94,6 +94,7 @@ const estimate: English<typeof korean> = {
     refused: 'Nothing was pasted, because some values can’t be used as “{{label}}”.',
     amounts: 'Amounts are calculated. Paste numbers into the “Unit price” column instead.',
     filled: 'Nothing was pasted, because the lines would overwrite other values. Paste them into empty fields.',
+    kept: 'Not pasted, because these aren’t numbers: {{names}}',
     total: 'The pasted price {{price}} may be the total of the others. Check whether it is counted twice.',
     pricesInNames: 'The prices in the text weren’t added up. Enter them as unit prices.',
     full_one:

@@ -44,7 +44,7 @@ import { kindOfField } from './fieldText.ts';
 import { type CopiedContent, readCopied } from './pastedTable/copiedCells.ts';
 import { findSumOfRowsAbove } from './pastedTable/missingAmounts.ts';
 import { PasteDialog } from './pastedTable/PasteDialog.tsx';
-import { hasPrice, readFields } from './pastedTable/pastedFields.ts';
+import { hasPrice, type PastedFields, readFields } from './pastedTable/pastedFields.ts';
 import { listNames, pasteRows } from './pastedTable/pasteRows.ts';
 import type { Lines } from './pastedTable/tableItems.ts';
 import { rememberRecipient } from './recentRecipients.ts';
@@ -185,7 +185,12 @@ function LiveEstimate({
     change(hasRow || next.items.length === ESTIMATE_ITEM_MAX ? next : insertEstimateRow(next, row));
     focusField(`items.${Math.min(row, ESTIMATE_ITEM_MAX - 1)}.d`);
   };
-  const pasteItems = (row: number, items: EstimateItem[], fields?: readonly EstimateItemField[], isText = false) => {
+  const pasteItems = (
+    row: number,
+    items: EstimateItem[],
+    { fields, kept = [] }: Partial<PastedFields> = {},
+    isText = false,
+  ) => {
     const result = pasteRows(data, row, items, fields);
     const { replaced, shortened, skippedRows: count } = result;
     // Only those who copy cells expect that they overwrite others.
@@ -201,6 +206,7 @@ function LiveEstimate({
       count > 0 && i18n.t('estimate:paste.full', { count, max: ESTIMATE_ITEM_MAX }),
       replaced.length > 0 && i18n.t('estimate:paste.replaced', { names: listNames(replaced) }),
       shortened.length > 0 && i18n.t('estimate:paste.shortened', { names: listNames(shortened) }),
+      kept.length > 0 && i18n.t('estimate:paste.kept', { names: listNames(kept) }),
       total && i18n.t('estimate:paste.total', { price: formatEstimateWon(Number(total.p)) }),
       fields?.includes('d') && items.some(({ d }) => hasPrice(d)) && i18n.t('estimate:paste.pricesInNames'),
     ].filter(Boolean);
@@ -263,10 +269,10 @@ function LiveEstimate({
       }
       // In a column of numbers, an empty line is an item without a number.
       const lines = isText && place.field === 'd' ? withoutSpacing(copiedLines) : copiedLines;
-      const cells = readFields(lines, place.field);
+      const cells = readFields(lines, place.field, data.items.slice(place.row));
       // The dialog says why it can't read some prices, and asks about their VAT.
       const isPricesOfItems = copied.isTable && place.field === 'p' && data.items[place.row]?.d.trim();
-      if (cells) pasteItems(place.row, cells.items, cells.fields, isText);
+      if (cells) pasteItems(place.row, cells.items, cells, isText);
       else if (isPricesOfItems || lines.some(({ length }) => length > 1))
         setPaste({ copied: lines, row: place.row, field: place.field });
       else warn(i18n.t('estimate:paste.refused', { label: i18n.t(`estimate:columns.${place.field}`) }));
@@ -294,7 +300,7 @@ function LiveEstimate({
     if (!text) return;
     // After a click on an amount, a column of amounts would become names.
     if (readFields(textToLines(copied.text), 'p')) return warn(i18n.t('estimate:paste.amounts'));
-    if (!model.pasteCells(key, copied)) pasteItems(row, [{ ...createEmptyEstimateItem(), d: text }], ['d']);
+    if (!model.pasteCells(key, copied)) pasteItems(row, [{ ...createEmptyEstimateItem(), d: text }], { fields: ['d'] });
   });
   return (
     <EstimateSheet design={design} model={model} frame={frame}>

@@ -26,7 +26,9 @@ test.each<[string, EstimateItemField, string, EstimateItem[]]>([
     '단가(만원)\n9\n7.5',
     [row('Skirting', '18', 'm', '90000'), row('Lamp', '2', 'ea', '75000')],
   ],
-  ['a price that is open', 'p', '9000\n별도', [row('Skirting', '18', 'm', '9000'), row('Lamp', '2', 'ea', '')]],
+  ['no text over a price', 'p', '9000\n########', [row('Skirting', '18', 'm', '9000'), row('Lamp', '2', 'ea', '200')]],
+  ['no text over a quantity', 'q', '5\n별도', [row('Skirting', '5', 'm', '100'), row('Lamp', '2', 'ea', '200')]],
+  ['an empty price', 'p', '9000\n-', [row('Skirting', '18', 'm', '9000'), row('Lamp', '2', 'ea', '')]],
   ['quantities', 'q', '1\n2.5', [row('Skirting', '1', 'm', '100'), row('Lamp', '2.5', 'ea', '200')]],
   ['quantities with units', 'q', '5 ㎡\n3', [row('Skirting', '5', '㎡', '100'), row('Lamp', '3', 'ea', '200')]],
   ['percentages', 'q', '6|%|500\n3|ea|700', [row('Skirting', '0.06', '', '500'), row('Lamp', '3', 'ea', '700')]],
@@ -46,7 +48,7 @@ test.each<[string, EstimateItemField, string, EstimateItem[]]>([
   ['several columns', 'q', '1|lot|500\n3|ea|700', [row('Skirting', '1', 'lot', '500'), row('Lamp', '3', 'ea', '700')]],
 ])('pastes %s into their own columns', (_name, field, text, expected) => {
   const items = [row('Skirting', '18', 'm', '100'), row('Lamp', '2', 'ea', '200')];
-  const cells = readFields(linesOf(text), field);
+  const cells = readFields(linesOf(text), field, items);
   const { data } = pasteRows({ ...createEstimateData(), items }, 0, cells?.items ?? [], cells?.fields);
   expect(data.items).toEqual(expected);
 });

@@ -23,16 +23,26 @@ export interface PastedFields {
   /** The other fields keep their values, except for the unit if a quantity contains one, as in "5 m". */
   fields: readonly EstimateItemField[];
   items: EstimateItem[];
+  /** Texts that were copied instead of a number, with the names of their rows. These keep their earlier values. */
+  kept: string[];
 }
 
-/** `start` is the field where the user pastes the first cell. Returns null if a cell doesn't fit into its field. */
-export function readFields(copied: Lines, start: EstimateItemField): PastedFields | null {
+/**
+ * `start` is the field where the user pastes the first cell, and `earlier` are the items from there on. Returns null if a cell doesn't
+ * fit into its field.
+ */
+export function readFields(
+  copied: Lines,
+  start: EstimateItemField,
+  earlier: readonly EstimateItem[] = [],
+): PastedFields | null {
   const isFilled = (line: Lines[number]) => line.some((text) => text.trim());
   // Empty cells keep names, quantities and prices beside each other if they are copied one after another.
   const lines = copied.slice(0, copied.findLastIndex(isFilled) + 1);
   const place = ESTIMATE_ITEM_FIELDS.indexOf(start);
   const fields = ESTIMATE_ITEM_FIELDS.slice(place, place + Math.max(...lines.map(({ length }) => length)));
-  if (start === 'd') return fields.length > 1 ? null : { fields, items: lines.map(([d = '']) => itemWith({ d })) };
+  if (start === 'd')
+    return fields.length > 1 ? null : { fields, items: lines.map(([d = '']) => itemWith({ d })), kept: [] };
   const first = lines.findIndex(isFilled);
   const headings = lines[first] ?? [];
   const hasHeadings = headings.every((text, column) => roleOfHeading(text) === fields[column]);
@@ -40,29 +50,34 @@ export function readFields(copied: Lines, start: EstimateItemField): PastedField
   if (headings.some((text) => includesVat(text) || (mentionsMoneyUnit(text) && !hasHeadings))) return null;
   const units = hasHeadings ? unitsOfColumns([headings]) : [];
   const items: EstimateItem[] = [];
+  const kept: string[] = [];
   for (const line of hasHeadings ? lines.slice(first + 1) : lines) {
-    const values = line.map((text, column) => readField(text.trim(), fields[column], items, units[column]));
+    const existing = earlier[items.length];
+    const values = line.map((copiedText, column) => {
+      const [text, field] = [copiedText.trim(), fields[column]];
+      const isNumber = field === 'u' || !field || /^(?:-|.*\d.*)?$/s.test(text);
+      // Above the first number, such a text can also be a heading or the name of an item.
+      if (isNumber || !items.some((item) => item[field])) return readField(text, field, units[column]);
+      // "########" or "free" must not erase a price.
+      kept.push(`${existing?.d ?? ''} ${text}`.trim());
+      return existing?.[field] ?? '';
+    });
     if (values.includes(null)) return null;
     const item = itemWith(Object.fromEntries(fields.map((field, column) => [field, values[column] ?? ''])));
-    const counted = item.q ? readQuantityAndUnit(line[fields.indexOf('q')] ?? '', item.u) : item;
+    const count = line[fields.indexOf('q')] ?? '';
+    const counted = /\d/.test(count) ? readQuantityAndUnit(count, item.u) : item;
     if (!counted) return null;
     items.push({ ...item, q: counted.q, u: counted.u });
   }
-  return { fields, items };
+  return { fields, items, kept };
 }
 
 const itemWith = (values: Partial<EstimateItem>): EstimateItem => ({ ...createEmptyEstimateItem(), ...values });
 
-function readField(
-  text: string,
-  field: EstimateItemField | undefined,
-  itemsAbove: readonly EstimateItem[],
-  moneyUnit: number | undefined,
-): string | null {
+function readField(text: string, field: EstimateItemField | undefined, moneyUnit: number | undefined): string | null {
   if (field === 'u') return text.length > ESTIMATE_UNIT_MAX || /^[^\p{L}]*\d/u.test(text) ? null : text;
   if (field !== 'q' && field !== 'p') return null;
-  // "Free" is no price. Above the first price, such a text can also be a heading or the name of an item.
-  if (text === '-' || (!/\d/.test(text) && itemsAbove.some((item) => item[field]))) return '';
+  if (text === '-') return '';
   if (field === 'q') return FIELD_FORMATS.quantity.read(text);
   return FIELD_FORMATS.price.read(text) && readWon(text, moneyUnit);
 }
