@@ -1,4 +1,5 @@
 /** Recognizes totals, taxes and discounts among the items of an estimate by their names. */
+import { mentionsVat } from './vatRemarks.ts';
 
 const SUMS = new Set(
   [
@@ -26,16 +27,22 @@ const DISCOUNT = new RegExp(
 /** Names are often written as "합 계", "V.A.T", "VAT (10%)" or "Total:". */
 const compactName = (name: string) => name.replace(/\([^()]*\)|\d+%|[\s.:]/g, '').toLowerCase();
 
+/** Suppliers also number and mark these names, for example "5. 부가세", "[소 계]" and "(VAT)". */
+const lettersOf = (name: string) => (compactName(name) || name.toLowerCase()).replace(/[^\p{L}]/gu, '');
+
 /** Returns whether this is exactly the name of a total or a tax. */
-export const isSumName = (name: string): boolean => SUMS.has(compactName(name));
+export const isSumName = (name: string): boolean => SUMS.has(lettersOf(name));
 
 /**
  * Returns whether this can be the name of a total, for example "총 결제액", "목공사 계" or "Kitchen total". Items such as "설계" and
  * "기계" have the same ending.
  */
 export const canBeSumName = (name: string): boolean =>
-  isSumName(name) || /^(?:총|최종|total)|(?:(?<![설기시])계|총액|금액|total)$/.test(compactName(name));
+  isSumName(name) || /^(?:총|최종|total)|(?:(?<![설기시])계|총액|금액|total)$/.test(lettersOf(name));
 
-export const isTaxName = (name: string): boolean => TAX.test(compactName(name));
+export const isTaxName = (name: string): boolean => TAX.test(lettersOf(name));
+
+/** Returns whether this can be the VAT if its amount fits, for example "VAT금액" or the misspelled "부과세". */
+export const canBeTaxName = (name: string): boolean => mentionsVat(name) || lettersOf(name).endsWith('세');
 
 export const isDiscountName = (name: string): boolean => DISCOUNT.test(compactName(name));

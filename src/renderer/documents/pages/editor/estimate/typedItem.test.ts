@@ -34,6 +34,9 @@ test.each<[string, string, string | null, boolean?]>([
   ['합계', '70000', null],
   ['조명', '80000', null],
   ['부가세', '8000', 'vat'],
+  ['5. 부가세', '8100', 'vat'],
+  ['부과세(10%)', '8000', 'vat'],
+  ['부과세(10%)', '9000', null],
   ['부가세', '8000', null, false],
 ])('the row "%s" with the price "%s" below two sections is added by mistake: %s', (d, p, mistake, vat = true) => {
   const rows = [['철거'], ['벽 철거', '30000'], ['목공'], ['문틀', '20000'], ['몰딩', '30000'], [d, p]];

@@ -5,7 +5,7 @@ import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import { changeEstimateItem, type EstimateItemField } from './estimateFields.ts';
 import { readQuantityAndUnit } from './fieldText.ts';
-import { canBeSumName, isDiscountName, isTaxName } from './itemNames.ts';
+import { canBeSumName, canBeTaxName, isDiscountName, isTaxName } from './itemNames.ts';
 
 export interface TypedValue {
   text: string;
@@ -48,13 +48,14 @@ export function wronglyAdded(
   if (isDiscountName(name) && !name.includes('조정')) return 'discount';
   if (vat && isTaxName(name)) return 'vat';
   // A copied column of prices can end with its total, which then has no name. Several prices can also be pasted before their names.
-  if (name && !canBeSumName(name)) return null;
+  const canBeVat = vat && (!name || canBeTaxName(name));
+  if (name && !canBeSumName(name) && !canBeVat) return null;
   let sum = 0;
   for (const item of items.slice(0, row).reverse()) {
     sum += estimateLineAmount(item) ?? 0;
     const isSum = sum === amount || (vat && !name && Math.round(sum * 1.1) === amount);
     if (isSum && (name || item.d)) return 'subtotal';
   }
-  const isVat = vat && !name && items.slice(0, row).some(({ d }) => d) && amount === Math.round(sum / 10);
+  const isVat = canBeVat && items.slice(0, row).some(({ d }) => d) && amount === Math.round(sum / 10);
   return isVat ? 'vat' : null;
 }

@@ -8,7 +8,8 @@ export interface AmountQuestionsProps {
   /** The number of won that a copied number stands for. Null until the user has answered. */
   moneyUnit: number | null;
   onMoneyUnit: (unit: number) => void;
-  /** The copied texts about VAT. Without any, the user isn't asked about it. */
+  asksVat: boolean;
+  /** The copied texts about VAT. */
   vatRemarks: readonly string[];
   isVatIncluded: boolean | null;
   onVat: (isIncluded: boolean) => void;
@@ -23,7 +24,7 @@ export function AmountQuestions(props: AmountQuestionsProps) {
   const { t } = useTranslation('estimate');
   const { moneyUnit, vatRemarks, isVatIncluded } = props;
   const error = props.hasError && t('paste.choose');
-  if (!props.asksMoneyUnit && vatRemarks.length === 0) return null;
+  if (!props.asksMoneyUnit && !props.asksVat) return null;
   return (
     <div className={styles.questions}>
       {props.asksMoneyUnit && (
@@ -41,10 +42,10 @@ export function AmountQuestions(props: AmountQuestionsProps) {
           onChange={(value) => props.onMoneyUnit(Number(value))}
         />
       )}
-      {vatRemarks.length > 0 && (
+      {props.asksVat && (
         <Radio.Group
           label={t('paste.vat.question')}
-          description={t('paste.vat.remarks', { texts: listNames(vatRemarks) })}
+          description={vatRemarks.length > 0 && t('paste.vat.remarks', { texts: listNames(vatRemarks) })}
           error={isVatIncluded === null && error}
           value={isVatIncluded === null ? null : String(isVatIncluded)}
           onChange={(value) => props.onVat(value === 'true')}

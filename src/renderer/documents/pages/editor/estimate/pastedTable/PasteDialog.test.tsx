@@ -55,6 +55,7 @@ const click = (selector: string) =>
     element?.click();
   });
 const shows = (text: string) => vi.waitFor(() => expect(document.querySelector('footer')?.textContent).toContain(text));
+const answerVat = (isIncluded: boolean) => click(`[type="radio"][value="${isIncluded}"]`);
 async function choose(field: string, value: string) {
   await click(field);
   // The lists of the other fields can still be in the page.
@@ -79,6 +80,7 @@ test('pastes nothing until the user has chosen the columns of a table without he
   await shows('₩5,100,000');
   await click('tbody tr:nth-child(2) [type="checkbox"]');
   await shows('₩2,000,000');
+  await answerVat(false);
   await click('[type="submit"]');
   expect(pasted()).toEqual(['도배  2000000']);
 });
@@ -92,16 +94,43 @@ test('asks for the unit of the amounts, and subtracts a discount that was copied
   expect(pasted()).toBeUndefined();
   await choose('form > div:last-child input', '1000');
   await shows('₩900,000');
+  await answerVat(false);
   await click('[type="submit"]');
   expect(pasted()).toEqual(['의자 4 250000', '할인  -100000']);
 });
 
 test('warns if the answer about VAT contradicts the copied total', async () => {
   openDialog('품목|금액', '소파|2,200,000', '공급가액|2,000,000', '부가세|200,000', '합계|2,200,000');
-  await click('[type="radio"][value="false"]');
+  await answerVat(false);
   await shows('paste.vat.contradicts');
-  await click('[type="radio"][value="true"]');
+  await answerVat(true);
   await vi.waitFor(() => expect(document.querySelector('footer small')).toBeNull());
+});
+
+const TABLE = ['품목|금액', '소파|1,000,000', '의자|500,000'];
+
+test.each<[string, string[], string[], string?]>([
+  ['whether prices without a total include VAT', TABLE, ['vat']],
+  ['whether prices include VAT if the title says it in unknown words', ['견적서 (세포함)|', ...TABLE], ['vat']],
+  ['nothing if the total contains the VAT', [...TABLE, '■ 부과세(10%)|150,000', '총합계|1,650,000'], []],
+  ['about VAT with an unknown name', [...TABLE, '모두리|150,000', '총합계|1,650,000'], ['vat'], 'paste.vat.item'],
+  ['about a currency in the title', ['QUOTATION (THB)|', ...TABLE, '합계|1,500,000'], ['vat'], 'paste.currency'],
+  ['about amounts that can’t be read', [...TABLE, '조명|1.25E+07'], ['vat'], 'paste.missing'],
+  ['about hidden amounts', [...TABLE, '조명|########'], ['vat'], 'paste.missing'],
+  ['for the unit of small amounts', ['품목|금액', '소파|1,000', '의자|500'], ['unit', 'vat']],
+])('asks %s', async (_name, lines, questions, hint = '') => {
+  openDialog(...lines);
+  const unanswered = (field: string) => document.querySelector(`form > div:last-child ${field}[data-unanswered]`);
+  const asked = [unanswered('[aria-haspopup]') && 'unit', unanswered('[type="radio"]') && 'vat'].filter(Boolean);
+  expect(asked).toEqual(questions);
+  await shows(hint);
+});
+
+test('keeps prices as they were copied if the estimate adds no VAT', async () => {
+  const lines = ['품목|금액(VAT 포함)', '소파|1,100,000'];
+  const pasted = openDialogFor({ data: { ...createEstimateData(), vat: false }, field: 'd' }, lines);
+  await click('[type="submit"]');
+  expect(pasted()).toEqual(['소파  1100000']);
 });
 
 test('says that amounts in a foreign currency can’t be pasted', async () => {
@@ -110,10 +139,13 @@ test('says that amounts in a foreign currency can’t be pasted', async () => {
   await shows('paste.foreign');
 });
 
+/** The dialog doesn't ask about VAT then. */
+const WITHOUT_VAT = { ...createEstimateData(), vat: false };
+
 test('pastes numbers beside existing names, and changes no field that was not copied', async () => {
   const items = ['소파', '의자', '조명', '거울'].map((d) => ({ d, q: '', u: '개', p: d === '조명' ? '5000' : '' }));
   const numbers = ['1|680,000', '2|210,000', '|', '3|50,000', '|1,250,000'];
-  const pasted = openDialogFor({ data: { ...createEstimateData(), items }, field: 'q' }, numbers);
+  const pasted = openDialogFor({ data: { ...WITHOUT_VAT, items }, field: 'q' }, numbers);
   await chooseColumn(5, 'p');
   await shows('₩1,250,000');
   await click('[type="submit"]');
@@ -130,7 +162,7 @@ test.each([
   ['changes a name and a quantity', [SOFA, { ...CHAIR, d: '스툴', q: '3' }], ['소파 2 680000', '스툴 3 210000']],
   ['removes an item', [CHAIR], ['의자 4 210000']],
 ])('pastes prices beside the right items if a colleague %s meanwhile', async (_change, items, expected) => {
-  const data = { ...createEstimateData(), items: [SOFA, CHAIR] };
+  const data = { ...WITHOUT_VAT, items: [SOFA, CHAIR] };
   const pasted = openDialogFor({ data, field: 'p' }, ['단가|비고', '680,000|', '210,000|'], { ...data, items });
   await shows('₩');
   await click('[type="submit"]');
@@ -138,7 +170,7 @@ test.each([
 });
 
 test('adds a copied table without overwriting what a colleague has typed into the same row meanwhile', async () => {
-  const data = createEstimateData();
+  const data = WITHOUT_VAT;
   const pasted = openDialogFor({ data, field: 'd' }, ['품목|금액', '소파|680,000'], { ...data, items: [LAMP] });
   await shows('₩680,000');
   await click('[type="submit"]');
@@ -168,7 +200,7 @@ test('pastes the sum that the dialog shows, whatever was copied beside whatever 
         headings.map(([name]) => name),
         ...[0, 1, 2].map((row) => headings.map(([, texts]) => texts[row])),
       ];
-      const target = { data: { ...createEstimateData(), items }, field: 'q' } as const;
+      const target = { data: { ...WITHOUT_VAT, items }, field: 'q' } as const;
       const { onPaste, close } = renderDialog(
         target,
         lines.map((line) => line.join('|')),

@@ -1,6 +1,6 @@
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { computeEstimateTotals, isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import {
   createEmptyEstimateItem,
@@ -15,14 +15,16 @@ import { useRowIds } from '../useRowIds.ts';
 import { mentionsVat } from '../vatRemarks.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { CopiedTable } from './CopiedTable.tsx';
-import { checkAmounts, contradictsVat, isSumConfirmed } from './missingAmounts.ts';
+import { checkAmounts, contradictsVat, findPossibleVat, isSumConfirmed, readVatFromTotals } from './missingAmounts.ts';
 import styles from './PasteDialog.module.css';
 import { findFirstNumbers, findKeptFields } from './pastedFields.ts';
 import { listNames, pasteBeside, pasteRows, sumOf, withoutVat } from './pasteRows.ts';
 import {
+  areAmountsSmall,
   type ColumnRole,
   hasAmounts,
   type Lines,
+  mentionsForeignCurrency,
   mentionsMoneyUnit,
   prefillRoles,
   readCopiedLines,
@@ -105,9 +107,16 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
   const remarks = keptFields.includes('p') ? [] : copiedLines.flat();
   const vatRemarks = [...new Set(remarks.filter(mentionsVat))];
   const units = unitsOfColumns(copiedLines);
+  const amountUnit = Math.max(unit, ...copiedRoles.map((role, column) => (hasAmounts([role]) && units[column]) || 1));
   const asksMoneyUnit =
-    remarks.some(mentionsMoneyUnit) && copiedRoles.some((role, column) => hasAmounts([role]) && !units[column]);
-  const hasVat = vatRemarks.length > 0 ? isVatIncluded : false;
+    remarks.length > 0 &&
+    (copiedLines.some(mentionsMoneyUnit) || areAmountsSmall(copiedLines, sumOf(ticked) / unit)) &&
+    copiedRoles.some((role, column) => hasAmounts([role]) && !units[column]);
+  // Without VAT, the estimate shows the prices as they were copied.
+  const asksVat = data.vat && remarks.length > 0;
+  const possibleVat = asksVat ? findPossibleVat(rows, amountUnit) : null;
+  let hasVat: boolean | null = data.vat ? false : null;
+  if (asksVat) hasVat = isVatIncluded ?? (possibleVat === null ? readVatFromTotals(rows, amountUnit) : null);
   const items = hasVat ? withoutVat(ticked, t('rounding')) : ticked;
   // The last item can correct the rounding. It has no place, so that it doesn't replace another item.
   const tickedPlaces =
@@ -120,17 +129,17 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
     : pasteBeside(data, items, tickedPlaces);
   const pasted = items.slice(0, items.length - result.skippedRows);
   const skipped = result.skippedRows + skippedLines;
+  const { total } = computeEstimateTotals(pasted);
 
-  const check = checkAmounts(rows, hasVat);
-  const hasVatAnswer = ticked.length > 0 && vatRemarks.length > 0 && hasVat !== null;
-  const isVatWrong = hasVatAnswer && contradictsVat(copiedLines, rows, unit, hasVat);
+  const check = checkAmounts(rows, hasVat, amountUnit);
+  const isVatWrong = asksVat && ticked.length > 0 && hasVat !== null && contradictsVat(copiedLines, rows, unit, hasVat);
+  const currencies = [...new Set(remarks.filter(mentionsForeignCurrency))];
   let hint = '';
   if (ticked.length === 0) hint = rows.some(({ isForeign }) => isForeign) ? t('paste.foreign') : '';
   else if (check.missing.length > 0) hint = t('paste.missing', { names: listNames(check.missing) });
   else if (!isVatWrong && check.isDoubtful) hint = t('paste.differentTotal');
   else if (!isVatWrong && !isSumConfirmed(copiedLines, rows, unit, hasVat)) hint = t('paste.compare');
-  const isUnanswered =
-    ticked.length === 0 || (asksMoneyUnit && moneyUnit === null) || (vatRemarks.length > 0 && isVatIncluded === null);
+  const isUnanswered = ticked.length === 0 || (asksMoneyUnit && moneyUnit === null) || (asksVat && hasVat === null);
   let step: 'names' | 'amounts' | 'added' | 'rows' = 'rows';
   if (!roles.includes('d')) step = 'names';
   else if (!hasAmounts(copiedRoles)) step = 'amounts';
@@ -161,7 +170,12 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
         <>
           <p className={styles.sum} aria-live="polite">
             {t('paste.items', { count: pasted.length })} <strong>{formatEstimateWon(sumOf(pasted))}</strong>
+            {data.vat && total !== null && ` (${t('paste.withVat', { total: formatEstimateWon(total) })})`}
             {isVatWrong && <small>{t('paste.vat.contradicts')}</small>}
+            {possibleVat !== null && <small>{t('paste.vat.item', { name: possibleVat })}</small>}
+            {ticked.length > 0 && currencies.length > 0 && (
+              <small>{t('paste.currency', { texts: listNames(currencies) })}</small>
+            )}
             {hint && <small>{hint}</small>}
           </p>
           <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
@@ -193,8 +207,9 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
           asksMoneyUnit={asksMoneyUnit}
           moneyUnit={moneyUnit}
           onMoneyUnit={setMoneyUnit}
+          asksVat={asksVat}
           vatRemarks={vatRemarks}
-          isVatIncluded={isVatIncluded}
+          isVatIncluded={hasVat}
           onVat={setVatIncluded}
           hasError={hasError}
         />

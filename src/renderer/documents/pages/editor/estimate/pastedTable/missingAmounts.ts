@@ -6,10 +6,10 @@
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { canBeSumName, isDiscountName, isTaxName } from '../itemNames.ts';
+import { canBeSumName, canBeTaxName, isDiscountName, isTaxName } from '../itemNames.ts';
 import { excludesVat, includesVat, mentionsVat } from '../vatRemarks.ts';
 import { sumOf } from './pasteRows.ts';
-import { type CopiedRow, isHeadingLine, type Lines, unitsOfColumns } from './tableItems.ts';
+import { type CopiedRow, isHeadingLine, isVatOf, type Lines, roundingOf, unitsOfColumns } from './tableItems.ts';
 
 export interface AmountCheck {
   /** The names and amounts of the rows that the copied total can contain, but the estimate doesn't. */
@@ -20,20 +20,27 @@ export interface AmountCheck {
 
 type Row = Pick<CopiedRow, 'item' | 'isRemark' | 'others' | 'unread'> & { isTicked: boolean };
 
-/** `isVatIncluded` is null if the user hasn't said whether the prices include VAT. */
-export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null): AmountCheck {
+/**
+ * `isVatIncluded` is null if the user hasn't said whether the prices include VAT. `unit` is the number of won to which the copied amounts
+ * are rounded.
+ */
+export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null, unit = 1): AmountCheck {
   const items = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
   if (items.length === 0) return { missing: [], isDoubtful: false };
   const amounts = items.map((item) => estimateLineAmount(item) ?? 0);
   const all = addUp(amounts);
   // Each amount can be rounded.
-  const isNear = (one: number, other: number) => Math.abs(one - other) <= Math.max(ROUNDING, items.length / 2);
+  const isNear = (one: number, other: number) => Math.abs(one - other) <= Math.max(roundingOf(unit), items.length / 2);
   const vatRates = isVatIncluded === null ? [0.1, -1 / 11] : [isVatIncluded ? -1 / 11 : 0.1];
   const isTotal = (amount: number, sum: number) => [0, ...vatRates].some((rate) => isNear(amount, sum * (1 + rate)));
-  const isVat = ({ name, amount }: LeftOut, sum: number) =>
-    (!name || mentionsVat(name)) && vatRates.some((rate) => isNear(amount, sum * Math.abs(rate)));
 
   const leftOut = listLeftOut(rows);
+  // VAT can have any name if the copied total contains it.
+  const hasTotalWithVat = leftOut.some(({ amount }) => vatRates.some((rate) => isNear(amount, all * (1 + rate))));
+  const isVat = (other: LeftOut, sum: number) =>
+    (!other.name || canBeTaxName(other.name) || (hasTotalWithVat && (!other.isRemark || canBeSum(other)))) &&
+    vatRates.some((rate) => isNear(other.amount, sum * Math.abs(rate)));
+
   // A total below the items contains all amounts above it, but not those in remarks. Below this total, only VAT is expected, not a
   // discount or a charge.
   const lastItem = rows.findLastIndex(({ isTicked }) => isTicked);
@@ -86,6 +93,34 @@ export function isSumConfirmed(
 }
 
 /**
+ * Returns the name of a pasted item that costs as much as the VAT of the others, or null. The estimate would add the VAT twice. Its name
+ * doesn't matter, because suppliers write it in many ways.
+ */
+export function findPossibleVat(rows: readonly Row[], unit: number): string | null {
+  const items = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
+  const amounts = items.map(estimateLineAmount);
+  const found = items.find(
+    (item, index) =>
+      // Overheads are often a tenth, too.
+      !/이윤|관리비|profit|overhead/i.test(item.d) &&
+      !isDiscountName(item.d) &&
+      Number(item.q || 1) === 1 &&
+      [amounts.slice(0, index), amounts.toSpliced(index, 1)].some((others) => isVatOf(others, item, unit)),
+  );
+  return found && readVatFromTotals(rows, unit) !== false ? found.d : null;
+}
+
+/** Returns whether the prices include VAT according to the totals below them, or null if these fit both answers or none. */
+export function readVatFromTotals(rows: readonly Row[], unit: number): boolean | null {
+  const sum = sumOf(rows.filter(({ isTicked }) => isTicked).map(({ item }) => item));
+  const below = rows.slice(rows.findLastIndex(({ isTicked }) => isTicked) + 1);
+  const hasTotal = (total: number) =>
+    below.some(({ item }) => Math.abs((estimateLineAmount(item) ?? 0) - total) <= roundingOf(unit));
+  const [isExcluded, isIncluded] = [hasTotal(sum * 1.1), hasTotal(sum / 1.1)];
+  return sum === 0 || isExcluded === isIncluded ? null : isIncluded;
+}
+
+/**
  * Returns whether the copied text says the opposite of the user's answer about VAT. The sum of the items can be the copied total then,
  * but the estimate would add the VAT twice, or not at all.
  */
@@ -121,7 +156,7 @@ function compareNumbers(lines: Lines, rows: readonly Row[], unit: number) {
   const units = unitsOfColumns(lines);
   // An amount can be in the wrong column.
   const largest = Math.max(unit, ...units.map((own) => own ?? 1));
-  const rounding = Math.max(ROUNDING, items.length / 2, largest > 1 ? largest : 0);
+  const rounding = Math.max(roundingOf(largest), items.length / 2);
   return {
     sum: sumOf(items),
     numbers: lines.flatMap((line, row) =>
@@ -162,9 +197,6 @@ function listLeftOut(rows: readonly Row[]): LeftOut[] {
 }
 
 const canBeSum = ({ name }: LeftOut): boolean => !name || canBeSumName(name) || mentionsVat(name);
-
-/** Suppliers often cut off the last digit of the total or of its VAT. */
-const ROUNDING = 10;
 
 const addUp = (amounts: readonly number[]): number => amounts.reduce((sum, amount) => sum + amount, 0);
 

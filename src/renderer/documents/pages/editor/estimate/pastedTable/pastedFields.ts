@@ -47,7 +47,7 @@ export function readFields(
   const headings = lines[first] ?? [];
   const hasHeadings = headings.every((text, column) => roleOfHeading(text) === fields[column]);
   // The user must say what a title such as "(단위: 천원)" is about.
-  if (headings.some((text) => includesVat(text) || (mentionsMoneyUnit(text) && !hasHeadings))) return null;
+  if (headings.some((text) => includesVat(text) || (mentionsMoneyUnit([text]) && !hasHeadings))) return null;
   const units = hasHeadings ? unitsOfColumns([headings]) : [];
   const items: EstimateItem[] = [];
   const kept: string[] = [];

@@ -8,7 +8,8 @@
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { ESTIMATE_ITEM_MAX, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { isForeignCurrency, plainAmount, readPrice, readQuantityAndUnit } from '../fieldText.ts';
-import { isSumName } from '../itemNames.ts';
+import { canBeTaxName, isSumName } from '../itemNames.ts';
+import { excludesVat, includesVat, mentionsVat } from '../vatRemarks.ts';
 import { pricesInText } from './pricesInText.ts';
 
 export type Lines = readonly (readonly string[])[];
@@ -38,9 +39,10 @@ export function roleOfHeading(text = ''): ColumnRole | undefined {
 /** Headings can be repeated for each section. */
 export function isHeadingLine(line: Lines[number]): boolean {
   const roles = line.flatMap((text) => roleOfHeading(text) ?? []);
-  const hasNumber = line.some((text) => /^[^\p{L}\d]*\d[\d,.]*\D?$/u.test(text.trim()));
-  return roles.length > 1 && roles.some((role) => ['q', 'p', 'a'].includes(role)) && !hasNumber;
+  return roles.length > 1 && roles.some((role) => ['q', 'p', 'a'].includes(role)) && !hasNumber(line);
 }
+
+const hasNumber = (line: Lines[number]): boolean => line.some((text) => /^[^\p{L}\d]*\d[\d,.]*\D?$/u.test(text.trim()));
 
 /**
  * Returns the cells without empty columns. Each row has the same number of cells. Empty rows are only kept if the numbers in the
@@ -105,8 +107,12 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
   const isForeign = (column: number) => isForeignTable || lines.some((line) => isForeignHeading(line[column]));
   const foreign = new Set([...amounts, ...prices].filter(isForeign));
   const units = unitsOfColumns(lines).map((own) => own ?? unit);
+  const amountUnit = Math.max(1, ...amountColumns.map((column) => units[column] ?? 1));
 
-  return lines.map((copied) => {
+  const heading = lines.findIndex(isHeadingLine);
+  const firstRow = heading < 0 ? lines.findIndex((line) => line.some((text) => /[\d#]/.test(text))) : heading + 1;
+
+  const rows = lines.map((copied, index) => {
     const named = names.some((column) => withoutDash(copied[column])) ? [] : columnOfName(copied, roles, amountColumns);
     const line = copied.map((text, column) => (named.includes(column) ? '' : text));
     const textsIn = (columns: readonly number[]) => columns.flatMap((column) => withoutDash(line[column]) || []);
@@ -129,8 +135,12 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     // The price of an unknown quantity, such as "2 people, 3 days", isn't an amount.
     if (amounts.length === 0) item.p = (counted && price) ?? '';
     else if (added.length > 0 && !added.includes(null)) Object.assign(item, withAmount(item, price, addUp(added)));
-    // Totals are often named in the column of the units or prices. In others, "VAT excluded" can be a remark about an item.
-    const isSum = isSumName(d) || copied.some((text, column) => roles[column] !== 'none' && isSumName(text));
+    // Totals are often named in the column of the units or prices. "VAT excluded" can be a remark about an item.
+    const isSum =
+      isSumName(d) ||
+      copied.some(
+        (text, column) => roles[column] !== 'none' && isSumName(text) && !excludesVat(text) && !includesVat(text),
+      );
     const isItem = d !== '' && estimateLineAmount(item) !== null && !isSum;
     const pricesIn = (text: string, column: number) =>
       pricesInText(text).flatMap((found) => {
@@ -146,13 +156,15 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
       unread: '',
       isForeign: false,
     };
-    if (amountColumns.length === 0) return row;
+    // "(단위: 1,000원)" isn't an amount.
+    if (amountColumns.length === 0 || mentionsMoneyUnit(copied)) return row;
     // Other columns can have the same amount with VAT or before a discount, but also remarks such as "설치비 50,000원 별도".
     const remarks = line.flatMap((text, column) => (roles[column] === 'none' ? pricesIn(text, column) : []));
     if (item.p) return { ...row, others: remarks.filter(({ name }) => name) };
     if (amountColumns.some((column) => line[column])) {
       const isForeign = amountColumns.some(isForeignAmount);
-      const isUnread = isForeign || amountColumns.some((column) => isUnreadAmount(line[column] ?? ''));
+      const isUnread =
+        index >= firstRow && !isHeadingLine(copied) && textsIn(amountColumns).some((text) => !isWithoutAmount(text));
       return { ...row, isForeign, unread: isUnread ? textsIn(amountColumns).join(' + ') : '' };
     }
     // The amount is somewhere else, for example in a remark below the table or in a second table with other columns. The user decides
@@ -163,7 +175,23 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     if (!other || others.length > 1) return { ...row, others };
     return { ...row, isRemark: true, item: { d: other.name, q: '', u: '', p: String(other.amount) } };
   });
+  return rows.map((row, index) => {
+    const above = rows.slice(0, index).map(({ item, isItem }) => (isItem ? estimateLineAmount(item) : 0));
+    return row.isItem && canBeTaxName(row.item.d) && isVatOf(above, row.item, amountUnit)
+      ? { ...row, isItem: false }
+      : row;
+  });
 }
+
+/** Returns whether the item costs as much as the VAT of these amounts, or as the VAT that they include. */
+export function isVatOf(amounts: readonly (number | null)[], item: EstimateItem, unit: number): boolean {
+  const sum = amounts.reduce<number>((total, amount) => total + (amount ?? 0), 0);
+  const vat = estimateLineAmount(item) ?? 0;
+  return vat > 0 && [10, 11].some((part) => Math.abs(vat - sum / part) <= roundingOf(unit));
+}
+
+/** Suppliers often cut off the last digit of the total or of its VAT. Amounts in thousands are rounded to them. */
+export const roundingOf = (unit: number): number => Math.max(10, unit);
 
 /**
  * Charges, discounts and totals at the end of a table are often named beside their amount, and overheads in a merged cell that begins
@@ -179,9 +207,10 @@ function columnOfName(line: Lines[number], roles: readonly ColumnRole[], [amount
   return column < 0 ? [] : [column];
 }
 
-/** For example "-10%", "1.5M" and "약 150,000", but not a telephone number or a date above the table. */
-const isUnreadAmount = (text: string): boolean =>
-  /\d,\d{3}|\d ?(?:[%％원천만억]|[km](?!\p{L}))|^\P{L}*(?:\d,\d|(?<![\d.])\d{1,3}\.\d{3}(?![\d.]))\P{L}*$/iu.test(text);
+/** Such texts say that the item costs nothing more. All others can be amounts that the program can't read. */
+const isWithoutAmount = (text: string): boolean =>
+  /^[\s()–—-]*(?:별도|서비스|포함|무료|무상|free|included)?[\s()-]*$/i.test(text) ||
+  (mentionsVat(text) && !/\d/.test(text));
 
 /**
  * Returns whether a title or a remark says that all amounts are in a foreign currency, for example "(단위: USD)" and "Currency: EUR", but
@@ -202,6 +231,15 @@ function hasCurrencyRemark(line: Lines[number]): boolean {
       !ABOUT_WON.test(text),
   );
 }
+
+/** Returns whether a text contains any foreign currency. It can also be about something else, so the user must check it. */
+export const mentionsForeignCurrency = (text: string): boolean =>
+  isForeignCurrency(text) || (text.match(/\b[A-Z]{3}\b/g) ?? []).some((code) => CURRENCIES.has(code));
+
+/** Some codes are also English words. */
+const CURRENCIES = new Set(
+  Intl.supportedValuesOf('currency').filter((code) => !/KRW|ALL|BAD|CUP|GEL|MAD|MOP|PEN|PTE|STD|TOP|TRY/.test(code)),
+);
 
 const CURRENCY_CODE = /\([^()]*\)|\b[A-Z]{3}\b|\p{Sc}/gu;
 const MONEY_WORD =
@@ -238,8 +276,35 @@ export function readWon(text: string, unit = 1): string | null {
 /** For example "(단위: 천원)" or "금액(만원)", but not the amount "300만원", the cloth "천 원단" or "천원 미만 절사". */
 const MONEY_UNIT =
   /(?<![\d천백십억일이삼사오육칠팔구]\s*)(?:백만|[천만])\s*원(?!단(?!위)|[룸목통형]|\s*(?:단위\s*)?(?:이하|미만|절[사삭]|버림))|(?<!\d\s*)\b(?:thousand|million)/i;
+/** Any remark about the unit, except for plain won and sizes. */
+const UNIT_REMARK = /(?:단위|\bunits?)\s*[:：]\s*(?!(?:원|won\b|krw|₩)(?!\s*\d)|[cm]?m\b|㎡)[^\s)]/i;
+/** For example "₩1,000" or "(x1,000원)" as the only text of a line. */
+const ONLY_UNIT = /^[^\p{L}\d]*(?:x\s*)?(?:krw\s*)?(?:k|1,?000(?:,?000)?|10,?000)\s*(?:원|won)?[^\p{L}\d]*$/iu;
 
-export const mentionsMoneyUnit = (text: string): boolean => MONEY_UNIT.test(text);
+/**
+ * Returns whether the amounts may be in another unit than won. Suppliers write it in many ways, so the user is asked about all of them
+ * that aren't plainly won.
+ */
+export function mentionsMoneyUnit(line: Lines[number]): boolean {
+  const texts = line.filter(Boolean);
+  const isUnitOfHeading = (text: string) => {
+    const [, name, unit = ''] = /^([^()[\]]+)[([]([^()[\]]+)[)\]]$/.exec(text) ?? [];
+    const isMoney = hasAmounts([roleOfHeading(name) ?? 'none']);
+    return isMoney && !IN_SINGLE_WON.test(unit) && !mentionsVat(unit) && !isForeignCurrency(unit);
+  };
+  return (
+    texts.some((text) => MONEY_UNIT.test(text)) ||
+    UNIT_REMARK.test(texts.join(' ')) ||
+    (texts.length === 1 && ONLY_UNIT.test(texts[0] ?? '')) ||
+    (!hasNumber(line) && texts.some(isUnitOfHeading))
+  );
+}
+
+/** Almost no quote costs so little, unless its amounts are in thousands. Prices in won are mostly round. */
+export const areAmountsSmall = (lines: Lines, sum: number): boolean =>
+  sum > 0 &&
+  sum < (sum % 1_000 === 0 ? 100_000 : 1_000_000) &&
+  !lines.some((line) => line.some((text) => IN_SINGLE_WON.test(text) || /\d\s*원|[₩￦]\s*\d/.test(text)));
 
 /** For example "금액(원)" and "단가 (원/㎡)". */
 const IN_SINGLE_WON = /(?:^|[([/:\s])(?:원|won|krw|₩)(?=$|[)\]/,\s])/i;
