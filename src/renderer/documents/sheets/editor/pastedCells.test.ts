@@ -52,6 +52,16 @@ test.each([
   expect(startEditor().paste({ v: copied })).toEqual([{ v, t: CellValueType.FORCE_STRING, s: { n: null } }]);
 });
 
+test.each([
+  ['5,000', 5_000],
+  ['', null],
+])('pastes the amount "%s" of an estimate without its formula if only values are pasted', (amount, v) => {
+  const html = `<div class="page-estimate"><table><tbody><tr><td data-column="a">${amount}</td></tr></tbody></table></div>`;
+  const { body } = new DOMParser().parseFromString(separateLines(html), 'text/html');
+  const [cell] = startEditor().paste({ v: body.textContent }, 'special-paste-value') ?? [];
+  expect([cell?.v, cell?.f]).toEqual([v, undefined]);
+});
+
 const google = (value: string) => `data-sheets-value="{&quot;1&quot;:3,&quot;3&quot;:${value}}"`;
 
 test.each([

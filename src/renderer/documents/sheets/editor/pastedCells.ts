@@ -22,7 +22,8 @@ import {
   type Workbook,
 } from '@univerjs/presets';
 import { readInput } from './cellInput.ts';
-import { separateExactNumber, TEXT_MARK } from './pastedLines.ts';
+import { estimateFormula } from './pastedEstimates.ts';
+import { separateExactNumber, separateHiddenText, TEXT_MARK } from './pastedLines.ts';
 import type { EditorLanguage } from './workbookEditor.ts';
 
 /** The editor's own conversion has 0, and pasted cells are converted in ascending order. */
@@ -30,6 +31,8 @@ const AFTER_EDITOR = 1_000;
 
 /** The result of 0.1+0.2 is 0.30000000000000004. Such a cell needs no format with a single decimal. */
 const LARGEST_ERROR = 1e-9;
+
+const EMPTY_ZERO = '#,##0;-#,##0;';
 
 /** These keep the values of the cells, but the editor runs the hooks for them too. */
 const PASTES_WITHOUT_VALUES = ['special-paste-format', 'special-paste-col-width'];
@@ -47,18 +50,24 @@ export function readPastedCells(injector: Injector, language: EditorLanguage): v
     keepsFormat: boolean,
   ) {
     const { shown, exact } = separateExactNumber(copied);
+    const { hidden } = separateHiddenText(copied);
     const text = shown.replace(TEXT_MARK, '');
     const { unitId, subUnitId, range } = target;
     const workbook = injector.get(IUniverInstanceService).getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET);
     const sheet = workbook?.getSheetBySheetId(subUnitId);
-    const format = sheet?.getComposedCellStyle(range.rows[row] ?? 0, range.cols[column] ?? 0).n;
+    const place = { row: range.rows[row] ?? 0, column: range.cols[column] ?? 0 };
+    const format = sheet?.getComposedCellStyle(place.row, place.column).n;
     // The editor may have turned the text into a date already, so write both the text and its format again.
     if (isTextFormat(format?.pattern)) return { v: text, t: CellValueType.STRING, s: { n: format } };
     const cell =
       text === shown
         ? readInput(text, { language, pattern: keepsFormat ? format?.pattern : undefined })
         : { v: text, t: CellValueType.FORCE_STRING };
-    if (exact !== null) return cell ? withoutRounding(cell, { text, exact, keepsFormat }) : { v: text };
+    const f = keepsFormat ? null : estimateFormula(hidden, place);
+    // Without a price or a quantity, the amount is still empty.
+    if (f) return { s: { n: { pattern: EMPTY_ZERO } }, ...cell, f, v: cell?.v ?? 0, t: CellValueType.NUMBER };
+    if (hidden && !cell) return { v: text || null };
+    if (exact !== null && cell) return withoutRounding(cell, { text, exact, keepsFormat });
     // The editor has taken the item "1-1" for a date, so remove the format of that date.
     return cell?.t === CellValueType.FORCE_STRING ? { ...cell, s: { n: (keepsFormat && format) || null } } : cell;
   }

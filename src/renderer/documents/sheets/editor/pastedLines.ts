@@ -6,6 +6,7 @@ import { ISheetClipboardService } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
 import { BLOCKS as COPIED_BLOCKS, replaceSmallDigits, withoutHiddenText } from '../../../board/text/copiedLines.ts';
 import { withBullets } from '../../../board/text/wordBullets.ts';
+import { findEstimateAmounts } from './pastedEstimates.ts';
 
 const HTML = 'text/html';
 const BLOCKS = `${COPIED_BLOCKS}, body`;
@@ -69,6 +70,12 @@ export function separateLines(copied: string): string {
     replaceSmallDigits(page.body);
     hasChanged = true;
   }
+  // The total in the sentence above the table would stay the same.
+  for (const sum of page.querySelectorAll('.page-estimate p:has(+ table)')) sum.remove();
+  for (const [cell, code] of findEstimateAmounts(page)) {
+    cell.textContent = withHiddenText(cell.textContent, code);
+    hasChanged = true;
+  }
   // LibreOffice writes these formats as attributes, which the editor doesn't read.
   for (const styled of page.querySelectorAll<HTMLTableCellElement>('td[bgcolor], td[align="center"]')) {
     styled.style.backgroundColor ||= styled.bgColor;
@@ -120,15 +127,21 @@ export function separateLines(copied: string): string {
   return hasChanged ? page.documentElement.outerHTML : html;
 }
 
-/** Adds the exact number to a rounded one. No other code must read it, so its digits become private characters. */
-function withExactNumber(shown: string, exact: string): string {
-  return shown + exact.replace(/./g, (digit) => String.fromCharCode(PRIVATE_CHARACTERS + digit.charCodeAt(0)));
+/** Adds a text for `readPastedCells` to that of a cell. No other code must read it, so its characters become private ones. */
+function withHiddenText(shown: string, hidden: string): string {
+  return shown + hidden.replace(/./g, (character) => String.fromCharCode(PRIVATE_CHARACTERS + character.charCodeAt(0)));
 }
 
+export function separateHiddenText(text: string): { shown: string; hidden: string } {
+  const [found = ''] = /[\uE000-\uE07F]+/.exec(text) ?? [];
+  const hidden = found.replace(/./g, (character) => String.fromCharCode(character.charCodeAt(0) - PRIVATE_CHARACTERS));
+  return { shown: text.replace(found, ''), hidden };
+}
+
+/** Returns the exact number of a cell whose text is rounded. */
 export function separateExactNumber(text: string): { shown: string; exact: number | null } {
-  const [hidden = ''] = /[\uE000-\uE07F]+/.exec(text) ?? [];
-  const exact = hidden.replace(/./g, (digit) => String.fromCharCode(digit.charCodeAt(0) - PRIVATE_CHARACTERS));
-  return { shown: text.replace(hidden, ''), exact: exact ? Number(exact) : null };
+  const { shown, hidden } = separateHiddenText(text);
+  return { shown, exact: /^[-.\d]/.test(hidden) ? Number(hidden) : null };
 }
 
 /**
@@ -139,7 +152,7 @@ function markCells(html: string): string {
   const classes = new Set([...html.matchAll(CLASS_WITH_TEXT_FORMAT)].map(([, name]) => name));
   return html.replace(CELL, (cell, tags: string, text: string) => {
     const [, exact] = EXACT_NUMBER.exec(tags) ?? [];
-    if (exact) return text.replaceAll(',', '').includes(exact) ? cell : tags + withExactNumber(text, exact);
+    if (exact) return text.replaceAll(',', '').includes(exact) ? cell : tags + withHiddenText(text, exact);
     const [, name] = /\bclass=["']?([\w-]+)/.exec(tags) ?? [];
     return LOOKS_LIKE_DATE.test(text) && (classes.has(name) || TEXT_CELL.test(tags))
       ? `${tags}${TEXT_MARK}${text}`
