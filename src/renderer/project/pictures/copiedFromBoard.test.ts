@@ -51,7 +51,6 @@ test('reads the images of a copied selection, and the texts without the names of
     data: { table: { rows: 1, columns: 1, cells: [{ text: 'Oak' }] } },
   };
   const withTable = readCopiedFromBoard(clipToHtml({ ...clip, nodes: [table, ...nodes] }), assetsOf);
-  expect(withTable?.parts.map(({ text }) => text)).toEqual(['Oak floor\n\n600*1200', 'Oak']);
   expect(withTable?.cards.map(({ id }) => id)).toEqual(['3']);
   const images = await copied?.readImages();
   expect(images?.map(({ name, type }) => [name, type])).toEqual([
@@ -62,7 +61,6 @@ test('reads the images of a copied selection, and the texts without the names of
   expect(await images?.at(-1)?.text()).toBe('still of board');
 
   const withoutImages = readCopiedFromBoard(clipToHtml({ ...clip, nodes: [table, ...nodes.slice(1, 3)] }));
-  expect(withoutImages?.parts.map(({ text }) => text)).toEqual(['Oak floor\n\n600*1200', 'Oak']);
   expect(await withoutImages?.readImages()).toEqual([]);
   expect(readCopiedFromBoard(clipToHtml({ ...clip, nodes: nodes.slice(1, 2) }))).toBeNull();
   expect(readCopiedFromBoard(clipToHtml({ ...clip, nodes, userId: 'jun' }))).toBeNull();
@@ -76,7 +74,7 @@ test.each([
   setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
   const nodes = [{ id: 'card', type, position: { x: 0, y: 0 }, data }];
   const clip = { userId: 'mina', boardId: 'board', scope: null, edges: [], strokes: [], nodes };
-  expect(readCopiedFromBoard(clipToHtml(clip))).toMatchObject({ parts: [], cards: [{ id: 'card' }], boardId: 'board' });
+  expect(readCopiedFromBoard(clipToHtml(clip))).toMatchObject({ cards: [{ id: 'card' }], boardId: 'board' });
 });
 
 test('copies texts from top to bottom, with the numbers of their lists', () => {

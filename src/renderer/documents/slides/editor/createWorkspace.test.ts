@@ -3,9 +3,12 @@ import { type FabricObject, IText, Point, Rect, type Textbox } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { pause } from '../../../../shared/async/pause.ts';
+import type { BoardNode } from '../../../../shared/board/model.ts';
 import { createTable, EMPTY_CELL } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { createScene } from '../../../board/canvas/scene.ts';
 import { createLegend, createMeasure } from '../objects/measures.ts';
 import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
 import { DEFAULT_STYLE } from '../objects/style.ts';
@@ -176,7 +179,7 @@ test.each([
 test('pastes the same table again beside the first one', async () => {
   const { surface, insertTable } = await openPage([]);
   for (let count = 0; count < 3; count += 1) insertTable(createTable(2, 2));
-  expect(new Set(surface.ownObjects().map(({ left }) => left)).size).toBe(3);
+  expect(new Set(surface.ownObjects().map(({ left, top }) => `${left} ${top}`)).size).toBe(3);
 });
 
 test.each([
@@ -302,6 +305,54 @@ test('removes images and texts that were pasted together with one undo', async (
   expect(surface.ownObjects()).toHaveLength(4);
   await surface.undo();
   expect(surface.ownObjects()).toHaveLength(1);
+});
+
+test('keeps the arrangement of a moodboard whose photos load later, in one undo step', async () => {
+  const photo = Promise.withResolvers();
+  const { surface, insertFromBoard, source } = await openPage([], { importPicture: () => photo.promise });
+  draw(surface, 'wall');
+  const node = (id: string, type: string, [x, y, width, height]: number[], data: object) =>
+    ({ id, type, position: { x, y }, style: { width, height }, data }) as BoardNode;
+  const textStyle = { fontSize: 32, fontWeight: 700, textAlign: 'left' };
+  const nodes = [
+    node('mood', 'frameNode', [100, 100, 900, 800], {}),
+    { ...node('title', 'textNode', [0, 0, 400, 40], { textHtml: 'Living room', textStyle }), parentId: 'mood' },
+    { ...node('sofa', 'mediaNode', [0, 100, 300, 200], { assetId: 'sofa' }), parentId: 'mood' },
+    { ...node('caption', 'textNode', [0, 310, 300, 30], { textHtml: 'Linen <b>sofa</b>' }), parentId: 'mood' },
+    { ...node('note', 'shapeNode', [500, 100, 300, 200], { textHtml: 'Oak' }), parentId: 'mood' },
+  ];
+  const readImagesById = async () => new Map([['sofa', new File([], 'sofa.png')]]);
+  const copied = { text: '', strokes: [], cards: [], hasImages: true, isPlain: false, boardId: '' as ProjectId };
+  void insertFromBoard({ ...copied, scene: createScene(nodes), readImagesById, readImages: async () => [] });
+  await pause(5);
+  photo.resolve({ id: 'sofa', width: 30, height: 20 });
+  await source.waitForInserts();
+
+  const [, title, sofa, caption, shape, label] = surface.storedObjects();
+  expect(title).toMatchObject({ text: 'Living room', fontWeight: 700 });
+  expect(caption).toMatchObject({ text: 'Linen sofa', styles: [{ start: 6, end: 10, style: { fontWeight: 700 } }] });
+  expect(Number(title?.fontSize) / Number(caption?.fontSize)).toBeCloseTo(2, 1);
+  expect(label).toMatchObject({ text: 'Oak', sornLabelOf: shape?.id });
+  const scale = Number(title?.fontSize) / 32;
+  const left = Number(title?.left);
+  const top = Number(title?.top);
+  expect(Number(sofa?.left)).toBeCloseTo(left + 150 * scale, 0);
+  expect(Number(sofa?.top)).toBeCloseTo(top + 200 * scale, 0);
+  expect(Number(caption?.top)).toBeCloseTo(top + 310 * scale, 0);
+  expect(Number(shape?.left)).toBeCloseTo(left + 650 * scale, 0);
+  expect(surface.selected()).toHaveLength(5);
+  await surface.undo();
+  expect(shownIds(surface)).toEqual(['wall']);
+});
+
+test('selects everything that was pasted together, below the texts and tables of the page', async () => {
+  const { surface, insertText, insertTable } = await openPage([]);
+  const table = insertTable(createTable(2, 2)).getBoundingRect();
+  const first = insertText('Oak');
+  expect(first.getBoundingRect().top).toBeGreaterThan(table.top + table.height);
+  const second = insertText('Linen', { above: [first] });
+  expect(surface.selected()).toEqual([first, second]);
+  expect(insertText('Tiles').getBoundingRect().top).toBeGreaterThan(second.getBoundingRect().top);
 });
 
 test('leaves room below several images for the text that is pasted with them', async () => {
@@ -862,6 +913,7 @@ async function openPage(own: LooseRecord[], more: object = {}, ports: Partial<Wo
     pageMoves,
     pageTrash,
     insertPictures,
+    insertFromBoard,
     insertText,
     insertTable,
     setMeasure,
@@ -882,6 +934,7 @@ async function openPage(own: LooseRecord[], more: object = {}, ports: Partial<Wo
     pageMoves,
     pageTrash,
     insertPictures,
+    insertFromBoard,
     insertText,
     insertTable,
     setMeasure,

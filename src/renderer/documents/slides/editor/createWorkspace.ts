@@ -1,8 +1,8 @@
 /** Connects the open document with the canvas: shows its pages there, and saves what the user draws. */
-import type { FabricObject, XY } from 'fabric';
+import { type FabricObject, FabricText, type XY } from 'fabric';
 import { createCancelableInserts, type PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
 import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
-import { unionOf } from '../../../../shared/board/geometry/rects.ts';
+import { expandRect, type Rect, unionOf } from '../../../../shared/board/geometry/rects.ts';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import { tablePart } from '../../../../shared/board/table/tableTransfer.ts';
 import type { PublicDrawingDocument } from '../../../../shared/drawing/drawingDocument.ts';
@@ -12,6 +12,7 @@ import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts'
 import { codedError, codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, parsedJson } from '../../../../shared/records/looseValues.ts';
 import { clampNumber } from '../../../../shared/records/numbers.ts';
+import type { CopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
 import { withStableAppearance } from '../../../project/pictures/prepareImage.ts';
 import { loadSlideFonts } from '../canvas/fonts.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
@@ -19,7 +20,7 @@ import { composePageOverlay, overlayOf, pageTextsOf, unboundText, unlockedOverla
 import type { PlanLine } from '../canvas/planScale.ts';
 import { type CanvasPorts, createSlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects } from '../canvas/storedObjects.ts';
-import { boxOf, keepOnPage, picturePlaces, shiftOntoPage } from '../objects/geometry.ts';
+import { boxOf, keepOnPage, moved, picturePlaces, shiftBesideOthers, shiftOntoPage } from '../objects/geometry.ts';
 import type { MeasureTexts } from '../objects/measures.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import { createDocumentMedia } from '../session/media.ts';
@@ -27,6 +28,7 @@ import type { SlideSession } from '../session/slideSession.ts';
 import type { PageContent } from '../session/slideState.ts';
 import { createThumbnails } from '../session/thumbnails.ts';
 import { createPastedTable, createText, TEXT_WIDTH } from '../tools/drawingTools.ts';
+import { boardContentOf, boardParts, boardScaleOn } from './boardObjects.ts';
 import { type CopiedObjects, setCopiedCells } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { leaveTextField } from './leaveTextField.ts';
@@ -43,6 +45,8 @@ const PREVIEW_WIDTH = 512;
 const INSERT_NOTE_MS = 10_000;
 /** Around a text or table that is higher than the page, as a part of the page's size. */
 const LONG_MARGIN = 0.1;
+/** Between a new text and the texts and tables above it. */
+const TEXT_DISTANCE = 12;
 const PICTURES = 'image/png,image/jpeg,image/webp';
 const NO_SCALE: DrawingPageMeasure = { mmPerPx: null, unit: 'mm', calibratedAt: null };
 
@@ -65,6 +69,9 @@ interface InsertOptions {
   above?: readonly FabricObject[];
   undoKey?: string;
 }
+
+/** Objects, or a function that loads an image. It gets the number of objects that were added before. */
+type PagePart = readonly FabricObject[] | ((position: number) => Promise<FabricObject[]>);
 
 export type Workspace = ReturnType<typeof createWorkspace>;
 
@@ -261,6 +268,15 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     return { x: clampNumber(x, 0, width), y: clampNumber(y, 0, height) };
   }
 
+  /** Returns how far a new object has to move to be on the page, and not on top of texts and tables if there is room. */
+  function freePlace(box: Rect, margin = 0): XY {
+    const page = surface.page() ?? { width: 0, height: 0 };
+    const shift = shiftOntoPage(box, page, margin);
+    const others = surface.ownObjects().filter((object) => object.sornTable || object instanceof FabricText);
+    const boxes = others.map((object) => expandRect(boxOf(object), TEXT_DISTANCE * surface.markScale()));
+    return { x: shift.x, y: shift.y + shiftBesideOthers(moved(box, shift), boxes, page) };
+  }
+
   /** A text that is higher than `room` becomes wider. */
   function newText(text: string, room: number, { x, y }: XY = { x: 0, y: 0 }) {
     const page = surface.page();
@@ -299,7 +315,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       object.left += left + shiftOntoPage({ x: left, y, width, height }, page).x - x;
       object.top += end - lift - y;
     } else {
-      const shift = shiftOntoPage({ x, y, width, height }, page);
+      const shift = freePlace({ x, y, width, height });
       object.left += shift.x;
       object.top += isLong ? page.height * LONG_MARGIN - y : shift.y;
       moveBesideCopies(surface, [object]);
@@ -307,7 +323,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     }
     object.setCoords();
     surface.add(object);
-    selectAdded(surface, [object]);
+    selectAdded(surface, [...above, object]);
     surface.commit(undoKey);
     if (isLong) ports.onCutOff?.();
     return object;
@@ -342,6 +358,34 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       }),
     );
 
+  /** Keeps the arrangement of the items, and makes them smaller if they don't fit on the page. */
+  const insertFromBoard = (copied: Omit<CopiedFromBoard, 'readHtml'>) =>
+    // A single image gets the size of other new images.
+    copied.hasImages && copied.scene.nodes.length + copied.strokes.length === 1
+      ? insertPictures(copied.readImages())
+      : trackInsert(cancelable.run((insert) => placeFromBoard(copied, insert)));
+
+  async function placeFromBoard(copied: Omit<CopiedFromBoard, 'readHtml'>, insert: PendingInsert) {
+    const content = boardContentOf(copied);
+    if (!content) return [];
+    const images = await copied.readImagesById().catch((error: unknown): ReadonlyMap<string, File> => {
+      ports.onFailure(error);
+      return new Map();
+    });
+    const page = surface.page() ?? { width: 1, height: 1 };
+    const { scale, margin } = boardScaleOn(page, content.bounds);
+    const [width, height] = [content.bounds.width * scale, content.bounds.height * scale];
+    const middle = middleOfView();
+    const area = { x: middle.x - width / 2, y: middle.y - height / 2, width, height };
+    const start = moved(area, freePlace(area, margin));
+    const parts = boardParts(content, { start, scale, style: editor.store.getState().style });
+    const loading = parts.map(({ id, box, objects }): PagePart => {
+      const image = images.get(id);
+      return image ? () => loadPicture(image, () => box) : objects;
+    });
+    return placeTogether(loading, '', insert);
+  }
+
   /** As on boards, selected cells are copied without their table. Returns false if none are selected. */
   function copyCells(): boolean {
     const { cells } = editor.store.getState();
@@ -353,56 +397,73 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
   let waitingImages = 0;
 
-  async function placePictures(
+  function placePictures(
     files: readonly File[],
     middle: XY,
     { textBelow, undoKey }: { textBelow: string; undoKey: string },
+    insert: PendingInsert,
+  ): Promise<FabricObject[]> {
+    const textHeight = textBelow ? newText(textBelow, roomBelow() / 2).height : 0;
+    const placeOf = (position: number) => {
+      const page = surface.page();
+      const area = page && { width: page.width, height: page.height - Math.min(textHeight, page.height / 2) };
+      const place = area && picturePlaces(files.length, area, middle)[position];
+      return place && { ...place, x: place.x - place.width / 2, y: place.y - place.height / 2 };
+    };
+    const parts = files.map((file) => (position: number) => loadPicture(file, () => placeOf(position)));
+    return placeTogether(parts, undoKey, insert);
+  }
+
+  /** Resolves with the image in the middle of its box. */
+  async function loadPicture(file: File, boxOfPicture: () => Rect | null | undefined): Promise<FabricObject[]> {
+    const picture = await importFile(file);
+    const box = boxOfPicture();
+    if (!box) return [];
+    const { x, y, width, height } = box;
+    const image = createSourceImageDescriptor(picture.id, width, height, picture);
+    const place = { id: newObjectId(), left: x + width / 2, top: y + height / 2 };
+    return createStoredObjects([{ ...image, ...place }], media.address);
+  }
+
+  /** Shows each image as soon as it has loaded. All objects are one undo step, and selected at the end. */
+  async function placeTogether(
+    parts: readonly PagePart[],
+    undoKey: string,
     { signal, startedAt, apply }: PendingInsert,
   ): Promise<FabricObject[]> {
     const added: FabricObject[] = [];
     /** By error code, so that ten damaged files cause one message. */
     const failures = new Map<string, unknown>();
-    const textHeight = textBelow ? newText(textBelow, roomBelow() / 2).height : 0;
-    let left = files.length;
+    let left = parts.filter((part) => typeof part === 'function').length;
     waitingImages += left;
     const removeDrafts = () => {
       surface.canvas.remove(...added);
       surface.canvas.requestRenderAll();
     };
     signal.addEventListener('abort', removeDrafts);
-    try {
-      for (const file of files) {
-        // A damaged file must not keep out the images after it.
-        const picture = await importFile(file).catch((error: unknown) => {
-          failures.set(codeOf(error) ?? messageOf(error), error);
-          return null;
-        });
-        if (!picture) continue;
-        const page = surface.page();
-        const area = page && { width: page.width, height: page.height - Math.min(textHeight, page.height / 2) };
-        const box = area && picturePlaces(files.length, area, middle)[added.length];
-        if (!box) break;
-        const place = createSourceImageDescriptor(picture.id, box.width, box.height, picture);
-        const [object] = await createStoredObjects(
-          [{ ...place, id: newObjectId(), left: box.x, top: box.y }],
-          media.address,
-        );
-        if (signal.aborted) break;
-        if (!object) continue;
-        surface.add(object);
-        // As a draft, it does not become a part of the undo step if the user draws before the last image arrives.
+    for (const part of parts) {
+      const isLoading = typeof part === 'function';
+      // A damaged file must not keep out the images after it.
+      const objects = isLoading
+        ? await part(added.length).catch((error: unknown) => {
+            failures.set(codeOf(error) ?? messageOf(error), error);
+            return [];
+          })
+        : part;
+      if (signal.aborted) break;
+      surface.add(...objects);
+      // As drafts, they do not become a part of the undo step if the user draws before the last image arrives.
+      for (const object of objects) {
         object.set({ sornDraft: true, selectable: false, evented: false, excludeFromExport: true });
-        added.push(object);
-        left -= 1;
-        waitingImages -= 1;
       }
-    } catch (error) {
-      ports.onFailure(error);
-    } finally {
-      for (const failure of failures.values()) ports.onFailure(failure);
-      waitingImages -= left;
-      if (added.length > 0) apply(() => keepPictures(added, startedAt, undoKey));
+      added.push(...objects);
+      if (!isLoading || objects.length === 0) continue;
+      left -= 1;
+      waitingImages -= 1;
     }
+    for (const failure of failures.values()) ports.onFailure(failure);
+    waitingImages -= left;
+    if (added.length > 0) apply(() => keepDrafts(added, startedAt, undoKey));
     return added;
   }
 
@@ -411,7 +472,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     return session.importPicture(new Uint8Array(await image.arrayBuffer()));
   }
 
-  function keepPictures(drafts: readonly FabricObject[], startedAt: number, key: string): void {
+  function keepDrafts(drafts: readonly FabricObject[], startedAt: number, key: string): void {
     surface.canvas.remove(...drafts);
     for (const object of drafts) object.set({ sornDraft: false, excludeFromExport: false });
     moveBesideCopies(surface, drafts);
@@ -464,6 +525,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     /** For input that must not be lost while a page is loading. */
     whenLoaded: waitingInput.run,
     insertPictures,
+    insertFromBoard,
     /** The number of images that are still being added. Large photos take seconds. */
     waitingImages: () => waitingImages,
     insertText,

@@ -1,6 +1,6 @@
 /** Calculations with points, polygons and strokes. They don't need a canvas. */
 import type { FabricObject, XY } from 'fabric';
-import type { Rect } from '../../../../shared/board/geometry/rects.ts';
+import { overlaps, type Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../../shared/board/model.ts';
 
 export function distance(a: XY, b: XY): number {
@@ -27,6 +27,20 @@ export function shiftOntoPage({ x, y, width, height }: Rect, page: Size, margin 
   const shift = (start: number, length: number, room: number) =>
     Math.max(margin, Math.min(start, room - length - margin)) - start;
   return { x: shift(x, width, page.width), y: shift(y, height, page.height) };
+}
+
+export function moved({ x, y, width, height }: Rect, by: XY): Rect {
+  return { x: x + by.x, y: y + by.y, width, height };
+}
+
+/** Returns how far a box has to move down, or else up, to cover none of the others. Returns 0 if there is no room for it. */
+export function shiftBesideOthers(box: Rect, others: readonly Rect[], page: Size): number {
+  const isFree = (shift: number) => !others.some((other) => overlaps(moved(box, { x: 0, y: shift }), other));
+  const isOnPage = (shift: number) => box.y + shift >= 0 && box.y + shift + box.height <= page.height;
+  const down = others.map(({ y, height }) => y + height - box.y).filter((shift) => shift > 0);
+  const up = others.map(({ y }) => y - box.height - box.y).filter((shift) => shift < 0);
+  const shifts = [0, ...down.sort((one, other) => one - other), ...up.sort((one, other) => other - one)];
+  return shifts.find((shift) => isOnPage(shift) && isFree(shift)) ?? 0;
 }
 
 export function keepOnPage(object: FabricObject, page: Size): void {

@@ -10,17 +10,15 @@ import { keyNameOf, readPaste, useShortcuts } from './useShortcuts.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-const PART = { text: 'Oak floor', html: '<p>Oak floor</p>' };
-const TABLE_PART = { text: 'Oak\t12', html: '<table><tr><td>Oak</td><td>12</td></tr></table>' };
-const COPIED = { parts: [], cards: [], hasStrokes: false, hasImages: false, boardId: 'board_1' };
+const COPIED = { cards: [], isPlain: false, boardId: 'board_1' };
 const cardOf = (fileName: string) => ({ type: 'documentFileNode', data: { assetId: fileName, fileName } });
 const fromBoard: Record<string, object> = {
-  image: { ...COPIED, parts: [PART, TABLE_PART], hasImages: true, readImages: () => 'images of the board' },
-  table: { ...COPIED, parts: [PART, TABLE_PART] },
-  cards: { ...COPIED, cards: ['lost.pdf', 'plan.pdf', 'plan.dwg'].map(cardOf) },
+  moodboard: COPIED,
+  text: { ...COPIED, isPlain: true },
+  cards: { ...COPIED, cards: [...['lost.pdf', 'plan.pdf', 'plan.dwg'].map(cardOf), { type: 'shapeNode', data: {} }] },
 };
 vi.mock('../../../project/pictures/copiedFromBoard.ts', () => ({
-  readCopiedFromBoard: (html: string) => fromBoard[html] ?? null,
+  readBoardSelection: (html: string) => fromBoard[html] ?? null,
 }));
 vi.mock('../../../ui/index.ts', async (original) => ({ ...(await original<object>()), addToast: vi.fn() }));
 
@@ -44,6 +42,7 @@ test('pastes the content that was copied last', async () => {
     insertPictures: vi.fn(async () => ['image'] as never),
     insertText: vi.fn(() => 'text' as never),
     insertTable: vi.fn(() => 'table' as never),
+    insertFromBoard: vi.fn(),
     takeFiles: vi.fn(),
   };
   const workspace = { commands: { paste: vi.fn() }, editor: editor as unknown as Workspace['editor'], ...inserts };
@@ -89,19 +88,10 @@ test('pastes the content that was copied last', async () => {
   });
   await vi.waitFor(() => expect(workspace.insertTable).toHaveBeenLastCalledWith(table, below('image', 'text')));
 
-  paste({ html: 'image' });
-  expect(workspace.insertPictures).toHaveBeenLastCalledWith(
-    'images of the board',
-    undefined,
-    above('Oak floor\nOak\t12'),
-  );
-  await vi.waitFor(() => expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', below('image')));
-  expect(workspace.insertTable).toHaveBeenLastCalledWith(table, below('image', 'text'));
-  workspace.insertPictures.mockClear();
-  paste({ html: 'table' });
-  expect(workspace.insertText).toHaveBeenLastCalledWith('Oak floor', alone);
-  expect(workspace.insertTable).toHaveBeenLastCalledWith(table, below('text'));
-  expect(workspace.insertPictures).not.toHaveBeenCalled();
+  for (const html of ['moodboard', 'text']) {
+    paste({ html, text: 'Oak' });
+    expect(workspace.insertFromBoard).toHaveBeenLastCalledWith(fromBoard[html]);
+  }
 
   // Word also copies hidden text, for example a margin.
   paste({ html: '<p>1,200<span style="mso-hide:all"> 18%</span></p>', text: '1,200 18%' });
@@ -114,7 +104,13 @@ test('pastes the content that was copied last', async () => {
   paste(cells);
   const payload = { cells: [[expect.objectContaining({ text: 'oak' }), expect.objectContaining({ text: '12' })]] };
   expect(editor.changeTable).toHaveBeenCalledWith({ action: 'paste-cells', payload: expect.objectContaining(payload) });
+  paste({ html: 'text', text: 'Oak' });
+  expect(editor.changeTable).toHaveBeenLastCalledWith({
+    action: 'paste-cells',
+    payload: { cells: [[{ text: 'Oak' }]] },
+  });
   expect(workspace.commands.paste).toHaveBeenCalledTimes(2);
+  expect(workspace.insertFromBoard).toHaveBeenCalledTimes(2);
 });
 
 test('imports copied PDFs like dropped ones, and tells the user what is left out', async () => {
@@ -122,9 +118,10 @@ test('imports copied PDFs like dropped ones, and tells the user what is left out
   const loadAsset = async (_channel: string, { assetId }: { assetId: string }) =>
     assetId === 'lost.pdf' ? {} : { address: 'data:application/pdf;base64,AA==' };
   globalThis.tarvexbrdBridge = { invoke: loadAsset, flags: {} } as never;
+  const insertFromBoard = vi.fn();
   const takeFiles = vi.fn(async (files: Promise<readonly File[]>) => (await files).map(({ name }) => name));
   const editor = { store: createStore(() => ({ cells: null })) };
-  const workspace = { editor, takeFiles } as unknown as Parameters<ReturnType<typeof readPaste>>[0];
+  const workspace = { editor, takeFiles, insertFromBoard } as unknown as Parameters<ReturnType<typeof readPaste>>[0];
   const paste = (html: string, files: File[]) =>
     readPaste({ files: files as unknown as FileList, getData: (type) => (type === 'text/html' ? html : '') })(
       workspace,

@@ -15,9 +15,10 @@ import { splitAtTables } from '../../../board/nodes/table/splitAtTables.ts';
 import { plainTextWithoutHidden } from '../../../board/text/copiedLines.ts';
 import { textWithBullets } from '../../../board/text/wordBullets.ts';
 import { i18n } from '../../../locales/index.ts';
-import { type CopiedFromBoard, readCopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
+import { type CopiedFromBoard, readBoardSelection } from '../../../project/pictures/copiedFromBoard.ts';
 import { addToast } from '../../../ui/index.ts';
 import { isPageKey } from '../canvas/textKeys.ts';
+import { isUnknownToSlides } from '../editor/boardObjects.ts';
 import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
 import { type CharacterLook, toggleTextStyle } from '../editor/selectionRecord.ts';
@@ -32,7 +33,10 @@ const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
   ArrowDown: [0, 1],
 };
 
-type PasteTarget = Pick<Workspace, 'insertPictures' | 'insertText' | 'insertTable' | 'takeFiles'> & {
+type PasteTarget = Pick<
+  Workspace,
+  'insertPictures' | 'insertFromBoard' | 'insertText' | 'insertTable' | 'takeFiles'
+> & {
   editor: Pick<Workspace['editor'], 'store' | 'changeTable'>;
   commands: Pick<Workspace['commands'], 'paste'>;
 };
@@ -120,11 +124,8 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   const html = transfer?.getData('text/html') ?? '';
   const copied = copiedObjects(html);
   const plain = textWithBullets(plainTextWithoutHidden(transfer?.getData('text/plain').trim() ?? '', html), html);
-  const fromBoard = copied ? null : readCopiedFromBoard(html);
-  const boardParts = (fromBoard?.parts ?? []).map(({ text, html }) => {
-    return { text, table: readWholeTable({ getData: (type) => (type === 'text/html' ? html : '') }) };
-  });
-  const other = copied || fromBoard ? null : transfer;
+  const fromBoard = copied ? null : readBoardSelection(html);
+  const other = copied || fromBoard?.isPlain === false ? null : transfer;
   const cells = other && readCells(other);
   const table = other && readWholeTable(other);
   // Spreadsheets also put an image of the cells on the clipboard, and write quotes around cells with several lines.
@@ -137,21 +138,20 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   const names = embedded.length ? alternativeTextsOf(html) : new Set();
   const words = lines.filter((line) => !names.has(line)).join('\n');
   const mixed = other && (embedded.length || !isOfCells) ? splitAtTables(html) : null;
-  const parts = fromBoard ? boardParts : (mixed ?? (words ? [{ text: words, table }] : []));
+  const parts = mixed ?? (words ? [{ text: words, table }] : []);
   const lacksImages = other !== null && pictures.length === 0 && hasLinkedImages(other.getData('text/html'));
   return (workspace) => {
     const { commands, editor, insertPictures, insertTable, takeFiles } = workspace;
     if (lacksImages) void showMissingImages();
     const { cells: selected } = editor.store.getState();
     if (copied) void commands.paste(copied);
-    else if (fromBoard) {
-      takeCards(workspace, fromBoard);
-      if (fromBoard.hasImages) void insertTogether(workspace, fromBoard.readImages(), parts);
-      else insertParts(workspace, parts);
-    } else if (cells && selected && fitsTable(cells, selected)) {
+    else if (cells && selected && fitsTable(cells, selected)) {
       editor.changeTable({ action: 'paste-cells', payload: cells });
     } else if (table?.isWhole && !embedded.length) insertTable(table.table);
-    else if (pictures.length < files.length) takeFiles(Promise.resolve(files));
+    else if (fromBoard) {
+      takeCards(workspace, fromBoard);
+      void workspace.insertFromBoard(fromBoard);
+    } else if (pictures.length < files.length) takeFiles(Promise.resolve(files));
     else if (pictures.length) void insertPictures(pictures);
     else if (embedded.length) void insertTogether(workspace, readFullImages(html), parts);
     else insertParts(workspace, parts);
@@ -159,10 +159,10 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
 }
 
 /** Imports the copied PDFs and presentations as pages, and tells the user if slides can't show other items. */
-function takeCards({ takeFiles }: PasteTarget, { cards, hasStrokes, boardId }: CopiedFromBoard): void {
+function takeCards({ takeFiles }: PasteTarget, { cards, boardId }: CopiedFromBoard): void {
   const documents = boardDocumentSources(cards);
   if (documents.length) takeFiles(readDocuments(documents, boardId));
-  if (documents.length === cards.length && !hasStrokes) return;
+  if (documents.length === cards.filter(isUnknownToSlides).length) return;
   addToast({ type: 'warning', message: i18n.t('markup:notice.cardsLeftOut') });
 }
 

@@ -1,0 +1,261 @@
+/** Converts items that were copied on a board to objects of a page, with the same arrangement and texts. */
+import { type FabricObject, Path, type Textbox } from 'fabric';
+import { type Rect, unionOf } from '../../../../shared/board/geometry/rects.ts';
+import type { BoardNode, FlowStroke, Point, Size } from '../../../../shared/board/model.ts';
+import { DEFAULT_TEXT_STYLE, SHAPE_DEFAULTS } from '../../../../shared/board/nodes/nodeFactories.ts';
+import { SLIDE_DRAFT_FONTS } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
+import { finiteNumberOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { visibleCharacters } from '../../../../shared/records/texts.ts';
+import type { Scene, SceneItem } from '../../../board/canvas/scene.ts';
+import { isImage, nodeToHtml } from '../../../board/clipboard/boardClip.ts';
+import { frameOf } from '../../../board/nodes/frame/frameOf.ts';
+import { fillOf, opacityOf } from '../../../board/nodes/nodeData.ts';
+import { defaultTextColorOf } from '../../../board/nodes/nodeTraits.ts';
+import { shapeOf } from '../../../board/nodes/shape/shapeOf.ts';
+import { isOpenShape, lineEnds, type ShapeKind, shapeTextArea } from '../../../board/nodes/shape/shapes.ts';
+import { stickerOf } from '../../../board/nodes/sticker/stickerOf.ts';
+import { tableOfNode } from '../../../board/nodes/table/tableOfNode.ts';
+import { strokeBounds, strokePath } from '../../../board/strokes/flowStrokes.ts';
+import { captionColorOf } from '../../../board/text/captionColor.ts';
+import { plainTextOf, withListMarkers } from '../../../board/text/sanitizeBoardHtml.ts';
+import { textStyleOf } from '../../../board/text/textStyle.ts';
+import type { CopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
+import { newObjectId } from '../canvas/markupObject.ts';
+import { createLineObject } from '../objects/lines.ts';
+import { createShape, type Shape } from '../objects/shapes.ts';
+import { BOLD, DEFAULT_STYLE, type MarkupStyle, markScaleOf, withAlpha } from '../objects/style.ts';
+import { createTableObject } from '../objects/table.ts';
+import { createText } from '../tools/drawingTools.ts';
+
+/** Texts of the usual size on a board get the usual size on an A4 page. */
+const BOARD_SCALE = DEFAULT_STYLE.fontSize / DEFAULT_TEXT_STYLE.fontSize;
+
+interface BoardContent {
+  scene: Scene;
+  /** From bottom to top. Frames are not included, but their titles are. */
+  items: readonly SceneItem[];
+  strokes: readonly FlowStroke[];
+  bounds: Rect;
+}
+
+/** Around everything, as a part of the shorter side of the page. */
+const MARGIN = 0.05;
+/** The space above a frame in which the board shows its title. */
+const FRAME_TITLE_HEIGHT = 28;
+const STICKER_PADDING = 12;
+
+/** Returns null if slides can show nothing of it. */
+export function boardContentOf({
+  scene,
+  strokes,
+  cards,
+}: Pick<CopiedFromBoard, 'scene' | 'strokes' | 'cards'>): BoardContent | null {
+  const others = new Set(cards.filter(isUnknownToSlides));
+  const items = scene.items.flatMap((item) => {
+    if (others.has(item.node)) return [];
+    if (item.node.type !== 'frameNode') return [item];
+    const title = { ...item, y: item.y - FRAME_TITLE_HEIGHT, height: FRAME_TITLE_HEIGHT };
+    return frameOf(item.node).label ? [title] : [];
+  });
+  const bounds = unionOf([...items, ...strokes.map(strokeBounds)]);
+  return bounds && { scene, items, strokes, bounds };
+}
+
+/** `cards` also contain shapes without text, which slides can show. */
+export const isUnknownToSlides = ({ type }: BoardNode): boolean => type !== 'shapeNode';
+
+/** Returns the size of a board unit on the page. */
+export function boardScaleOn(page: Size, { width, height }: Size): { scale: number; margin: number } {
+  const margin = Math.min(page.width, page.height) * MARGIN;
+  const fitting = Math.min((page.width - 2 * margin) / width, (page.height - 2 * margin) / height);
+  return { scale: Math.min(BOARD_SCALE * markScaleOf(page), fitting), margin };
+}
+
+interface BoardPart {
+  id: string;
+  /** The place on the page. */
+  box: Rect;
+  /** Empty for images. */
+  objects: FabricObject[];
+}
+
+/** Returns everything from bottom to top. `start` is the top left corner on the page. */
+export function boardParts(
+  { scene, items, strokes, bounds }: BoardContent,
+  { start, scale, style }: { start: Point; scale: number; style: MarkupStyle },
+): BoardPart[] {
+  const onPage = ({ x, y, width, height }: Rect): Rect => ({
+    x: start.x + (x - bounds.x) * scale,
+    y: start.y + (y - bounds.y) * scale,
+    width: width * scale,
+    height: height * scale,
+  });
+  const parts = items.map((item) => {
+    const box = onPage(item);
+    return { id: item.id, box, objects: itemObjects(item.node, { box, scale, scene, style }) };
+  });
+  const lines = strokes.map((stroke) => {
+    const box = onPage(strokeBounds(stroke));
+    return { id: stroke.id, box, objects: [strokeObject(stroke, box, scale)] };
+  });
+  return [...parts, ...lines];
+}
+
+interface ItemPlace {
+  box: Rect;
+  scale: number;
+  scene: Scene;
+  style: MarkupStyle;
+}
+
+function itemObjects(node: BoardNode, place: ItemPlace): FabricObject[] {
+  const { box, scale } = place;
+  if (isImage(node)) return [];
+  const table = node.type === 'tableNode' ? tableOfNode(node) : null;
+  const objects = table ? [createTableObject(table, { width: box.width / scale })] : shapeObjects(node, box, scale);
+  if (table)
+    objects[0]?.set({ originX: 'left', originY: 'top', left: box.x, top: box.y, scaleX: scale, scaleY: scale });
+  const words = table ? null : textObject(node, place);
+  const [shape] = objects;
+  if (shape && words) {
+    shape.id = newObjectId();
+    words.set({ sornLabelOf: shape.id });
+  }
+  const all = words ? [...objects, words] : objects;
+  for (const object of all) object.set({ opacity: object.opacity * opacityOf(node) });
+  return all;
+}
+
+function strokeObject(stroke: FlowStroke, box: Rect, scale: number): FabricObject {
+  const width = (finiteNumberOf(stroke.size) ?? 1) * scale;
+  const path = new Path(strokePath(stroke), {
+    fill: null,
+    stroke: textOf(stroke.color) || DEFAULT_STYLE.color,
+    strokeWidth: width,
+    strokeUniform: true,
+    strokeLineCap: 'round',
+    strokeLineJoin: 'round',
+    opacity: finiteNumberOf(stroke.opacity) ?? 1,
+    scaleX: scale,
+    scaleY: scale,
+    sornTool: 'pen',
+  });
+  path.set({ left: box.x + box.width / 2, top: box.y + box.height / 2 });
+  return path;
+}
+
+const SHAPES: Readonly<Record<Exclude<ShapeKind, 'line' | 'arrow'>, Shape>> = {
+  rectangle: 'rect',
+  rounded: 'roundRect',
+  ellipse: 'ellipse',
+  triangle: 'triangle',
+  diamond: 'diamond',
+};
+const DASHES = { solid: 'solid', dashed: 'dash', dotted: 'dot' } as const;
+
+/** Returns the shape of the item, or the background of its text. */
+function shapeObjects(node: BoardNode, box: Rect, scale: number): FabricObject[] {
+  const place = { left: box.x, top: box.y, width: box.width, height: box.height };
+  const plain = { color: SHAPE_DEFAULTS.strokeColor, strokeWidth: 0, opacity: 1, fill: 'fill', dash: 'solid' } as const;
+  if (node.type === 'shapeNode') {
+    const { shape, strokeColor: color, strokeStyle, strokeWidth, lineDirection } = shapeOf(node);
+    const look = { color, strokeWidth: strokeWidth * scale, opacity: 1, dash: DASHES[strokeStyle] };
+    if (shape === 'line' || shape === 'arrow') {
+      const { from, to } = lineEnds(box, lineDirection, look.strokeWidth / 2);
+      const onPage = ({ x, y }: { x: number; y: number }) => ({ x: box.x + x, y: box.y + y });
+      return [createLineObject(shape, onPage(from), onPage(to), look)];
+    }
+    const fillColor = fillColorOf(node);
+    return [createShape(SHAPES[shape], place, { ...look, fill: fillColor ? 'fill' : 'outline', fillColor })];
+  }
+  if (node.type === 'stickerNode') {
+    const { stickerShape, bgColor } = stickerOf(node);
+    if (stickerShape === 'note') return [createShape('rect', place, { ...plain, fillColor: bgColor })];
+    return [createShape('roundRect', place, { ...plain, strokeWidth: scale, fill: 'outline' })];
+  }
+  const fillColor = node.type === 'textNode' ? fillColorOf(node) : '';
+  return fillColor ? [createShape('rect', place, { ...plain, fillColor })] : [];
+}
+
+function fillColorOf(node: BoardNode): string {
+  const { bgColor, bgOpacity } = fillOf(node);
+  if (bgColor === 'transparent') return '';
+  return bgOpacity < 1 && /^#[0-9a-f]{6}$/i.test(bgColor) ? withAlpha(bgColor, bgOpacity) : bgColor;
+}
+
+const FONTS: Readonly<Record<string, string>> = {
+  serif: SLIDE_DRAFT_FONTS.Georgia,
+  monospace: SLIDE_DRAFT_FONTS['Courier New'],
+};
+
+function textObject(node: BoardNode, { box, scale, scene, style }: ItemPlace): Textbox | null {
+  if (node.type === 'shapeNode' && isOpenShape(shapeOf(node).shape)) return null;
+  const { text, runs } = formattedTextOf(node);
+  if (!text) return null;
+  const isFrame = node.type === 'frameNode';
+  const { fontFamily, fontSize, fontWeight, fontStyle, textAlign, color } = textStyleOf(node);
+  const area = areaOfText(node, box, scale);
+  const words = createText(
+    text,
+    { left: area.x, top: area.y, width: area.width },
+    {
+      ...style,
+      textColor: color || defaultTextColorOf(node) || captionColorOf(scene, node) || style.textColor,
+      fontFamily: FONTS[fontFamily] ?? DEFAULT_STYLE.fontFamily,
+      fontSize: Math.round(fontSize * scale * 10) / 10,
+      opacity: 1,
+      bold: fontWeight >= 600,
+      italic: fontStyle === 'italic',
+      underline: false,
+      align: isFrame ? 'left' : textAlign,
+    },
+  );
+  for (const { start, end, look } of runs) words.setSelectionStyles(look, start, end);
+  words.initDimensions();
+  if (node.type !== 'textNode' && !isFrame) words.set({ top: area.y + (area.height - words.height) / 2 });
+  return words;
+}
+
+function areaOfText(node: BoardNode, box: Rect, scale: number): Rect {
+  if (node.type === 'shapeNode') {
+    const size = { width: box.width / scale, height: box.height / scale };
+    const { x, y, width, height } = shapeTextArea(shapeOf(node).shape, size);
+    return { x: box.x + x * scale, y: box.y + y * scale, width: width * scale, height: height * scale };
+  }
+  const padding = node.type === 'stickerNode' ? STICKER_PADDING * scale : 0;
+  return { ...box, x: box.x + padding, width: box.width - 2 * padding };
+}
+
+/** Positions count letters as users see them, like those of the canvas library. */
+interface FormattedText {
+  text: string;
+  runs: { start: number; end: number; look: object }[];
+}
+
+const LOOKS: readonly (readonly [tags: string, look: object])[] = [
+  ['b, strong', { fontWeight: BOLD }],
+  ['i, em', { fontStyle: 'italic' }],
+  ['u', { underline: true }],
+  ['s, strike, del', { linethrough: true }],
+];
+
+function formattedTextOf(node: BoardNode): FormattedText {
+  // The style of the whole text belongs to the object, so that users can change it there.
+  const html = nodeToHtml({ ...node, data: { ...node.data, textStyle: null } });
+  if (html.includes('<li')) return { text: plainTextOf(withListMarkers(html)), runs: [] };
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const runs: FormattedText['runs'] = [];
+  let position = 0;
+  for (const line of body.children) {
+    const letters = body.ownerDocument.createTreeWalker(line, NodeFilter.SHOW_TEXT);
+    while (letters.nextNode()) {
+      const { textContent, parentElement } = letters.currentNode;
+      const end = position + visibleCharacters(textContent ?? '').length;
+      const looks = LOOKS.flatMap(([tags, look]) => (parentElement?.closest(tags) ? [look] : []));
+      if (looks.length) runs.push({ start: position, end, look: Object.assign({}, ...looks) });
+      position = end;
+    }
+    position += 1;
+  }
+  return { text: [...body.children].map(({ textContent }) => textContent).join('\n'), runs };
+}
