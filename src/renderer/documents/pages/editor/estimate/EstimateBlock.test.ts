@@ -98,6 +98,8 @@ test('copies an estimate with its quantities and prices, but without buttons', (
   expect(copied.body.textContent).toMatch(/sum ₩[\d,]+ with/);
   expect(copied.querySelector('img')?.src).toBe(seal);
   expect(embeddedImages(html), 'photos for boards and slides').toEqual([]);
+  const props = { data: serializeEstimateData({ ...data, vat: false }) };
+  expect(editor.blocksToHTMLLossy([{ type: PAGE_ESTIMATE_TYPE, props }])).toContain('total (withoutVat)');
 });
 
 test('pastes a copied estimate without its empty rows, but otherwise unchanged, whatever its items are called', () => {

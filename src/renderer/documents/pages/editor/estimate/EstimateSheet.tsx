@@ -27,6 +27,8 @@ export function EstimateSheet({ design, model, frame, isCopy, children }: Estima
   const { data, totals, live } = model;
   const keys = data.vat ? (['subtotal', 'vat', 'total'] as const) : (['total'] as const);
   const sums = keys.map((key) => ({ label: t(key), amount: formatEstimateWon(totals[key]) }));
+  // Boards and slides only take over the table, and the client would expect a total that includes VAT.
+  const copiedSums = data.vat ? sums : sums.map((sum) => ({ ...sum, label: `${sum.label} (${t('withoutVat')})` }));
   const inWords = design === 'form' && totalInWords(totals.total);
   useEffect(() => {
     const current = frame?.current;
@@ -71,7 +73,7 @@ export function EstimateSheet({ design, model, frame, isCopy, children }: Estima
           )}
           <strong>{formatEstimateWon(totals.total)}</strong> <small>{t(data.vat ? 'withVat' : 'withoutVat')}</small>
         </p>
-        <EstimateItems model={model} design={design} sums={isCopy ? sums : []} />
+        <EstimateItems model={model} design={design} sums={isCopy ? copiedSums : []} />
         {!isCopy && (
           <dl className={styles.totals}>
             {sums.map(({ label, amount }) => (
