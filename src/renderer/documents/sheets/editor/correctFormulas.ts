@@ -18,6 +18,7 @@ import { correctFunction } from './correctFunction.ts';
 import { keepDatesInStatistics, keepDatesInSums, showCalculatedDays } from './dateFormulas.ts';
 import { keepFormulasWhole } from './formulaParts.ts';
 import { writeAmountsInKorean } from './koreanAmounts.ts';
+import { findNewNames } from './newNames.ts';
 
 type Value = BaseValueObject;
 
@@ -25,6 +26,7 @@ separateRanges();
 
 export function correctFormulas(injector: Injector): void {
   keepFormulasWhole(injector);
+  findNewNames(injector);
   separateColorsFromCells(injector);
   keepDatesInSums(injector);
   keepDatesInStatistics(injector);

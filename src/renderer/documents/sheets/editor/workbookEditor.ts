@@ -73,6 +73,7 @@ import { selectMergedCells } from './mergedSelections.ts';
 import { keepMergedTexts } from './mergedTexts.ts';
 import { keepMovedReferences } from './movedReferences.ts';
 import { createNewerVersion, type NewerVersionOptions } from './newerVersion.ts';
+import { calculateAgainAfterRenaming } from './newNames.ts';
 import { correctNumberFormats } from './numberFormats.ts';
 import { keepOpenTabVisible } from './openTab.ts';
 import { editInOwnFormat } from './ownFormats.ts';
@@ -365,6 +366,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       keepFormatOfPastedLines(univer.__getInjector());
       keepTypedLists(univer.__getInjector());
       formatNewFormulas(univer.__getInjector());
+      calculateAgainAfterRenaming(univer.__getInjector());
       refuseOutdatedSuggestions(univer.__getInjector());
       addJumpKeys(api, univer.__getInjector());
       selectMergedCells(univer.__getInjector());
