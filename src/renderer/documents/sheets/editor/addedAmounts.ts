@@ -28,7 +28,7 @@ import {
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
-import { isBoldHeading, isDateHeading, namesColumn } from './columnNames.ts';
+import { isDateHeading, isYearHeading } from './columnNames.ts';
 import { overlaps, type Span } from './formulaReferences.ts';
 import { placeAfterMove } from './movedReferences.ts';
 import { separateExactNumber } from './pastedLines.ts';
@@ -89,6 +89,7 @@ function newAmounts(workbook: Workbook, { undoMutations }: UndoStep): Amounts[] 
     const columns = new Map<number, number[]>();
     cells.forValue((row, column, cell) => {
       if (!sheet || hasAmount(cell) || !hasAmount(sheet.getCellRaw(row, column))) return;
+      // A heading such as "Last year" may have been replaced by 2025.
       if (isDateHeading(sheet, row, column) || (!isNullCell(cell) && isYearHeading(sheet, row, column))) return;
       const rows = columns.get(column) ?? [];
       rows.push(row);
@@ -96,26 +97,6 @@ function newAmounts(workbook: Workbook, { undoMutations }: UndoStep): Amounts[] 
     });
     return sheet ? [...columns].map(([column, rows]) => ({ sheet, column, rows })) : [];
   });
-}
-
-/**
- * Returns whether a heading such as "Last year" was replaced by 2025. Below other content, the number can also be the price of
- * the first item, unless its whole row looks like a heading.
- */
-function isYearHeading(sheet: Worksheet, row: number, column: number): boolean {
-  if (!namesColumn(sheet, row, column)) return false;
-  const isFilled = (ofRow: number, ofColumn: number) => !isNullCell(sheet.getCellRaw(ofRow, ofColumn));
-  let above = row - 1;
-  while (above >= 0 && !isFilled(above, column)) above -= 1;
-  const cells = Object.keys(sheet.getCellMatrix().getRow(row) ?? {}).map(Number);
-  return (
-    above < 0 ||
-    isBoldHeading(
-      sheet,
-      row,
-      cells.filter((ofColumn) => isFilled(row, ofColumn)),
-    )
-  );
 }
 
 function movedAmounts(workbook: Workbook, { redoMutations }: UndoStep): Amounts[] {

@@ -2,8 +2,8 @@
 import { BooleanNumber, isNullCell, numfmt, type Worksheet } from '@univerjs/presets';
 
 /**
- * Returns whether a number is the heading of its column: a date, a year, or one of several months. Only the caller knows whether
- * the row can be a heading at all, because a year could also be a price.
+ * Returns whether a number is the heading of its column: a date, a year, or one of several months or days. Only the caller
+ * knows whether the row can be a heading at all, because a year could also be a price.
  */
 export function namesColumn(sheet: Worksheet, row: number, column: number): boolean {
   const cell = sheet.getCellRaw(row, column);
@@ -14,14 +14,55 @@ export function namesColumn(sheet: Worksheet, row: number, column: number): bool
   if (isCalculated && (column === 0 || !namesColumn(sheet, row, column - 1))) return false;
   if (isDate(sheet, row, column)) return true;
   if (patternOf(sheet, row, column).includes('#,##0')) return false;
-  // Years and months count up from left to right.
-  const differences = [column - 1, column + 1].flatMap((beside) => {
-    const other = beside < 0 ? null : sheet.getCellRaw(row, beside)?.v;
-    return typeof other === 'number' ? (other - number) * (beside - column) : [];
-  });
+  // Years, months and days count up from left to right.
+  return countsUp(number, sheet.getCellRaw(row, column - 1)?.v, sheet.getCellRaw(row, column + 1)?.v);
+}
+
+/**
+ * Returns whether the number is the heading of its column even though other numbers are below it. Below other content, the
+ * number can also be the price of the first item, unless its whole row looks like a heading.
+ */
+export function isYearHeading(sheet: Worksheet, row: number, column: number): boolean {
+  if (!namesColumn(sheet, row, column)) return false;
+  let above = row - 1;
+  while (above >= 0 && isNullCell(sheet.getCellRaw(above, column))) above -= 1;
+  const columns = filledColumns(sheet, row);
+  return above < 0 || isBoldHeading(sheet, row, columns) || namesAllColumns(sheet, row, columns);
+}
+
+/** Returns whether several numbers in this row name their columns, and none is an amount. */
+export function namesAllColumns(sheet: Worksheet, row: number, columns: readonly number[]): boolean {
+  const numbers = columns.filter((column) => typeof sheet.getCellRaw(row, column)?.v === 'number');
+  // A single year could also be a price, and the months 2 and 3 could be the numbers of workers and days.
+  const hasMonths = numbers.some((column) => Number(sheet.getCellRaw(row, column)?.v) <= 31);
+  return numbers.length > (hasMonths ? 2 : 1) && numbers.every((column) => isNumberedColumn(sheet, row, column));
+}
+
+/** A row with only two dates can be a task without costs. */
+export function isNumberedColumn(sheet: Worksheet, row: number, column: number): boolean {
+  return !isDate(sheet, row, column) && namesColumn(sheet, row, column);
+}
+
+/** Returns whether the number names its row, such as the years or days in the first column. */
+export function namesRow(sheet: Worksheet, row: number, column: number): boolean {
+  const number = sheet.getCellRaw(row, column)?.v;
+  if (typeof number !== 'number' || filledColumns(sheet, row)[0] !== column) return false;
+  // Hours beside hours are added up.
+  if (isDate(sheet, row, column)) return !isDate(sheet, row, column + 1);
+  return countsUp(number, sheet.getCellRaw(row - 1, column)?.v, sheet.getCellRaw(row + 1, column)?.v);
+}
+
+/** Returns whether this is a year, or one of several months or days. `before` and `after` are the values beside it. */
+function countsUp(number: number, before: unknown, after: unknown): boolean {
   const isYear = number >= 1900 && number < 2100;
-  const isMonth = number >= 1 && number <= 12 && differences.length > 0;
-  return Number.isInteger(number) && (isYear || isMonth) && differences.every((difference) => difference === 1);
+  const isDay = number >= 1 && number <= 31 && (typeof before === 'number' || typeof after === 'number');
+  const follows = (value: unknown, expected: number) => typeof value !== 'number' || value === expected;
+  return Number.isInteger(number) && (isYear || isDay) && follows(before, number - 1) && follows(after, number + 1);
+}
+
+function filledColumns(sheet: Worksheet, row: number): number[] {
+  const cells = Object.keys(sheet.getCellMatrix().getRow(row) ?? {}).map(Number);
+  return cells.filter((column) => !isNullCell(sheet.getCellRaw(row, column)));
 }
 
 /** Returns whether this is a date above amounts. The start of a task, for example, is above other dates. */

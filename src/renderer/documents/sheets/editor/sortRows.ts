@@ -31,7 +31,7 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
-import { isBoldHeading, isDate, isDateHeading, namesColumn } from './columnNames.ts';
+import { isBoldHeading, isDateHeading, isNumberedColumn, namesAllColumns } from './columnNames.ts';
 import {
   mapReferences,
   overlaps,
@@ -231,23 +231,14 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
     !isChosen &&
     columns.length > 1 &&
     rowsOfRange.every((row) => columns.every((column) => isText(row, column) || isEmpty(row, column)));
-  const numbersIn = (row: number) =>
-    columns.flatMap((column) => {
-      const value = valueIn(sheet.getCellRaw(row, column));
-      if (typeof value !== 'number') return [];
-      // A row with only two dates can be a task without costs.
-      return { value, isName: !isDate(sheet, row, column) && namesColumn(sheet, row, column) };
-    });
-  const namesColumns = (row: number) => {
-    const numbers = numbersIn(row);
-    // A single year could also be a price, and the months 2 and 3 could be the numbers of workers and days.
-    const hasMonths = numbers.some(({ value }) => value <= 12);
-    return numbers.length > (hasMonths ? 2 : 1) && numbers.every(({ isName }) => isName);
-  };
+  const hasAmount = (row: number) =>
+    columns.some(
+      (column) => typeof valueIn(sheet.getCellRaw(row, column)) === 'number' && !isNumberedColumn(sheet, row, column),
+    );
   const isHeading = (row: number) =>
     row < endRow &&
     (isBoldHeading(sheet, row, columns) ||
-      (namesColumns(row) && numbersIn(row + 1).some(({ isName }) => !isName)) ||
+      (namesAllColumns(sheet, row, columns) && hasAmount(row + 1)) ||
       (isTextList && columns.every((column) => isText(row, column))) ||
       (columns.every((column) => isText(row, column) || isEmpty(row, column)) &&
         columns.some((column) => isText(row, column) && hasNumberBelow(row, column))));

@@ -1,0 +1,90 @@
+import {
+  IEditorBridgeService,
+  IEditorService,
+  IMenuManagerService,
+  InsertFunctionCommand,
+  InsertFunctionOperation,
+  IShortcutService,
+  SheetsSelectionsService,
+} from '@univerjs/preset-sheets-core';
+import { ICommandService, type IRange } from '@univerjs/presets';
+import { expect, test } from 'vitest';
+import { leaveOutHeadings } from './insertedFunctions.ts';
+import { openEditedWorkbook, type Value } from './testWorkbook.ts';
+
+const below: [number, number] = [4, 1];
+
+test.each<[string, Value[][], [row: number, column: number], string]>([
+  [
+    'a year above',
+    [
+      ['Cost', 2023],
+      ['Oak', 100],
+      ['Lamp', 110],
+      ['Work', 120],
+    ],
+    below,
+    'B2:B4',
+  ],
+  [
+    'a month above',
+    [
+      ['Cost', 1, 2],
+      ['Oak', 100, 5],
+      ['Lamp', 110, 5],
+      ['Work', 120, 5],
+    ],
+    below,
+    'B2:B4',
+  ],
+  ['years below another table', [['Rate', 0.2], [], ['Cost', 2023, 2024], ['Oak', 100, 5]], below, 'B4'],
+  [
+    'a text above',
+    [
+      ['Cost', 'Price'],
+      ['Oak', 2000],
+      ['Lamp', 110],
+      ['Work', 120],
+    ],
+    below,
+    'B2:B4',
+  ],
+  [
+    'a year on the left',
+    [
+      ['Year', 'Oak', 'Lamp'],
+      [2023, 100, 200],
+      [2024, 110, 210],
+    ],
+    [1, 3],
+    'B2:C2',
+  ],
+  [
+    'a text on the left',
+    [
+      ['Cost', 'May', 'June'],
+      ['Oak', 2000, 2001],
+    ],
+    [1, 3],
+    'B2:C2',
+  ],
+])('adds up the amounts after %s', async (_name, rows, [row, column], range) => {
+  const workbook = openEditedWorkbook({ Costs: rows }, (injector) => {
+    injector.add([IEditorService, { useValue: {} as never }]);
+    injector.add([IEditorBridgeService, { useValue: {} as never }]);
+    injector.add([IShortcutService, { useValue: { registerShortcut: () => {} } as never }]);
+    injector.add([IMenuManagerService, { useValue: { mergeMenu: () => {} } as never }]);
+    leaveOutHeadings(injector);
+  });
+  const commands = workbook.injector.get(ICommandService);
+  for (const command of [InsertFunctionCommand, InsertFunctionOperation])
+    if (!commands.hasCommand(command.id)) commands.registerCommand(command);
+  // Two empty cells get their formulas at once. For one, the editor would open the cell.
+  const selected = [workbook.cell(row, column, row, column), workbook.cell(row, column, row, column)] as IRange[];
+  workbook.injector
+    .get(SheetsSelectionsService)
+    .setSelections(selected.map((range) => ({ range, primary: null, style: null })));
+  await commands.executeCommand(InsertFunctionOperation.id, { value: 'AVERAGE' });
+  expect(workbook.formula(row, column)).toBe(`=AVERAGE(${range})`);
+  workbook.close();
+});
