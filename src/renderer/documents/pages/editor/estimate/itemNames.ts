@@ -43,6 +43,7 @@ export const canBeSumName = (name: string): boolean =>
 export const isTaxName = (name: string): boolean => TAX.test(lettersOf(name));
 
 /** Returns whether this can be the VAT if its amount fits, for example "VAT금액" or the misspelled "부과세". */
-export const canBeTaxName = (name: string): boolean => mentionsVat(name) || lettersOf(name).endsWith('세');
+export const canBeTaxName = (name: string): boolean =>
+  [name, lettersOf(name)].some(mentionsVat) || lettersOf(name).endsWith('세');
 
 export const isDiscountName = (name: string): boolean => DISCOUNT.test(compactName(name));

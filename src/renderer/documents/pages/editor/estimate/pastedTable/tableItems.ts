@@ -156,8 +156,9 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
       unread: '',
       isForeign: false,
     };
-    // "(단위: 1,000원)" isn't an amount.
-    if (amountColumns.length === 0 || mentionsMoneyUnit(copied)) return row;
+    if (amountColumns.length === 0) return row;
+    // "(단위: 1,000원)" and "₩1,000" above the table aren't amounts.
+    if (mentionsMoneyUnit(copied)) return isItem ? row : { ...row, item: { ...item, p: '' } };
     // Other columns can have the same amount with VAT or before a discount, but also remarks such as "설치비 50,000원 별도".
     const remarks = line.flatMap((text, column) => (roles[column] === 'none' ? pricesIn(text, column) : []));
     if (item.p) return { ...row, others: remarks.filter(({ name }) => name) };
