@@ -30,7 +30,7 @@ import { createText } from '../tools/drawingTools.ts';
 /** Texts of the usual size on a board get the usual size on an A4 page. */
 const BOARD_SCALE = DEFAULT_STYLE.fontSize / DEFAULT_TEXT_STYLE.fontSize;
 
-interface BoardContent {
+export interface BoardContent {
   scene: Scene;
   /** From bottom to top. Frames are not included, but their titles are. */
   items: readonly SceneItem[];
@@ -69,6 +69,19 @@ export function boardScaleOn(page: Size, { width, height }: Size): { scale: numb
   const margin = Math.min(page.width, page.height) * MARGIN;
   const fitting = Math.min((page.width - 2 * margin) / width, (page.height - 2 * margin) / height);
   return { scale: Math.min(BOARD_SCALE * markScaleOf(page), fitting), margin };
+}
+
+/** Returns the object of a text that was copied alone, in its usual size on a page with this `markScale`. */
+export function textCopiedAlone(
+  { scene, items, strokes }: BoardContent,
+  { markScale, style }: { markScale: number; style: MarkupStyle },
+): Textbox | null {
+  const [item] = items;
+  if (!item || items.length + strokes.length > 1 || item.node.type !== 'textNode' || fillColorOf(item.node))
+    return null;
+  const scale = BOARD_SCALE * markScale;
+  const box = { x: 0, y: 0, width: item.width * scale, height: item.height * scale };
+  return textObject(item.node, { box, scale, scene, style });
 }
 
 interface BoardPart {

@@ -323,7 +323,7 @@ test('keeps the arrangement of a moodboard whose photos load later, in one undo 
   ];
   const readImagesById = async () => new Map([['sofa', new File([], 'sofa.png')]]);
   const copied = { text: '', strokes: [], cards: [], hasImages: true, isPlain: false, boardId: '' as ProjectId };
-  void insertFromBoard({ ...copied, scene: createScene(nodes), readImagesById, readImages: async () => [] });
+  insertFromBoard({ ...copied, scene: createScene(nodes), readImagesById, readImages: async () => [] });
   await pause(5);
   photo.resolve({ id: 'sofa', width: 30, height: 20 });
   await source.waitForInserts();
@@ -343,6 +343,10 @@ test('keeps the arrangement of a moodboard whose photos load later, in one undo 
   expect(surface.selected()).toHaveLength(5);
   await surface.undo();
   expect(shownIds(surface)).toEqual(['wall']);
+
+  const long = node('long', 'textNode', [0, 0, 240, 4000], { textHtml: 'Oak floor<br>'.repeat(200) });
+  insertFromBoard({ ...copied, scene: createScene([long]), readImagesById, readImages: async () => [] });
+  expect(surface.storedObjects().at(-1)?.fontSize).toBeCloseTo(40 * surface.markScale(), 0);
 });
 
 test('selects everything that was pasted together, below the texts and tables of the page', async () => {

@@ -1,5 +1,5 @@
 /** Connects the open document with the canvas: shows its pages there, and saves what the user draws. */
-import { type FabricObject, FabricText, type XY } from 'fabric';
+import { type FabricObject, FabricText, type Textbox, type XY } from 'fabric';
 import { createCancelableInserts, type PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
 import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import { expandRect, type Rect, unionOf } from '../../../../shared/board/geometry/rects.ts';
@@ -28,7 +28,7 @@ import type { SlideSession } from '../session/slideSession.ts';
 import type { PageContent } from '../session/slideState.ts';
 import { createThumbnails } from '../session/thumbnails.ts';
 import { createPastedTable, createText, TEXT_WIDTH } from '../tools/drawingTools.ts';
-import { boardContentOf, boardParts, boardScaleOn } from './boardObjects.ts';
+import { type BoardContent, boardContentOf, boardParts, boardScaleOn, textCopiedAlone } from './boardObjects.ts';
 import { type CopiedObjects, setCopiedCells } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { leaveTextField } from './leaveTextField.ts';
@@ -277,14 +277,18 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     return { x: shift.x, y: shift.y + shiftBesideOthers(moved(box, shift), boxes, page) };
   }
 
-  /** A text that is higher than `room` becomes wider. */
-  function newText(text: string, room: number, { x, y }: XY = { x: 0, y: 0 }) {
-    const page = surface.page();
+  function newText(text: string, room: number, middle: XY = { x: 0, y: 0 }) {
     const width = TEXT_WIDTH * surface.markScale();
-    const object = createText(text, { left: 0, top: 0, width }, editor.store.getState().style);
-    if (page && object.height > room) object.set({ width: page.width * (1 - 2 * LONG_MARGIN) });
-    object.set({ left: x - object.width / 2, top: y - object.height / 2 });
-    return object;
+    return fittedText(createText(text, { left: 0, top: 0, width }, editor.store.getState().style), room, middle);
+  }
+
+  /** A text that is higher than `room`, or wider than the page, gets the width of the page. */
+  function fittedText(text: Textbox, room: number, { x, y }: XY): Textbox {
+    const page = surface.page();
+    if (page && (text.height > room || text.width > page.width))
+      text.set({ width: page.width * (1 - 2 * LONG_MARGIN) });
+    text.set({ left: x - text.width / 2, top: y - text.height / 2 });
+    return text;
   }
 
   /** Returns the height that is left on the page for an object below these. */
@@ -359,16 +363,24 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     );
 
   /** Keeps the arrangement of the items, and makes them smaller if they don't fit on the page. */
-  const insertFromBoard = (copied: Omit<CopiedFromBoard, 'readHtml'>) =>
-    // A single image gets the size of other new images.
-    copied.hasImages && copied.scene.nodes.length + copied.strokes.length === 1
-      ? insertPictures(copied.readImages())
-      : trackInsert(cancelable.run((insert) => placeFromBoard(copied, insert)));
-
-  async function placeFromBoard(copied: Omit<CopiedFromBoard, 'readHtml'>, insert: PendingInsert) {
+  function insertFromBoard(copied: Omit<CopiedFromBoard, 'readHtml'>): void {
     const content = boardContentOf(copied);
-    if (!content) return [];
-    const images = await copied.readImagesById().catch((error: unknown): ReadonlyMap<string, File> => {
+    if (!content) return;
+    const look = { markScale: surface.markScale(), style: editor.store.getState().style };
+    const text = textCopiedAlone(content, look);
+    // A single image or text gets the size of other new ones. A long text would become too small to read.
+    if (text) insert(fittedText(text, roomBelow(), middleOfView()), {});
+    else if (copied.hasImages && content.items.length + content.strokes.length === 1) {
+      void insertPictures(copied.readImages());
+    } else void trackInsert(cancelable.run((pending) => placeFromBoard(copied, content, pending)));
+  }
+
+  async function placeFromBoard(
+    { readImagesById }: Pick<CopiedFromBoard, 'readImagesById'>,
+    content: BoardContent,
+    pending: PendingInsert,
+  ): Promise<void> {
+    const images = await readImagesById().catch((error: unknown): ReadonlyMap<string, File> => {
       ports.onFailure(error);
       return new Map();
     });
@@ -383,7 +395,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       const image = images.get(id);
       return image ? () => loadPicture(image, () => box) : objects;
     });
-    return placeTogether(loading, '', insert);
+    await placeTogether(loading, '', pending);
   }
 
   /** As on boards, selected cells are copied without their table. Returns false if none are selected. */

@@ -150,7 +150,7 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
     } else if (table?.isWhole && !embedded.length) insertTable(table.table);
     else if (fromBoard) {
       takeCards(workspace, fromBoard);
-      void workspace.insertFromBoard(fromBoard);
+      workspace.insertFromBoard(fromBoard);
     } else if (pictures.length < files.length) takeFiles(Promise.resolve(files));
     else if (pictures.length) void insertPictures(pictures);
     else if (embedded.length) void insertTogether(workspace, readFullImages(html), parts);
