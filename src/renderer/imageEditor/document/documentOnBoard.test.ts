@@ -54,6 +54,18 @@ test('adds a new document beside its source picture, in the same frame', async (
   });
 });
 
+test.each([
+  ['its source picture if a crop is undone after the first save', { width: 3000, height: 2000 }, [300, 200]],
+  ['the first save if a crop is only partly undone', { width: 600, height: 400 }, [300, 200]],
+  ['the source picture allows if its canvas is enlarged', { width: 6000, height: 4000 }, [600, 400]],
+])('makes a new document no larger than %s', async (_, next, [width, height]) => {
+  const { board, nodeOf } = openBoard(node('photo', 'mediaNode', [0, 0, 300, 200]));
+  const shown = { besideNodeId: 'photo', label: 'Room', openedSide: 3000 };
+  const nodeId = await showDocumentOnBoard(board, { ...save, width: 300, height: 200 }, { ...shown, nodeId: null });
+  await showDocumentOnBoard(board, { ...save, ...next }, { ...shown, nodeId });
+  expect(nodeOf(nodeId)?.style).toEqual({ width, height });
+});
+
 test('adds a document that was edited in the rotation of its deleted node with this rotation', async () => {
   const { board, nodeOf } = openBoard();
   const id = await showDocumentOnBoard(board, { ...save, turns: 1 }, { nodeId: 'deleted', label: 'Room' });

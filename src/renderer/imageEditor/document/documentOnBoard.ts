@@ -7,6 +7,7 @@ import { createImageDocNode, IMAGE_DOC_DISPLAY_SIDE } from '../../../shared/boar
 import { fittedSize } from '../../../shared/board/nodes/placement.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { placeUnseen } from '../../ai/board/places.ts';
+import { sizeOf } from '../../board/canvas/scene.ts';
 import { isNodeCut } from '../../board/clipboard/cutItems.ts';
 import { editEvenIfClosing } from '../../board/store/editEvenIfClosing.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
@@ -18,6 +19,8 @@ interface Shown {
   label: string;
   /** A new node is placed beside this one. */
   besideNodeId?: string | null;
+  /** The longer side of a new document when it was opened, in pixels. */
+  openedSide?: number;
   /** The time at which the user started the save. A node that was deleted since then stays deleted. */
   startedAt?: number;
 }
@@ -36,9 +39,13 @@ export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, 
   const isDeleted = !known && shown.nodeId && !isNodeCut(board, shown.nodeId);
   if (isDeleted && changeDeletedNode(board, save, shown)) return shown.nodeId;
   const nodeId = known?.id ?? `image_doc_${crypto.randomUUID()}`;
+  const largest = largestSideOf(board, save, shown);
   const result = editEvenIfClosing(board, () =>
     known
-      ? board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: fieldsOf(known, save) }] }], 'with-addition')
+      ? board.edit(
+          [{ type: 'nodes.patch', patches: [{ id: nodeId, set: fieldsOf(known, save, largest) }] }],
+          'with-addition',
+        )
       : board.edit([{ type: 'nodes.add', nodes: [newNode(nodeId, board, save, shown)] }]),
   );
   return (await confirmImageDocNodeSave(board, result, nodeId, save)) ? nodeId : null;
@@ -96,16 +103,23 @@ function isShown(board: OpenBoard, nodeId: string, { docId, saveId }: DocumentSa
 
 /**
  * Cropping keeps the scale of the image, so the node gets smaller. Resizing the image only changes its resolution, so the
- * node keeps its size. Rotating it keeps the center of the node, as on the board.
+ * node keeps its size. Rotating it keeps the center of the node, as on the board. A node that grows beyond `largest` is
+ * limited to it.
  */
-function fieldsOf(node: BoardNode, { docId, saveId, preview, width, height, scale }: DocumentSave) {
+function fieldsOf(
+  node: BoardNode,
+  { docId, saveId, preview, width, height, scale }: DocumentSave,
+  largest = Number.POSITIVE_INFINITY,
+) {
   const { style, data } = node;
   const earlier = { width: Number(data.width) || width, height: Number(data.height) || height };
   const enlarged = scale / (Number(data.documentScale) || scale);
   // Even a rounding difference would look like somebody else's edit, and the user could not undo resizing the node.
   const isSameSize = data.width === width && data.height === height && enlarged === 1;
   const sideways = isSideways(data.rotation);
-  const unit = (Number(style?.width) || 0) / (sideways ? earlier.height : earlier.width) / enlarged;
+  const kept = (Number(style?.width) || 0) / (sideways ? earlier.height : earlier.width) / enlarged;
+  const currentSide = Math.max(Number(style?.width) || 0, Number(style?.height) || 0);
+  const unit = Math.min(kept, Math.max(largest, currentSide) / Math.max(width, height));
   const size = sideways ? { width: height, height: width } : { width, height };
   const isTurned = !isSameSize && width === earlier.height && height === earlier.width;
   const turned = isTurned ? quarterTurnBounds(node) : null;
@@ -122,6 +136,21 @@ function fieldsOf(node: BoardNode, { docId, saveId, preview, width, height, scal
       imageDocSource: null,
     },
   };
+}
+
+/**
+ * Returns the longer side that the document would have at the scale of its source picture. The first save of a cropped image
+ * fills the place beside the source. At that scale, the node would cover others once the crop is undone.
+ */
+function largestSideOf(
+  board: OpenBoard,
+  { width, height, scale }: DocumentSave,
+  { besideNodeId, openedSide }: Shown,
+): number | undefined {
+  const source = board.store.getState().content.nodes.find(({ id }) => id === besideNodeId);
+  if (!source || !openedSide) return undefined;
+  const { width: sourceWidth, height: sourceHeight } = sizeOf(source);
+  return (Math.max(sourceWidth, sourceHeight) * Math.max(width, height)) / scale / openedSide;
 }
 
 /**

@@ -69,6 +69,7 @@ interface Shown {
   nodeId: string | null;
   besideNodeId: string | null;
   label: string;
+  openedSide?: number;
 }
 
 interface OpenedSession {
@@ -297,7 +298,7 @@ async function openRequested(
   { docId, shown, options, onProgress }: Opening,
 ): Promise<OpenedSession> {
   const { doc, canvases, name, left, besideNodeId } = await readRequest(request, onProgress);
-  Object.assign(shown, { besideNodeId, label: name });
+  Object.assign(shown, { besideNodeId, label: name, openedSide: Math.max(doc.width, doc.height) });
   const picture = request.kind === 'picture' ? request.picture : null;
   const session = openNewDocument({ ...doc, docId: docId ?? doc.docId }, canvases, {
     ...options(name),
