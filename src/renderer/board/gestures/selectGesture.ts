@@ -6,7 +6,7 @@ import { contains, overlaps, type Rect, rectBetween } from '../../../shared/boar
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
-import { isLocked } from '../canvas/selection.ts';
+import { isInsideAny, isLocked } from '../canvas/selection.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { selectableStrokes } from '../strokes/marks.ts';
 import { type BeginGesture, CLICK_DISTANCE, type Gesture, isModified, type PointerKeys } from './gesture.ts';
@@ -26,8 +26,11 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
   canvas.pendingSelection.current = (wasSelected && !isAdding && item?.id) || null;
   let gesture: Gesture | null = null;
   const canMove = id !== undefined && kind !== 'edges' && !(item && isLocked(item.node)) && (!isFinger || wasSelected);
-  const beginElsewhere = () =>
-    isFinger ? beginPan({ canvas, point, event }) : beginArea(canvas, point, isAdding ? selection : null);
+  const beginElsewhere = () => {
+    if (isFinger) return beginPan({ canvas, point, event });
+    const frame = id === undefined && !isAdding ? selectedFrameAt(canvas, point) : null;
+    return (frame && beginMove(canvas, point, frame.id)) ?? beginArea(canvas, point, isAdding ? selection : null);
+  };
 
   return {
     get movesBoard() {
@@ -106,6 +109,14 @@ function select(canvas: BoardCanvasCore, kind: keyof Selection, id: string, isAd
 function deselect(canvas: BoardCanvasCore, kind: keyof Selection, id: string): void {
   const { selection } = canvas.state.getState();
   canvas.select({ ...selection, [kind]: [...selection[kind]].filter((other) => other !== id) });
+}
+
+/** Returns the frame under the point if a drag moves it: it is selected, or lies in a selected frame. */
+function selectedFrameAt(canvas: BoardCanvasCore, point: Point): SceneItem | null {
+  const { scene, selection } = canvas.state.getState();
+  const frame = frameAt(scene, point);
+  const isMovable = frame && !isLocked(frame.node);
+  return isMovable && (selection.nodes.has(frame.id) || isInsideAny(frame.node, selection.nodes, scene)) ? frame : null;
 }
 
 /** A click on an empty part of a frame selects the frame. */
