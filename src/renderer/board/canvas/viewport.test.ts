@@ -83,7 +83,11 @@ test('pans with the wheel, and zooms around the pointer with Ctrl', () => {
 });
 
 test.each([
-  ['moves no farther than needed', { x: 900, y: 0, width: 200, height: 100 }, { x: -112, y: 12, zoom: 1 }],
+  [
+    'moves them no farther than needed, beside the toolbars',
+    { x: 900, y: 0, width: 200, height: 100 },
+    { x: -112, y: 56, zoom: 1 },
+  ],
   ['zooms out if toolbars would cover them', { x: 0, y: 0, width: 950, height: 100 }, { zoom: 900 / 1045 }],
 ])('showing new nodes %s', (_case, content, expected) => {
   const control = createViewportControl();

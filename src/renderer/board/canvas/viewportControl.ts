@@ -109,15 +109,21 @@ export function createViewportControl(start: Viewport = { x: 0, y: 0, zoom: 1 },
       const anchor = at ? { x: at.x - frame.x, y: at.y - frame.y } : { x: frame.width / 2, y: frame.height / 2 };
       set(zoomedAbout(viewport, clampZoom(zoom), anchor), options);
     },
-    /** Scrolls just enough to show the rectangle. Does nothing if it is already visible. */
+    /**
+     * Scrolls just enough to show the rectangle between the toolbars. Does nothing if it is already visible. `margin` is the
+     * distance to the edges of the window, if there is room for it.
+     */
     reveal({ x, y, width, height }: Rect, margin = REVEAL_MARGIN): void {
       const { zoom } = viewport;
-      const shift = (start: number, length: number, offset: number, room: number) => {
-        const [from, to] = [start * zoom + offset, (start + length) * zoom + offset];
-        if (from < margin) return margin - from;
-        return to > room - margin ? Math.max(room - margin - to, margin - from) : 0;
+      const open = openArea();
+      const shift = (from: number, length: number, room: number, first: number, last: number) => {
+        const hasMargin = length <= Math.min(last, room - margin) - Math.max(first, margin);
+        const [start, end] = hasMargin ? [Math.max(first, margin), Math.min(last, room - margin)] : [first, last];
+        if (from < start) return start - from;
+        return from + length > end ? Math.max(end - from - length, start - from) : 0;
       };
-      const [dx, dy] = [shift(x, width, viewport.x, frame.width), shift(y, height, viewport.y, frame.height)];
+      const dx = shift(x * zoom + viewport.x, width * zoom, frame.width, open.x, open.x + open.width);
+      const dy = shift(y * zoom + viewport.y, height * zoom, frame.height, open.y, open.y + open.height);
       if (dx || dy) set({ x: viewport.x + dx, y: viewport.y + dy, zoom });
     },
     fit(content: Rect, options: FitOptions = {}): void {
