@@ -9,6 +9,7 @@ import {
 } from '@univerjs/preset-sheets-core';
 import { ICommandService, type IRange } from '@univerjs/presets';
 import { expect, test } from 'vitest';
+import { whenCalculated } from './calculation.ts';
 import { leaveOutHeadings } from './insertedFunctions.ts';
 import { openEditedWorkbook, type Value } from './testWorkbook.ts';
 
@@ -37,6 +38,8 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     below,
     'B2:B4',
   ],
+  ['another table above', [['Oak', 7, 7, 7], [], ['Name', 'May', 'June'], ['Kim', 3, 5]], [3, 3], 'B4:C4'],
+  ['the total of another column', [['Oak', 7, 9], ['Lamp', 7, 9], [], ['Sum', '=SUM(B1:B2)']], [3, 2], 'C1:C3'],
   ['years below another table', [['Rate', 0.2], [], ['Cost', 2023, 2024], ['Oak', 100, 5]], below, 'B4'],
   [
     'a text above',
@@ -68,7 +71,7 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     [1, 3],
     'B2:C2',
   ],
-])('adds up the amounts after %s', async (_name, rows, [row, column], range) => {
+])('finds the amounts of a new total with %s', async (_name, rows, [row, column], range) => {
   const workbook = openEditedWorkbook({ Costs: rows }, (injector) => {
     injector.add([IEditorService, { useValue: {} as never }]);
     injector.add([IEditorBridgeService, { useValue: {} as never }]);
@@ -77,6 +80,7 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     leaveOutHeadings(injector);
   });
   const commands = workbook.injector.get(ICommandService);
+  await whenCalculated(workbook.injector);
   for (const command of [InsertFunctionCommand, InsertFunctionOperation])
     if (!commands.hasCommand(command.id)) commands.registerCommand(command);
   // Two empty cells get their formulas at once. For one, the editor would open the cell.

@@ -1,8 +1,9 @@
 /**
- * Leaves headings such as 2025 or the number of a month out when the toolbar or Alt+= adds a total. The editor would include
- * every number above the cell, or on its left.
+ * Finds the amounts of a total that is added with the toolbar or Alt+=. The editor would include headings such as 2025 or the
+ * number of a month, and prefer another table far above to the amounts beside the cell.
  */
 import {
+  FormulaDataModel,
   IMenuManagerService,
   InsertFunctionOperation,
   IShortcutService,
@@ -22,6 +23,12 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { isDate, isDateHeading, isYearHeading, namesRow } from './columnNames.ts';
+import { readsOtherRows } from './formulaReferences.ts';
+
+interface Place {
+  row: number;
+  column: number;
+}
 
 /** The shortcut has its own command. Otherwise, the tooltips of all buttons with functions would name it. */
 const SUM_WITH_KEYS = 'sum-with-keys';
@@ -31,6 +38,7 @@ export function leaveOutHeadings(injector: Injector): void {
   const selections = injector.get(SheetsSelectionsService);
   const commands = injector.get(ICommandService);
   const shortcuts = injector.get(IShortcutService);
+  const formulas = injector.get(FormulaDataModel);
 
   // The editor registers its command and the shortcut when the first workbook is drawn.
   const registerShortcut = shortcuts.registerShortcut.bind(shortcuts);
@@ -57,22 +65,40 @@ export function leaveOutHeadings(injector: Injector): void {
     const handler: ICommand['handler'] = (accessor, params) => {
       const sheet = units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET)?.getActiveSheet();
       if (!sheet) return false;
-      const rows = selections.getCurrentSelections().map(({ range, primary }) => primary?.actualRow ?? range.startRow);
-      return withoutHeadings(sheet, rows, () => command.handler(accessor, params));
+      const totals = selections.getCurrentSelections().map(({ range, primary }) => ({
+        row: primary?.actualRow ?? range.startRow,
+        column: primary?.actualColumn ?? range.startColumn,
+      }));
+      const isOmitted = (row: number, column: number) =>
+        totals.some((total) => total.row === row)
+          ? namesRow(sheet, row, column)
+          : totals.some((total) => total.column === column && isBesideAmount(sheet, total)) ||
+            isDateHeading(sheet, row, column) ||
+            (!isDate(sheet, row, column) && isYearHeading(sheet, row, column));
+      return withoutCells(sheet, isOmitted, () => command.handler(accessor, params));
     };
     return register({ ...command, handler });
   };
+
+  /** Such a total belongs to its row. The editor would add up the numbers of another table further above. */
+  function isBesideAmount(sheet: Worksheet, { row, column }: Place): boolean {
+    const isNumber = (ofRow: number, ofColumn: number) => typeof sheet.getCellRaw(ofRow, ofColumn)?.v === 'number';
+    if (isNumber(row - 1, column) || !isNumber(row, column - 1)) return false;
+    // Beside the total of another column, it belongs to its own column.
+    const before = formulas.getFormulaStringByCell(row, column - 1, sheet.getSheetId(), sheet.getUnitId()) ?? '';
+    return !readsOtherRows(before, { row, column: column - 1 });
+  }
 }
 
-/** `rows` are those of the new totals. */
-function withoutHeadings<Result>(sheet: Worksheet, rows: readonly number[], insert: () => Result): Result {
+/** Lets `insert` take some cells for texts. */
+function withoutCells<Result>(
+  sheet: Worksheet,
+  isOmitted: (row: number, column: number) => boolean,
+  insert: () => Result,
+): Result {
   const cells = sheet.getCellMatrix();
-  const isHeading = (row: number, column: number) =>
-    rows.includes(row)
-      ? namesRow(sheet, row, column)
-      : isDateHeading(sheet, row, column) || (!isDate(sheet, row, column) && isYearHeading(sheet, row, column));
   const getValue = (row: number, column: number) =>
-    isHeading(row, column) ? { v: '', t: CellValueType.STRING } : cells.getValue(row, column);
+    isOmitted(row, column) ? { v: '', t: CellValueType.STRING } : cells.getValue(row, column);
   const restore = () => Reflect.deleteProperty(sheet, 'getCellMatrix');
   // The command reads the cells once, before its first pause.
   sheet.getCellMatrix = () => {
