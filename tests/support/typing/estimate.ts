@@ -215,11 +215,11 @@ export async function typeInEstimates(desk: TypingDesk, options: TypingOptions):
             // With headings, the dialog knows the columns.
             await page.evaluate(
               (text) => navigator.clipboard.writeText(text),
-              ['품목\t수량\t단위\t단가', ...action.lines].join('\n'),
+              ['품목\t수량\t단위\t단가(원)', ...action.lines].join('\n'),
             );
             await typist.send(['Control+v']);
-            await page.getByRole('dialog').waitFor();
-            await typist.send(['Enter']);
+            await page.getByRole('radio', { name: '부가세 별도' }).click();
+            await page.getByRole('dialog').getByRole('button', { name: '붙여넣기' }).click();
             return page.getByRole('dialog').waitFor({ state: 'hidden' });
           case 'return':
             await openAddress(page, `#/project?id=${desk.projectId}`);
