@@ -143,7 +143,7 @@ test('draws an arrow in the direction of the drag, and lets clicks beside it rea
   const arrow = (await content()).nodes[1];
   expect(arrow?.data.lineDirection).toEqual({ x: -1, y: 1 });
   const line = await page.locator(`[data-id="${arrow?.id}"] path`).getAttribute('d');
-  expect(line).toMatch(/^M299 1L1 399M/);
+  expect(line).toMatch(/^M300 0L0 400M/);
   await page.mouse.click(540, 560);
   expect(await selected()).toEqual([note]);
 });

@@ -28,12 +28,18 @@ export function FlowLayer() {
   const mounted = useCanvasState((state) => state.mounted);
   const moving = useCanvasState((state) => state.draft?.moving);
   const rects = useCanvasState((state) => state.draft?.rects);
+  const line = useCanvasState((state) => state.draft?.line);
   const selection = useCanvasState((state) => state.selection);
   const isHand = useCanvasState((state) => state.tool === 'hand');
   const boardEdges = useBoardView(({ content }) => content.edges);
   const nodes = useMemo(
-    () => flowNodes({ scene, mounted, draft: { ...(moving && { moving }), ...(rects && { rects }) } }),
-    [flowNodes, scene, mounted, moving, rects],
+    () =>
+      flowNodes({
+        scene,
+        mounted,
+        draft: { ...(moving && { moving }), ...(rects && { rects }), ...(line && { line }) },
+      }),
+    [flowNodes, scene, mounted, moving, rects, line],
   );
   const edges = useMemo(
     () => flowEdgesOf(boardEdges, { scene, mounted, selection }),

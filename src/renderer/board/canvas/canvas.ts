@@ -10,7 +10,14 @@ import {
 } from '../../../shared/board/geometry/liveDrags.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { SnapGuide } from '../../../shared/board/geometry/snapGuides.ts';
-import type { BoardContent, BoardEnvelope, CommitResult, FlowStroke, Point } from '../../../shared/board/model.ts';
+import type {
+  BoardContent,
+  BoardEnvelope,
+  BoardNode,
+  CommitResult,
+  FlowStroke,
+  Point,
+} from '../../../shared/board/model.ts';
 import { followTableRect } from '../../../shared/board/table/mergeTables.ts';
 import {
   normalizeTableSelection,
@@ -50,6 +57,8 @@ export interface Draft {
   area?: Rect;
   /** The stroke that is being drawn. */
   stroke?: FlowStroke;
+  /** The line or arrow that is being drawn, or whose end is being moved. Its position is in board coordinates. */
+  line?: BoardNode;
   /** The edge that is being drawn between two nodes. */
   connection?: { source: string; target: string | null; to: Point };
 }

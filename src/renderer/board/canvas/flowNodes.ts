@@ -7,7 +7,7 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
 import { frameUnder } from '../edges/boardEdges.ts';
 import type { CanvasState } from './canvas.ts';
-import type { Scene, SceneItem } from './scene.ts';
+import { type Scene, type SceneItem, sizeOf } from './scene.ts';
 
 export type FlowNode = Node<BoardNode, 'board'>;
 
@@ -24,12 +24,13 @@ export function createFlowNodes() {
       if (isFrame) layer += LAYERS_PER_FRAME;
       if (!mounted.has(item.id)) continue;
       const place = draftedRect(item, draft);
+      const node = draftedNode(item, draft);
       // A node that is dragged out of its frame would otherwise disappear below the next frame.
       const isLifted = draft?.moving?.ids.has(item.id) && !draft.moving.ids.has(item.node.parentId ?? '');
       const zIndex = isFrame ? layer - 1 : isLifted ? 0 : layer;
       const known = before.get(item.id);
-      const isSame = known?.data === item.node && known.zIndex === zIndex && isAt(known, place);
-      next.set(item.id, isSame ? known : flowNodeOf(item, place, zIndex));
+      const isSame = known?.data === node && known.zIndex === zIndex && isAt(known, place);
+      next.set(item.id, isSame ? known : flowNodeOf(node, place, zIndex));
     }
     before = next;
     return [...next.values()];
@@ -49,16 +50,23 @@ function layerOver({ frames }: Scene, frame: SceneItem | null): number {
 export function draftedRect(item: SceneItem, draft: CanvasState['draft']): Rect {
   const resized = draft?.rects?.get(item.id);
   if (resized) return resized;
+  if (draft?.line?.id === item.id) return { ...draft.line.position, ...sizeOf(draft.line) };
   if (!draft?.moving?.ids.has(item.id)) return item;
   const { x, y } = draft.moving;
   return { x: item.x + x, y: item.y + y, width: item.width, height: item.height };
+}
+
+/** Returns the node as it looks during an unfinished gesture. */
+export function draftedNode({ id, node }: SceneItem, draft: CanvasState['draft']): BoardNode {
+  return draft?.line?.id === id ? draft.line : node;
 }
 
 function isAt({ position, width, height }: FlowNode, place: Rect): boolean {
   return position.x === place.x && position.y === place.y && width === place.width && height === place.height;
 }
 
-function flowNodeOf({ id, node }: SceneItem, { x, y, width, height }: Rect, zIndex: number): FlowNode {
+function flowNodeOf(node: BoardNode, { x, y, width, height }: Rect, zIndex: number): FlowNode {
+  const { id } = node;
   // The size is given in advance. Otherwise the library would hide the node for one frame to measure it.
   return { id, type: 'board', data: node, position: { x, y }, width, height, measured: { width, height }, zIndex };
 }

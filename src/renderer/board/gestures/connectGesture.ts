@@ -20,9 +20,10 @@ export const connectOr =
     const sourceId = () => findItem(canvas.state.getState().scene, pressed)?.id ?? pressed;
     let to = point;
     return {
-      move(next) {
+      move(next, event) {
         to = next;
         const [source, under] = [sourceId(), nodeUnder(canvas, next)];
+        if (!under) return arrow.move(next, event);
         canvas.setDraft({ connection: { source, target: under === source ? null : under, to } });
       },
       end(event) {

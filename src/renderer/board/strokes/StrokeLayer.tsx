@@ -1,13 +1,18 @@
 import { memo } from 'react';
 import type { FlowStroke } from '../../../shared/board/model.ts';
 import { useBoardView, useCanvasState } from '../canvas/CanvasContext.ts';
+import { sizeOf } from '../canvas/scene.ts';
 import { drawnLine } from '../nodes/drawing/drawings.ts';
+import { ShapeOutline } from '../nodes/shape/ShapeNode.tsx';
 import styles from './StrokeLayer.module.css';
 
-/** Renders all strokes on the board, and the one that is being drawn. */
+/** Renders all strokes on the board, and the stroke or line that is being drawn. */
 export function StrokeLayer() {
   const strokes = useBoardView(({ content }) => content.flowStrokes);
   const drawing = useCanvasState(({ draft }) => draft?.stroke);
+  const line = useCanvasState(({ draft, scene }) =>
+    draft?.line && !scene.byId.has(draft.line.id) ? draft.line : null,
+  );
   const moving = useCanvasState(({ draft }) => draft?.moving);
   const scaled = useCanvasState(({ draft }) => draft?.strokes);
   return (
@@ -20,6 +25,11 @@ export function StrokeLayer() {
         />
       ))}
       {drawing && <Stroke stroke={drawing} transform={undefined} />}
+      {line && (
+        <g transform={`translate(${line.position.x} ${line.position.y})`}>
+          <ShapeOutline node={line} size={sizeOf(line)} />
+        </g>
+      )}
     </svg>
   );
 }

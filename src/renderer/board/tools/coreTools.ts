@@ -16,6 +16,7 @@ import { SELECT_TOOL } from '../canvas/canvas.ts';
 import { chooseAndAddFiles } from '../clipboard/files.ts';
 import { connectOr } from '../gestures/connectGesture.ts';
 import { beginDraw } from '../gestures/drawGesture.ts';
+import { drawLineOr } from '../gestures/lineGesture.ts';
 import { placesNode } from '../gestures/placeGesture.ts';
 import { beginSelect } from '../gestures/selectGesture.ts';
 import { editTextOr } from '../gestures/writeGesture.ts';
@@ -68,7 +69,8 @@ export const CORE_TOOLS: readonly BoardTool[] = [
     group: 'draw',
     shortcut: 'R',
     cursor: 'crosshair',
-    ...placesNode(newShape),
+    create: newShape,
+    gesture: drawLineOr(newShape, placesNode(newShape).gesture),
     Options: ShapeOptions,
   },
   {
@@ -78,7 +80,7 @@ export const CORE_TOOLS: readonly BoardTool[] = [
     group: 'draw',
     shortcut: 'L',
     cursor: 'crosshair',
-    gesture: connectOr(placesNode(newArrow).gesture),
+    gesture: connectOr(drawLineOr(newArrow, placesNode(newArrow).gesture)),
   },
   {
     id: 'picture',

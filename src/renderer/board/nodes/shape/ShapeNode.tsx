@@ -11,27 +11,34 @@ import { shapeOf } from './shapeOf.ts';
 import { dashesOf, isOpenShape, shapePath, shapeTextArea } from './shapes.ts';
 
 function ShapeNode({ node, size }: NodeViewProps) {
-  const look = lookOf(node);
+  const { shape } = shapeOf(node);
   return (
     <div className={styles.shape}>
       <svg width={size.width} height={size.height} aria-hidden="true">
-        <path
-          d={shapePath(look.shape, size, look.strokeWidth, look.lineDirection)}
-          fill={look.fill}
-          fillOpacity={look.bgOpacity}
-          stroke={look.strokeColor}
-          strokeWidth={look.strokeWidth}
-          strokeDasharray={look.dashes}
-          strokeLinecap="round"
-          strokeLinejoin="round"
-        />
+        <ShapeOutline node={node} size={size} />
       </svg>
-      {!isOpenShape(look.shape) && (
-        <div className={styles.words} style={paddingOf(shapeTextArea(look.shape, size), size)}>
+      {!isOpenShape(shape) && (
+        <div className={styles.words} style={paddingOf(shapeTextArea(shape, size), size)}>
           <RichText node={node} />
         </div>
       )}
     </div>
+  );
+}
+
+export function ShapeOutline({ node, size }: NodeViewProps) {
+  const look = lookOf(node);
+  return (
+    <path
+      d={shapePath(look.shape, size, look.strokeWidth, look.lineDirection)}
+      fill={look.fill}
+      fillOpacity={look.bgOpacity}
+      stroke={look.strokeColor}
+      strokeWidth={look.strokeWidth}
+      strokeDasharray={look.dashes}
+      strokeLinecap="round"
+      strokeLinejoin="round"
+    />
   );
 }
 

@@ -1,7 +1,7 @@
 import { containsPoint, distanceToLine } from '../../../../shared/board/geometry/rects.ts';
 import type { NodeTraits } from '../nodeTraits.ts';
-import { shapeOf } from './shapeOf.ts';
-import { heightAroundText, isOpenShape, lineEnds } from './shapes.ts';
+import { lineEndsOf, shapeOf } from './shapeOf.ts';
+import { heightAroundText } from './shapes.ts';
 
 /** In window pixels. */
 const LINE_REACH = 6;
@@ -11,10 +11,9 @@ export const shapeTraits: NodeTraits = {
   heightAroundText: (node, textHeight) => heightAroundText(shapeOf(node).shape, textHeight),
   /** A line is hit only near the line itself, so that items elsewhere in its bounds can still be clicked. */
   isHit(item, point, zoom) {
-    const { shape, lineDirection, strokeWidth } = shapeOf(item.node);
-    if (!isOpenShape(shape)) return containsPoint(item, point);
-    const { from, to } = lineEnds(item, lineDirection);
-    const reach = LINE_REACH / zoom + strokeWidth / 2;
-    return distanceToLine({ x: point.x - item.x, y: point.y - item.y }, from, to) <= reach;
+    const ends = lineEndsOf(item.node, item);
+    if (!ends) return containsPoint(item, point);
+    const reach = LINE_REACH / zoom + shapeOf(item.node).strokeWidth / 2;
+    return distanceToLine(point, ends.from, ends.to) <= reach;
   },
 };

@@ -11,11 +11,35 @@ export function isOpenShape(shape: ShapeKind): boolean {
   return shape === 'line' || shape === 'arrow';
 }
 
-export function lineEnds({ width, height }: Size, direction: Point, inset = 0): { from: Point; to: Point } {
+export interface LineEnds {
+  from: Point;
+  to: Point;
+}
+
+export function lineEnds({ width, height }: Size, direction: Point, inset = 0): LineEnds {
   const end = (length: number, way: number) => length / 2 + way * Math.max(0, length / 2 - inset);
   return {
     from: { x: end(width, -direction.x), y: end(height, -direction.y) },
     to: { x: end(width, direction.x), y: end(height, direction.y) },
+  };
+}
+
+/** The height of a horizontal line and the width of a vertical one. The line is in the middle. */
+const FLAT_SIDE = 8;
+
+/** Returns the bounds and the direction with which `lineEnds` returns these ends, rounded to hundredths. */
+export function lineBetween({ from, to }: LineEnds): { rect: Rect; direction: Point } {
+  const round = (value: number) => Math.round(value * 100) / 100;
+  const sideOf = (start: number, end: number) => {
+    const length = round(Math.abs(end - start));
+    return length
+      ? { start: round(Math.min(start, end)), length, direction: Math.sign(end - start) }
+      : { start: round(start - FLAT_SIDE / 2), length: FLAT_SIDE, direction: 0 };
+  };
+  const [x, y] = [sideOf(from.x, to.x), sideOf(from.y, to.y)];
+  return {
+    rect: { x: x.start, y: y.start, width: x.length, height: y.length },
+    direction: { x: x.direction, y: y.direction },
   };
 }
 
@@ -48,7 +72,7 @@ export function shapePath(
       return `M${middleX} ${top}L${right} ${middleY}L${middleX} ${bottom}L${left} ${middleY}Z`;
     case 'line':
     case 'arrow': {
-      const { from, to } = lineEnds({ width, height }, direction, inset);
+      const { from, to } = lineEnds({ width, height }, direction);
       const line = `M${from.x} ${from.y}L${to.x} ${to.y}`;
       const length = Math.hypot(to.x - from.x, to.y - from.y);
       if (shape === 'line' || !length) return line;
