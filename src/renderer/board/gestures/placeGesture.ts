@@ -28,9 +28,8 @@ export interface NewNode {
   merge?: string;
 }
 
-/** The direction of the drag, if there was one, and the zoom of the board. */
 export interface Placing {
-  travel?: Point;
+  /** The zoom of the board. */
   zoom: number;
 }
 
@@ -46,20 +45,18 @@ function placeWith(create: CreateNode, ratio?: () => number | null): BeginGestur
   return ({ canvas, point: start }) => {
     if (!canvas.isEditable()) return null;
     let area: Rect | null = null;
-    let travel: Point = { x: 0, y: 0 };
     return {
       move(point, { shiftKey }) {
         const kept = ratio?.() ?? (shiftKey ? 1 : null);
         const next = rectBetween(start, kept ? proportionalCorner(start, point, kept) : point);
         const isDrag = Math.max(next.width, next.height) * canvas.viewport.get().zoom > CLICK_DISTANCE;
         area = isDrag ? next : null;
-        travel = { x: point.x - start.x, y: point.y - start.y };
         canvas.setDraft(area && { area });
       },
       end() {
         canvas.setDraft(null);
         const { zoom } = canvas.viewport.get();
-        const created = area ? create(area, { travel, zoom }) : create(start, { zoom });
+        const created = create(area ?? start, { zoom });
         const { node, editsText } = created;
         const placed = area ? drawnInto(node, area) : placedAt(created, start);
         // Frames are often larger than the window. Show the whole frame, so that its name field is visible.

@@ -4,7 +4,7 @@ import { IconButton } from '../../ui/index.ts';
 import { changeData } from '../actions/selectionEdits.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
 import type { SettingsProps } from '../features.ts';
-import { type ShapeData, STROKE_STYLES, shapeOf } from '../nodes/shape/shapeOf.ts';
+import { MAX_STROKE_WIDTH, type ShapeData, STROKE_STYLES, shapeOf } from '../nodes/shape/shapeOf.ts';
 import { isOpenShape, SHAPES } from '../nodes/shape/shapes.ts';
 import { SHAPE_ICONS } from '../tools/ToolOptionPanels.tsx';
 import { Choices } from './Choices.tsx';
@@ -57,7 +57,7 @@ export function ShapeSettings({ items }: SettingsProps) {
             label={t('style.strokeWidth')}
             value={strokeWidth}
             min={1}
-            max={24}
+            max={MAX_STROKE_WIDTH}
             onChange={(picked) => changeData<ShapeData>(canvas, { strokeWidth: picked }, 'stroke-width')}
           />
         </div>

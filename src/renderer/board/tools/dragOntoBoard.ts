@@ -1,11 +1,10 @@
 /** Drags something from a panel onto the board and adds it under the pointer. */
-import type { Point } from '../../../shared/board/model.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { findCanvasDropTarget } from '../clipboard/readTransfer.ts';
 import { followDragPointer } from '../gestures/followDragPointer.ts';
 import { CLICK_DISTANCE } from '../gestures/gesture.ts';
-import { addNode, type NewNode } from '../gestures/placeGesture.ts';
+import { addNode, type CreateNode } from '../gestures/placeGesture.ts';
 import styles from './dragOntoBoard.module.css';
 
 interface PulledThing {
@@ -13,7 +12,7 @@ interface PulledThing {
   start: MouseEvent;
   /** The dragged element. A copy of it follows the pointer. */
   element: HTMLElement;
-  create: (position: Point) => NewNode;
+  create: CreateNode;
 }
 
 export function dragOntoBoard({ canvas, start, element, create }: PulledThing): void {
@@ -51,7 +50,7 @@ export function dragOntoBoard({ canvas, start, element, create }: PulledThing): 
     // A drop on a panel or toolbar over the board cancels the drag.
     if (!target || target.closest('[data-own-pointer]') || !canvas.isEditable()) return;
     const point = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
-    const { node } = create(point);
+    const { node } = create(point, canvas.viewport.get());
     const { width, height } = sizeOf(node);
     const position = { x: Math.round(point.x - width / 2), y: Math.round(point.y - height / 2) };
     addNode(canvas, { ...node, position });

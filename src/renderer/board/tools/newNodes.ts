@@ -7,6 +7,7 @@ import {
   createShapeNode,
   createTableNode,
   DEFAULT_TEXT_STYLE,
+  SHAPE_DEFAULTS,
 } from '../../../shared/board/nodes/nodeFactories.ts';
 import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { STICKER_KINDS, stickerData } from '../../../shared/board/nodes/stickers.ts';
@@ -19,6 +20,7 @@ import {
 } from '../../../shared/board/table/tableModel.ts';
 import { languageSetting } from '../../platform/language.ts';
 import type { NewNode, Placing } from '../gestures/placeGesture.ts';
+import { MAX_STROKE_WIDTH } from '../nodes/shape/shapeOf.ts';
 import { isOpenShape, type ShapeKind } from '../nodes/shape/shapes.ts';
 import { toolOptions } from './toolOptions.ts';
 
@@ -27,6 +29,8 @@ const ONE_LINE = 31;
 /** On a board that is zoomed out, a new text gets the first of these sizes that is readable on the screen. */
 const FONT_SIZES = [DEFAULT_TEXT_STYLE.fontSize, 24, 36, 56, 84, 128, 192, 288, 432, 640] as const;
 const SMALLEST_READABLE = 11;
+/** The size of a line that is added with a click. */
+const LINE_SIZE = { width: 200, height: 24 };
 
 export function newText(position: Point, { zoom }: Placing): NewNode {
   const scale = readableScale(DEFAULT_TEXT_STYLE.fontSize, zoom);
@@ -58,33 +62,31 @@ function readableScale(fontSize: number, zoom: number): number {
   return scales.find((scale) => fontSize * scale * zoom >= SMALLEST_READABLE) ?? scales.at(-1) ?? 1;
 }
 
-export function newSymbol(position: Point): NewNode {
+export function newSymbol(position: Point, { zoom }: Placing): NewNode {
   const { symbolId } = toolOptions.getState();
   const data = { ...stickerData('symbol'), symbolId, symbolLang: languageSetting.value() };
   const node = nodeOf('stickerNode', 'symbol', position, data);
-  return { node: { ...node, style: { ...STICKER_KINDS.symbol.size } } };
+  const { size } = STICKER_KINDS.symbol;
+  const scale = readableScale(DEFAULT_TEXT_STYLE.fontSize, zoom);
+  return { node: { ...node, style: { width: size.width * scale, height: size.height * scale } } };
 }
 
-export function newShape(position: Point, placing: Partial<Placing> = {}): NewNode {
+export function newShape(position: Point, placing: Placing): NewNode {
   return createShape(toolOptions.getState().shape, position, placing);
 }
 
-export function newArrow(position: Point, placing: Partial<Placing> = {}): NewNode {
+export function newArrow(position: Point, placing: Placing): NewNode {
   return createShape('arrow', position, placing);
 }
 
-function createShape(shape: ShapeKind, position: Point, { travel, zoom = 1 }: Partial<Placing>): NewNode {
-  if (!isOpenShape(shape)) {
-    const scale = readableScale(DEFAULT_TEXT_STYLE.fontSize, zoom);
-    const { width, height } = BOARD_NODE_KINDS.shapeNode.size;
-    const style = { width: Math.round(width * scale), height: Math.round(height * scale) };
-    const textStyle = { ...DEFAULT_TEXT_STYLE, fontSize: DEFAULT_TEXT_STYLE.fontSize * scale };
-    return { node: createShapeNode({ position, shape, style, textStyle }), awaitsText: true };
-  }
-  // Snap lines that are almost horizontal or vertical.
-  const way = (length: number, other: number) => (Math.abs(length) > Math.abs(other) / 20 ? Math.sign(length) : 0);
-  const lineDirection = travel ? { x: way(travel.x, travel.y), y: way(travel.y, travel.x) } : { x: 1, y: 0 };
-  return { node: createShapeNode({ position, shape, style: { width: 200, height: 24 }, lineDirection }) };
+function createShape(shape: ShapeKind, position: Point, { zoom }: Placing): NewNode {
+  const isLine = isOpenShape(shape);
+  const scale = readableScale(DEFAULT_TEXT_STYLE.fontSize, zoom);
+  const { width, height } = isLine ? LINE_SIZE : BOARD_NODE_KINDS.shapeNode.size;
+  const style = { width: Math.round(width * scale), height: Math.round(height * scale) };
+  const textStyle = { ...DEFAULT_TEXT_STYLE, fontSize: DEFAULT_TEXT_STYLE.fontSize * scale };
+  const strokeWidth = Math.min(MAX_STROKE_WIDTH, Math.round(SHAPE_DEFAULTS.strokeWidth * scale));
+  return { node: createShapeNode({ position, shape, style, textStyle, strokeWidth }), awaitsText: !isLine };
 }
 
 export function newTable(position: Point, { zoom }: Placing): NewNode {
