@@ -13,7 +13,7 @@ import { addResult, type WindowResult } from '../../run/addResult.ts';
 import { failureText } from '../../run/failures.ts';
 import { discardPicture, savePicture } from '../../run/storePicture.ts';
 import { aiToolOf } from '../../tools/registry.ts';
-import { type SourcePicture, sourceFor } from '../source/sourcePicture.ts';
+import { isSourceFailure, type SourcePicture, sourceFailureText, sourceFor } from '../source/sourcePicture.ts';
 import { showToolResult } from './toolState.ts';
 import { boardForResult, finishBeforeClosing } from './useResultBoard.ts';
 import type { ToolSession } from './useTool.ts';
@@ -40,7 +40,10 @@ export async function saveResult(
     showToolResult(tool.id, session, { settings, shown });
   } catch (error) {
     console.warn('[ai] a result could not be saved:', messageOf(error));
-    addToast({ type: 'error', message: failureText(messageOf(error), 'aiTools:result.notStored') });
+    const message = isSourceFailure(error)
+      ? sourceFailureText(error)
+      : failureText(messageOf(error), 'aiTools:result.notStored');
+    addToast({ type: 'error', message });
   }
 }
 
@@ -65,10 +68,9 @@ export async function storeResult(result: StoredResult): Promise<string> {
   if (!tool || !type) throw codedError('ai_tool_unknown');
   const boardId = board?.boardId ?? null;
   const { file, ...natural } = await make();
-  const [sourceAssetId, stored] = await Promise.all([
-    sourceFor(source, boardId, id),
-    savePicture(file, { boardId, feature: id }),
-  ]);
+  // Store the result last: without its source, it would be uploaded, but appear nowhere.
+  const sourceAssetId = await sourceFor(source, boardId, id);
+  const stored = await savePicture(file, { boardId, feature: id });
   // The server writes the history of a team itself, but only for results of its own jobs.
   const historyId = namesTeamBoard(boardId) ? null : genId();
   const sourceNodeId = source.boardId === boardId ? source.nodeId : null;

@@ -157,6 +157,10 @@ export function sourceFailure(failure: SourceFailure, cause?: unknown): Error {
   return codedError(`${PREFIX}${failure}`, { cause });
 }
 
+export function isSourceFailure(error: unknown): boolean {
+  return codeOf(error)?.startsWith(PREFIX) ?? false;
+}
+
 /** Preparing a picture for a run also stores copies and masks, which can fail for other reasons than the picture. */
 export function sourceFailureText(error: unknown): string {
   return failureText(messageOf(error), SOURCE_FAILURES[failureOfSource(error)]);
