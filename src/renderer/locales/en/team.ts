@@ -34,7 +34,8 @@ const team: English<typeof korean> = {
   remove: {
     action: 'Remove from team',
     question: 'Remove {{name}} from the team?',
-    detail: 'They’ll lose access to the team’s projects right away. Their work stays in the team.',
+    detail:
+      'They’ll lose access to the team’s projects right away. Their work stays in the team. Invitations that they sent and that nobody has accepted yet will be canceled.',
     linksStay:
       'Any edit links they created for guests will stop working, so send your clients new ones. Other guest links that they got as an admin may keep working. You can revoke them in your account, under “Boards with guest links”.',
     confirm: 'Remove',
@@ -55,7 +56,7 @@ const team: English<typeof korean> = {
     action: 'Leave team',
     question: 'Leave “{{name}}”?',
     detail:
-      'You’ll lose access to the team’s projects. Your work stays in the team. Any edit links you created for guests will stop working.',
+      'You’ll lose access to the team’s projects. Your work stays in the team. Any edit links you created for guests will stop working, and invitations that nobody has accepted yet will be canceled.',
     confirm: 'Leave',
     done: 'You left “{{name}}”.',
     owner: 'To leave the team, make another member the owner first.',
