@@ -72,15 +72,18 @@ test.each([
       ],
     ],
   ],
+  ['공종\t담당자\nTiles\tKim', [[[{ name: 'Tiles', assignee: 'Kim' }]]]],
+  ['착공\n철거', [[[{ name: '착공' }, { name: '철거' }]]], ''],
+  ['착공\t3/2\n철거', [[[{ name: '착공', start: '2027-03-02' }, { name: '철거' }]]], ''],
   ['Tiles\n', []],
-])('adds a task for each pasted line, and leaves a single name to the browser', async (pasted, expected) => {
+])('adds a task for each pasted line, but not for a single name', async (pasted, expected, text = 'Old ') => {
   vi.setSystemTime('2027-01-15');
   const onAdd = vi.fn();
   const { screen, close } = await openTestScreen(
-    <QuickAdd text="Old " onType={() => {}} onAdd={onAdd} hint={undefined} hasFocus={false} onFocus={() => {}} />,
+    <QuickAdd text={text} onType={() => {}} onAdd={onAdd} hint={undefined} hasFocus={false} onFocus={() => {}} />,
   );
   const field = screen.querySelector('input') as HTMLInputElement;
-  field.setSelectionRange(4, 4);
+  field.setSelectionRange(text.length, text.length);
   const clipboardData = { getData: () => pasted };
   await act(async () => field.dispatchEvent(Object.assign(new Event('paste', { bubbles: true }), { clipboardData })));
   expect(onAdd.mock.calls).toEqual(expected);

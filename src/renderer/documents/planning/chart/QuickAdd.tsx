@@ -52,7 +52,7 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: Quick
           const pasted = event.clipboardData.getData('text/plain');
           const tasks = readTasks(text.slice(0, selectionStart ?? 0) + pasted + text.slice(selectionEnd ?? 0));
           // The browser would join the lines of a list, or a name and its dates, to a single name.
-          if (readTasks(pasted).length < 2 && !tasks.some(({ start }) => start)) return;
+          if (readTasks(pasted).length < 2 && !tasks.some(({ start, assignee }) => start || assignee)) return;
           event.preventDefault();
           onAdd(tasks);
           onType('');
@@ -87,15 +87,20 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: Quick
 /** Only the headings of a copied table tell which cells are persons. Without them, these become part of the names. */
 function readTasks(text: string): QuickTask[] {
   const rows = text.split(/\r?\n/).map((line) => line.split('\t').map((cell) => cell.trim()));
-  const headings = rows[0] ?? [];
-  const assignees = headings.findIndex((heading) => ASSIGNEE_HEADING.test(heading));
-  const hasHeadings = assignees >= 0 || headings.some((heading) => START_HEADING.test(heading));
+  const hasHeadings = isHeadingRow(rows[0] ?? []);
+  const assignees = hasHeadings ? (rows[0] ?? []).findIndex((heading) => ASSIGNEE_HEADING.test(heading)) : -1;
   return rows.slice(hasHeadings ? 1 : 0).flatMap((row) => {
     const cells = row.filter((_, column) => column !== assignees);
     const name = cells.join(' ').trim().slice(0, MAX_NAME_LENGTH);
     const assignee = row[assignees];
     return name ? { ...(readDatedTask(cells) ?? { name }), ...(assignee && { assignee }) } : [];
   });
+}
+
+/** "착공" and "Start" are also common names for the first task, alone or beside its date. */
+function isHeadingRow(row: readonly string[]): boolean {
+  const canBeHeadings = row.filter(Boolean).length > 1 && !row.some((cell) => /^\d/.test(cell));
+  return canBeHeadings && row.some((cell) => ASSIGNEE_HEADING.test(cell) || START_HEADING.test(cell));
 }
 
 const ASSIGNEE_HEADING = /^(담당자?|작업자|시공자|담당 ?업체|업체명?|assignee|assigned to|owner|contractor)$/i;
