@@ -1,13 +1,16 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import * as Y from 'yjs';
+import { createCollaborationBinding } from '../../../shared/board/collaboration/collaborationBinding.ts';
 import {
   commitCollaborationEnvelope,
   commitPlanningChange,
+  mergeRowEdits,
 } from '../../../shared/board/collaboration/collaborationCommits.ts';
 import { documentTypes } from '../../../shared/board/collaboration/documentLayout.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
 import { readPlanningLists, writePlanningLists } from '../../../shared/board/collaboration/planningDocument.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
+import { board, node } from '../../../shared/board/testBoards.ts';
 import { createBoardCollaborationController } from './boardCollaborationController.ts';
 import { createConnectionSlots } from './connectionSlots.ts';
 import { createLiveBody } from './liveBody.ts';
@@ -165,4 +168,45 @@ it('has every edit on this computer at any time, also while the copy of the boar
     expect(documentTypes(reopened).planning.toJSON()).toMatchObject(controller.binding.snapshot.planning);
   }
   expect(await unsent.pending()).toEqual([]);
+});
+
+it('does not return a text that a colleague deleted after the program was closed right after the last edit', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const written = (textHtml: string) => board({ nodes: [node('note', { data: { textHtml } })] });
+  const stored = createBoardCollaborationDocument({ boardId: 'house', documentId, content: written('sofa') });
+  const unsent = createTestDisk();
+  let sequence = 0;
+  const openWindow = async () => {
+    const controller = createBoardCollaborationController({
+      place: { userId: 'mina', boardId: 'house', canvasId: 'cv1_house' },
+      unsent,
+      slots: createConnectionSlots(),
+      invoke: (async (channel: string, { update }: { update?: Uint8Array }) => {
+        const state = Y.encodeStateAsUpdate(stored);
+        if (channel === 'board-collaboration:connect')
+          return { success: true, documentId, scope: 'read-write', participants: [], state };
+        if (update) Y.applyUpdate(stored, update);
+        sequence += 1;
+        const sequences = { acceptedSequence: sequence, durableSequence: sequence };
+        return { success: true, status: 'unchanged', pendingChanges: 0, ...sequences };
+      }) as never,
+      onEvent: (() => () => {}) as never,
+      send: () => {},
+    });
+    await controller.open();
+    await vi.advanceTimersByTimeAsync(5_000);
+    return controller;
+  };
+  const { binding } = await openWindow();
+  mergeRowEdits(binding, { base: binding.snapshot, mine: written('red sofa') });
+  await vi.advanceTimersByTimeAsync(5_000);
+  vi.clearAllTimers();
+  const colleague = createCollaborationBinding({ boardId: 'house', state: Y.encodeStateAsUpdate(stored) });
+  mergeRowEdits(colleague, { base: written('red sofa'), mine: board({}) });
+  Y.applyUpdate(stored, Y.encodeStateAsUpdate(colleague.doc));
+
+  const reopened = await openWindow();
+  expect(reopened.binding.snapshot.nodes).toEqual([]);
 });

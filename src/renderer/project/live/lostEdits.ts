@@ -49,7 +49,8 @@ async function readEdits(place: LivePlace): Promise<LostEdits | null> {
   const unsent = createUnsentEdits(place);
   try {
     const [document, pending] = await Promise.all([unsent.readDocument(), unsent.pending()]);
-    if (!document) return null;
+    // Edits that the server has received are not lost, even if the copy lacks them.
+    if (!document || pending.every(({ isAcknowledged }) => isAcknowledged)) return null;
     const { readLeftoverEdits } = await import('./leftoverEdits.ts');
     const content = editedContent(readLeftoverEdits(place.boardId, document, pending));
     return content && { ...place, projectName: document.projectName ?? '', content };

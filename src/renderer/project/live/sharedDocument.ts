@@ -25,7 +25,7 @@ import type { CollaborationScope } from '../../../shared/channels/boardCollabora
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { type EditDelivery, KEPT_AFTER_SENDING_MS } from './editDelivery.ts';
-import type { UnsentEdits } from './unsentEdits.ts';
+import type { UnsentEdit, UnsentEdits } from './unsentEdits.ts';
 
 /**
  * Saving a large board takes a moment, so wait until editing pauses. A crash loses nothing: each edit is also saved by itself,
@@ -73,9 +73,16 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
       if (unsynced) restoreWrittenTexts(binding, unsynced);
     } else {
       binding = createDocument(update);
-      if (stored) noteUnsynced(binding, stored);
-      storedContent = stored ?? binding.snapshot;
-      writeEarlierEdits(binding);
+      const earlier = edits.of(documentIdOf(binding));
+      // The copy may lack edits that the server has received. If they counted as unsynced, a text that others have deleted
+      // since would return.
+      const received = earlier.filter(({ isAcknowledged }) => isAcknowledged);
+      const unsynced = earlier.filter(({ isAcknowledged }) => !isAcknowledged);
+      const known = unsynced.length ? stored : null;
+      if (known) noteUnsynced(binding, known);
+      writeEarlierEdits(binding, received);
+      storedContent = known ?? binding.snapshot;
+      writeEarlierEdits(binding, unsynced);
     }
     noteStored();
     keepingFirst.schedule();
@@ -90,16 +97,14 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     doc.transact(() => versionUnsyncedLists(types.planning, stored.planning), localOrigin);
   }
 
-  /** Edits of an earlier window that the server does not have yet. */
-  function writeEarlierEdits(current: CollaborationBinding): void {
-    const documentId = documentIdOf(current);
-    const earlier = edits.of(documentId).map((edit) => edit.update);
+  /** Adds edits of an earlier window. */
+  function writeEarlierEdits(current: CollaborationBinding, earlier: readonly UnsentEdit[]): void {
     try {
-      if (earlier.length) applyRemoteUpdate(current, Y.mergeUpdates(earlier));
+      if (earlier.length) applyRemoteUpdate(current, Y.mergeUpdates(earlier.map(({ update }) => update)));
     } catch (error) {
       // Delete them, or the board could never be opened again.
       console.error('[board-collaboration] earlier edits could not be read:', messageOf(error));
-      void edits.drop(edits.take(documentId));
+      void edits.drop(edits.take(documentIdOf(current)));
     }
   }
 
