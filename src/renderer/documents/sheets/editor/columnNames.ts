@@ -33,8 +33,14 @@ export function isYearHeading(sheet: Worksheet, row: number, column: number): bo
 /** Returns whether several numbers in this row name their columns, and none is an amount. */
 export function namesAllColumns(sheet: Worksheet, row: number, columns: readonly number[]): boolean {
   const numbers = columns.filter((column) => typeof sheet.getCellRaw(row, column)?.v === 'number');
-  // A single year could also be a price, and the months 2 and 3 could be the numbers of workers and days.
   const hasMonths = numbers.some((column) => Number(sheet.getCellRaw(row, column)?.v) <= 31);
+  // Below "Mon", "Tue" and "Wed", or below other amounts, 1, 2 and 3 are amounts. Months can be below their year.
+  const isBelowCells = numbers.every((column) => {
+    const above = sheet.getCellRaw(row - 1, column);
+    return !isNullCell(above) && !isYear(Number(above?.v));
+  });
+  if (hasMonths && isBelowCells) return false;
+  // A single year could also be a price, and the months 2 and 3 could be the numbers of workers and days.
   return numbers.length > (hasMonths ? 2 : 1) && numbers.every((column) => isNumberedColumn(sheet, row, column));
 }
 
@@ -54,11 +60,14 @@ export function namesRow(sheet: Worksheet, row: number, column: number): boolean
 
 /** Returns whether this is a year, or one of several months or days. `before` and `after` are the values beside it. */
 function countsUp(number: number, before: unknown, after: unknown): boolean {
-  const isYear = number >= 1900 && number < 2100;
   const isDay = number >= 1 && number <= 31 && (typeof before === 'number' || typeof after === 'number');
   const follows = (value: unknown, expected: number) => typeof value !== 'number' || value === expected;
-  return Number.isInteger(number) && (isYear || isDay) && follows(before, number - 1) && follows(after, number + 1);
+  return (
+    Number.isInteger(number) && (isYear(number) || isDay) && follows(before, number - 1) && follows(after, number + 1)
+  );
 }
+
+const isYear = (number: number) => number >= 1900 && number < 2100;
 
 function filledColumns(sheet: Worksheet, row: number): number[] {
   const cells = Object.keys(sheet.getCellMatrix().getRow(row) ?? {}).map(Number);

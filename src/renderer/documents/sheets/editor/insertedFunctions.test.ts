@@ -42,6 +42,28 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
   ['the total of another column', [['Oak', 7, 9], ['Lamp', 7, 9], [], ['Sum', '=SUM(B1:B2)']], [3, 2], 'C1:C3'],
   ['years below another table', [['Rate', 0.2], [], ['Cost', 2023, 2024], ['Oak', 100, 5]], below, 'B4'],
   [
+    'an item whose numbers count up like months',
+    [
+      ['Days', 'Paint', 'Tiles', 'Lamps'],
+      ['Hall', 2, 2, 1],
+      ['Bath', 1, 2, 3],
+      ['Attic', 4, 1, 1],
+    ],
+    below,
+    'B2:B4',
+  ],
+  [
+    'months below their year',
+    [
+      ['Plan', 2026, 2026, 2026],
+      ['Cost', 1, 2, 3],
+      ['Oak', 100, 5, 5],
+      ['Lamp', 110, 5, 5],
+    ],
+    below,
+    'B3:B4',
+  ],
+  [
     'a text above',
     [
       ['Cost', 'Price'],
