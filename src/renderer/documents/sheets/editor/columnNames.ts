@@ -67,7 +67,8 @@ function countsUp(number: number, before: unknown, after: unknown): boolean {
   );
 }
 
-const isYear = (number: number) => number >= 1900 && number < 2100;
+/** 2000 is a common price, and earlier years hardly ever name a column. */
+const isYear = (number: number) => number > 2000 && number < 2100;
 
 function filledColumns(sheet: Worksheet, row: number): number[] {
   const cells = Object.keys(sheet.getCellMatrix().getRow(row) ?? {}).map(Number);

@@ -64,6 +64,17 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B3:B4',
   ],
   [
+    'no heading, but the price 2000 above',
+    [
+      ['Oak', 2000],
+      ['Lamp', 110],
+      ['Work', 120],
+      ['Bin', 5],
+    ],
+    below,
+    'B1:B4',
+  ],
+  [
     'a text above',
     [
       ['Cost', 'Price'],
