@@ -218,3 +218,43 @@ test('pastes the sum that the dialog shows, whatever was copied beside whatever 
   expect(differences).toEqual([]);
   expect(compared).toBe(44);
 });
+
+test.each([
+  [
+    'the names of sections, but no titles and remarks',
+    [
+      '견적서',
+      '서울시 강남구',
+      '품목|수량|금액',
+      '1층',
+      '거실',
+      '도배|1|300,000',
+      '욕실',
+      '타일|1|300,000',
+      '합계||600,000',
+      '계약 후 2주',
+    ],
+    ['1층  ', '거실  ', '도배 1 300000', '욕실  ', '타일 1 300000'],
+  ],
+  [
+    'sections with column titles of their own',
+    ['목공사', '품목|수량|금액', '합판|1|50,000', '전기공사', '품목|수량|금액', '조명|1|70,000'],
+    ['목공사  ', '합판 1 50000', '전기공사  ', '조명 1 70000'],
+  ],
+  [
+    'no title and client if only the column titles are repeated',
+    ['견적서', '김민수 고객님', '품목|수량|금액', '도배|1|300,000', '품목|수량|금액', '타일|1|300,000'],
+    ['도배 1 300000', '타일 1 300000'],
+  ],
+  [
+    'no items without an amount',
+    ['품목|금액|비고', '철거|별도|', '커튼||추후 협의', '도배|300,000|'],
+    ['도배  300000'],
+  ],
+])('ticks %s', async (_name, lines, expected) => {
+  const pasted = openDialog(...lines);
+  await click('[type="radio"][value="false"]');
+  await click('[type="submit"]');
+  expect(pasted()).toEqual(expected);
+  expect(document.querySelector('footer')?.textContent).not.toContain('paste.differentTotal');
+});

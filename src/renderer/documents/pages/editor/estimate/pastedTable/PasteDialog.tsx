@@ -1,6 +1,10 @@
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { computeEstimateTotals, isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
+import {
+  computeEstimateTotals,
+  isEstimateEmptyRow,
+  isEstimateTitleRow,
+} from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import {
   createEmptyEstimateItem,
@@ -19,6 +23,7 @@ import { checkAmounts, contradictsVat, findPossibleVat, isSumConfirmed, readVatF
 import styles from './PasteDialog.module.css';
 import { findFirstNumbers, findKeptFields } from './pastedFields.ts';
 import { listNames, pasteBeside, pasteRows, sumOf, withoutVat } from './pasteRows.ts';
+import { findSectionNames } from './sectionNames.ts';
 import {
   areAmountsSmall,
   type ColumnRole,
@@ -86,7 +91,9 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
   const roles = [...keptFields, ...copiedRoles];
 
   const unit = moneyUnit ?? 1;
-  const rows = readRows(lines, roles, unit).map(({ item: read, isItem, added, ...row }, index) => {
+  const copiedRows = readRows(lines, roles, unit);
+  const sections = firstNumbers === null ? findSectionNames(lines, roles, copiedRows) : new Set<number>();
+  const rows = copiedRows.map(({ item: read, isItem, added, ...row }, index) => {
     let item = read;
     if (index < (firstNumbers ?? 0)) item = createEmptyEstimateItem();
     // An amount in a remark has a name of its own, but the existing item keeps its name.
@@ -98,7 +105,8 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
       item: isSubtracted ? { ...item, p: `-${item.p}` } : item,
       added: isSubtracted ? [] : added,
       // Until the user has chosen the copied prices, existing ones would give a wrong sum.
-      isTicked: !isEstimateEmptyRow(item) && (ticks[index] ?? (isItem && hasAmounts(copiedRoles))),
+      isTicked:
+        !isEstimateEmptyRow(item) && (ticks[index] ?? ((isItem || sections.has(index)) && hasAmounts(copiedRoles))),
       isSubtracted: canBeSubtracted ? isSubtracted : null,
     };
   });
@@ -169,7 +177,8 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
       actions={
         <>
           <p className={styles.sum} aria-live="polite">
-            {t('paste.items', { count: pasted.length })} <strong>{formatEstimateWon(sumOf(pasted))}</strong>
+            {t('paste.items', { count: pasted.filter((item) => !isEstimateTitleRow(item)).length })}{' '}
+            <strong>{formatEstimateWon(sumOf(pasted))}</strong>
             {data.vat && total !== null && ` (${t('paste.withVat', { total: formatEstimateWon(total) })})`}
             {isVatWrong && <small>{t('paste.vat.contradicts')}</small>}
             {possibleVat !== null && <small>{t('paste.vat.item', { name: possibleVat })}</small>}

@@ -3,7 +3,7 @@
  * if copied money is neither in the estimate nor explained by its items. If a warning is missing, don't add a rule for the names in
  * that quote: check which amounts are explained here without a reason.
  */
-import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { estimateLineAmount, isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { canBeSumName, canBeTaxName, isDiscountName, isTaxName } from '../itemNames.ts';
@@ -25,7 +25,8 @@ type Row = Pick<CopiedRow, 'item' | 'isRemark' | 'others' | 'unread'> & { isTick
  * are rounded.
  */
 export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null, unit = 1): AmountCheck {
-  const items = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
+  // Names of sections have no amount.
+  const items = rows.flatMap(({ item, isTicked }) => (isTicked && !isEstimateTitleRow(item) ? item : []));
   if (items.length === 0) return { missing: [], isDoubtful: false };
   const amounts = items.map((item) => estimateLineAmount(item) ?? 0);
   const all = addUp(amounts);
