@@ -79,6 +79,7 @@ const estimate: English<typeof korean> = {
     compare: 'Check that this is the total of the quote.',
     differentTotal: 'May differ from the copied total. Check whether an amount is missing or counted twice.',
     missing: 'Missing amounts: {{names}}',
+    changed: 'These amounts aren’t quantity × unit price. Only the copied amount is used, so check them: {{names}}',
     foreign: 'Foreign currencies can’t be pasted. Enter the prices in won.',
     currency: 'The copied text mentions a foreign currency: {{texts}}. Check that the amounts are in won.',
     moneyUnit: 'Amounts are in',

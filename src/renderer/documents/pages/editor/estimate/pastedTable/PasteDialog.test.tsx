@@ -5,8 +5,10 @@ import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import { createEstimateData, type EstimateDocument } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { findChangedAmounts } from './changedAmounts.ts';
 import { PasteDialog, type PasteDialogProps } from './PasteDialog.tsx';
 import { sumOf } from './pasteRows.ts';
+import { readRows } from './tableItems.ts';
 
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
 vi.stubGlobal(
@@ -257,4 +259,20 @@ test.each([
   await click('[type="submit"]');
   expect(pasted()).toEqual(expected);
   expect(document.querySelector('footer')?.textContent).not.toContain('paste.differentTotal');
+});
+
+test.each([
+  ['품목|수량|단가|금액', '문|5|100,000|300,000', '조명|2|50,000|100,000', '문'],
+  // VAT is the same in all rows.
+  ['품목|수량|단가|금액', '문|11|100,000|1,000,000', '조명|2|50,000|100,000', '문'],
+  ['품목|수량|단가|금액(VAT 포함)', '문|3|100,000|330,000', '조명|2|50,000|110,000', ''],
+  ['품목|수량|단가(원)|금액(천원)', '문|3|100,000|300', '조명|3|155,500|466', ''],
+  ['품목|수량|단가|금액', '마루|33.1|55,000|1,818,300', '몰딩|34.5|1,250|43,000', ''],
+  ['품목|인원|단가|금액|일수', '목수|2|200,000|1,200,000|3', '조명|2|50,000|100,000|', ''],
+  ['품목|수량|단가|금액|비고', '소파|2|100,000|180,000|10% 할인', '조명|2|50,000|100,000|', ''],
+])('compares the amounts with quantity × unit price: %s, %s, %s', (headings, one, other, expected) => {
+  const lines = [headings, one, other].map((line) => line.split('|'));
+  const roles = (['d', 'q', 'p', 'a', 'none'] as const).slice(0, lines[0]?.length);
+  const rows = readRows(lines, roles, 1).map((row) => ({ ...row, isTicked: row.isItem }));
+  expect(findChangedAmounts(lines, roles, rows, 1).join()).toBe(expected);
 });

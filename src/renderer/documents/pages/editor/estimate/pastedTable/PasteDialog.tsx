@@ -19,6 +19,7 @@ import { useRowIds } from '../useRowIds.ts';
 import { mentionsVat } from '../vatRemarks.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { CopiedTable } from './CopiedTable.tsx';
+import { findChangedAmounts } from './changedAmounts.ts';
 import { checkAmounts, contradictsVat, findPossibleVat, isSumConfirmed, readVatFromTotals } from './missingAmounts.ts';
 import styles from './PasteDialog.module.css';
 import { findFirstNumbers, findKeptFields } from './pastedFields.ts';
@@ -141,6 +142,7 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
 
   const check = checkAmounts(rows, hasVat, amountUnit);
   const isVatWrong = asksVat && ticked.length > 0 && hasVat !== null && contradictsVat(copiedLines, rows, unit, hasVat);
+  const changed = findChangedAmounts(lines, roles, rows, unit);
   const currencies = [...new Set(remarks.filter(mentionsForeignCurrency))];
   let hint = '';
   if (ticked.length === 0) hint = rows.some(({ isForeign }) => isForeign) ? t('paste.foreign') : '';
@@ -181,6 +183,7 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
             <strong>{formatEstimateWon(sumOf(pasted))}</strong>
             {data.vat && total !== null && ` (${t('paste.withVat', { total: formatEstimateWon(total) })})`}
             {isVatWrong && <small>{t('paste.vat.contradicts')}</small>}
+            {changed.length > 0 && <small>{t('paste.changed', { names: listNames(changed) })}</small>}
             {possibleVat !== null && <small>{t('paste.vat.item', { name: possibleVat })}</small>}
             {ticked.length > 0 && currencies.length > 0 && (
               <small>{t('paste.currency', { texts: listNames(currencies) })}</small>
