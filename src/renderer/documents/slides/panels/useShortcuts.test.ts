@@ -196,6 +196,11 @@ test('shows why letters have no effect on a page that has just become read-only'
   act(() => root.render(createElement(Page, { workspace })));
   dispatchEvent(new KeyboardEvent('keydown', { key: 'e' }));
   expect(addToast).toHaveBeenLastCalledWith(expect.objectContaining({ replaceKey: 'view-only' }));
+  vi.mocked(addToast).mockClear();
+  const button = document.body.appendChild(document.createElement('button'));
+  button.dispatchEvent(new KeyboardEvent('keydown', { key: ' ', bubbles: true }));
+  expect(addToast, 'Space presses the button').not.toHaveBeenCalled();
+  button.remove();
   act(() => root.unmount());
 });
 

@@ -297,8 +297,9 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
   else if (key === ' ' && !isButton) editor.holdSpace(true);
   else if (key === 'Enter' && !isButton) editor.finish();
   else if (!isEditable) {
-    // A colleague can start to edit while the user pauses in a text, whose next letters then come here.
-    if (surface.page() && isLetter(event)) {
+    // A colleague can start to edit while the user pauses in a text, whose next letters then come here. Space only comes here
+    // if it presses a button.
+    if (surface.page() && key !== ' ' && isLetter(event)) {
       addToast({ type: 'warning', message: i18n.t('markup:notice.viewOnly'), replaceKey: 'view-only' });
     }
     return false;
