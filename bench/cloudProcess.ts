@@ -9,4 +9,6 @@ process.on('message', () => {
   const { user, system } = process.cpuUsage();
   process.send?.((user + system) / 1_000);
 });
+// Otherwise, the cloud would go on running after an error in the bench.
+process.on('disconnect', () => process.exit());
 process.send?.(environment.TARVEXBRD_LOCAL_CLOUD);
