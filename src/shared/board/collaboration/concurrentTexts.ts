@@ -40,6 +40,8 @@ interface Stretch {
 
 export interface TextMerge extends OwnText {
   value: PlainValue;
+  /** The value to which this window has added its own words, if Yjs doesn't keep it. */
+  replaced?: Y.Item | undefined;
 }
 
 export interface Reconnection {
@@ -126,7 +128,7 @@ export function createConcurrentTexts() {
     if (theirs.content instanceof Y.ContentDeleted) return null;
     const { value, kept, again } = mergeWrites(types, text, theirs);
     if (!isSameValue(value, contentOf(current))) {
-      return { ...text, value, stretches: isOwn ? text.stretches : [...kept, again] };
+      return { ...text, value, stretches: [...kept, again], replaced: isOwn ? theirs : undefined };
     }
     // Somebody has already merged the two. Merging them again later could restore deleted words.
     if (!isOwn) keep({ ...text, stretches: kept, since: 'edited' });
@@ -184,8 +186,10 @@ export function createConcurrentTexts() {
 
     /** Must be called inside a transaction. */
     writeMerges(types: DocumentTypes, merges: readonly TextMerge[]): void {
-      for (const { value, ...text } of merges) {
-        dataOf(types, text.nodeId)?.set(text.key, value);
+      for (const { value, replaced, ...text } of merges) {
+        const data = dataOf(types, text.nodeId);
+        if (data && replaced) noteSource(data, replaced);
+        data?.set(text.key, value);
         const item = itemOf(types, text.nodeId, text.key);
         if (item) continueWith(item, text);
       }
@@ -221,19 +225,31 @@ function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: 
   const seenIndex = stretches.findIndex(({ writes }) => seen !== null && writes.has(seen));
   const kept: Stretch[] = stretches.slice(0, Math.max(seenIndex, 0));
   const again = new Map<string, PlainValue>();
-  let value = contentOf(theirs);
+  const target = contentOf(theirs);
+  let value = target;
+  /** What this window would show without the writes that they lack. The changes of others between these writes are part of it. */
+  let base: PlainValue | undefined;
+  /** The same without the last write that they know. */
+  let earlier: PlainValue = null;
+  let latest: PlainValue = null;
   for (const { before, writes } of stretches.slice(kept.length)) {
     const entries = [...writes];
     const seenCount = entries.findIndex(([id]) => id === seen) + 1;
     if (seenCount) kept.push({ before, writes: new Map(entries.slice(0, seenCount)) });
     const texts = [before, ...entries.map(([, written]) => written)];
-    const [base, target] = [texts[seenCount] ?? null, value];
+    if (base === undefined) {
+      base = texts[seenCount] ?? null;
+      earlier = texts.slice(0, seenCount).findLast((text) => !isSameValue(text, texts[seenCount])) ?? base;
+    } else {
+      [base, earlier] = [mergeField(key, latest, base, before), mergeField(key, latest, earlier, before)];
+    }
     for (const [id, mine] of entries.slice(seenCount)) {
-      value = mergeField(key, base, mine, target, texts[seenCount - 1] ?? base);
+      value = mergeField(key, base, mine, target, earlier);
       again.set(id, value);
     }
+    latest = texts.at(-1) ?? null;
   }
-  return { value, kept, again: { before: contentOf(theirs), writes: again } };
+  return { value, kept, again: { before: target, writes: again } };
 }
 
 /** Returns whether the author of the value had already received the earlier one. */
@@ -250,9 +266,31 @@ function latestOf(document: Y.Doc | null, value: Y.Item, known: ReadonlySet<stri
     const item: unknown = Y.getItem(store, id);
     if (!(item instanceof Y.Item)) return null;
     // Yjs combines consecutive deleted values into one item.
-    id = id.clock > item.id.clock ? Y.createID(id.client, id.clock - 1) : item.origin;
+    id = id.clock > item.id.clock ? Y.createID(id.client, id.clock - 1) : (sourceOf(store, item) ?? item.origin);
   }
   return null;
+}
+
+const SOURCE = 'merged-into ';
+
+/**
+ * Yjs always names the previous value as the origin of a new one. But a window that was offline may have merged its words
+ * into a value that Yjs had dropped. Without this note, the authors of that value would add their words again. The note is
+ * deleted at once, so that it isn't part of the content; Yjs keeps the names of deleted entries. Must be called immediately
+ * before the merged value is written.
+ */
+function noteSource(data: RecordMap, { lastId }: Y.Item): void {
+  const note = SOURCE + idOf(lastId);
+  data.set(note, true);
+  data.delete(note);
+}
+
+function sourceOf(store: Y.Doc['store'], { id: { client, clock } }: Y.Item): Y.ID | null {
+  const note: unknown = clock > 0 ? Y.getItem(store, Y.createID(client, clock - 1)) : null;
+  const name = note instanceof Y.Item ? note.parentSub : null;
+  if (!name?.startsWith(SOURCE)) return null;
+  const [source = 0, time = 0] = name.slice(SOURCE.length).split(':').map(Number);
+  return Y.createID(source, time);
 }
 
 function dataOf({ collections, metadata }: DocumentTypes, nodeId: string): RecordMap | null {

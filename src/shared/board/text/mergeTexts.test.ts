@@ -22,6 +22,7 @@ it.each([
     '<b>red</b> sofa<br>oak &amp; ash',
   ],
   ['several changes each', 'one two three', '1 two 3', 'one (two) three', '1 (two) 3'],
+  ['a word and brackets that two people type around the same word', 'sofa', 'red sofa', '(sofa)', '(red sofa)'],
   ['text that somebody else has already merged', 'sofa', 'sofa red', 'sofa blue red', 'sofa blue red'],
   ['text that both people removed', 'sofa', '', '', ''],
   ['Hangul', '거실 소파', '거실 가죽 소파', '거실 소파 교체', '거실 가죽 소파 교체'],

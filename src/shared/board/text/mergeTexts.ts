@@ -60,11 +60,21 @@ export function changesOf(base: string, next: string, parts = LETTERS): TextChan
       .slice(first, letters.length - last)
       .join('')
       .match(WORDS) ?? [];
-  return changedWords(wordsOf(before), wordsOf(after), before.slice(0, first).join('').length);
+  const words = changedParts(wordsOf(before), wordsOf(after), before.slice(0, first).join('').length);
+  return words.flatMap((change) => changedLetters(base.slice(change.start, change.end), change, parts));
 }
 
-/** Finds the changed words by their longest common subsequence. */
-function changedWords(before: readonly string[], after: readonly string[], offset: number): TextChange[] {
+/** Several people may have typed around or inside the same word. A different word has few letters in common with it. */
+function changedLetters(word: string, change: TextChange, parts: RegExp): TextChange[] {
+  const letters = changedParts(word.match(parts) ?? [], change.text.match(parts) ?? [], change.start);
+  const removed = letters.reduce((count, { start, end }) => count + end - start, 0);
+  const added = letters.reduce((count, { text }) => count + text.length, 0);
+  const kept = word.length - removed;
+  return kept > 0 && kept >= Math.min(removed, added) ? letters : [change];
+}
+
+/** Finds the changed words or letters by their longest common subsequence. */
+function changedParts(before: readonly string[], after: readonly string[], offset: number): TextChange[] {
   const [height, width] = [before.length + 1, after.length + 1];
   const isTooLong = height * width > MOST_COMPARISONS;
   const common = new Uint16Array(isTooLong ? 0 : height * width);
