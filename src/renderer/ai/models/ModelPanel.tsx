@@ -33,8 +33,8 @@ export function ModelPanel({ item, close }: ActionSettingsProps) {
   const { t } = useTranslation(['tools', 'aiTools']);
   const canvas = useCanvas();
   const { assets } = canvas;
-  /** The picture of the front side. */
-  const assetId = String(pictureOf(item.node).assetId);
+  const front = pictureOf(item.node);
+  const assetId = String(front.assetId);
   const key = `${canvas.board.boardId} ${item.id} ${assetId}`;
   const { saving, ...settings } = useStore(drafts, (all) => all[key] ?? NEW_DRAFT);
 
@@ -77,7 +77,7 @@ export function ModelPanel({ item, close }: ActionSettingsProps) {
       <div className={styles.views}>
         <figure className={styles.view}>
           <span className={styles.picture}>
-            <Thumbnail assets={assets} assetId={assetId} />
+            <Thumbnail assets={assets} assetId={assetId} turns={front.turns} />
           </span>
           <figcaption>{t('threed.views.front')}</figcaption>
         </figure>
