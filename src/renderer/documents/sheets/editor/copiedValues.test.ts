@@ -115,4 +115,8 @@ test('marks numbers and texts with digits for other programs', () => {
   hooks[0]?.onBeforeCopy?.('workbook', 'sheet', {} as never, 'copy' as never);
   const styles = cells.map((_cell, row) => hooks[0]?.onCopyCellStyle?.(row, 0));
   expect(styles).toEqual([{ align: 'right' }, { align: 'right' }, { style: "mso-number-format:'\\@'" }, null]);
+  // Without any content, the editor would copy the text of a formula whose result looks empty.
+  cells.push({ f: '=IF(A1="","open","")', v: '' });
+  const contents = cells.map((_cell, row) => hooks[0]?.onCopyCellContent?.(row, 0));
+  expect(contents).toEqual(['', '', '', '', '<!---->']);
 });

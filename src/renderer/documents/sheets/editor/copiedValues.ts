@@ -163,7 +163,7 @@ export function keepCopiedValues(injector: Injector): void {
 
 /**
  * Keeps texts such as "00123" and long account numbers in other spreadsheet programs, which would read them as numbers, and
- * numbers on the right in boards, slides and documents.
+ * numbers on the right in boards, slides and documents. Cells that look empty stay empty there.
  */
 export function keepCopiedTexts(injector: Injector): void {
   const units = injector.get(IUniverInstanceService);
@@ -180,6 +180,11 @@ export function keepCopiedTexts(injector: Injector): void {
       if (typeof v === 'number' || t === CellValueType.NUMBER) return { align: 'right' };
       const style = typeof v === 'string' ? textFormatFor(v) : null;
       return style ? { style } : null;
+    },
+    // Without any content, the editor would copy the text of the formula.
+    onCopyCellContent(row, column) {
+      const { v, p } = sheet?.getCell(row, column) ?? {};
+      return v === '' && !p ? '<!---->' : '';
     },
   });
 }
