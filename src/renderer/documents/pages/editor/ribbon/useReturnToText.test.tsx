@@ -11,6 +11,7 @@ function Ribbon({ editor }: { editor: PageEditorCore }) {
   return (
     <div {...useReturnToText(editor)}>
       <button type="button" />
+      <input />
     </div>
   );
 }
@@ -33,4 +34,8 @@ test('returns to the field or text that had the focus last', () => {
   text?.focus();
   press({ takesFocus: false });
   expect(document.activeElement).toBe(text);
+  // Ctrl+K opens the field of a link while the focus is in the text.
+  const address = ribbon?.querySelector('input') as HTMLElement;
+  act(() => address.focus());
+  expect(document.activeElement).toBe(address);
 });

@@ -25,9 +25,10 @@ export function useReturnToText(editor: PageEditorCore) {
     onKeyDownCapture({ key }: KeyboardEvent) {
       isDone.current = key === 'Escape';
     },
-    onFocus({ relatedTarget, currentTarget }: FocusEvent) {
-      // Some menus give the focus to their button when they close, which is later than the click.
-      if (isDone.current) returnToText();
+    onFocus({ target, relatedTarget, currentTarget }: FocusEvent) {
+      // Some menus give the focus to their button when they close, which is later than the click. Fields keep the focus:
+      // Ctrl+K opens that of a link without any event in the ribbon before.
+      if (isDone.current && target instanceof HTMLButtonElement) returnToText();
       else if (relatedTarget instanceof HTMLElement && !currentTarget.contains(relatedTarget))
         field.current = relatedTarget.matches('[data-field]') ? relatedTarget : null;
     },
