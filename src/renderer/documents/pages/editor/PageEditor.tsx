@@ -56,6 +56,7 @@ import { showBlocks } from './showBlocks.ts';
 import { isAtWordStart, slashMenuItems } from './slashMenu.tsx';
 import { clipboardEvents } from './typing/clipboardEvents.ts';
 import { continuedNumbers } from './typing/continuedNumbers.ts';
+import { dropBetweenLines } from './typing/dropBetweenLines.ts';
 import { emptyLines } from './typing/emptyLines.ts';
 import { pasteCorrected } from './typing/foreignClipboard.ts';
 import { indentedLines } from './typing/indentedLines.ts';
@@ -159,6 +160,7 @@ export default function PageEditor(props: PageEditorProps) {
         textAcrossCells(),
         dropWithPictures(),
         dragImages(),
+        dropBetweenLines(),
         copyWithPictures(),
         clipboardEvents(),
         imagesInCells(),
