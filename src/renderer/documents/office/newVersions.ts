@@ -124,6 +124,7 @@ export function useUnsyncedEdits(userId: string): void {
     await i18n.loadNamespaces('officeFiles');
     if (!isAccountScopeCurrent(account)) return;
     for (const edit of edits) {
+      if (isToastShown(uploadKeyOf(edit.fileId))) continue;
       const key = `${edit.fileId} ${edit.savedAt}`;
       // A message about a file that was just closed also has the button that uploads its edits.
       if (!offered.current.has(key) && !isToastShown(toastKeyOf(edit.fileId))) offerEdits(edit);
@@ -153,6 +154,7 @@ export async function offerUnsyncedEdits(): Promise<void> {
 
 /** Messages about the same file replace each other. */
 export const toastKeyOf = (fileId: string) => `office-${fileId}`;
+const uploadKeyOf = (fileId: string) => `office-uploading-${fileId}`;
 
 function offerEdits(edit: UnsyncedOfficeEdit): void {
   const { fileId, path } = edit;
@@ -205,6 +207,8 @@ function describeEdits({ title: name, savedAt }: UnsyncedOfficeEdit) {
 export async function uploadEdits(edit: Pick<UnsyncedOfficeEdit, 'fileId' | 'title'>): Promise<string | null> {
   const { fileId, title: name } = edit;
   const failureKey = `office-upload-failed-${fileId}`;
+  const message = t('officeFiles:uploadingVersion', { name });
+  const notice = addToast({ message, duration: 0, replaceKey: uploadKeyOf(fileId) });
   try {
     const { file } = await callOffice('office-files:use-edits', { fileId }).catch((error) => {
       const reason = SEPARATE_FILE_REASONS.get(codeOf(error));
@@ -222,6 +226,8 @@ export async function uploadEdits(edit: Pick<UnsyncedOfficeEdit, 'fileId' | 'tit
     const retry = { label: t('common:actions.retry'), onClick: () => void uploadEdits(edit) };
     showFailure(name, error, { replaceKey: failureKey, actions: [retry] });
     return null;
+  } finally {
+    dismissToast(notice);
   }
 }
 
