@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
 import { TextSelection } from 'prosemirror-state';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { cursorInToggles } from './closedToggles.ts';
 import { type PagePartialBlock, pageSchema } from './pageSchema.tsx';
 import { copyWithPictures } from './pictures/copyWithPictures.ts';
@@ -85,6 +85,19 @@ test.each<[key: string, hidden: string[], below: string[], from: string, to: str
   expect(view.someProp('handleKeyDown', (handle) => handle(view, event))).toBe(true);
   expect(editor.getTextCursorPosition().block.id).toBe(to);
   expect(isOpen()).toBe('false');
+});
+
+test('a closed list stays closed when it is dropped', () => {
+  const { editor, view, isOpen } = openToggle(['paragraph'], []);
+  // The editor selects what was dropped.
+  editor.transact((change) =>
+    change.setSelection(TextSelection.between(change.doc.resolve(3), change.doc.resolve(change.doc.content.size))),
+  );
+  vi.spyOn(view, 'posAtCoords').mockReturnValue(null);
+  view.dragging = { slice: view.state.selection.content(), move: true };
+  view.dom.dispatchEvent(Object.assign(new Event('drop'), { dataTransfer: { types: [], getData: () => '' } }));
+  const { $head, empty } = editor.prosemirrorState.selection;
+  expect([empty, $head.parent.textContent, $head.parentOffset, isOpen()]).toEqual([true, 'Clauses', 7, 'false']);
 });
 
 test('the cursor stays in the title of the last list when the browser moves it to the end of the page', () => {

@@ -44,7 +44,15 @@ export const cursorInToggles = createExtension(({ editor }) => ({
       if (!button || !togglesOfSelection(editor.prosemirrorView).includes(button)) return;
       editor.setTextCursorPosition(button.closest('[data-id]')?.getAttribute('data-id') ?? '', 'end');
     };
+    // After a drop, the whole list is selected, and the editor then moves the cursor to the end of the selection.
+    const onDrop = () => {
+      const view = editor.prosemirrorView;
+      const end = Selection.near(view.state.selection.$to, -1);
+      const [button] = closedToggles(view.domAtPos(end.to).node);
+      if (button) view.dispatch(view.state.tr.setSelection(new TextSelection(endOfTitle(view, button))));
+    };
     dom.addEventListener('click', onClick, { signal });
+    dom.addEventListener('drop', onDrop, { signal });
   },
 }));
 
