@@ -15,7 +15,7 @@ import {
 import { CELL_BORDERS_PROP } from '../../../../shared/pages/pageCellBorders.ts';
 import { PAGE_CELL_FORMAT_PROP } from '../../../../shared/pages/pageCellFormats.ts';
 import { PAGE_ROW_HEIGHTS_PROP } from '../../../../shared/pages/pageRowHeights.ts';
-import { PAGE_SPACING_PROP } from '../../../../shared/pages/pageSpacingContract.ts';
+import { PAGE_SPACING_PROP, serializePageSpacing } from '../../../../shared/pages/pageSpacingContract.ts';
 import { PAGE_TABLE_ZOOM_PROP } from '../../../../shared/pages/pageTableZoom.ts';
 import { calloutBlock } from './callout/CalloutBlock.tsx';
 import { estimateBlock } from './estimate/EstimateBlock.tsx';
@@ -96,11 +96,32 @@ function withPlacesBetween(spec: typeof textBlocks.toggleListItem): typeof spec 
   };
 }
 
+/** Word and Hangul indent paragraphs with a margin, and their first line with a text indent. */
+function withPastedIndent<Spec extends { implementation: { parse?: (element: HTMLElement) => object | undefined } }>(
+  spec: Spec,
+): Spec {
+  const { implementation } = spec;
+  const parse = (element: HTMLElement) => {
+    const props = implementation.parse?.(element);
+    const { marginLeft, textIndent } = element.style;
+    const indent = serializePageSpacing({ left: pointsOf(marginLeft), first: pointsOf(textIndent) });
+    return props && indent ? { ...props, [PAGE_SPACING_PROP]: indent } : props;
+  };
+  return { ...spec, implementation: { ...implementation, parse } };
+}
+
+const POINTS_PER_UNIT: Readonly<Record<string, number>> = { pt: 1, px: 0.75, in: 72, cm: 72 / 2.54, mm: 72 / 25.4 };
+
+function pointsOf(length: string): number {
+  const [, number, unit = ''] = /^(-?[\d.]+)([a-z]+)$/.exec(length) ?? [];
+  return Number(number ?? 0) * (POINTS_PER_UNIT[unit] ?? 0);
+}
+
 const spaced = <Spec extends { config: { propSchema: PropSchema } }>(spec: Spec) => withProps(spec, PAGE_SPACING_PROP);
 
 export const pageSchema = BlockNoteSchema.create({
   blockSpecs: {
-    paragraph: spaced(textBlocks.paragraph),
+    paragraph: spaced(withPastedIndent(textBlocks.paragraph)),
     heading: spaced(createHeadingBlockSpec({ levels: [1, 2, 3], allowToggleHeadings: false })),
     quote: spaced(textBlocks.quote),
     bulletListItem: spaced(textBlocks.bulletListItem),

@@ -16,6 +16,19 @@ test.each([
   expect(correctedHtml({ html, text: '' }, false)).toContain(corrected);
 });
 
+test.each([
+  ['a paragraph of Word', 'margin-left:40.0pt;text-indent:-20.0pt', 'i40 f-20'],
+  ['a paragraph in inches', 'margin-left:.5in', 'i36'],
+  ['a paragraph of a website', 'margin: 0px auto; text-indent: 0px', ''],
+])('keeps the indent of %s', (_, style, spacing) => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const editor = BlockNoteEditor.create({ schema: pageSchema });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const html = `<p class=MsoNormal style='${style}'>Oak</p><p class=MsoNormal>Ash</p>`;
+  editor.pasteHTML(correctedHtml({ html, text: '' }, false));
+  expect(editor.document.map(({ props }) => props)).toMatchObject([{ spacing }, { spacing: '' }]);
+});
+
 test('pastes colors as the named colors of pages', () => {
   vi.stubGlobal('ClipboardEvent', Event);
   const texts = ['color: #C00000', 'color: #555', 'background: rgb(255, 240, 0)'].map(
