@@ -16,8 +16,8 @@ export interface LineEnds {
   to: Point;
 }
 
-export function lineEnds({ width, height }: Size, direction: Point, inset = 0): LineEnds {
-  const end = (length: number, way: number) => length / 2 + way * Math.max(0, length / 2 - inset);
+export function lineEnds({ width, height }: Size, direction: Point): LineEnds {
+  const end = (length: number, way: number) => (length / 2) * (1 + way);
   return {
     from: { x: end(width, -direction.x), y: end(height, -direction.y) },
     to: { x: end(width, direction.x), y: end(height, direction.y) },

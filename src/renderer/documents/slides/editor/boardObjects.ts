@@ -1,6 +1,6 @@
 /** Converts items that were copied on a board to objects of a page, with the same arrangement and texts. */
 import { type FabricObject, Path, type Textbox } from 'fabric';
-import { type Rect, unionOf } from '../../../../shared/board/geometry/rects.ts';
+import { containsPoint, overlaps, type Rect, unionOf } from '../../../../shared/board/geometry/rects.ts';
 import type { BoardNode, FlowStroke, Point, Size } from '../../../../shared/board/model.ts';
 import { DEFAULT_TEXT_STYLE, SHAPE_DEFAULTS } from '../../../../shared/board/nodes/nodeFactories.ts';
 import { SLIDE_DRAFT_FONTS } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
@@ -21,6 +21,7 @@ import { plainTextOf, withListMarkers } from '../../../board/text/sanitizeBoardH
 import { textStyleOf } from '../../../board/text/textStyle.ts';
 import type { CopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
+import { boxOf, freeShifts, moved } from '../objects/geometry.ts';
 import { createLineObject } from '../objects/lines.ts';
 import { createShape, type Shape } from '../objects/shapes.ts';
 import { BOLD, DEFAULT_STYLE, type MarkupStyle, markScaleOf, withAlpha } from '../objects/style.ts';
@@ -38,6 +39,8 @@ export interface BoardContent {
   bounds: Rect;
 }
 
+/** On an A4 page, 8 points. Smaller texts could not be read on paper. */
+const MIN_FONT_SIZE = 16;
 /** Around everything, as a part of the shorter side of the page. */
 const MARGIN = 0.05;
 /** The space above a frame in which the board shows its title. */
@@ -71,6 +74,13 @@ export function boardScaleOn(page: Size, { width, height }: Size): { scale: numb
   return { scale: Math.min(BOARD_SCALE * markScaleOf(page), fitting), margin };
 }
 
+/** Returns whether these are only texts, and some would be too small to read if they kept their arrangement. */
+export function isTooSmallText({ items, strokes }: BoardContent, scale: number, markScale: number): boolean {
+  const isText = ({ node }: SceneItem) => node.type === 'frameNode' || (node.type === 'textNode' && !fillColorOf(node));
+  const isSmall = ({ node }: SceneItem) => textStyleOf(node).fontSize * scale < MIN_FONT_SIZE * markScale;
+  return strokes.length === 0 && items.every(isText) && items.some(isSmall);
+}
+
 /** Returns the object of a text that was copied alone, in its usual size on a page with this `markScale`. */
 export function textCopiedAlone(
   { scene, items, strokes }: BoardContent,
@@ -95,7 +105,7 @@ interface BoardPart {
 /** Returns everything from bottom to top. `start` is the top left corner on the page. */
 export function boardParts(
   { scene, items, strokes, bounds }: BoardContent,
-  { start, scale, style }: { start: Point; scale: number; style: MarkupStyle },
+  { start, scale, style, page }: { start: Point; scale: number; style: MarkupStyle; page: Size },
 ): BoardPart[] {
   const onPage = ({ x, y, width, height }: Rect): Rect => ({
     x: start.x + (x - bounds.x) * scale,
@@ -103,9 +113,14 @@ export function boardParts(
     width: width * scale,
     height: height * scale,
   });
+  const boxes = items.filter(({ node }) => !isLine(node)).map(onPage);
+  const fixed = items.filter(({ node }) => !isTextOnly(node) && !isLine(node)).map(onPage);
+  const texts: Rect[] = [];
   const parts = items.map((item) => {
     const box = onPage(item);
-    return { id: item.id, box, objects: itemObjects(item.node, { box, scale, scene, style }) };
+    const objects = itemObjects(item.node, { box, scale, scene, style, room: { page, boxes, fixed, texts } });
+    if (isTextOnly(item.node)) texts.push(...objects.map(boxOf));
+    return { id: item.id, box, objects };
   });
   const lines = strokes.map((stroke) => {
     const box = onPage(strokeBounds(stroke));
@@ -114,21 +129,40 @@ export function boardParts(
   return [...parts, ...lines];
 }
 
+interface Room {
+  page: Size;
+  /** The places of all items before texts are enlarged. */
+  boxes: readonly Rect[];
+  /** The places of photos and other items that aren't texts. */
+  fixed: readonly Rect[];
+  /** The places of the texts that are already on the page. */
+  texts: readonly Rect[];
+}
+
 interface ItemPlace {
   box: Rect;
   scale: number;
   scene: Scene;
   style: MarkupStyle;
+  /** For texts that are enlarged to be readable. Without it, texts keep their size. */
+  room?: Room;
 }
+
+const isTextOnly = ({ type }: BoardNode) => type === 'textNode' || type === 'frameNode';
+const isLine = (node: BoardNode) => node.type === 'shapeNode' && isOpenShape(shapeOf(node).shape);
 
 function itemObjects(node: BoardNode, place: ItemPlace): FabricObject[] {
   const { box, scale } = place;
   if (isImage(node)) return [];
   const table = node.type === 'tableNode' ? tableOfNode(node) : null;
-  const objects = table ? [createTableObject(table, { width: box.width / scale })] : shapeObjects(node, box, scale);
+  const words = table ? null : textObject(node, place);
+  // The background of an enlarged text grows with it.
+  const background = (words && node.type !== 'shapeNode' && unionOf([box, boxOf(words)])) || box;
+  const objects = table
+    ? [createTableObject(table, { width: box.width / scale })]
+    : shapeObjects(node, background, scale);
   if (table)
     objects[0]?.set({ originX: 'left', originY: 'top', left: box.x, top: box.y, scaleX: scale, scaleY: scale });
-  const words = table ? null : textObject(node, place);
   const [shape] = objects;
   if (shape && words) {
     shape.id = newObjectId();
@@ -174,7 +208,7 @@ function shapeObjects(node: BoardNode, box: Rect, scale: number): FabricObject[]
     const { shape, strokeColor: color, strokeStyle, strokeWidth, lineDirection } = shapeOf(node);
     const look = { color, strokeWidth: strokeWidth * scale, opacity: 1, dash: DASHES[strokeStyle] };
     if (shape === 'line' || shape === 'arrow') {
-      const { from, to } = lineEnds(box, lineDirection, look.strokeWidth / 2);
+      const { from, to } = lineEnds(box, lineDirection);
       const onPage = ({ x, y }: { x: number; y: number }) => ({ x: box.x + x, y: box.y + y });
       return [createLineObject(shape, onPage(from), onPage(to), look)];
     }
@@ -201,13 +235,15 @@ const FONTS: Readonly<Record<string, string>> = {
   monospace: SLIDE_DRAFT_FONTS['Courier New'],
 };
 
-function textObject(node: BoardNode, { box, scale, scene, style }: ItemPlace): Textbox | null {
-  if (node.type === 'shapeNode' && isOpenShape(shapeOf(node).shape)) return null;
+function textObject(node: BoardNode, { box, scale, scene, style, room }: ItemPlace): Textbox | null {
+  if (isLine(node)) return null;
   const { text, runs } = formattedTextOf(node);
   if (!text) return null;
   const isFrame = node.type === 'frameNode';
   const { fontFamily, fontSize, fontWeight, fontStyle, textAlign, color } = textStyleOf(node);
   const area = areaOfText(node, box, scale);
+  const size = fontSize * scale;
+  const readableSize = room ? Math.max(size, MIN_FONT_SIZE * markScaleOf(room.page)) : size;
   const words = createText(
     text,
     { left: area.x, top: area.y, width: area.width },
@@ -215,7 +251,7 @@ function textObject(node: BoardNode, { box, scale, scene, style }: ItemPlace): T
       ...style,
       textColor: color || defaultTextColorOf(node) || captionColorOf(scene, node) || style.textColor,
       fontFamily: FONTS[fontFamily] ?? DEFAULT_STYLE.fontFamily,
-      fontSize: Math.round(fontSize * scale * 10) / 10,
+      fontSize: Math.round(readableSize * 10) / 10,
       opacity: 1,
       bold: fontWeight >= 600,
       italic: fontStyle === 'italic',
@@ -225,8 +261,37 @@ function textObject(node: BoardNode, { box, scale, scene, style }: ItemPlace): T
   );
   for (const { start, end, look } of runs) words.setSelectionStyles(look, start, end);
   words.initDimensions();
-  if (node.type !== 'textNode' && !isFrame) words.set({ top: area.y + (area.height - words.height) / 2 });
+  if (!isTextOnly(node)) words.set({ top: area.y + (area.height - words.height) / 2 });
+  else if (room && readableSize > size) makeRoom(words, { area, growth: readableSize / size, ...room });
   return words;
+}
+
+/** Widens an enlarged text up to the next item, and moves it a little if it would cover others. */
+function makeRoom(
+  words: Textbox,
+  { area, growth, page, boxes, fixed, texts }: Room & { area: Rect; growth: number },
+): void {
+  const middle = { x: area.x + area.width / 2, y: area.y + area.height / 2 };
+  if (words.textAlign === 'left') {
+    const wanted = { ...area, width: Math.min(area.width * growth, page.width - area.x) };
+    const ends = boxes
+      .filter((other) => other.x > middle.x && overlaps(wanted, other))
+      .map(({ x }) => x - area.x - words.fontSize / 2);
+    words.set({ width: Math.max(area.width, Math.min(wanted.width, ...ends)) });
+    words.initDimensions();
+  }
+  const isBeside = (other: Rect) => !containsPoint(other, middle);
+  // Texts that lie on a photo stay there.
+  const photos = fixed.filter(isBeside);
+  const box = boxOf(words);
+  // A caption must not move past a photo, because it would then belong to another one.
+  const staysAtPhoto = (shift: number) => {
+    const way = unionOf([{ ...middle, width: 1, height: 1 }, moved(box, { x: 0, y: shift })]);
+    return way !== null && !photos.some((photo) => overlaps(way, photo));
+  };
+  const shifts = freeShifts(box, [...photos, ...texts.filter(isBeside)], page).filter(staysAtPhoto);
+  const [nearest = 0] = shifts.sort((one, other) => Math.abs(one) - Math.abs(other));
+  words.set({ top: words.top + nearest });
 }
 
 function areaOfText(node: BoardNode, box: Rect, scale: number): Rect {

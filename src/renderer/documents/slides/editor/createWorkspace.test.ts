@@ -349,6 +349,49 @@ test('keeps the arrangement of a moodboard whose photos load later, in one undo 
   expect(surface.storedObjects().at(-1)?.fontSize).toBeCloseTo(40 * surface.markScale(), 0);
 });
 
+test('keeps texts readable if a large part of a board is pasted, with captions at their photos', async () => {
+  const { surface, insertFromBoard, source } = await openPage([], {
+    importPicture: async () => ({ id: 'photo', width: 360, height: 216 }),
+  });
+  const node = (id: string, type: string, [x, y, width, height]: number[], data: object) =>
+    ({ id, type, position: { x, y }, style: { width, height }, data }) as BoardNode;
+  const photos = [0, 400, 3640].map((x) => node(`photo${x}`, 'mediaNode', [x, 0, 360, 216], { assetId: 'photo' }));
+  const texts = [
+    node('title', 'textNode', [0, -30, 360, 24], { textHtml: 'Oak' }),
+    node('caption', 'textNode', [0, 222, 360, 24], { textHtml: 'Linen' }),
+    node('next', 'textNode', [400, 222, 360, 24], { textHtml: 'Tiles' }),
+  ];
+  const line = { shape: 'line', strokeWidth: 40, lineDirection: { x: 1, y: 0 } };
+  const paste = async (nodes: BoardNode[], text = '') => {
+    insertFromBoard({
+      ...{ text, strokes: [], cards: [], hasImages: !text, isPlain: !!text, boardId: '' as ProjectId },
+      scene: createScene(nodes),
+      readImagesById: async () => new Map(photos.map(({ id }) => [id, new File([], `${id}.png`)])),
+      readImages: async () => [],
+    });
+    await source.waitForInserts();
+  };
+  await paste([...photos, ...texts, node('line', 'shapeNode', [800, 100, 2000, 8], line)]);
+  const objects = surface.ownObjects();
+  const boxes = objects.map((object) => object.getBoundingRect());
+  const [first, second, , title, caption, next, drawn] = boxes;
+  if (!first || !second || !title || !caption || !next || !drawn) throw new Error('Some objects are missing.');
+  const smallest = 16 * surface.markScale();
+  for (const object of objects.slice(3, 6)) expect(object).toHaveProperty('fontSize', expect.closeTo(smallest, 0));
+  expect(title.top + title.height).toBeLessThanOrEqual(first.top + 0.01);
+  expect(caption.top).toBeGreaterThanOrEqual(first.top + first.height);
+  expect(caption.top - first.top - first.height).toBeLessThan(smallest);
+  expect(caption.left + caption.width).toBeLessThanOrEqual(next.left + 0.01);
+  expect(next.top).toBeCloseTo(caption.top);
+  expect(drawn.width / first.width).toBeGreaterThanOrEqual(2000 / 360);
+
+  const far = node('far', 'textNode', [4000, 0, 360, 24], { textHtml: 'Stone' });
+  await paste([...texts, far], 'Oak\nLinen\nTiles\nStone');
+  const stacked = surface.storedObjects().at(-1);
+  expect(stacked).toMatchObject({ text: 'Oak\nLinen\nTiles\nStone' });
+  expect(stacked?.fontSize).toBeGreaterThan(smallest);
+});
+
 test('selects everything that was pasted together, below the texts and tables of the page', async () => {
   const { surface, insertText, insertTable } = await openPage([]);
   const table = insertTable(createTable(2, 2)).getBoundingRect();

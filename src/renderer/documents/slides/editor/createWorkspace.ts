@@ -28,7 +28,14 @@ import type { SlideSession } from '../session/slideSession.ts';
 import type { PageContent } from '../session/slideState.ts';
 import { createThumbnails } from '../session/thumbnails.ts';
 import { createPastedTable, createText, TEXT_WIDTH } from '../tools/drawingTools.ts';
-import { type BoardContent, boardContentOf, boardParts, boardScaleOn, textCopiedAlone } from './boardObjects.ts';
+import {
+  type BoardContent,
+  boardContentOf,
+  boardParts,
+  boardScaleOn,
+  isTooSmallText,
+  textCopiedAlone,
+} from './boardObjects.ts';
 import { type CopiedObjects, setCopiedCells } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { leaveTextField } from './leaveTextField.ts';
@@ -362,7 +369,10 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       }),
     );
 
-  /** Keeps the arrangement of the items, and makes them smaller if they don't fit on the page. */
+  /**
+   * Keeps the arrangement of the items, and makes them smaller if they don't fit on the page. If texts without other items
+   * would become too small to read, they are placed below each other instead.
+   */
   function insertFromBoard(copied: Omit<CopiedFromBoard, 'readHtml'>): void {
     const content = boardContentOf(copied);
     if (!content) return;
@@ -372,8 +382,12 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     if (text) insert(fittedText(text, roomBelow(), middleOfView()), {});
     else if (copied.hasImages && content.items.length + content.strokes.length === 1) {
       void insertPictures(copied.readImages());
+    } else if (isTooSmallText(content, boardScaleOn(pageSize(), content.bounds).scale, look.markScale)) {
+      insertText(copied.text);
     } else void trackInsert(cancelable.run((pending) => placeFromBoard(copied, content, pending)));
   }
+
+  const pageSize = () => surface.page() ?? { width: 1, height: 1 };
 
   async function placeFromBoard(
     { readImagesById }: Pick<CopiedFromBoard, 'readImagesById'>,
@@ -384,13 +398,13 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       ports.onFailure(error);
       return new Map();
     });
-    const page = surface.page() ?? { width: 1, height: 1 };
+    const page = pageSize();
     const { scale, margin } = boardScaleOn(page, content.bounds);
     const [width, height] = [content.bounds.width * scale, content.bounds.height * scale];
     const middle = middleOfView();
     const area = { x: middle.x - width / 2, y: middle.y - height / 2, width, height };
     const start = moved(area, freePlace(area, margin));
-    const parts = boardParts(content, { start, scale, style: editor.store.getState().style });
+    const parts = boardParts(content, { start, scale, page, style: editor.store.getState().style });
     const loading = parts.map(({ id, box, objects }): PagePart => {
       const image = images.get(id);
       return image ? () => loadPicture(image, () => box) : objects;

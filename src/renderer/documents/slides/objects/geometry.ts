@@ -35,12 +35,17 @@ export function moved({ x, y, width, height }: Rect, by: XY): Rect {
 
 /** Returns how far a box has to move down, or else up, to cover none of the others. Returns 0 if there is no room for it. */
 export function shiftBesideOthers(box: Rect, others: readonly Rect[], page: Size): number {
+  return freeShifts(box, others, page)[0] ?? 0;
+}
+
+/** Returns the ways down, then those up, after which the box covers none of the others. */
+export function freeShifts(box: Rect, others: readonly Rect[], page: Size): number[] {
   const isFree = (shift: number) => !others.some((other) => overlaps(moved(box, { x: 0, y: shift }), other));
   const isOnPage = (shift: number) => box.y + shift >= 0 && box.y + shift + box.height <= page.height;
   const down = others.map(({ y, height }) => y + height - box.y).filter((shift) => shift > 0);
   const up = others.map(({ y }) => y - box.height - box.y).filter((shift) => shift < 0);
   const shifts = [0, ...down.sort((one, other) => one - other), ...up.sort((one, other) => other - one)];
-  return shifts.find((shift) => isOnPage(shift) && isFree(shift)) ?? 0;
+  return shifts.filter((shift) => isOnPage(shift) && isFree(shift));
 }
 
 export function keepOnPage(object: FabricObject, page: Size): void {
