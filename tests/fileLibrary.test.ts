@@ -94,6 +94,16 @@ test('keeps the files of a copied project when the original is deleted', async (
     .getByRole('complementary')
     .getByRole('button', { name: /^house\.skp/ })
     .first();
+  // A refused name stays in its field until the user clicks elsewhere. The field must not take the focus back.
+  await row.click();
+  await page.keyboard.press('F2');
+  const name = page.getByRole('textbox', { name: 'house.skp의 새 이름' });
+  await name.fill('1층/2층');
+  await page.keyboard.press('Enter');
+  await page.getByText('파일 이름이 너무 길거나 쓸 수 없는 문자가 있어요.').waitFor();
+  await expect.poll(() => name.inputValue()).toBe('1층/2층');
+  await button(page, '새 분류').click();
+  await page.getByRole('textbox', { name: '분류 이름' }).press('Escape');
   await row.dragTo(page.locator('[data-board-canvas]'), { targetPosition: { x: 400, y: 300 } });
   const card = page.locator('.react-flow__node').getByText('house.skp');
   await card.waitFor();

@@ -8,8 +8,8 @@ import { useUnchangedWhileRenaming } from './renaming.ts';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 test.each([
-  ['accepts the typed name if a list removes the field while it is scrolled', null, 'Hannam'],
-  ['does not accept a canceled name when the field is removed', 'Escape', null],
+  ['accepts the typed name if a list removes the field while it is scrolled', null, ['Hannam', false]],
+  ['does not accept a canceled name when the field is removed', 'Escape', [null, false]],
 ])('%s', (_case, key, expected) => {
   const onDone = vi.fn();
   const list = document.body.appendChild(document.createElement('ul'));
@@ -19,7 +19,7 @@ test.each([
   field.value = 'Hannam';
   if (key) act(() => void field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })));
   act(() => root.unmount());
-  expect(onDone.mock.calls).toEqual([[expected]]);
+  expect(onDone.mock.calls).toEqual([expected]);
 });
 
 test('leaves undo and redo to the browser only after the name was changed', () => {

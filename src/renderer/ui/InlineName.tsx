@@ -8,8 +8,11 @@ export interface InlineNameProps {
   maxLength?: number;
   /** Gets the focus afterwards. By default, this is the link or the row of the renamed item. */
   returnTo?: RefObject<HTMLElement | null>;
-  /** Receives null if the user canceled or left the field empty. */
-  onDone: (name: string | null) => void;
+  /**
+   * Receives null if the user canceled or left the field empty. `isEntered` is false if the user left the field without
+   * pressing Enter.
+   */
+  onDone: (name: string | null, isEntered: boolean) => void;
 }
 
 /** Renames an item in place. Enter and leaving the field accept the new name, Escape cancels. */
@@ -17,10 +20,10 @@ export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: I
   const field = useRef<HTMLInputElement>(null);
   const isDone = useRef(false);
   const hasTyped = useRef(false);
-  const finish = (value: string | null) => {
+  const finish = (value: string | null, isEntered = false) => {
     if (isDone.current) return;
     isDone.current = true;
-    onDone(value?.trim() || null);
+    onDone(value?.trim() || null, isEntered);
   };
   useRenaming();
   const latestFinish = useRef(finish);
@@ -45,7 +48,8 @@ export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: I
     if (event.nativeEvent.isComposing || !['Enter', 'Escape'].includes(event.key)) return;
     // Otherwise the same key press would also activate the element that gets the focus next.
     event.preventDefault();
-    finish(event.key === 'Enter' ? currentTarget.value : null);
+    const isEntered = event.key === 'Enter';
+    finish(isEntered ? currentTarget.value : null, isEntered);
     if (returnTo) returnTo.current?.focus();
     else focusRenamedItem(currentTarget);
   };

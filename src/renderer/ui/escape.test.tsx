@@ -55,7 +55,7 @@ test('Escape cancels renaming and does not close the panel around the name', () 
     ),
   );
   press(document.querySelector('input') as Element);
-  expect([close.mock.calls, onDone.mock.calls]).toEqual([[], [[null]]]);
+  expect([close.mock.calls, onDone.mock.calls]).toEqual([[], [[null, false]]]);
   act(() => root.unmount());
 });
 

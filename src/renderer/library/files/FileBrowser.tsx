@@ -217,11 +217,13 @@ export function FileBrowser(props: FileBrowserProps) {
             onMenu={setMenu}
             onRename={commands.rename}
             onRemove={commands.remove}
-            onNamed={async (file, stem) => {
+            onNamed={async (file, stem, isEntered) => {
               setNaming(null);
+              const wasRefused = naming?.stem === stem;
               const name = renamed(file.name, stem);
-              if (!name || (await library.rename(file, name))) return;
-              setNaming((held) => held ?? { id: file.id, stem });
+              if (!name || (wasRefused && !isEntered) || (await library.rename(file, name))) return;
+              // After a click elsewhere, the field would take the focus back, and the next typed text.
+              if (isEntered) setNaming((held) => held ?? { id: file.id, stem });
             }}
           />
         </ListState>

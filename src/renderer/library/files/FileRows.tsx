@@ -42,7 +42,7 @@ export interface FileRowsProps {
   onMenu: (menu: { file: LibraryFile; anchor: MenuAnchor } | null) => void;
   onRename: (file: LibraryFile) => void;
   onRemove: (files: readonly LibraryFile[]) => void;
-  onNamed: (file: LibraryFile, stem: string | null) => void;
+  onNamed: (file: LibraryFile, stem: string | null, isEntered: boolean) => void;
 }
 
 export function FileRows(props: FileRowsProps) {
@@ -63,7 +63,11 @@ export function FileRows(props: FileRowsProps) {
       ]}
       nameFieldOf={(file) =>
         naming?.id === file.id && (
-          <Naming file={file} entered={naming.stem} onDone={(stem) => props.onNamed(file, stem)} />
+          <Naming
+            file={file}
+            entered={naming.stem}
+            onDone={(stem, isEntered) => props.onNamed(file, stem, isEntered)}
+          />
         )
       }
       menuLabelOf={({ name }) => t('more', { name })}
@@ -81,7 +85,7 @@ export function FileRows(props: FileRowsProps) {
 interface NamingProps {
   file: LibraryFile;
   entered: FileNaming['stem'];
-  onDone: (stem: string | null) => void;
+  onDone: (stem: string | null, isEntered: boolean) => void;
 }
 
 function Naming({ file, entered, onDone }: NamingProps) {
