@@ -101,6 +101,8 @@ export function TourViewer(props: TourViewerProps) {
     sceneId,
     scene,
     image,
+    // The builder can turn freely. Otherwise, its user could never widen the limits.
+    yawLimits: editing ? null : (scene?.viewLimits.yaw ?? null),
     startView: hasPlayedIntro.current
       ? null
       : (view) => ({

@@ -1,9 +1,10 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
-import type { VrInitialView } from '../../../shared/vr/model.ts';
+import type { VrInitialView, VrSceneYawLimits } from '../../../shared/vr/model.ts';
 import {
   VR_OPTION_SWAP_TRANSITION_MS,
   VR_VIEWER_SCENE_TRANSITION_FADE_MS,
 } from '../../../shared/vr/vrProjectSchema.ts';
+import { clampYawToLimits } from '../../../shared/vr/vrSceneYawLimits.ts';
 import type { VrAssets } from './assets.tsx';
 import { createPanoramaController, type PanoramaController } from './panorama/panoramaController.ts';
 import { resolveVrSceneInitialView, type ViewerImage, type ViewerScene } from './viewerTour.ts';
@@ -40,6 +41,7 @@ export interface SceneImageRequest {
   sceneId: string | null;
   scene: ViewerScene | undefined;
   image: ViewerImage | null;
+  yawLimits: VrSceneYawLimits | null;
   /** Returns the view to start with. Null to use the scene's initial view. */
   startView: ((view: VrInitialView) => VrInitialView) | null;
   withMotion: boolean;
@@ -49,14 +51,15 @@ export interface SceneImageRequest {
  * Shows the panorama of a scene. Returns the id of the scene that is visible, so that the hotspots appear together with
  * their panorama.
  */
-export function useSceneImage({ panorama, assets, sceneId, scene, image, startView, withMotion }: SceneImageRequest) {
+export function useSceneImage(request: SceneImageRequest) {
+  const { panorama, assets, sceneId, scene, image, yawLimits, startView, withMotion } = request;
   const [shownId, setShownId] = useState<string | null>(null);
   const [hasFailed, setFailed] = useState(false);
   const [attempt, setAttempt] = useState(0);
   const shown = useRef<string | null>(null);
   const assetId = image?.assetId ?? null;
-  const newest = useRef({ scene, startView, withMotion });
-  newest.current = { scene, startView, withMotion };
+  const newest = useRef({ scene, yawLimits, startView, withMotion });
+  newest.current = { scene, yawLimits, startView, withMotion };
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt loads the same image again
   useEffect(() => {
@@ -68,8 +71,9 @@ export function useSceneImage({ panorama, assets, sceneId, scene, image, startVi
       return;
     }
     const isOtherScene = shown.current !== sceneId;
-    const initialView = resolveVrSceneInitialView(current.scene);
-    const yawLimits = current.scene.viewLimits.yaw;
+    const stored = resolveVrSceneInitialView(current.scene);
+    // The builder starts with the same view as visitors, although it can turn further.
+    const initialView = { ...stored, yaw: clampYawToLimits(stored.yaw, current.scene.viewLimits.yaw) };
     const fade = isOtherScene ? VR_VIEWER_SCENE_TRANSITION_FADE_MS : VR_OPTION_SWAP_TRANSITION_MS;
     let isCurrent = true;
     if (isOtherScene) setShownId(null);
@@ -79,7 +83,10 @@ export function useSceneImage({ panorama, assets, sceneId, scene, image, startVi
       try {
         if (!isCurrent) return;
         const isDone = await on.replaceSceneImage(address, {
-          ...(isOtherScene && { view: current.startView?.(initialView) ?? initialView, yawLimits }),
+          ...(isOtherScene && {
+            view: current.startView?.(initialView) ?? initialView,
+            ...(current.yawLimits && { yawLimits: current.yawLimits }),
+          }),
           transitionMs: current.withMotion ? fade : 0,
         });
         if (!isDone || !isCurrent) return;
@@ -98,10 +105,9 @@ export function useSceneImage({ panorama, assets, sceneId, scene, image, startVi
     };
   }, [panorama, assets, sceneId, assetId, attempt]);
 
-  const limits = scene?.viewLimits.yaw;
   useEffect(() => {
-    if (limits && shownId === sceneId) panorama?.setYawLimits(limits);
-  }, [panorama, limits, shownId, sceneId]);
+    if (yawLimits && shownId === sceneId) panorama?.setYawLimits(yawLimits);
+  }, [panorama, yawLimits, shownId, sceneId]);
 
   return { shownId, hasFailed, retry: () => setAttempt((count) => count + 1) };
 }

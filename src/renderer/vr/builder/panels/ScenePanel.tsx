@@ -13,7 +13,14 @@ import {
 } from '../../../../shared/vr/vrProjectSchema.ts';
 import { Button, IconButton, ignoreDoubleClick, TextField } from '../../../ui/index.ts';
 import { ScaleField, Section, SwitchField } from '../fields.tsx';
-import { initialViewOf, patchScene, patchYawLimits, setSceneImage, updateScene } from '../tour/tourEdits.ts';
+import {
+  initialViewOf,
+  patchScene,
+  patchYawLimits,
+  setSceneImage,
+  setYawLimit,
+  updateScene,
+} from '../tour/tourEdits.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import { ImageRow } from './ImageRow.tsx';
 import { MediaRow } from './MediaRow.tsx';
@@ -42,9 +49,9 @@ export function ScenePanel() {
     lookAt(next);
   };
   const setLimits = (patch: Partial<VrSceneYawLimits>) => edit(patchYawLimits(sceneId, patch));
-  const setLimitHere = (side: 'leftYaw' | 'rightYaw', other: 'leftYaw' | 'rightYaw') => {
+  const setLimitHere = (side: 'leftYaw' | 'rightYaw') => {
     const view = currentView();
-    if (view) setLimits({ [side]: view.yaw, enabled: limits[other] !== null });
+    if (view) edit(setYawLimit(sceneId, side, view.yaw));
   };
   // Starts from the current options, because the user may edit others while a panorama is being imported.
   const setOptions = (change: (options: readonly VrIndividualOption[]) => VrIndividualOption[], name?: string) =>
@@ -100,10 +107,10 @@ export function ScenePanel() {
       <Section title={t('scene.limits')}>
         <p className={styles.note}>{t('scene.limitsNote')}</p>
         <div className={styles.row} data-even>
-          <Button size="sm" icon={ArrowLeftToLine} onClick={() => setLimitHere('leftYaw', 'rightYaw')}>
+          <Button size="sm" icon={ArrowLeftToLine} onClick={() => setLimitHere('leftYaw')}>
             {t('scene.setLeft')}
           </Button>
-          <Button size="sm" icon={ArrowRightToLine} onClick={() => setLimitHere('rightYaw', 'leftYaw')}>
+          <Button size="sm" icon={ArrowRightToLine} onClick={() => setLimitHere('rightYaw')}>
             {t('scene.setRight')}
           </Button>
         </div>

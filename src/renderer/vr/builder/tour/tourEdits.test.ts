@@ -22,6 +22,7 @@ import {
   removeScene,
   removeType,
   renameTour,
+  setYawLimit,
 } from './tourEdits.ts';
 
 /** Scenes a, b and c, each linked to the next, and a plan. */
@@ -63,6 +64,19 @@ it('moves the initial view into the limits only while they are on', () => {
   const limited = patchYawLimits('a', { enabled: true, leftYaw: -1, rightYaw: 1 })(project);
   const turnedOff = patchYawLimits('a', { enabled: false })(limited);
   expect([project, limited, turnedOff].map(yawOf)).toEqual([2, 1, 2]);
+});
+
+it.each([
+  ['widens the range', 'rightYaw', 2, { enabled: true, leftYaw: -1, rightYaw: 2 }],
+  [
+    'removes the other end if it is at the same place',
+    'leftYaw',
+    0.999,
+    { enabled: false, leftYaw: 0.999, rightYaw: null },
+  ],
+] as const)('%s when an end of the rotation is set', (_, side, yaw, expected) => {
+  const limited = patchYawLimits('a', { enabled: true, leftYaw: -1, rightYaw: 1 })(tour());
+  expect(setYawLimit('a', side, yaw)(limited).scenes.a?.viewLimits.yaw).toEqual(expected);
 });
 
 it('keeps the only panorama of a scene when its option set is removed', () => {

@@ -30,7 +30,11 @@ import {
   normalizeVrViewerDesignSettings,
   VR_HOTSPOT_DESIGN_KINDS,
 } from '../../../../shared/vr/vrProjectSchema.ts';
+import { normalizeYawRadians } from '../../../../shared/vr/vrSceneYawLimits.ts';
 import type { VrTexts } from '../../../../shared/vr/vrTexts.ts';
+
+/** One degree, because the panel shows whole degrees. */
+const MIN_YAW_RANGE = Math.PI / 180;
 
 export type TourEdit = (project: VrProject) => VrProject;
 
@@ -65,6 +69,19 @@ export const patchYawLimits = (id: string, patch: Partial<VrSceneYawLimits>): To
     ...scene,
     viewLimits: { yaw: normalizeSceneYawLimits({ ...scene.viewLimits.yaw, ...patch }) },
   }));
+
+/**
+ * Sets one end of the range and turns the limits on if the other end is set, too. An end at the same place is removed:
+ * visitors could not look around at all, and the user has probably chosen the wrong end.
+ */
+export const setYawLimit =
+  (id: string, side: 'leftYaw' | 'rightYaw', yaw: number): TourEdit =>
+  (project) => {
+    const other = side === 'leftYaw' ? 'rightYaw' : 'leftYaw';
+    const otherYaw = memberOf(project.scenes, id)?.viewLimits.yaw[other] ?? null;
+    const isSame = otherYaw !== null && Math.abs(normalizeYawRadians(yaw - otherYaw)) < MIN_YAW_RANGE;
+    return patchYawLimits(id, { [side]: yaw, ...(isSame && { [other]: null }), enabled: otherYaw !== null })(project);
+  };
 
 /** Returns the initial view as visitors will see it: moved inside the limits. */
 export const initialViewOf = ({
