@@ -5,7 +5,13 @@ import { useTranslation } from 'react-i18next';
 import { toggleList } from '../../../board/text/replaceHtmlKeepingCaret.ts';
 import { IconButton } from '../../../ui/index.ts';
 import { sanitizeVrInfoHtml, vrInfoHtmlToText } from '../../viewer/sanitizeVrHtml.ts';
-import { applyEditorFontSize, readCopiedText, readEditorFontSize, readEditorTextAlign } from './editorFormats.ts';
+import {
+  applyEditorFontSize,
+  readCopiedText,
+  readEditorFontSize,
+  readEditorTextAlign,
+  replaceMarkedFontSize,
+} from './editorFormats.ts';
 import styles from './RichTextField.module.css';
 
 export interface RichTextFieldProps {
@@ -17,6 +23,8 @@ export interface RichTextFieldProps {
 
 const FONT_SIZES = [12, 14, 16, 20, 24, 32];
 const DEFAULT_SIZE = 14;
+/** The size of stored texts that still have the browser's largest size instead of one in pixels. */
+const BROWSER_LARGEST_SIZE = 48;
 /** Empty lines at the end. Visitors would see them as a gap below the text. */
 const EMPTY_LINES_AT_END = /(?:<(div|p)><br><\/\1>|<br>)+$/;
 const MARKS = [
@@ -35,17 +43,21 @@ export function RichTextField({ label, html, onChange, disabled = false }: RichT
   const { t } = useTranslation('vrBuilder');
   const editor = useRef<HTMLDivElement>(null);
   const written = useRef<string | null>(null);
+  const chosenSize = useRef(BROWSER_LARGEST_SIZE);
   const [format, setFormat] = useState<{ size: number; align: string }>({ size: DEFAULT_SIZE, align: 'left' });
 
   useEffect(() => {
     // What the user typed here comes back as the new `html`. Writing it to the editor again would move the caret.
     if (!editor.current || written.current === html) return;
     editor.current.innerHTML = sanitizeVrInfoHtml(html);
+    replaceMarkedFontSize(editor.current, BROWSER_LARGEST_SIZE);
     written.current = html;
   }, [html]);
 
   const report = () => {
-    const clean = sanitizeVrInfoHtml(editor.current?.innerHTML).replace(EMPTY_LINES_AT_END, '');
+    if (!editor.current) return;
+    replaceMarkedFontSize(editor.current, chosenSize.current);
+    const clean = sanitizeVrInfoHtml(editor.current.innerHTML).replace(EMPTY_LINES_AT_END, '');
     const text = vrInfoHtmlToText(clean);
     written.current = text ? clean : '';
     onChange(written.current, text);
@@ -101,10 +113,14 @@ export function RichTextField({ label, html, onChange, disabled = false }: RichT
             aria-label={t('rich.size')}
             value={format.size}
             onChange={(event) => {
-              editor.current?.focus();
-              applyEditorFontSize(editor.current, Number(event.currentTarget.value));
+              if (!editor.current) return;
+              const size = Number(event.currentTarget.value);
+              chosenSize.current = size;
+              editor.current.focus();
+              applyEditorFontSize(editor.current, size);
               report();
-              readFormat();
+              // Without a selection, only the text that is typed next has this size.
+              setFormat((current) => ({ ...current, size }));
             }}
           >
             {[...new Set([...FONT_SIZES, format.size])]

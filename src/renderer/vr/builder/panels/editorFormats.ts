@@ -3,23 +3,24 @@ import { collapseSpaces, replaceBlocks } from '../../../board/text/copiedLines.t
 import { sanitizeVrInfoHtml } from '../../viewer/sanitizeVrHtml.ts';
 
 /**
- * The browser's command only supports the sizes 1 to 7. The largest one marks the selection, and is then replaced with
- * the real size.
+ * The browser's command only supports the sizes 1 to 7. The largest one marks the text, and is then replaced with the
+ * real size.
  */
 const MARKER_SIZE = '7';
+/** How the browser writes this size as a style. */
+const MARKER_STYLE = 'xxx-large';
 
-export function applyEditorFontSize(root: HTMLElement | null, size: number): void {
-  if (!root || !Number.isFinite(size) || size <= 0) return;
-  document.execCommand('styleWithCSS', false, 'false');
-  document.execCommand('fontSize', false, MARKER_SIZE);
+/** Without a selection, the browser marks the text that is typed next, so call `replaceMarkedFontSize` after typing. */
+export function applyEditorFontSize(root: HTMLElement, size: number): void {
   document.execCommand('styleWithCSS', false, 'true');
-  for (const marker of root.querySelectorAll(`font[size="${MARKER_SIZE}"]`)) {
-    const span = document.createElement('span');
-    span.style.fontSize = `${size}px`;
-    span.append(...marker.childNodes);
-    marker.replaceWith(span);
-    // Otherwise, elements inside the selection would keep their old size.
-    for (const inner of span.querySelectorAll<HTMLElement>('[style]')) inner.style.fontSize = '';
+  document.execCommand('fontSize', false, MARKER_SIZE);
+  replaceMarkedFontSize(root, size);
+}
+
+/** Only changes styles. Replacing elements would move the caret and interrupt the composition of Korean letters. */
+export function replaceMarkedFontSize(root: HTMLElement, size: number): void {
+  for (const marked of root.querySelectorAll<HTMLElement>(`[style*="${MARKER_STYLE}"]`)) {
+    marked.style.fontSize = `${size}px`;
   }
 }
 
