@@ -4,7 +4,7 @@ import { RotateCcw, RotateCcwSquare } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../shared/ids.ts';
-import { normalizeTilePatternSettings } from '../../../shared/tiles/tileManagerSettings.ts';
+import { normalizeTilePatternSettings, type TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import { IconButton, SegmentedControl } from '../../ui/index.ts';
 import { MillimeterField } from '../kit/page/MillimeterField.tsx';
 import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
@@ -12,7 +12,7 @@ import { GroutFields, LayoutFields } from '../tiles/TileFields.tsx';
 import { MaterialPicker } from './MaterialPicker.tsx';
 import { layingFor } from './materials.ts';
 import { SHADING_DEFAULTS, SHADING_LIMITS } from './painting/shadingMaps.ts';
-import { knownSizeOf, repeatSizeOf, scaleForWidth } from './realSize.ts';
+import { changeLayout, knownSizeOf, realScaleOf, repeatSizeOf, scaleForWidth } from './realSize.ts';
 import { Swatch } from './SurfaceList.tsx';
 import { LAYING_DEFAULTS, type SurfaceMaterial, type VisualizerSurface } from './surfaces.ts';
 import styles from './Visualizer.module.css';
@@ -46,7 +46,10 @@ export function MaterialFields({ surface, boardId, onChange }: MaterialFieldsPro
         {isPicking && (
           <MaterialPicker
             boardId={boardId}
-            onPick={(picked) => onChange({ material: picked, laying: layingFor(surface, picked) })}
+            onPick={(picked) => {
+              const asPictured = { laying: layingFor(surface, picked), pattern: null, pictureScale: 1 };
+              onChange({ material: picked, ...changeLayout(picked, asPictured, pattern) });
+            }}
             onClose={() => setPicking(false)}
           />
         )}
@@ -60,7 +63,9 @@ export function MaterialFields({ surface, boardId, onChange }: MaterialFieldsPro
                 { value: 'picture', label: t('material.asPictured') },
                 { value: 'tiles', label: t('material.asTiles') },
               ]}
-              onChange={(next) => onChange({ pattern: next === 'tiles' ? normalizeTilePatternSettings({}) : null })}
+              onChange={(next) =>
+                onChange(changeLayout(material, surface, next === 'tiles' ? normalizeTilePatternSettings({}) : null))
+              }
             />
             <LayingFields material={material} surface={surface} onChange={lay} />
           </>
@@ -68,7 +73,13 @@ export function MaterialFields({ surface, boardId, onChange }: MaterialFieldsPro
       </SettingSection>
       {material && pattern && (
         <>
-          <LayoutFields value={pattern} onChange={(patch) => onChange({ pattern: { ...pattern, ...patch } })} />
+          <LayoutFields
+            value={pattern}
+            onChange={(patch) => {
+              const next = { ...pattern, ...patch };
+              onChange(isOtherLayout(patch) ? changeLayout(material, surface, next) : { pattern: next });
+            }}
+          />
           <GroutFields
             value={pattern}
             showWidth={(share) => `${Math.round(share * repeatSizeOf(material, surface).width * 10_000) / 10} mm`}
@@ -79,6 +90,11 @@ export function MaterialFields({ surface, boardId, onChange }: MaterialFieldsPro
       {material && <LightFields surface={surface} onChange={onChange} />}
     </>
   );
+}
+
+/** All other settings of a pattern, such as the number of tiles, are meant to change the tiles. */
+function isOtherLayout(patch: Partial<TileManagerSettings>): boolean {
+  return 'groutPattern' in patch || 'runningOrientation' in patch;
 }
 
 interface LayingFieldsProps {
@@ -92,6 +108,7 @@ function LayingFields({ material, surface, onChange }: LayingFieldsProps) {
   const { laying } = surface;
   const { scale, rotation } = laying;
   const size = knownSizeOf(material, surface);
+  const realScale = realScaleOf(material, surface);
   return (
     <>
       <MillimeterField
@@ -108,9 +125,9 @@ function LayingFields({ material, surface, onChange }: LayingFieldsProps) {
         max={MOST_DOUBLINGS}
         step={0.05}
         startPointValue={0}
-        value={Math.log2(scale)}
-        onChange={(power) => onChange({ scale: Math.round(2 ** power * 100) / 100 })}
-        onReset={() => onChange({ scale: 1 })}
+        value={Math.log2(scale / realScale)}
+        onChange={(power) => onChange({ scale: (Math.round(2 ** power * 100) / 100) * realScale })}
+        onReset={() => onChange({ scale: realScale })}
       />
       <SettingSlider
         label={t('material.rotation')}
@@ -148,7 +165,7 @@ function LayingFields({ material, surface, onChange }: LayingFieldsProps) {
             icon={RotateCcw}
             size="sm"
             label={t('previewControls.reset')}
-            onClick={() => onChange(LAYING_DEFAULTS)}
+            onClick={() => onChange({ ...LAYING_DEFAULTS, scale: realScale })}
           />
         </span>
       </span>

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { normalizeTilePatternSettings } from '../../../shared/tiles/tileManagerSettings.ts';
-import { knownSizeOf, repeatSizeOf, scaleForWidth } from './realSize.ts';
+import { changeLayout, knownSizeOf, repeatSizeOf, scaleForWidth } from './realSize.ts';
 import { shownWidth } from './shownWidth.ts';
 import { LAYING_DEFAULTS, readMaterial, type SurfaceMaterial } from './surfaces.ts';
 
@@ -52,6 +52,44 @@ describe('the size that the user can enter', () => {
   ])('is the real one for %s', (_, material, settings, expected) => {
     const pattern = settings && normalizeTilePatternSettings(settings);
     expect(knownSizeOf(material, { laying, pattern })).toEqual(expected);
+  });
+
+  it.each([
+    ['a large tile', { widthM: 1.2, heightM: 1.2 }, 1, [1200, 1200]],
+    ['a wide tile', { widthM: 0.6, heightM: 0.3 }, 1, [600, 300]],
+    ['a tile with an entered width', { widthM: 0.3, heightM: 0.3 }, 1.5, [450, 450]],
+    ['a narrow strip', { widthM: 0.043, heightM: 2.4 }, 1, [43, 2400]],
+    ['a picture with an entered width', null, 0.5, [600, 200]],
+    ['a picture of unknown size', null, 1, [600, 600]],
+  ])('stays the same in every layout of %s', (_, tile, scale, [width, height]) => {
+    const material = { ...picture, tile };
+    const asPictured = { laying: { ...LAYING_DEFAULTS, scale }, pattern: null, pictureScale: 1 };
+    const grid = changeLayout(material, asPictured, normalizeTilePatternSettings({}));
+    const shown = knownSizeOf(material, grid);
+    expect(shown.of).toBe('tile');
+    expect(Math.abs(shown.width - Number(width))).toBeLessThanOrEqual(1);
+    expect(Math.abs(shown.height / Number(height) - 1)).toBeLessThan(0.01);
+    expect(knownSizeOf(material, changeLayout(material, grid, null))).toEqual(knownSizeOf(material, asPictured));
+    if (tile) {
+      const entered = { ...grid, laying: { ...grid.laying, scale: scaleForWidth(material, grid, 500) } };
+      expect(knownSizeOf(material, changeLayout(material, entered, null)).width).toBe(500);
+    }
+
+    const patterns = ['herringbone', 'running-bond', 'stacked-vertical', 'grid'] as const;
+    const last = patterns.reduce(
+      (layout, groutPattern) =>
+        changeLayout(material, layout, normalizeTilePatternSettings({ ...layout.pattern, groutPattern })),
+      grid,
+    );
+    expect(Math.abs(knownSizeOf(material, last).width - shown.width)).toBeLessThanOrEqual(1);
+  });
+
+  it('is not contradicted by joints inside the tiles', () => {
+    const asPictured = { laying: LAYING_DEFAULTS, pattern: null, pictureScale: 1 };
+    const isShifted = (tile: SurfaceMaterial['tile']) =>
+      changeLayout({ ...picture, tile }, asPictured, normalizeTilePatternSettings({})).pattern?.groutRandomOffset;
+    expect(isShifted({ widthM: 1.2, heightM: 0.4 })).toBe(false);
+    expect(isShifted(null)).toBe(true);
   });
 
   it('is exactly the entered one', () => {

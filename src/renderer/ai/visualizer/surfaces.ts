@@ -56,6 +56,8 @@ export interface VisualizerSurface {
   shading: ShadingSettings;
   /** The tile pattern. Null if the material is used as its picture shows it. */
   pattern: TileManagerSettings | null;
+  /** The scale that the material gets back when the tile pattern is removed. */
+  pictureScale: number;
 }
 
 /** "user" means that the user has adjusted the cage. All others are estimates of `estimateRoom`. */
@@ -79,7 +81,15 @@ const ORIGINS: readonly CageOrigin[] = ['user', 'geometry', 'vanishingPoint', 'd
 
 export function newSurface(type: SurfaceType, others: readonly VisualizerSurface[]): VisualizerSurface {
   const id = String(Math.max(0, ...others.map((surface) => Number(surface.id))) + 1);
-  return { id, type, material: null, laying: LAYING_DEFAULTS, shading: resolveShadingSettings({}), pattern: null };
+  return {
+    id,
+    type,
+    material: null,
+    laying: LAYING_DEFAULTS,
+    shading: resolveShadingSettings({}),
+    pattern: null,
+    pictureScale: 1,
+  };
 }
 
 export function canAddSurface({ surfaces }: VisualizerPlan): boolean {
@@ -112,21 +122,26 @@ function readPlane({ kind: savedKind, points: savedPoints, widthM, heightM }: Lo
   return [{ kind, points: points as unknown as MeasuredPlane['points'], ...readSize({ widthM, heightM }) }];
 }
 
-function readSurface({ id, type, material, laying, shading, pattern }: LooseRecord): VisualizerSurface {
+function readSurface({ id, type, material, laying, shading, pattern, pictureScale }: LooseRecord): VisualizerSurface {
   const { scale, rotation, offsetX, offsetY } = recordOf(laying);
   return {
     id: textOf(id),
     type: SURFACE_TYPES.find((each) => each === type) ?? 'floor',
     material: readMaterial(recordOf(material)),
     laying: {
-      scale: clampNumber(finiteNumber(scale, 1), SCALE_LIMITS.min, SCALE_LIMITS.max),
+      scale: readScale(scale),
       rotation: finiteNumber(rotation, 0) % 360,
       offsetX: finiteNumber(offsetX, 0),
       offsetY: finiteNumber(offsetY, 0),
     },
     shading: resolveShadingSettings(recordOf(shading)),
     pattern: isRecord(pattern) ? normalizeTilePatternSettings(pattern) : null,
+    pictureScale: readScale(pictureScale),
   };
+}
+
+function readScale(value: unknown): number {
+  return clampNumber(finiteNumber(value, 1), SCALE_LIMITS.min, SCALE_LIMITS.max);
 }
 
 function readSize({ widthM, heightM }: LooseRecord): RealSize {
