@@ -71,7 +71,12 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   expect(await button('정보').getAttribute('aria-pressed')).toBe('false');
   await page.getByRole('textbox', { name: '제목' }).fill('Curtain');
   await page.getByRole('textbox', { name: '설명' }).click();
-  await page.keyboard.type('Linen <img src=x>');
+  await page.keyboard.type('Linen ');
+  // Without a selection, the size is for the text that is typed next.
+  await page.getByRole('combobox', { name: '글자 크기' }).selectOption('20');
+  await page.keyboard.type('<img src=x>');
+  const sized = page.getByRole('textbox', { name: '설명' }).locator('span');
+  expect(await sized.evaluate((text) => getComputedStyle(text).fontSize)).toBe('20px');
 
   // The renamed scene gets the focus, so Delete must not remove the selected hotspot.
   await button('Kitchen').click({ button: 'right' });
