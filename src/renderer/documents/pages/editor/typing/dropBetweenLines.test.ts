@@ -13,7 +13,7 @@ test.each([
   const initialContent = [{ type: 'paragraph', content: 'Oak doors' }, { type: 'paragraph' }] as PagePartialBlock[];
   const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [dropBetweenLines()] });
   // The mouse is at the third letter.
-  vi.spyOn(EditorView.prototype, 'posAtCoords').mockReturnValue({ pos: 6, inside: 2 });
+  vi.spyOn(EditorView.prototype, 'posAtCoords').mockReturnValue({ pos: 6, inside: 2, affinity: 0 });
   vi.spyOn(Element.prototype, 'getBoundingClientRect').mockReturnValue(new DOMRect(0, 0, 100, 20));
   editor.mount(document.body.appendChild(document.createElement('div')));
   const view = editor.prosemirrorView;
