@@ -179,6 +179,22 @@ it.each([1, 2])('merges offline edits with the text of somebody who has left (cl
   expect(theirs.binding.snapshot).toEqual(merged);
 });
 
+it('opens the edits that were saved right before a crash, without those of others that they contain', () => {
+  const content = board({ nodes: [node('a', { data: { textHtml: 'sofa' } })] });
+  const state = stateOf(content);
+  const [mine, theirs] = [openWindow(state), openWindow(state)];
+  mine.binding.doc.clientID = 2;
+  theirs.binding.doc.clientID = 1;
+  commit(mine.binding, patch('a', { data: { textHtml: 'sofa of oak' } }));
+  const copy = Y.encodeStateAsUpdate(mine.binding.doc);
+  commit(theirs.binding, patch('a', { data: { textHtml: 'red sofa' } }));
+  applyRemoteUpdate(mine.binding, Y.mergeUpdates(theirs.outbox), { isReconnected: true });
+  const reopened = open(copy);
+  reopened.texts.noteUnsaved(reopened.types, reopened.snapshot, content);
+  const opened = applyRemoteUpdate(reopened, Y.mergeUpdates(mine.outbox));
+  expect(opened.nodes[0]?.data.textHtml).toBe('red sofa of oak');
+});
+
 it.each([
   ['a styled text', { fontSize: 16, color: 'black' }],
   ['a text without a style', undefined],

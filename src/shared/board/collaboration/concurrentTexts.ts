@@ -290,7 +290,8 @@ function sourceOf(store: Y.Doc['store'], { id: { client, clock } }: Y.Item): Y.I
   const name = note instanceof Y.Item ? note.parentSub : null;
   if (!name?.startsWith(SOURCE)) return null;
   const [source = 0, time = 0] = name.slice(SOURCE.length).split(':').map(Number);
-  return Y.createID(source, time);
+  // After a crash, the saved edits of this window are opened before those of others have arrived again.
+  return time < Y.getState(store, source) ? Y.createID(source, time) : null;
 }
 
 function dataOf({ collections, metadata }: DocumentTypes, nodeId: string): RecordMap | null {
