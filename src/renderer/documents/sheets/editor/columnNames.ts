@@ -30,6 +30,9 @@ export function isYearHeading(sheet: Worksheet, row: number, column: number): bo
   return above < 0 || isBoldHeading(sheet, row, columns) || namesAllColumns(sheet, row, columns);
 }
 
+/** This many numbers that count up are days, even below their weekdays. Amounts hardly ever count up so far. */
+const MIN_DAYS = 5;
+
 /** Returns whether several numbers in this row name their columns, and none is an amount. */
 export function namesAllColumns(sheet: Worksheet, row: number, columns: readonly number[]): boolean {
   const numbers = columns.filter((column) => typeof sheet.getCellRaw(row, column)?.v === 'number');
@@ -39,7 +42,7 @@ export function namesAllColumns(sheet: Worksheet, row: number, columns: readonly
     const above = sheet.getCellRaw(row - 1, column);
     return !isNullCell(above) && !isYear(Number(above?.v));
   });
-  if (hasMonths && isBelowCells) return false;
+  if (hasMonths && isBelowCells && numbers.length < MIN_DAYS) return false;
   // A single year could also be a price, and the months 2 and 3 could be the numbers of workers and days.
   return numbers.length > (hasMonths ? 2 : 1) && numbers.every((column) => isNumberedColumn(sheet, row, column));
 }

@@ -64,6 +64,17 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B3:B4',
   ],
   [
+    'days below their weekdays',
+    [
+      ['Hours', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri'],
+      ['2026', 4, 5, 6, 7, 8],
+      ['Kim', 8, 8, 8, 8, 8],
+      ['Lee', 8, 8, 8, 8, 8],
+    ],
+    below,
+    'B3:B4',
+  ],
+  [
     'no heading, but the price 2000 above',
     [
       ['Oak', 2000],
