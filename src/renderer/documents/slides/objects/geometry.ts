@@ -40,10 +40,12 @@ export function shiftBesideOthers(box: Rect, others: readonly Rect[], page: Size
 
 /** Returns the ways down, then those up, after which the box covers none of the others. */
 export function freeShifts(box: Rect, others: readonly Rect[], page: Size): number[] {
-  const isFree = (shift: number) => !others.some((other) => overlaps(moved(box, { x: 0, y: shift }), other));
+  // Pasted boards can have thousands of texts. Comparing all of them with each other would take many seconds.
+  const inColumn = others.filter(({ x, width }) => x < box.x + box.width && box.x < x + width);
+  const isFree = (shift: number) => !inColumn.some((other) => overlaps(moved(box, { x: 0, y: shift }), other));
   const isOnPage = (shift: number) => box.y + shift >= 0 && box.y + shift + box.height <= page.height;
-  const down = others.map(({ y, height }) => y + height - box.y).filter((shift) => shift > 0);
-  const up = others.map(({ y }) => y - box.height - box.y).filter((shift) => shift < 0);
+  const down = inColumn.map(({ y, height }) => y + height - box.y).filter((shift) => shift > 0);
+  const up = inColumn.map(({ y }) => y - box.height - box.y).filter((shift) => shift < 0);
   const shifts = [0, ...down.sort((one, other) => one - other), ...up.sort((one, other) => other - one)];
   return shifts.filter((shift) => isOnPage(shift) && isFree(shift));
 }
