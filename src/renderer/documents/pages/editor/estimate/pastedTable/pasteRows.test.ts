@@ -28,6 +28,12 @@ test.each<[string, EstimateItemField, string, EstimateItem[]]>([
   ],
   ['no text over a price', 'p', '9000\n########', [row('Skirting', '18', 'm', '9000'), row('Lamp', '2', 'ea', '200')]],
   ['no text over a quantity', 'q', '5\n별도', [row('Skirting', '5', 'm', '100'), row('Lamp', '2', 'ea', '200')]],
+  [
+    'prices that begin with a round one',
+    'p',
+    '₩10,000\n7000',
+    [row('Skirting', '18', 'm', '10000'), row('Lamp', '2', 'ea', '7000')],
+  ],
   ['an empty price', 'p', '9000\n-', [row('Skirting', '18', 'm', '9000'), row('Lamp', '2', 'ea', '')]],
   ['quantities', 'q', '1\n2.5', [row('Skirting', '1', 'm', '100'), row('Lamp', '2.5', 'ea', '200')]],
   ['quantities with units', 'q', '5 ㎡\n3', [row('Skirting', '5', '㎡', '100'), row('Lamp', '3', 'ea', '200')]],

@@ -46,8 +46,9 @@ export function readFields(
   const first = lines.findIndex(isFilled);
   const headings = lines[first] ?? [];
   const hasHeadings = headings.every((text, column) => roleOfHeading(text) === fields[column]);
-  // The user must say what a title such as "(단위: 천원)" is about.
-  if (headings.some((text) => includesVat(text) || (mentionsMoneyUnit([text]) && !hasHeadings))) return null;
+  // The user must say what a title such as "(단위: 천원)" is about. Above a whole table, "₩1,000" is a unit, too, but here it is a price.
+  const isUnit = (text: string) => mentionsMoneyUnit([text]) && !/^[^\p{L}\d(]*\d/u.test(text);
+  if (headings.some((text) => includesVat(text) || (isUnit(text) && !hasHeadings))) return null;
   const units = hasHeadings ? unitsOfColumns([headings]) : [];
   const items: EstimateItem[] = [];
   const kept: string[] = [];
