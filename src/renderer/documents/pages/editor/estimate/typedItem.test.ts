@@ -38,6 +38,8 @@ test.each<[string, string, string | null, boolean?]>([
   ['부과세(10%)', '8000', 'vat'],
   ['부과세(10%)', '9000', null],
   ['세 금', '8000', 'vat'],
+  ['월세', '30000', null],
+  ['설계비 (VAT 별도)', '8000', null],
   ['부가세', '8000', null, false],
 ])('the row "%s" with the price "%s" below two sections is added by mistake: %s', (d, p, mistake, vat = true) => {
   const rows = [['철거'], ['벽 철거', '30000'], ['목공'], ['문틀', '20000'], ['몰딩', '30000'], [d, p]];

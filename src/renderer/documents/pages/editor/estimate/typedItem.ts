@@ -48,13 +48,14 @@ export function wronglyAdded(
   if (isDiscountName(name) && !name.includes('조정')) return 'discount';
   if (vat && isTaxName(name)) return 'vat';
   // A copied column of prices can end with its total, which then has no name. Several prices can also be pasted before their names.
+  const canBeSum = !name || canBeSumName(name);
   const canBeVat = vat && (!name || canBeTaxName(name));
-  if (name && !canBeSumName(name) && !canBeVat) return null;
+  if (!canBeSum && !canBeVat) return null;
   let sum = 0;
   for (const item of items.slice(0, row).reverse()) {
     sum += estimateLineAmount(item) ?? 0;
     const isSum = sum === amount || (vat && !name && Math.round(sum * 1.1) === amount);
-    if (isSum && (name || item.d)) return 'subtotal';
+    if (canBeSum && isSum && (name || item.d)) return 'subtotal';
   }
   const isVat = canBeVat && items.slice(0, row).some(({ d }) => d) && amount === Math.round(sum / 10);
   return isVat ? 'vat' : null;
