@@ -237,9 +237,11 @@ function hasCurrencyRemark(line: Lines[number]): boolean {
 export const mentionsForeignCurrency = (text: string): boolean =>
   isForeignCurrency(text) || (text.match(/\b[A-Z]{3}\b/g) ?? []).some((code) => CURRENCIES.has(code));
 
-/** Some codes are also English words. */
+/** Some codes are also other words, for example in "CAD 도면". */
 const CURRENCIES = new Set(
-  Intl.supportedValuesOf('currency').filter((code) => !/KRW|ALL|BAD|CUP|GEL|MAD|MOP|PEN|PTE|STD|TOP|TRY/.test(code)),
+  Intl.supportedValuesOf('currency').filter(
+    (code) => !/KRW|ALL|BAD|CAD|CUP|GEL|MAD|MOP|PEN|PTE|STD|TOP|TRY/.test(code),
+  ),
 );
 
 const CURRENCY_CODE = /\([^()]*\)|\b[A-Z]{3}\b|\p{Sc}/gu;
