@@ -31,7 +31,7 @@ export function isYearHeading(sheet: Worksheet, row: number, column: number): bo
 }
 
 /** This many numbers that count up are days, even below their weekdays. Amounts hardly ever count up so far. */
-const MIN_DAYS = 5;
+export const MIN_DAYS = 5;
 
 /** Returns whether several numbers in this row name their columns, and none is an amount. */
 export function namesAllColumns(sheet: Worksheet, row: number, columns: readonly number[]): boolean {

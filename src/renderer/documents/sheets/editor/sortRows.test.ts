@@ -182,6 +182,19 @@ test.each([
   expect(items.map(([name]) => name)).toEqual(expected);
 });
 
+test('keeps days below their weekdays in place', () => {
+  const table = [
+    ['Hours', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri'],
+    ['Day', 4, 5, 6, 7, 8],
+    ['Park', 9, 8, 8, 8, 8],
+    ['Hidden', 1, 1, 1, 1, 1],
+    ['Kim', 2, 8, 8, 8, 8],
+    ['Choi', 3, 8, 8, 8, 8],
+  ];
+  const { items } = sorted([], [['Estimate'], ...table]);
+  expect(items.map(([name]) => name)).toEqual(['Day', 'Kim', 'Hidden', 'Choi', 'Park']);
+});
+
 test('sorts a task with dates, but without costs', () => {
   const tasks = [
     ['Paint', dateCell(46_050), dateCell(46_060)],

@@ -31,7 +31,7 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
-import { isBoldHeading, isDateHeading, isNumberedColumn, namesAllColumns } from './columnNames.ts';
+import { isBoldHeading, isDateHeading, isNumberedColumn, MIN_DAYS, namesAllColumns } from './columnNames.ts';
 import {
   mapReferences,
   overlaps,
@@ -253,6 +253,9 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
   while (heading < endRow && (hasOneText(heading) || isDetail(heading))) heading += 1;
   if (isHeading(heading)) first = heading;
   if (isHeading(first) && sheet.getFreeze().startRow !== first) first += 1;
+  // The heading can have a second row, with the days below their weekdays.
+  const days = columns.filter((column) => isNumberedColumn(sheet, first, column));
+  if (days.length >= MIN_DAYS && !hasAmount(first)) first += 1;
   let last = endRow;
   const isTotal = (row: number) =>
     columns.some((column) => {
