@@ -1,6 +1,7 @@
 /** Uploads new versions of office files: files that the user has got back, and edits that could not be uploaded. */
 
 import { useRef } from 'react';
+import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { UnsyncedOfficeEdit } from '../../../shared/channels/officeFiles.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
@@ -22,6 +23,9 @@ import { loadOfficeRows, officeRows } from './officeRows.ts';
 const { t } = i18n;
 
 const UNSYNCED_CHECK_MS = 60_000;
+
+/** By file. A second upload of the same edits would look like a conflict with somebody else's version. */
+const uploads = createSingleFlight<string | null>();
 
 type SeparateFileReason = 'changedElsewhere' | 'missing' | 'readOnlyNow';
 
@@ -124,7 +128,7 @@ export function useUnsyncedEdits(userId: string): void {
     await i18n.loadNamespaces('officeFiles');
     if (!isAccountScopeCurrent(account)) return;
     for (const edit of edits) {
-      if (isToastShown(uploadKeyOf(edit.fileId))) continue;
+      if (uploads.running(edit.fileId)) continue;
       const key = `${edit.fileId} ${edit.savedAt}`;
       // A message about a file that was just closed also has the button that uploads its edits.
       if (!offered.current.has(key) && !isToastShown(toastKeyOf(edit.fileId))) offerEdits(edit);
@@ -146,7 +150,7 @@ export async function offerUnsyncedEdits(): Promise<void> {
   try {
     const { edits } = await callOffice('office-files:unsynced-edits', {});
     await i18n.loadNamespaces('officeFiles');
-    for (const edit of edits) offerEdits(edit);
+    for (const edit of edits) if (!uploads.running(edit.fileId)) offerEdits(edit);
   } catch (error) {
     console.warn('[office] unsynced edits could not be listed:', messageOf(error));
   }
@@ -154,7 +158,6 @@ export async function offerUnsyncedEdits(): Promise<void> {
 
 /** Messages about the same file replace each other. */
 export const toastKeyOf = (fileId: string) => `office-${fileId}`;
-const uploadKeyOf = (fileId: string) => `office-uploading-${fileId}`;
 
 function offerEdits(edit: UnsyncedOfficeEdit): void {
   const { fileId, path } = edit;
@@ -189,6 +192,7 @@ export async function settleUnsyncedEdits(fileId: string): Promise<string | null
   const { edits } = await callOffice('office-files:unsynced-edits', { fileId });
   const [edit] = edits;
   if (!edit) return fileId;
+  if (uploads.running(fileId)) return uploadEdits(edit);
   const isWanted = await askWhich({
     ...describeEdits(edit),
     confirmLabel: t('officeFiles:unsynced.use'),
@@ -204,11 +208,14 @@ function describeEdits({ title: name, savedAt }: UnsyncedOfficeEdit) {
 }
 
 /** Returns the id of the file that contains the edits, which may be a new one. Returns null if they were not uploaded. */
-export async function uploadEdits(edit: Pick<UnsyncedOfficeEdit, 'fileId' | 'title'>): Promise<string | null> {
+export function uploadEdits(edit: Pick<UnsyncedOfficeEdit, 'fileId' | 'title'>): Promise<string | null> {
+  return uploads.run(edit.fileId, () => uploadNow(edit));
+}
+
+async function uploadNow(edit: Pick<UnsyncedOfficeEdit, 'fileId' | 'title'>): Promise<string | null> {
   const { fileId, title: name } = edit;
   const failureKey = `office-upload-failed-${fileId}`;
-  const message = t('officeFiles:uploadingVersion', { name });
-  const notice = addToast({ message, duration: 0, replaceKey: uploadKeyOf(fileId) });
+  const notice = addToast({ message: t('officeFiles:uploadingVersion', { name }), duration: 0 });
   try {
     const { file } = await callOffice('office-files:use-edits', { fileId }).catch((error) => {
       const reason = SEPARATE_FILE_REASONS.get(codeOf(error));

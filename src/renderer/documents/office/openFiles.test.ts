@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { beforeAll, expect, it, vi } from 'vitest';
+import { pause } from '../../../shared/async/pause.ts';
 import { startTexts } from '../../locales/index.ts';
 import { languageSetting } from '../../platform/language.ts';
 import { addToast, askWhich, dismissToast } from '../../ui/index.ts';
@@ -102,6 +103,29 @@ it('dismisses the message about a failed upload once the edits are uploaded', as
   const failure = vi.mocked(addToast).mock.lastCall?.[0].replaceKey;
   await uploadEdits({ fileId: 'office_1', title: 'Contract' });
   expect(dismissToast).toHaveBeenCalledWith(failure);
+});
+
+it('waits for edits that are already uploading before the server copies the file', async () => {
+  const uploaded = Promise.withResolvers<void>();
+  const file = { id: 'office_1', title: 'Estimate', boardId: 'house' };
+  const edits = [{ fileId: 'office_1', title: 'Estimate', path: '/Estimate.xlsx', savedAt: '2026-01-01T00:00:00Z' }];
+  const channels: string[] = [];
+  vi.stubGlobal('tarvexbrdBridge', {
+    async invoke(channel: string) {
+      channels.push(channel.replace('office-files:', ''));
+      if (channel === 'office-files:use-edits') await uploaded.promise;
+      return { success: true, files: [], edits, file };
+    },
+  });
+  vi.mocked(askWhich).mockClear();
+  const upload = uploadEdits({ fileId: 'office_1', title: 'Estimate' });
+  const copied = copyOfficeFile('house', { id: 'office_1', kind: 'xlsx', title: 'Estimate' });
+  await vi.waitFor(() => expect(channels).toContain('unsynced-edits'));
+  await pause(5);
+  uploaded.resolve();
+  await Promise.all([upload, copied]);
+  expect(askWhich).not.toHaveBeenCalled();
+  expect(channels.filter((channel) => channel !== 'list')).toEqual(['unsynced-edits', 'use-edits', 'copy']);
 });
 
 it('uploads newer edits on this computer before the server copies the file', async () => {
