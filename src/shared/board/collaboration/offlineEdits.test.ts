@@ -1,6 +1,6 @@
 /**
  * Several people edit the same text, table and image, and lose their connections in between. `TEST_SEEDS=1000` tries more
- * orders of edits and updates. About 1% of them still mix words (seeds 9 and 139).
+ * orders of edits and updates.
  */
 import { expect, it } from 'vitest';
 import * as Y from 'yjs';
@@ -156,7 +156,7 @@ function openWindow(server: ReturnType<typeof createServer>, number: number, ran
   };
 }
 
-it.each(Array.from({ length: SEEDS }, (_, index) => index + 10))(
+it.each(Array.from({ length: SEEDS }, (_, index) => index))(
   'keeps each edit exactly once after people were offline (seed %i)',
   (seed) => {
     const random = seededRandom(`offline ${seed}`);

@@ -23,6 +23,13 @@ it.each([
   ],
   ['several changes each', 'one two three', '1 two 3', 'one (two) three', '1 (two) 3'],
   ['a word and brackets that two people type around the same word', 'sofa', 'red sofa', '(sofa)', '(red sofa)'],
+  [
+    'a word that moves to another place',
+    'red big sofa oak',
+    'red big sofas oak',
+    'sofa oaks and ash',
+    'sofas oaks and ash',
+  ],
   ['text that somebody else has already merged', 'sofa', 'sofa red', 'sofa blue red', 'sofa blue red'],
   ['text that both people removed', 'sofa', '', '', ''],
   ['Hangul', '거실 소파', '거실 가죽 소파', '거실 소파 교체', '거실 가죽 소파 교체'],

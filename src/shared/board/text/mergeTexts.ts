@@ -14,6 +14,9 @@ const LETTERS_AND_NUMBERS = /<[^>]*>|&#?\w+;|\d(?:[\d.,:/-]*\d)?|./gsu;
 const WORDS = /<[^>]*>|&#?\w+;|[^\s<&]+|./gsu;
 /** Longer changes are treated as a whole, because comparing them would block the window. */
 const MOST_COMPARISONS = 1_000_000;
+/** Spaces and tags are everywhere. If they counted as much as words, three common spaces would outweigh a common word. */
+const SEPARATOR = /^(?:\s|<|&nbsp;)/;
+const WORD_WEIGHT = 10;
 /** Two people often type the same letter by chance, but not the same word. */
 const SHORTEST_WORD = 3;
 /** The browser puts a line break into an empty line, and removes it when the first letter is typed. */
@@ -78,11 +81,12 @@ function changedParts(before: readonly string[], after: readonly string[], offse
   const [height, width] = [before.length + 1, after.length + 1];
   const isTooLong = height * width > MOST_COMPARISONS;
   const common = new Uint16Array(isTooLong ? 0 : height * width);
+  const weights = before.map((part) => (SEPARATOR.test(part) ? 1 : WORD_WEIGHT));
   for (let row = isTooLong ? -1 : height - 2; row >= 0; row -= 1) {
     for (let column = width - 2; column >= 0; column -= 1) {
       const place = row * width + column;
       const longest = Math.max(common[place + width] ?? 0, common[place + 1] ?? 0);
-      common[place] = before[row] === after[column] ? (common[place + width + 1] ?? 0) + 1 : longest;
+      common[place] = before[row] === after[column] ? (common[place + width + 1] ?? 0) + (weights[row] ?? 0) : longest;
     }
   }
   const changes: TextChange[] = [];
