@@ -101,6 +101,17 @@ test('asks for the unit of the amounts, and subtracts a discount that was copied
   expect(pasted()).toEqual(['의자 4 250000', '할인  -100000']);
 });
 
+test('forgets the unit of the amounts if another column is chosen for them', async () => {
+  openDialog('도배|60|1,200,000', '마루|30|2,500,000');
+  await chooseColumn(1, 'd');
+  await chooseColumn(2, 'a');
+  await choose('form > div:last-child input', '1000');
+  await shows('₩90,000');
+  await chooseColumn(2, 'q');
+  await chooseColumn(3, 'a');
+  await vi.waitFor(() => expect(document.querySelector('footer strong')?.textContent).toBe('₩3,700,000'));
+});
+
 test('warns if the answer about VAT contradicts the copied total', async () => {
   openDialog('품목|금액', '소파|2,200,000', '공급가액|2,000,000', '부가세|200,000', '합계|2,200,000');
   await answerVat(false);

@@ -119,7 +119,8 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
   const amountUnit = Math.max(unit, ...copiedRoles.map((role, column) => (hasAmounts([role]) && units[column]) || 1));
   const asksMoneyUnit =
     remarks.length > 0 &&
-    (copiedLines.some(mentionsMoneyUnit) || areAmountsSmall(copiedLines, sumOf(ticked) / unit)) &&
+    // The user must be able to correct the answer after ticking more rows.
+    (moneyUnit !== null || copiedLines.some(mentionsMoneyUnit) || areAmountsSmall(copiedLines, sumOf(ticked) / unit)) &&
     copiedRoles.some((role, column) => hasAmounts([role]) && !units[column]);
   // Without VAT, the estimate shows the prices as they were copied.
   const asksVat = data.vat && remarks.length > 0;
@@ -160,8 +161,10 @@ export function PasteDialog({ data, copied, row: firstRow, field, onPaste, onClo
     setCopiedRoles(
       copiedRoles.map((other, index) => (index === column ? role : isOnly && other === role ? 'none' : other)),
     );
-    // One column can be with VAT, and another one without it.
-    if (hasAmounts([role])) setVatIncluded(null);
+    if (!hasAmounts([role])) return;
+    // One column can be with VAT or in thousands, and another one not.
+    setVatIncluded(null);
+    setMoneyUnit(null);
   };
   const submit = () => {
     if (!isUnanswered) return onPaste(result.data, isAdded ? undefined : places[0]);
