@@ -110,7 +110,7 @@ function linesToParagraphs(html: string): string {
   return body.innerHTML.replace(/(<p><br><\/p>)+$/, '');
 }
 
-export function clipToText({ nodes }: BoardClip): string {
+export function clipToText({ nodes }: Pick<BoardClip, 'nodes'>): string {
   return inReadingOrder(nodes)
     .flatMap((node) => {
       const table = clippedTable(node);

@@ -7,7 +7,7 @@ import { SLIDE_DRAFT_FONTS } from '../../../../shared/drawing/slideDraft/slideDr
 import { finiteNumberOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { visibleCharacters } from '../../../../shared/records/texts.ts';
 import type { Scene, SceneItem } from '../../../board/canvas/scene.ts';
-import { isImage, nodeToHtml } from '../../../board/clipboard/boardClip.ts';
+import { clipToText, isImage, nodeToHtml } from '../../../board/clipboard/boardClip.ts';
 import { frameOf } from '../../../board/nodes/frame/frameOf.ts';
 import { fillOf, opacityOf } from '../../../board/nodes/nodeData.ts';
 import { defaultTextColorOf } from '../../../board/nodes/nodeTraits.ts';
@@ -79,6 +79,11 @@ export function isTooSmallText({ items, strokes }: BoardContent, scale: number, 
   const isText = ({ node }: SceneItem) => node.type === 'frameNode' || (node.type === 'textNode' && !fillColorOf(node));
   const isSmall = ({ node }: SceneItem) => textStyleOf(node).fontSize * scale < MIN_FONT_SIZE * markScale;
   return strokes.length === 0 && items.every(isText) && items.some(isSmall);
+}
+
+/** Returns the texts in reading order, without the names of cards that slides can't show. */
+export function textWithoutCards({ scene, cards }: Pick<CopiedFromBoard, 'scene' | 'cards'>): string {
+  return clipToText({ nodes: scene.items.map(({ node }) => node).filter((node) => !cards.includes(node)) });
 }
 
 /** Returns the object of a text that was copied alone, in its usual size on a page with this `markScale`. */

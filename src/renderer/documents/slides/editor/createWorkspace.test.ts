@@ -362,9 +362,10 @@ test('keeps texts readable if a large part of a board is pasted, with captions a
     node('next', 'textNode', [400, 222, 360, 24], { textHtml: 'Tiles' }),
   ];
   const line = { shape: 'line', strokeWidth: 40, lineDirection: { x: 1, y: 0 } };
-  const paste = async (nodes: BoardNode[], text = '') => {
+  const paste = async (nodes: BoardNode[], cards: BoardNode[] = []) => {
+    const hasImages = nodes.some(({ type }) => type === 'mediaNode');
     insertFromBoard({
-      ...{ text, strokes: [], cards: [], hasImages: !text, isPlain: !!text, boardId: '' as ProjectId },
+      ...{ text: '', strokes: [], cards, hasImages, isPlain: false, boardId: '' as ProjectId },
       scene: createScene(nodes),
       readImagesById: async () => new Map(photos.map(({ id }) => [id, new File([], `${id}.png`)])),
       readImages: async () => [],
@@ -386,9 +387,10 @@ test('keeps texts readable if a large part of a board is pasted, with captions a
   expect(drawn.width / first.width).toBeGreaterThanOrEqual(2000 / 360);
 
   const far = node('far', 'textNode', [4000, 0, 360, 24], { textHtml: 'Stone' });
-  await paste([...texts, far], 'Oak\nLinen\nTiles\nStone');
+  const contract = node('contract', 'documentFileNode', [0, 400, 360, 200], { label: 'Contract' });
+  await paste([...texts, far, contract], [contract]);
   const stacked = surface.storedObjects().at(-1);
-  expect(stacked).toMatchObject({ text: 'Oak\nLinen\nTiles\nStone' });
+  expect(stacked).toMatchObject({ text: 'Oak\nStone\nLinen\nTiles' });
   expect(stacked?.fontSize).toBeGreaterThan(smallest);
 });
 

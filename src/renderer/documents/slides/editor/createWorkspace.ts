@@ -35,6 +35,7 @@ import {
   boardScaleOn,
   isTooSmallText,
   textCopiedAlone,
+  textWithoutCards,
 } from './boardObjects.ts';
 import { type CopiedObjects, setCopiedCells } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
@@ -383,7 +384,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     else if (copied.hasImages && content.items.length + content.strokes.length === 1) {
       void insertPictures(copied.readImages());
     } else if (isTooSmallText(content, boardScaleOn(pageSize(), content.bounds).scale, look.markScale)) {
-      insertText(copied.text);
+      insertText(textWithoutCards(copied));
     } else void trackInsert(cancelable.run((pending) => placeFromBoard(copied, content, pending)));
   }
 
