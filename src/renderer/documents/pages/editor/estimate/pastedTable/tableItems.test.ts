@@ -700,6 +700,12 @@ All prices are in USD and subject to change without notice|||
 조명|420,000
 |150,000
 합계|1,250,000
+≠ 1,100,000 (₩1,000,000)
+품목|금액
+펜던트|680,000
+조명|420,000
+|1,000,000
+합계|2,100,000
 `;
 
 const tables = TABLES.split(/^(?=[=≠] )/m)

@@ -281,8 +281,8 @@ const MONEY_UNIT =
   /(?<![\d천백십억일이삼사오육칠팔구]\s*)(?:백만|[천만])\s*원(?!단(?!위)|[룸목통형]|\s*(?:단위\s*)?(?:이하|미만|절[사삭]|버림))|(?<!\d\s*)\b(?:thousand|million)/i;
 /** Any remark about the unit, except for plain won and sizes. */
 const UNIT_REMARK = /(?:단위|\bunits?)\s*[:：]\s*(?!(?:원|won\b|krw|₩)(?!\s*\d)|[cm]?m\b|㎡)[^\s)]/i;
-/** For example "₩1,000" or "(x1,000원)" as the only text of a line. */
-const ONLY_UNIT = /^[^\p{L}\d]*(?:x\s*)?(?:krw\s*)?(?:k|1,?000(?:,?000)?|10,?000)\s*(?:원|won)?[^\p{L}\d]*$/iu;
+/** For example "₩1,000" or "(x1,000원)" as the only text of a line. "1,000,000" is rather an amount without a name. */
+const ONLY_UNIT = /^[^\p{L}\d]*(?:x\s*)?(?:krw\s*)?(?:k|10?,?000)\s*(?:원|won)?[^\p{L}\d]*$/iu;
 
 /**
  * Returns whether the amounts may be in another unit than won. Suppliers write it in many ways, so the user is asked about all of them
