@@ -179,6 +179,21 @@ it.each([1, 2])('merges offline edits with the text of somebody who has left (cl
   expect(theirs.binding.snapshot).toEqual(merged);
 });
 
+it('adds a long text only once if somebody has typed a lot since the connection broke', () => {
+  const state = stateOf(board({ nodes: [node('a', { data: { textHtml: '' } })] }));
+  const [mine, theirs] = [openWindow(state), openWindow(state)];
+  const type = (from: string, to: string) => {
+    for (let end = from.length + 1; end <= to.length; end += 1)
+      commit(mine.binding, patch('a', { data: { textHtml: to.slice(0, end) } }));
+  };
+  type('', 'an oak table');
+  applyRemoteUpdate(theirs.binding, Y.mergeUpdates(mine.outbox));
+  type('an oak table', `an oak table${' and a lamp'.repeat(10)}`);
+  commit(theirs.binding, patch('a', { data: { textHtml: 'an old oak table' } }));
+  const merged = applyRemoteUpdate(mine.binding, Y.mergeUpdates(theirs.outbox), { isReconnected: true });
+  expect(merged.nodes[0]?.data.textHtml).toBe(`an old oak table${' and a lamp'.repeat(10)}`);
+});
+
 it('opens the edits that were saved right before a crash, without those of others that they contain', () => {
   const content = board({ nodes: [node('a', { data: { textHtml: 'sofa' } })] });
   const state = stateOf(content);

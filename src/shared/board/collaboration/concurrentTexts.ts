@@ -15,6 +15,11 @@ const BOARD = ' ';
 
 /** Others base their next change on one of the most recent writes, so older ones aren't needed. */
 const MOST_WRITES = 50;
+/**
+ * Somebody who types without a connection writes much more before others see it. If the last text that they know was
+ * missing here, all earlier words would be added to it again. Tables and drawings would need too much memory.
+ */
+const MOST_TEXT_WRITES = 2_000;
 const MOST_TEXTS = 300;
 
 interface OwnText {
@@ -92,7 +97,9 @@ export function createConcurrentTexts() {
 
   function continueWith(item: Y.Item, { nodeId, key, isRestored, stretches }: OwnText): void {
     const { before = null, writes = [] } = stretches.at(-1) ?? {};
-    const recent = new Map([...writes].slice(1 - MOST_WRITES)).set(idOf(item.lastId), contentOf(item));
+    const value = contentOf(item);
+    const most = typeof value === 'string' ? MOST_TEXT_WRITES : MOST_WRITES;
+    const recent = new Map([...writes].slice(1 - most)).set(idOf(item.lastId), value);
     const latest = [...stretches.slice(0, -1), { before, writes: recent }];
     keep({ nodeId, key, isRestored, mapId: mapIdOf(item), stretches: latest });
   }
@@ -243,7 +250,7 @@ function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: 
     } else {
       [base, earlier] = [mergeField(key, latest, base, before), mergeField(key, latest, earlier, before)];
     }
-    for (const [id, mine] of entries.slice(seenCount)) {
+    for (const [id, mine] of entries.slice(seenCount).slice(-MOST_WRITES)) {
       value = mergeField(key, base, mine, target, earlier);
       again.set(id, value);
     }
