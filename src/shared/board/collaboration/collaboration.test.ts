@@ -179,6 +179,21 @@ it.each([1, 2])('merges offline edits with the text of somebody who has left (cl
   expect(theirs.binding.snapshot).toEqual(merged);
 });
 
+it('leaves the words of others to them after an undo that removes a field of the same node', () => {
+  const state = stateOf(board({ nodes: [node('a', { data: { textHtml: 'sofa' } })] }));
+  const [mine, first, second] = [openWindow(state), openWindow(state), openWindow(state)];
+  for (const [index, { binding }] of [mine, first, second].entries()) binding.doc.clientID = index + 1;
+  commit(second.binding, patch('a', { data: { textHtml: 'sofa of oak' } }));
+  commit(mine.binding, patch('a', { data: { textHtml: 'big sofa' } }));
+  applyRemoteUpdate(first.binding, Y.mergeUpdates(mine.outbox));
+  commit(first.binding, patch('a', { data: { textHtml: 'big red sofa' } }));
+  applyRemoteUpdate(mine.binding, Y.mergeUpdates(first.outbox));
+  commit(mine.binding, patch('a', { data: { label: 'new' } }));
+  undoCollaborationStep(mine.binding);
+  const merged = applyRemoteUpdate(mine.binding, Y.mergeUpdates(second.outbox));
+  expect(merged.nodes[0]?.data).toEqual({ textHtml: 'big sofa of oak' });
+});
+
 it('adds a long text only once if somebody has typed a lot since the connection broke', () => {
   const state = stateOf(board({ nodes: [node('a', { data: { textHtml: '' } })] }));
   const [mine, theirs] = [openWindow(state), openWindow(state)];

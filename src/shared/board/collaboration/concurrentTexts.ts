@@ -73,6 +73,8 @@ export function createConcurrentTexts() {
     const item = itemOf(types, nodeId, key);
     const before = mergeBaseOf(key, value);
     if (!item || before === undefined) return;
+    // If a field is removed, the whole node counts as edited. The words of others must not become own ones.
+    if (isSameValue(contentOf(item), before)) return;
     const earlier = texts.get(placeOf({ nodeId, key }));
     // The writes before a deletion belong to another value. Merging them again could restore deleted words.
     const isOther = earlier?.since === 'deleted' || earlier?.mapId !== mapIdOf(item);
