@@ -47,9 +47,9 @@ export function dismissConflictNotice(canvasId: BoardId): void {
 export async function showUnsentEditsNotice({ boardId, canvasId }: PhotoTarget, projectName: string): Promise<void> {
   const scope = captureAccountScope();
   const unsent = createUnsentEdits({ userId: scope.userId ?? '', boardId, canvasId });
-  const [document] = await Promise.all([unsent.readDocument().catch(() => null), i18n.loadNamespaces('project')]);
-  // Edits can stay on this computer after they were sent. Only the document tells whether the server lacked some.
-  if (!document?.stored || !isAccountScopeCurrent(scope)) return;
+  const [pending] = await Promise.all([unsent.pending().catch(() => []), i18n.loadNamespaces('project')]);
+  // Edits can stay on this computer after they were sent.
+  if (pending.every(({ isAcknowledged }) => isAcknowledged) || !isAccountScopeCurrent(scope)) return;
   addToast({
     type: 'warning',
     title: canvasLists.getState()[boardId]?.find(({ id }) => id === canvasId)?.name ?? projectName,
