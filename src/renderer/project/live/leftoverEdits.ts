@@ -12,9 +12,14 @@ import type { LiveDocument, UnsentEdit } from './unsentEdits.ts';
 export function readLeftoverEdits(boardId: ProjectId, kept: LiveDocument, pending: readonly UnsentEdit[]): RowEdits {
   const binding = createCollaborationBinding({ boardId, state: kept.state });
   try {
-    const base = kept.stored ?? binding.snapshot;
     const own = pending.filter(({ documentId }) => documentId === binding.types.metadata.get('documentId'));
-    const mine = applyRemoteUpdate(binding, Y.mergeUpdates(own.map(({ update }) => update)));
+    const apply = (edits: readonly UnsentEdit[]) =>
+      edits.length ? applyRemoteUpdate(binding, Y.mergeUpdates(edits.map(({ update }) => update))) : binding.snapshot;
+    // The copy may lack edits that the server has received. Others may have deleted these words since.
+    const received = apply(own.filter(({ isAcknowledged }) => isAcknowledged));
+    const unsynced = own.filter(({ isAcknowledged }) => !isAcknowledged);
+    const base = own.length && !unsynced.length ? received : (kept.stored ?? received);
+    const mine = apply(unsynced);
     return { base, mine, texts: findWrittenTexts({ base, mine }) };
   } finally {
     disposeCollaborationBinding(binding);
