@@ -280,11 +280,12 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const { copy } = rowCopy;
     if (copy.unsaved) return rowCopy;
     try {
-      const document = await unsentOf(copy).readDocument();
+      const unsent = unsentOf(copy);
+      const [pending, document] = await Promise.all([unsent.pending(), unsent.readDocument()]);
       if (!document?.keptAt || document.keptAt <= copy.keptAt) return rowCopy;
       const { readLeftoverEdits } = await import('../live/leftoverEdits.ts');
       // Without the unsent edits, which `takeLeftoverEdits` adds.
-      const content = readLeftoverEdits(copy.boardId, document, []).base;
+      const content = readLeftoverEdits(copy.boardId, document, pending).base;
       if (!content) return rowCopy;
       const newer = { ...copy, ancestors: [fingerprintOf(copy.boardId, content)], keptAt: document.keptAt };
       await localBodies.save(newer, content);
