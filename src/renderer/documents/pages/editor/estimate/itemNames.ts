@@ -1,5 +1,5 @@
 /** Recognizes totals, taxes and discounts among the items of an estimate by their names. */
-import { excludesVat, includesVat, mentionsVat } from './vatRemarks.ts';
+import { excludesVat, includesVat, mentionsVat, withoutVatRemarks } from './vatRemarks.ts';
 
 const SUMS = new Set(
   [
@@ -44,8 +44,9 @@ export const isTaxName = (name: string): boolean => TAX.test(lettersOf(name));
 
 /** Returns whether this can be the VAT if its amount fits, for example "VAT금액" or the misspelled "부과세". */
 export function canBeTaxName(name: string): boolean {
-  // "설계비 (VAT 별도)" is an item, but "VAT 별도" alone can be the VAT.
-  if ((excludesVat(name) || includesVat(name)) && !isSumName(name)) return false;
+  // "설계비 (VAT 별도)" is an item, but "부가가치세 별도" alone can be the VAT.
+  const isRemark = excludesVat(name) || includesVat(name);
+  if (isRemark && /\p{L}/u.test(withoutVatRemarks(name)) && !isSumName(name)) return false;
   return [name, lettersOf(name)].some(mentionsVat) || lettersOf(name).endsWith('세');
 }
 

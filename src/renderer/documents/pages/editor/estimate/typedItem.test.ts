@@ -39,6 +39,8 @@ test.each<[string, string, string | null, boolean?]>([
   ['부과세(10%)', '9000', null],
   ['세 금', '8000', 'vat'],
   ['월세', '30000', null],
+  ['부가가치세 별도', '8000', 'vat'],
+  ['VAT 미포함', '8000', 'vat'],
   ['설계비 (VAT 별도)', '8000', null],
   ['부가세', '8000', null, false],
 ])('the row "%s" with the price "%s" below two sections is added by mistake: %s', (d, p, mistake, vat = true) => {

@@ -19,3 +19,7 @@ export const mentionsVat = (text: string): boolean => VAT.test(commonSpelling(te
 export const excludesVat = (text: string): boolean => EXCLUDED_VAT.test(commonSpelling(text));
 
 export const includesVat = (text: string): boolean => INCLUDED_VAT.test(commonSpelling(text)) && !excludesVat(text);
+
+/** Removes such remarks. Only "설계비" remains of "설계비 (VAT 별도)". */
+export const withoutVatRemarks = (text: string): string =>
+  commonSpelling(text).replace(EXCLUDED_VAT, '').replace(INCLUDED_VAT, '');
