@@ -42,7 +42,8 @@ export function namesAllColumns(sheet: Worksheet, row: number, columns: readonly
     const above = sheet.getCellRaw(row - 1, column);
     return !isNullCell(above) && !isYear(Number(above?.v));
   });
-  if (hasMonths && isBelowCells && numbers.length < MIN_DAYS) return false;
+  const isBelowAmounts = numbers.some((column) => typeof sheet.getCellRaw(row - 1, column)?.v === 'number');
+  if (hasMonths && isBelowCells && (isBelowAmounts || numbers.length < MIN_DAYS)) return false;
   // A single year could also be a price, and the months 2 and 3 could be the numbers of workers and days.
   return numbers.length > (hasMonths ? 2 : 1) && numbers.every((column) => isNumberedColumn(sheet, row, column));
 }

@@ -75,6 +75,17 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B3:B4',
   ],
   [
+    'hours that count up like days',
+    [
+      ['Hours', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri'],
+      ['Kim', 8, 8, 8, 8, 8],
+      ['Lee', 1, 2, 3, 4, 5],
+      ['Park', 8, 8, 8, 8, 8],
+    ],
+    below,
+    'B2:B4',
+  ],
+  [
     'no heading, but the price 2000 above',
     [
       ['Oak', 2000],
