@@ -205,10 +205,12 @@ test.each([
   async (editors, organizationId) => {
     // The heartbeats would run in the data folder of the other computer, so the run sends them itself.
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    vi.stubGlobal('document', { activeElement: null });
     for (let index = 0; index < SEEDS; index += 1) {
       const seed = `tours ${FIRST_SEED + index}`;
       expect(await runTours({ cloud, seed, steps: STEPS, editors, organizationId })).toEqual([]);
     }
+    vi.unstubAllGlobals();
     vi.useRealTimers();
   },
 );
