@@ -100,13 +100,13 @@ function apply(state: State, action: Action): State | null {
         const [d = '', q = '', u = '', p = ''] = line.split('\t');
         return { d, q, u, p: p.replace(',', '') };
       });
-      // In an empty row, the filled ones below it are kept.
+      // The filled rows are kept.
       const below = items.now.slice(active.row, active.row + pasted.length);
       const filled = below.findIndex((item) => Object.values(item).some((text) => text.trim()));
-      const next = items.now.toSpliced(active.row, filled > 0 ? filled : pasted.length, ...pasted);
-      if (filled === 0) return moveTo({ ...state, items: addStep(items, next) }, active);
+      const start = filled === 0 ? active.row + 1 : active.row;
+      const next = items.now.toSpliced(start, filled < 0 ? pasted.length : filled, ...pasted);
       // The next table is pasted below this one.
-      const end = active.row + pasted.length;
+      const end = start + pasted.length;
       const isFree = Object.values(next[end] ?? { d: 'none' }).every((text) => !text.trim());
       const withRow = isFree ? next : next.toSpliced(end, 0, EMPTY_ITEM);
       return moveTo({ ...state, items: addStep(items, withRow) }, { row: end, column: 'd' });
@@ -219,6 +219,9 @@ export async function typeInEstimates(desk: TypingDesk, options: TypingOptions):
             );
             await typist.send(['Control+v']);
             await page.getByRole('radio', { name: '부가세 별도' }).click();
+            // Only if the same items were pasted before, or below another item.
+            for (const keep of await page.getByRole('radio', { name: '아니요, 모두 두고 추가해요' }).all())
+              await keep.click();
             await page.getByRole('dialog').getByRole('button', { name: '붙여넣기' }).click();
             return page.getByRole('dialog').waitFor({ state: 'hidden' });
           case 'return':

@@ -73,6 +73,7 @@ const estimate: English<typeof korean> = {
     result: 'Amount in estimate',
     noAmount: 'No amount',
     leftOut: 'Not pasted',
+    struckOut: 'Not pasted (struck out)',
     items_one: '{{count}} item, total',
     items_other: '{{count}} items, total',
     withVat: '{{total}} with VAT',
@@ -88,10 +89,28 @@ const estimate: English<typeof korean> = {
     vat: {
       question: 'Do the chosen amounts include VAT?',
       remarks: 'Copied text: {{texts}}',
-      excluded: 'No, without VAT',
-      included: 'Yes, remove it',
+      none: 'No, without VAT',
+      remove: 'Yes, remove it',
       item: '“{{name}}” may be VAT. If so, uncheck it, because the estimate adds VAT itself.',
       contradicts: 'Your answer about VAT doesn’t match the copied text. Check whether the amounts include it.',
+    },
+    vatInPrices: {
+      question: 'This estimate doesn’t add VAT. Either all or none of its prices should include it.',
+      none: 'Paste as copied',
+      remove: 'Remove 10% VAT',
+      add: 'Add 10% VAT',
+    },
+    existing: {
+      items: {
+        question: 'Do the new items replace any that are already in the estimate?',
+        keep: 'No, keep them all',
+        replace: 'Yes, remove the checked items',
+      },
+      numbers: {
+        question: 'Replace the values that are already in the estimate?',
+        keep: 'No, only fill in the other items',
+        replace: 'Yes, replace those of the checked items',
+      },
     },
     replaced: 'Overwritten rows: {{names}}',
     shortened: 'Text too long, end cut off: {{names}}',

@@ -72,6 +72,7 @@ const estimate = {
     result: '견적서에 들어갈 금액',
     noAmount: '금액 없음',
     leftOut: '넣지 않음',
+    struckOut: '넣지 않음 (취소선)',
     items_other: '항목 {{count}}개, 합계',
     withVat: '부가세 포함 {{total}}',
     compare: '원래 견적서의 합계와 같은지 확인해 주세요.',
@@ -86,10 +87,29 @@ const estimate = {
     vat: {
       question: '선택한 금액에 부가세가 들어 있나요?',
       remarks: '복사한 글: {{texts}}',
-      excluded: '부가세 별도',
-      included: '부가세 포함 (빼고 붙여넣어요)',
+      none: '부가세 별도',
+      remove: '부가세 포함 (빼고 붙여넣어요)',
       item: '부가세일 수 있는 항목: {{name}}. 부가세가 맞으면 체크를 해제해 주세요.',
       contradicts: '부가세 선택이 복사한 내용과 달라요. 금액에 부가세가 들어 있는지 확인해 주세요.',
+    },
+    /** If the estimate doesn't add VAT. */
+    vatInPrices: {
+      question: '이 견적서는 부가세를 더하지 않아요. 모든 금액이 부가세 포함이거나 모두 별도여야 해요.',
+      none: '그대로 붙여넣기',
+      remove: '부가세 10%를 빼고 붙여넣기',
+      add: '부가세 10%를 더해 붙여넣기',
+    },
+    existing: {
+      items: {
+        question: '견적서에 이미 있는 항목을 새 항목으로 바꾸나요?',
+        keep: '아니요, 모두 두고 추가해요',
+        replace: '네, 체크한 항목을 지우고 바꿔요',
+      },
+      numbers: {
+        question: '이미 입력한 값을 바꾸나요?',
+        keep: '아니요, 빈 항목만 채워요',
+        replace: '네, 체크한 항목의 값을 바꿔요',
+      },
     },
     replaced: '덮어쓰는 행: {{names}}',
     shortened: '글이 너무 길어 뒷부분이 빠지는 행: {{names}}',

@@ -7,14 +7,14 @@ const ATTRIBUTES: Readonly<Record<string, string>> = { textAlign: 'align', color
  */
 export function createStyleReader(
   content: Document,
-): (element: HTMLElement, name: 'textAlign' | 'fontWeight' | 'color' | 'backgroundColor') => string {
+): (element: HTMLElement, name: 'textAlign' | 'fontWeight' | 'color' | 'backgroundColor' | 'textDecoration') => string {
   const styles = new CSSStyleSheet();
   styles.replaceSync([...content.querySelectorAll('style')].map(({ textContent }) => textContent).join('\n'));
   // Reading a style from a rule is slow, and spreadsheets have thousands of cells.
   const rules = [...styles.cssRules]
     .filter((rule) => rule instanceof CSSStyleRule)
-    .map(({ selectorText, style: { textAlign, fontWeight, color, backgroundColor } }) => {
-      return { selectorText, textAlign, fontWeight, color, backgroundColor };
+    .map(({ selectorText, style: { textAlign, fontWeight, color, backgroundColor, textDecoration } }) => {
+      return { selectorText, textAlign, fontWeight, color, backgroundColor, textDecoration };
     });
   return (element, name) => {
     const own = element.style[name] || element.getAttribute(ATTRIBUTES[name] ?? '');

@@ -78,6 +78,12 @@ function showEstimate(...estimates: EstimateItem[][]) {
   return { editor, root };
 }
 
+/** The HTML of a copied estimate with one lamp. */
+function copyOf({ vat }: { vat: boolean }): string {
+  const props = { data: serializeEstimateData({ ...createEstimateData(), items: [LAMP], vat }) };
+  return BlockNoteEditor.create({ schema: pageSchema }).blocksToHTMLLossy([{ type: PAGE_ESTIMATE_TYPE, props }]);
+}
+
 /** Changes the first estimate like a colleague. */
 function replaceItems(editor: ReturnType<typeof showEstimate>['editor'], items: readonly EstimateItem[]) {
   const data = serializeEstimateData({ ...createEstimateData(), items });
@@ -339,7 +345,7 @@ test('pastes a copied table in one step, after the user has answered whether its
   confirm();
   await vi.waitFor(() => expect(document.activeElement?.getAttribute('type')).toBe('radio'));
   expect(items(), 'without an answer').toEqual(['']);
-  dialog()?.querySelector<HTMLElement>('[type="radio"][value="true"]')?.click();
+  dialog()?.querySelector<HTMLElement>('[type="radio"][value="remove"]')?.click();
   await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,000,000'));
   // A colleague adds items above and below the row.
   replaceItems(editor, [
@@ -358,10 +364,38 @@ test('pastes a copied table in one step, after the user has answered whether its
   root.unmount();
 });
 
-test.each<[string, string, string, { inserted?: string; items?: string[]; isSilent?: true }]>([
+test.each([
+  [
+    'prices beside names',
+    'p',
+    '<table><tr><td>1,000</td></tr><tr><td>2,000</td></tr></table>',
+    'existing',
+    'moneyUnit',
+    'vat',
+  ],
+  ['items from an estimate without VAT', 'd', copyOf({ vat: false }), 'existing', 'vat'],
+  ['an item that the estimate already has', 'd', copyOf({ vat: true }), 'existing'],
+])('asks before it pastes %s', async (_name, column, html, ...questions) => {
+  const { editor, root } = showEstimate([LAMP]);
+  await vi.waitFor(() => {
+    const field = document.querySelector(`[data-field="items.0.${column}"]`);
+    expect(field).not.toBeNull();
+    const clipboardData = { getData: (type: string) => (type === 'text/html' ? html : ''), files: [] };
+    field?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }));
+  });
+  const text = () => document.querySelector('[role="dialog"]')?.textContent ?? '';
+  await vi.waitFor(() => expect(text()).not.toBe(''));
+  expect(['existing', 'moneyUnit', 'vat'].filter((question) => text().includes(`paste.${question}`))).toEqual(
+    questions,
+  );
+  expect(normalizeEstimateData(recordOf(editor.document[0]?.props).data).items).toEqual([LAMP]);
+  root.unmount();
+});
+
+test.each<[string, string, string, { quantity?: string; inserted?: string; items?: string[]; isSilent?: true }]>([
   ['lines into a filled name', 'd', 'Oak\r\n\r\nwhite 12\r\n', { inserted: 'Oak white 12', isSilent: true }],
   ['lines with prices into a filled name', 'd', 'Oak\n₩5,000', { inserted: 'Oak ₩5,000' }],
-  ['lines into filled prices', 'p', '100\n200', {}],
+  ['lines into filled quantities', 'q', '100\n200', { quantity: '5' }],
   ['quantities with one missing', 'q', '1\n\n3', { items: ['Sofa1', 'Lamp2', ''] }],
   [
     'cells into filled names',
@@ -369,19 +403,13 @@ test.each<[string, string, string, { inserted?: string; items?: string[]; isSile
     '<table><tr><td>Oak</td></tr><tr><td>Ash</td></tr></table>',
     { items: ['Oak1', 'Ash2'] },
   ],
-  [
-    'cells into filled prices',
-    'p',
-    '<table><tr><td>100</td></tr><tr><td>200</td></tr></table>',
-    { items: ['Sofa100', 'Lamp200'] },
-  ],
 ])('pastes %s, but lets only cells overwrite other rows', async (_name, column, copied, expected) => {
   vi.mocked(addToast).mockClear();
   const insert = vi.fn<typeof document.execCommand>();
   Object.assign(document, { execCommand: insert });
   const before = ['Sofa1', 'Lamp2'];
   const { editor, root } = showEstimate(
-    before.map((text) => ({ d: text.slice(0, 4), q: '', u: '', p: text.slice(4) })),
+    before.map((text) => ({ d: text.slice(0, 4), q: expected.quantity ?? '', u: '', p: text.slice(4) })),
   );
   const field = await vi.waitFor(() => {
     const found = document.querySelector<HTMLElement>(`[data-field="items.0.${column}"]`);

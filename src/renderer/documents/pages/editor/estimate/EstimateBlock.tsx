@@ -7,7 +7,6 @@ import {
   isEstimateEmptyRow,
   withoutEmptyRows,
 } from '../../../../../shared/pages/estimateAmounts.ts';
-import { formatEstimateWon } from '../../../../../shared/pages/estimateTexts.ts';
 import {
   createEmptyEstimateItem,
   createEstimateData,
@@ -15,7 +14,6 @@ import {
   ESTIMATE_ITEM_MAX,
   type EstimateBusinessProfile,
   type EstimateDocument,
-  type EstimateItem,
   type EstimateRecipient,
   isUninitializedEstimateData,
   normalizeEstimateData,
@@ -31,21 +29,15 @@ import type { PageEditorCore } from '../pageSchema.tsx';
 import { readBusinessProfile } from './businessProfile.ts';
 import { EstimateBar } from './EstimateBar.tsx';
 import { EstimateSheet } from './EstimateSheet.tsx';
-import {
-  changeRowOfField,
-  type EstimateItemField,
-  parseEstimateFieldKey,
-  readEstimateField,
-  writeEstimateField,
-} from './estimateFields.ts';
+import { changeRowOfField, parseEstimateFieldKey, readEstimateField, writeEstimateField } from './estimateFields.ts';
 import { createEstimateHistory, type EstimateHistory } from './estimateHistory.ts';
-import { countSameRows, insertEstimateRow } from './estimateRows.ts';
+import { insertEstimateRow } from './estimateRows.ts';
 import { kindOfField } from './fieldText.ts';
 import { type CopiedContent, readCopied } from './pastedTable/copiedCells.ts';
-import { findSumOfRowsAbove } from './pastedTable/missingAmounts.ts';
-import { PasteDialog } from './pastedTable/PasteDialog.tsx';
+import { PasteDialog, type PasteDialogProps } from './pastedTable/PasteDialog.tsx';
+import { PasteEstimateDialog, type PasteEstimateDialogProps } from './pastedTable/PasteEstimateDialog.tsx';
 import { hasPrice, type PastedFields, readFields } from './pastedTable/pastedFields.ts';
-import { listNames, pasteRows } from './pastedTable/pasteRows.ts';
+import { findReplaceable, insertItems, listNames, pasteFields } from './pastedTable/pasteRows.ts';
 import type { Lines } from './pastedTable/tableItems.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { completeQuantity, type TypedValue } from './typedItem.ts';
@@ -145,7 +137,9 @@ function LiveEstimate({
   const editingKey = editedField && changeRowOfField(editedField, (id) => rowIds.indexOf(id));
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
   /** The copied table of which the user chooses the rows. */
-  const [paste, setPaste] = useState<{ copied: Lines; row: number; field: EstimateItemField } | null>(null);
+  const [paste, setPaste] = useState<Omit<PasteDialogProps, PastingProps> | null>(null);
+  /** The items of another estimate, about which the user has to answer a question. */
+  const [pasteEstimate, setPasteEstimate] = useState<Omit<PasteEstimateDialogProps, PastingProps> | null>(null);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
   const { frame, focusField, focusNext, focusRow } = useEstimateFocus(history);
@@ -178,37 +172,23 @@ function LiveEstimate({
     if (step === null) beginStep();
   };
   const change = (next: EstimateDocument) => write({ data: serializeEstimateData(next) }, null);
-  /** Adds pasted items with an empty row below them. The next quote would otherwise overwrite this one. */
-  const addItems = (next: EstimateDocument) => {
-    const row = next.items.length - countSameRows(data.items, next.items).end;
-    const hasRow = row < next.items.length && isEstimateEmptyRow(next.items[row]);
-    change(hasRow || next.items.length === ESTIMATE_ITEM_MAX ? next : insertEstimateRow(next, row));
-    focusField(`items.${Math.min(row, ESTIMATE_ITEM_MAX - 1)}.d`);
+  const changeAndContinue = (next: EstimateDocument, nextField: string) => {
+    change(next);
+    focusField(nextField);
   };
-  const pasteItems = (
-    row: number,
-    items: EstimateItem[],
-    { fields, kept = [] }: Partial<PastedFields> = {},
-    isText = false,
-  ) => {
-    const result = pasteRows(data, row, items, fields);
+  const pasteIntoFields = (row: number, { fields, items, kept }: PastedFields, isText = false) => {
+    const result = pasteFields(data, row, items, fields);
     const { replaced, shortened, skippedRows: count } = result;
     // Only those who copy cells expect that they overwrite others.
     if (isText && replaced.length > 0) return warn(i18n.t('estimate:paste.filled'));
-    if (!fields && isEstimateEmptyRow(data.items[row])) addItems(result.data);
-    else {
-      change(result.data);
-      if (editingKey) focusField(editingKey); // Another item may have replaced the one with the cursor.
-    }
-    // The quantities of the estimate would hide that a copied price is the total of the others.
-    const total = fields?.includes('p') && findSumOfRowsAbove(items.map(({ p }) => ({ d: '', q: '', u: '', p })));
+    change(result.data);
+    if (editingKey) focusField(editingKey); // Another item may have replaced the one with the cursor.
     const notices = [
       count > 0 && i18n.t('estimate:paste.full', { count, max: ESTIMATE_ITEM_MAX }),
       replaced.length > 0 && i18n.t('estimate:paste.replaced', { names: listNames(replaced) }),
       shortened.length > 0 && i18n.t('estimate:paste.shortened', { names: listNames(shortened) }),
       kept.length > 0 && i18n.t('estimate:paste.kept', { names: listNames(kept) }),
-      total && i18n.t('estimate:paste.total', { price: formatEstimateWon(Number(total.p)) }),
-      fields?.includes('d') && items.some(({ d }) => hasPrice(d)) && i18n.t('estimate:paste.pricesInNames'),
+      fields.includes('d') && items.some(({ d }) => hasPrice(d)) && i18n.t('estimate:paste.pricesInNames'),
     ].filter(Boolean);
     if (notices.length > 0) warn(notices.join('\n'));
   };
@@ -253,7 +233,11 @@ function LiveEstimate({
       const place = parseEstimateFieldKey(key);
       if (place?.section !== 'items') return false;
       if (copied.items) {
-        pasteItems(place.row, copied.items);
+        const { data: next, nextField, skippedRows } = insertItems(data, place.row, copied.items);
+        const hasSameVat = copied.hasVat === data.vat && (data.vat || data.items.every(isEstimateEmptyRow));
+        const mayReplace = findReplaceable(data.items, place.row, copied.items).length > 0;
+        if (hasSameVat && !mayReplace && skippedRows === 0) changeAndContinue(next, nextField);
+        else setPasteEstimate({ copiedItems: copied.items, hasCopiedVat: copied.hasVat, row: place.row });
         return true;
       }
       const copiedLines = textToLines(copied.text);
@@ -270,11 +254,13 @@ function LiveEstimate({
       // In a column of numbers, an empty line is an item without a number.
       const lines = isText && place.field === 'd' ? withoutSpacing(copiedLines) : copiedLines;
       const cells = readFields(lines, place.field, data.items.slice(place.row));
-      // The dialog says why it can't read some prices, and asks about their VAT.
-      const isPricesOfItems = copied.isTable && place.field === 'p' && data.items[place.row]?.d.trim();
-      if (cells) pasteItems(place.row, cells.items, cells, isText);
-      else if (isPricesOfItems || lines.some(({ length }) => length > 1))
-        setPaste({ copied: lines, row: place.row, field: place.field });
+      // The dialog asks about the unit and the VAT of all prices, and says why it can't read some.
+      const hasPrices = cells
+        ? cells.fields.includes('p')
+        : copied.isTable && place.field === 'p' && data.items[place.row]?.d.trim();
+      if (cells && !hasPrices) pasteIntoFields(place.row, cells, isText);
+      else if (hasPrices || lines.some(({ length }) => length > 1))
+        setPaste({ copied: lines, struckOut: copied.struckOut, row: place.row, field: place.field });
       else warn(i18n.t('estimate:paste.refused', { label: i18n.t(`estimate:columns.${place.field}`) }));
       return true;
     },
@@ -300,27 +286,32 @@ function LiveEstimate({
     if (!text) return;
     // After a click on an amount, a column of amounts would become names.
     if (readFields(textToLines(copied.text), 'p')) return warn(i18n.t('estimate:paste.amounts'));
-    if (!model.pasteCells(key, copied)) pasteItems(row, [{ ...createEmptyEstimateItem(), d: text }], { fields: ['d'] });
+    if (!model.pasteCells(key, copied))
+      pasteIntoFields(row, { fields: ['d'], items: [{ ...createEmptyEstimateItem(), d: text }], kept: [] });
   });
+  const closeDialog = () => {
+    setPaste(null);
+    setPasteEstimate(null);
+  };
+  const pasting: Pick<PasteDialogProps, PastingProps> = {
+    data,
+    onPaste(next, nextField) {
+      closeDialog();
+      changeAndContinue(next, nextField);
+    },
+    onClose: closeDialog,
+  };
   return (
     <EstimateSheet design={design} model={model} frame={frame}>
       <EstimateBar design={design} model={model} onDesign={(next) => write({ design: next }, null)} />
-      {paste && (
-        <PasteDialog
-          data={data}
-          {...paste}
-          onPaste={(next, replacedRow) => {
-            setPaste(null);
-            if (replacedRow === undefined) return addItems(next);
-            change(next);
-            focusField(`items.${replacedRow}.${paste.field}`);
-          }}
-          onClose={() => setPaste(null)}
-        />
-      )}
+      {paste && <PasteDialog {...paste} {...pasting} />}
+      {pasteEstimate && <PasteEstimateDialog {...pasteEstimate} {...pasting} />}
     </EstimateSheet>
   );
 }
+
+/** What both dialogs for copied items have in common. */
+type PastingProps = 'data' | 'onPaste' | 'onClose';
 
 /** Returns the first of the empty rows below the items. */
 const endOfItems = ({ items }: EstimateDocument): number =>

@@ -78,7 +78,7 @@ test('keeps the columns of tables whose plain text has a line for each cell, as 
   const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
   act(() => void document.querySelector('input, textarea')?.dispatchEvent(event));
   const copied = { text: 'Sofa\t5,000\nLamp\t900', items: null, isTable: true };
-  expect(pasteCells.mock.calls).toEqual([['items.0.d', copied]]);
+  expect(pasteCells.mock.calls).toEqual([['items.0.d', expect.objectContaining(copied)]]);
   act(() => root.unmount());
 });
 

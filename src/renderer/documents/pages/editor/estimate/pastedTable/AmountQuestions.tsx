@@ -1,20 +1,26 @@
 import { useTranslation } from 'react-i18next';
 import { Radio, Select } from '../../../../../ui/index.ts';
 import styles from './PasteDialog.module.css';
-import { listNames } from './pasteRows.ts';
+import { listNames, type VatChange } from './pasteRows.ts';
 
-export interface AmountQuestionsProps {
+interface VatQuestionProps {
+  /** The copied texts about VAT. */
+  vatRemarks: readonly string[];
+  /** Whether the estimate adds VAT to its prices. */
+  addsVat: boolean;
+  /** Null until the user has answered. */
+  vatChange: VatChange | null;
+  onVat: (change: VatChange) => void;
+  /** Whether the user has tried to paste without an answer. */
+  hasError: boolean;
+}
+
+interface AmountQuestionsProps extends VatQuestionProps {
   asksMoneyUnit: boolean;
   /** The number of won that a copied number stands for. Null until the user has answered. */
   moneyUnit: number | null;
   onMoneyUnit: (unit: number) => void;
   asksVat: boolean;
-  /** The copied texts about VAT. */
-  vatRemarks: readonly string[];
-  isVatIncluded: boolean | null;
-  onVat: (isIncluded: boolean) => void;
-  /** Whether the user has tried to paste without an answer. */
-  hasError: boolean;
 }
 
 const MONEY_UNITS = { won: 1, thousand: 1_000, tenThousand: 10_000, million: 1_000_000 } as const;
@@ -22,8 +28,7 @@ const MONEY_UNITS = { won: 1, thousand: 1_000, tenThousand: 10_000, million: 1_0
 /** What changes all amounts. The copied text mentions it, but only the user can know which amounts it is about. */
 export function AmountQuestions(props: AmountQuestionsProps) {
   const { t } = useTranslation('estimate');
-  const { moneyUnit, vatRemarks, isVatIncluded } = props;
-  const error = props.hasError && t('paste.choose');
+  const { moneyUnit } = props;
   if (!props.asksMoneyUnit && !props.asksVat) return null;
   return (
     <div className={styles.questions}>
@@ -31,7 +36,7 @@ export function AmountQuestions(props: AmountQuestionsProps) {
         <Select
           label={t('paste.moneyUnit')}
           placeholder={t('paste.choose')}
-          error={moneyUnit === null && error}
+          error={moneyUnit === null && props.hasError && t('paste.choose')}
           data-unanswered={moneyUnit === null || undefined}
           allowDeselect={false}
           data={(Object.keys(MONEY_UNITS) as (keyof typeof MONEY_UNITS)[]).map((name) => ({
@@ -42,24 +47,27 @@ export function AmountQuestions(props: AmountQuestionsProps) {
           onChange={(value) => props.onMoneyUnit(Number(value))}
         />
       )}
-      {props.asksVat && (
-        <Radio.Group
-          label={t('paste.vat.question')}
-          description={vatRemarks.length > 0 && t('paste.vat.remarks', { texts: listNames(vatRemarks) })}
-          error={isVatIncluded === null && error}
-          value={isVatIncluded === null ? null : String(isVatIncluded)}
-          onChange={(value) => props.onVat(value === 'true')}
-        >
-          <div className={styles.answers}>
-            <Radio
-              value="false"
-              label={t('paste.vat.excluded')}
-              data-unanswered={isVatIncluded === null || undefined}
-            />
-            <Radio value="true" label={t('paste.vat.included')} />
-          </div>
-        </Radio.Group>
-      )}
+      {props.asksVat && <VatQuestion {...props} />}
     </div>
+  );
+}
+
+export function VatQuestion({ vatRemarks, addsVat, vatChange, onVat, hasError }: VatQuestionProps) {
+  const { t } = useTranslation('estimate');
+  const texts = addsVat ? 'vat' : 'vatInPrices';
+  return (
+    <Radio.Group
+      label={t(`paste.${texts}.question`)}
+      description={vatRemarks.length > 0 && t('paste.vat.remarks', { texts: listNames(vatRemarks) })}
+      error={vatChange === null && hasError && t('paste.choose')}
+      value={vatChange}
+      onChange={(value) => onVat(value as VatChange)}
+    >
+      <div className={styles.answers}>
+        <Radio value="none" label={t(`paste.${texts}.none`)} data-unanswered={vatChange === null || undefined} />
+        <Radio value="remove" label={t(`paste.${texts}.remove`)} />
+        {!addsVat && <Radio value="add" label={t('paste.vatInPrices.add')} />}
+      </div>
+    </Radio.Group>
   );
 }

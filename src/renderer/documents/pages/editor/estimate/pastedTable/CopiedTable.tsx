@@ -18,6 +18,7 @@ interface TableRow {
   isTicked: boolean;
   /** Null if this isn't a discount that was copied without a minus sign. */
   isSubtracted: boolean | null;
+  isStruckOut: boolean;
 }
 
 export interface CopiedTableProps {
@@ -29,7 +30,9 @@ export interface CopiedTableProps {
   /** `column` is the number of the copied column. */
   onRole: (column: number, role: ColumnRole) => void;
   rows: readonly TableRow[];
-  /** The ticked rows as they will be in the estimate. There can be one more item that corrects the rounding. */
+  /**
+   * The ticked rows as they will be in the estimate. There can be one more item that corrects the rounding, or fewer if the estimate is full.
+   */
   items: readonly EstimateItem[];
   onTick: (row: number, isTicked: boolean) => void;
   onSubtract: (row: number, isSubtracted: boolean) => void;
@@ -41,6 +44,8 @@ export function CopiedTable({ lines, roles, keptColumns, rows, items, ...props }
   const tickedRows = rows.flatMap(({ isTicked }, row) => (isTicked ? row : []));
   const rounding = items[tickedRows.length];
   const isUnanswered = tickedRows.length === 0 || undefined;
+  /** This column stays in view. */
+  const names = roles.indexOf('d');
   const labelOf = (role: ColumnRole) => (role === 'none' ? t('paste.none') : t(`columns.${role}`));
   const resultOf = (item: EstimateItem, added: readonly number[] = []) => {
     const amount = estimateLineAmount(item);
@@ -56,13 +61,13 @@ export function CopiedTable({ lines, roles, keptColumns, rows, items, ...props }
           <tr>
             <td />
             {roles.slice(0, keptColumns).map((role) => (
-              <th key={role} scope="col" data-role={role}>
+              <th key={role} scope="col" data-role={role} data-name={role === 'd' || undefined}>
                 {labelOf(role)}
               </th>
             ))}
             {roles.slice(keptColumns).map((role, column) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their order
-              <th key={column} scope="col">
+              <th key={column} scope="col" data-name={column + keptColumns === names || undefined}>
                 <Select
                   size="sm"
                   aria-label={t('paste.column', { number: column + 1 })}
@@ -80,11 +85,14 @@ export function CopiedTable({ lines, roles, keptColumns, rows, items, ...props }
           </tr>
         </thead>
         <tbody>
-          {rows.map(({ item, added, isTicked, isSubtracted }, row) => {
-            const pasted = items[tickedRows.indexOf(row)] ?? item;
+          {rows.map(({ item, added, isTicked, isSubtracted, isStruckOut }, row) => {
+            const pasted = items[tickedRows.indexOf(row)];
+            let result = t(isStruckOut ? 'paste.struckOut' : 'paste.leftOut');
+            if (pasted) result = resultOf(pasted, pasted === item ? added : []);
+            else if (estimateLineAmount(item) === null) result = resultOf(item);
             return (
               // biome-ignore lint/suspicious/noArrayIndexKey: the rows keep their order
-              <tr key={row} data-ticked={isTicked || undefined}>
+              <tr key={row} data-ticked={pasted !== undefined || undefined}>
                 <td>
                   <Checkbox
                     aria-label={item.d || t('paste.row', { number: row + 1 })}
@@ -95,14 +103,12 @@ export function CopiedTable({ lines, roles, keptColumns, rows, items, ...props }
                 </td>
                 {roles.map((role, column) => (
                   // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their order
-                  <td key={column} data-role={role}>
+                  <td key={column} data-role={role} data-name={column === names || undefined}>
                     {lines[row]?.[column]}
                   </td>
                 ))}
                 <td>
-                  {isTicked || estimateLineAmount(item) === null
-                    ? resultOf(pasted, pasted === item ? added : [])
-                    : t('paste.leftOut')}
+                  {result}
                   {isTicked && isSubtracted !== null && (
                     <Checkbox
                       label={t('added.subtract')}

@@ -3,9 +3,15 @@ import { MantineProvider } from '@mantine/core';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
-import { createEstimateData, type EstimateDocument } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import {
+  createEstimateData,
+  type EstimateDocument,
+  type EstimateItem,
+} from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { findChangedAmounts } from './changedAmounts.ts';
+import { readCopied } from './copiedCells.ts';
 import { PasteDialog, type PasteDialogProps } from './PasteDialog.tsx';
 import { sumOf } from './pasteRows.ts';
 import { readRows } from './tableItems.ts';
@@ -29,12 +35,15 @@ function openDialogFor(target: Target, lines: readonly string[], later?: Estimat
   const { onPaste, show, close } = renderDialog(target, lines);
   if (later) show(later);
   onTestFinished(close);
-  return () => onPaste.mock.lastCall?.[0].items.map(({ d, q, p }) => `${d} ${q} ${p}`);
+  return () => onPaste.mock.lastCall?.[0].items.filter(isFilled).map(({ d, q, p }) => `${d} ${q} ${p}`);
 }
 
-type Target = Pick<PasteDialogProps, 'data' | 'field'>;
+/** Below added items, there is an empty row for the next ones. */
+const isFilled = (item: EstimateItem) => !isEstimateEmptyRow(item);
 
-function renderDialog({ data, field }: Target, lines: readonly string[]) {
+type Target = Pick<PasteDialogProps, 'data' | 'field'> & Partial<PasteDialogProps>;
+
+function renderDialog({ data, field, struckOut = new Set() }: Target, lines: readonly string[]) {
   const onPaste = vi.fn<PasteDialogProps['onPaste']>();
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   const copied = lines.map((line) => line.split('|'));
@@ -42,7 +51,15 @@ function renderDialog({ data, field }: Target, lines: readonly string[]) {
     flushSync(() =>
       root.render(
         <MantineProvider env="test">
-          <PasteDialog data={shown} field={field} copied={copied} row={0} onPaste={onPaste} onClose={() => {}} />
+          <PasteDialog
+            struckOut={struckOut}
+            data={shown}
+            field={field}
+            copied={copied}
+            row={0}
+            onPaste={onPaste}
+            onClose={() => {}}
+          />
         </MantineProvider>,
       ),
     );
@@ -57,7 +74,8 @@ const click = (selector: string) =>
     element?.click();
   });
 const shows = (text: string) => vi.waitFor(() => expect(document.querySelector('footer')?.textContent).toContain(text));
-const answerVat = (isIncluded: boolean) => click(`[type="radio"][value="${isIncluded}"]`);
+const answerVat = (isIncluded: boolean) => click(`[type="radio"][value="${isIncluded ? 'remove' : 'none'}"]`);
+const replaceExisting = (isReplaced = true) => click(`[type="radio"][value="${isReplaced ? 'replace' : 'keep'}"]`);
 async function choose(field: string, value: string) {
   await click(field);
   // The lists of the other fields can still be in the page.
@@ -146,6 +164,24 @@ test('keeps prices as they were copied if the estimate adds no VAT', async () =>
   expect(pasted()).toEqual(['소파  1100000']);
 });
 
+test('leaves out items that are struck out', async () => {
+  const rows = [
+    ['품목', '정가', '금액'],
+    ['<s>소파</s>', '', '900,000'],
+    ['책상', '', '<p class="old">800,000</p>'],
+    ['의자', '<s>300,000</s>', '200,000'],
+  ];
+  const html = `<style>.old { text-decoration: line-through; }</style><table>${rows.map((row) => `<tr>${row.map((text) => `<td>${text}</td>`).join('')}</tr>`).join('')}</table>`;
+  const { text, struckOut } = readCopied({ getData: (type) => (type === 'text/html' ? html : '') }, 'items.0.d');
+  const lines = text.split('\n').map((line) => line.replaceAll('\t', '|'));
+  const pasted = openDialogFor({ data: createEstimateData(), field: 'd', struckOut }, lines);
+  await chooseColumn(3, 'a');
+  await answerVat(false);
+  expect(document.querySelector('tbody')?.textContent).toContain('paste.struckOut');
+  await click('[type="submit"]');
+  expect(pasted()).toEqual(['의자  200000']);
+});
+
 test('says that amounts in a foreign currency can’t be pasted', async () => {
   openDialog('품목|금액(USD)', '소파|2,200', '합계|2,200');
   await chooseColumn(2, 'a');
@@ -161,6 +197,7 @@ test('pastes numbers beside existing names, and changes no field that was not co
   const pasted = openDialogFor({ data: { ...WITHOUT_VAT, items }, field: 'q' }, numbers);
   await chooseColumn(5, 'p');
   await shows('₩1,250,000');
+  await answerVat(false);
   await click('[type="submit"]');
   expect(pasted()).toEqual(['소파 1 680000', '의자 2 210000', '조명  5000', '거울 3 50000']);
 });
@@ -178,6 +215,8 @@ test.each([
   const data = { ...WITHOUT_VAT, items: [SOFA, CHAIR] };
   const pasted = openDialogFor({ data, field: 'p' }, ['단가|비고', '680,000|', '210,000|'], { ...data, items });
   await shows('₩');
+  if (items.includes(SOFA)) await replaceExisting();
+  if (items.includes(LAMP)) await answerVat(false);
   await click('[type="submit"]');
   expect(pasted()).toEqual(expected);
 });
@@ -186,8 +225,98 @@ test('adds a copied table without overwriting what a colleague has typed into th
   const data = WITHOUT_VAT;
   const pasted = openDialogFor({ data, field: 'd' }, ['품목|금액', '소파|680,000'], { ...data, items: [LAMP] });
   await shows('₩680,000');
+  await answerVat(false);
   await click('[type="submit"]');
-  expect(pasted()).toEqual(['소파  680000', '조명  5000']);
+  expect(pasted()).toEqual(['조명  5000', '소파  680000']);
+});
+
+const itemsOf = (...names: string[]) => names.map((d) => ({ d, q: '', u: '', p: '1000000' }));
+const QUOTE = ['품목|금액', '소파|1,100,000', '러그|1,100,000', '의자|1,100,000'];
+
+test.each<[string, string[], string[], string[]]>([
+  [
+    'keeps all items',
+    ['keep'],
+    ['소파', '테이블', '러그', '조명'],
+    ['소파 1', '소파 1.1', '러그 1.1', '의자 1.1', '테이블 1', '러그 1', '조명 1'],
+  ],
+  [
+    'removes items with the same names',
+    ['replace'],
+    ['소파', '테이블', '러그', '조명'],
+    ['소파 1.1', '러그 1.1', '의자 1.1', '테이블 1', '조명 1'],
+  ],
+  [
+    'removes an item that the new quote lacks',
+    ['replace', '테이블'],
+    ['소파', '테이블', '러그', '조명'],
+    ['소파 1.1', '러그 1.1', '의자 1.1', '조명 1'],
+  ],
+  [
+    'adds a quote without known names below an item',
+    ['keep'],
+    ['조명'],
+    ['조명 1', '소파 1.1', '러그 1.1', '의자 1.1'],
+  ],
+])('%s when a revised quote is pasted', async (_name, [answer, ticked], names, expected) => {
+  const data = { ...createEstimateData(), items: itemsOf(...names) };
+  const { onPaste, close } = renderDialog({ data, field: 'd' }, QUOTE);
+  onTestFinished(close);
+  await answerVat(false);
+  await click('[type="submit"]');
+  expect(onPaste).not.toHaveBeenCalled();
+  await replaceExisting(answer === 'replace');
+  if (ticked) {
+    const labels = () => [...document.querySelectorAll<HTMLElement>('[role="radiogroup"] label')];
+    await vi.waitFor(() => expect(labels().some(({ textContent }) => textContent.startsWith(ticked))).toBe(true));
+    labels()
+      .find(({ textContent }) => textContent.startsWith(ticked))
+      ?.click();
+  }
+  await click('[type="submit"]');
+  expect(onPaste.mock.lastCall?.[0].items.filter(isFilled).map(({ d, p }) => `${d} ${Number(p) / 1_000_000}`)).toEqual(
+    expected,
+  );
+});
+
+test('fills in only missing prices if the user keeps the others', async () => {
+  const items = itemsOf('소파', '의자', '조명').map((item) => (item.d === '조명' ? item : { ...item, p: '' }));
+  const prices = ['500,000', '400,000', '900,000'];
+  const pasted = openDialogFor({ data: { ...createEstimateData(), items }, field: 'p' }, prices);
+  await answerVat(false);
+  await replaceExisting(false);
+  await click('[type="submit"]');
+  expect(pasted()).toEqual(['소파  500000', '의자  400000', '조명  1000000']);
+});
+
+test('pastes prices before their names', async () => {
+  const pasted = openDialogFor({ data: createEstimateData(), field: 'p' }, ['500,000', '400,000']);
+  await answerVat(false);
+  await click('[type="submit"]');
+  expect(pasted()).toEqual(['  500000', '  400000']);
+});
+
+test('adds the VAT to a quote if the other prices of the estimate include it', async () => {
+  const data = { ...WITHOUT_VAT, items: itemsOf('조명') };
+  const pasted = openDialogFor({ data, field: 'd' }, ['품목|금액', '소파|1,000,000']);
+  await replaceExisting(false);
+  await click('[type="submit"]');
+  expect(pasted()).toBeUndefined();
+  await click('[type="radio"][value="add"]');
+  await click('[type="submit"]');
+  expect(pasted()).toEqual(['조명  1000000', '소파  1100000']);
+});
+
+test('names the items that do not fit into a full estimate', async () => {
+  const names = Array.from({ length: 98 }, (_, index) => `조명 ${index}`);
+  openDialogFor({ data: { ...WITHOUT_VAT, items: itemsOf(...names) }, field: 'd' }, QUOTE);
+  await shows('paste.missing');
+  expect([...document.querySelectorAll('tbody tr')].map((row) => row.matches('[data-ticked]'))).toEqual([
+    false,
+    true,
+    true,
+    false,
+  ]);
 });
 
 test('pastes the sum that the dialog shows, whatever was copied beside whatever fields', async () => {
@@ -220,6 +349,7 @@ test('pastes the sum that the dialog shows, whatever was copied beside whatever 
       );
       for (const box of document.querySelectorAll<HTMLInputElement>('tbody td:first-child [type="checkbox"]'))
         if (!box.checked) box.click();
+      document.querySelector<HTMLElement>('[type="radio"][value="replace"]')?.click();
       const shown = document.querySelector('footer strong')?.textContent;
       document.querySelector<HTMLElement>('[type="submit"]')?.click();
       const sum = formatEstimateWon(sumOf(onPaste.mock.lastCall?.[0].items ?? []));
@@ -266,7 +396,7 @@ test.each([
   ],
 ])('ticks %s', async (_name, lines, expected) => {
   const pasted = openDialog(...lines);
-  await click('[type="radio"][value="false"]');
+  await answerVat(false);
   await click('[type="submit"]');
   expect(pasted()).toEqual(expected);
   expect(document.querySelector('footer')?.textContent).not.toContain('paste.differentTotal');

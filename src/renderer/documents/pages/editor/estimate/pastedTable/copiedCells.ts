@@ -1,9 +1,10 @@
 /** Reads copied tables for the items of an estimate. */
 import { tableToText } from '../../../../../../shared/board/table/tableTransfer.ts';
 import { type EstimateItem, normalizeEstimateData } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { createStyleReader } from '../../../../../board/nodes/table/copiedStyles.ts';
 import { readSeveralCells, readWholeTable } from '../../../../../board/nodes/table/readCells.ts';
-import { visibleText } from '../../../../../board/nodes/table/spreadsheetTables.ts';
-import { removeHiddenText, textWithLines } from '../../../../../board/text/copiedLines.ts';
+import { correctSpreadsheetTables, visibleText } from '../../../../../board/nodes/table/spreadsheetTables.ts';
+import { removeHiddenText, textsOf, textWithLines } from '../../../../../board/text/copiedLines.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
@@ -11,6 +12,10 @@ export interface CopiedContent {
   text: string;
   /** Only if an estimate of this program was copied. */
   items: EstimateItem[] | null;
+  /** Whether the copied estimate adds VAT to its prices. */
+  hasVat: boolean;
+  /** The cells whose whole text is struck out, as `keyOfCell` returns them. */
+  struckOut: ReadonlySet<string>;
   /** Whether several cells were copied, not the lines of a text. */
   isTable: boolean;
 }
@@ -18,7 +23,10 @@ export interface CopiedContent {
 /** `key` is the field where the user pastes. */
 export function readCopied(transfer: Transfer, key: string): CopiedContent {
   const isTable = readSeveralCells(transfer) !== null;
-  return { text: readCopiedCells(transfer, key), items: readCopiedItems(transfer), isTable };
+  const items = readCopiedItems(transfer);
+  // With VAT, there are three totals below the items.
+  const hasVat = items !== null && parse(transfer.getData('text/html')).querySelectorAll('tfoot tr').length > 1;
+  return { text: readCopiedCells(transfer, key), items, hasVat, isTable, struckOut: readStruckOut(transfer) };
 }
 
 /**
@@ -56,14 +64,48 @@ export function readCopiedItems(transfer: Transfer): EstimateItem[] | null {
 
 /** Shops show the old price struck out in the same cell. Both would become one number. */
 function withoutOldPrices(transfer: Transfer): Transfer {
-  const html = transfer.getData('text/html');
-  if (!/<(?:del|s|strike)[\s>]|line-through/i.test(html)) return transfer;
-  const body = parse(html);
-  for (const old of body.querySelectorAll('td :is(del, s, strike, [style*="line-through"])')) {
-    const cell = old.closest('td');
-    if (cell?.textContent.trim() !== old.textContent.trim()) old.remove();
+  const content = parseStruckOut(transfer);
+  if (!content) return transfer;
+  for (const cell of content.body.querySelectorAll('td')) {
+    const texts = [...textsOf(cell)];
+    if (!texts.every(content.isStruckOut)) for (const text of texts.filter(content.isStruckOut)) text.remove();
   }
-  return { getData: (type) => (type === 'text/html' ? body.innerHTML : transfer.getData(type)) };
+  const html = content.body.ownerDocument.documentElement.outerHTML;
+  return { getData: (type) => (type === 'text/html' ? html : transfer.getData(type)) };
+}
+
+/** Suppliers strike out items that they no longer offer. */
+function readStruckOut(transfer: Transfer): ReadonlySet<string> {
+  const content = parseStruckOut(withoutOldPrices(transfer));
+  if (!content) return new Set();
+  correctSpreadsheetTables(content.body);
+  return new Set(
+    [...content.body.querySelectorAll('tr')].flatMap(({ cells }) => {
+      const line = [...cells].map(({ textContent }) => textContent);
+      return [...cells].flatMap((cell) => {
+        const texts = [...textsOf(cell)];
+        return texts.length > 0 && texts.every(content.isStruckOut) ? keyOfCell(line, cell.textContent) : [];
+      });
+    }),
+  );
+}
+
+/** Identifies a cell by its text and that of its row, because empty rows and columns are left out later. */
+export const keyOfCell = (line: readonly string[], text: string): string =>
+  [line.join(''), text].map((part) => part.replace(/\s/g, '')).join('\n');
+
+/** Returns null if nothing is struck out. */
+function parseStruckOut(transfer: Transfer): { body: HTMLElement; isStruckOut: (text: Text) => boolean } | null {
+  const html = transfer.getData('text/html');
+  if (!/<(?:del|s|strike)[\s>]|line-through/i.test(html)) return null;
+  const content = new DOMParser().parseFromString(html, 'text/html');
+  const styleOf = createStyleReader(content);
+  const isStruckOut = ({ parentElement: parent }: Node): boolean =>
+    parent !== null &&
+    (parent.matches('del, s, strike') ||
+      styleOf(parent, 'textDecoration').includes('line-through') ||
+      (!parent.matches('td, th') && isStruckOut(parent)));
+  return { body: content.body, isStruckOut };
 }
 
 function parse(html: string): HTMLElement {

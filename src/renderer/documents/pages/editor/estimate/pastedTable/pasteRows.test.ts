@@ -6,7 +6,7 @@ import {
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { hasPrice, readFields } from './pastedFields.ts';
-import { pasteRows, sumOf, withoutVat } from './pasteRows.ts';
+import { changeVat, insertItems, pasteFields, sumOf } from './pasteRows.ts';
 
 const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, q, u, p });
 const names = (items: readonly EstimateItem[]) => items.map(({ d }) => d);
@@ -55,7 +55,7 @@ test.each<[string, EstimateItemField, string, EstimateItem[]]>([
 ])('pastes %s into their own columns', (_name, field, text, expected) => {
   const items = [row('Skirting', '18', 'm', '100'), row('Lamp', '2', 'ea', '200')];
   const cells = readFields(linesOf(text), field, items);
-  const { data } = pasteRows({ ...createEstimateData(), items }, 0, cells?.items ?? [], cells?.fields);
+  const { data } = pasteFields({ ...createEstimateData(), items }, 0, cells?.items ?? [], cells?.fields ?? []);
   expect(data.items).toEqual(expected);
 });
 
@@ -93,10 +93,10 @@ test('leaves out what does not fit, but no rows of the estimate', () => {
   const pasteBefore = (below: readonly string[]) => {
     const items = ['floor', '', ...below].map((name) => row(name, '', '', name && '1000'));
     const pasted = ['wiring', 'lamps', 'sockets'].map((name) => row(name, '2', 'ea', '5000'));
-    return pasteRows({ ...createEstimateData(), items }, 1, pasted);
+    return insertItems({ ...createEstimateData(), items }, 1, pasted);
   };
   const { data } = pasteBefore(['', 'walls', 'doors']);
-  expect(names(data.items)).toEqual(['floor', 'wiring', 'lamps', 'sockets', 'walls', 'doors']);
+  expect(names(data.items)).toEqual(['floor', 'wiring', 'lamps', 'sockets', '', 'walls', 'doors']);
   const many = Array.from({ length: 97 }, (_, index) => `paint ${index}`);
   const full = pasteBefore(many);
   expect(names(full.data.items)).toEqual(['floor', 'wiring', 'lamps', ...many]);
@@ -105,7 +105,7 @@ test('leaves out what does not fit, but no rows of the estimate', () => {
 
 test('adds names without overwriting others, also if the first row already has a price', () => {
   const items = [row('', '2', 'ea', '5000'), row('floor', '', '', '1000')];
-  const { data, replaced } = pasteRows(
+  const { data, replaced } = pasteFields(
     { ...createEstimateData(), items },
     0,
     [row('a', '', '', ''), row('b', '', '', '')],
@@ -115,32 +115,45 @@ test('adds names without overwriting others, also if the first row already has a
   expect(replaced).toEqual([]);
 });
 
-test('names the overwritten rows', () => {
-  const items = ['Paint', 'Floor', 'Walls'].map((name) => row(name, '80', 'm', '1000'));
-  const pasted = [row('Paint', '', '', '50000'), row('Floor', '80', 'm', '1000')];
-  const { data, replaced } = pasteRows({ ...createEstimateData(), items }, 0, pasted);
-  expect(data.items).toEqual([...pasted, ...items.slice(2)]);
-  expect(replaced).toEqual(['Paint']);
+test.each<[string, number, string[], number[], string[]]>([
+  ['below the item with the cursor', 1, ['rug'], [], ['sofa', 'chair', 'rug', '', 'lamp']],
+  [
+    'instead of removed items, also if there are more',
+    2,
+    ['sofa', 'chair', 'rug'],
+    [0, 1],
+    ['sofa', 'chair', 'rug', 'lamp'],
+  ],
+  ['instead of removed items, also if there are fewer', 0, ['chair'], [0, 1], ['chair', 'lamp']],
+])('adds copied rows %s', (_name, start, copied, removed, expected) => {
+  const items = ['sofa', 'chair', 'lamp'].map((name) => row(name, '', '', '1000'));
+  const pasted = copied.map((name) => row(name, '', '', '2000'));
+  const { data } = insertItems({ ...createEstimateData(), items }, start, pasted, removed);
+  expect(names(data.items)).toEqual(expected);
 });
 
-test('keeps formats with their items when rows are overwritten', () => {
+test('keeps formats with their items when these are replaced', () => {
   const red = { p: { color: 'red' } } as const;
   const items = [
     { ...row('Discount', '', '', '-500'), s: red },
     { ...row('Floor', '', '', '900'), s: red },
   ];
   const pasted = [row('Chair', '', '', '5'), row('Floor', '', '', '950'), { ...row('Lamp', '', '', '7'), s: red }];
-  const { data } = pasteRows({ ...createEstimateData(), items }, 0, pasted);
+  const { data } = insertItems({ ...createEstimateData(), items }, 0, pasted, [0, 1]);
   expect(data.items.map(({ s }) => s)).toEqual([undefined, red, red]);
 });
 
 test('names the rows whose texts are too long', () => {
   const pasted = [row('Lamp', '', '', '5'), row('x'.repeat(ESTIMATE_DESCRIPTION_MAX + 1), '', '', '5')];
-  expect(pasteRows(createEstimateData(), 0, pasted).shortened).toEqual([pasted[1]?.d]);
+  expect(insertItems(createEstimateData(), 0, pasted).shortened).toEqual([pasted[1]?.d]);
 });
 
-test('removes the VAT from prices that need rounding', () => {
+test.each([
+  ['remove', 472_727],
+  ['add', 572_000],
+] as const)('changes prices that need rounding to their exact sum: %s', (change, sum) => {
   const items = [row('Paint', '30', '', '15000'), row('Door', '1', '', '70000')];
-  const reduced = withoutVat(items, 'Rounding');
-  expect([sumOf(reduced), reduced.at(-1)?.d]).toEqual([472_727, 'Rounding']);
+  const changed = changeVat(items, change, 'Rounding');
+  expect(sumOf(changed)).toBe(sum);
+  expect(names(changed)).toEqual(['Paint', 'Door', ...(change === 'remove' ? ['Rounding'] : [])]);
 });

@@ -1,5 +1,9 @@
 /** Writes copied items into an estimate. */
-import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
+import {
+  estimateLineAmount,
+  isEstimateEmptyRow,
+  isEstimateTitleRow,
+} from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
   createEmptyEstimateItem,
   ESTIMATE_DESCRIPTION_MAX,
@@ -13,8 +17,6 @@ import type { EstimateItemField } from '../estimateFields.ts';
 
 export interface PasteResult {
   data: EstimateDocument;
-  /** The names of the earlier rows that were overwritten. */
-  replaced: string[];
   /** The names of the pasted rows whose texts are too long for an estimate, so that it leaves out their ends. */
   shortened: string[];
   /** The number of rows that didn't fit into the estimate. */
@@ -22,42 +24,63 @@ export interface PasteResult {
 }
 
 /**
- * Writes the fields of the items, beginning at the row `start`, and adds rows if necessary. If the user pastes into an empty row or
- * name, for example to add a section, the filled ones below it are kept. `wasFree` tells that the row was empty when the user pasted.
+ * Adds copied rows at the place of the `removed` ones. Without these, they are added below the row `start`, or instead of it if it is
+ * empty, with an empty row below them for the next ones. All other rows stay as they are: a revised quote can have more or fewer items
+ * than the old one, so overwriting by position would delete items of another supplier, or count old ones twice.
  */
-export function pasteRows(
+export function insertItems(
   data: EstimateDocument,
   start: number,
   items: readonly EstimateItem[],
-  fields: readonly EstimateItemField[] = ESTIMATE_ITEM_FIELDS,
-  wasFree = false,
-): PasteResult {
-  const isFree = (item: EstimateItem | undefined) => !item || fields.every((name) => !item[name].trim());
-  const keepsRows = wasFree || (fields.includes('d') && isFree(data.items[start]));
-  const rows = [...data.items];
-  const replaced: string[] = [];
-  const shortened: string[] = [];
-  for (const [index, item] of items.entries()) {
-    const row = start + index;
-    const existing = rows[row];
-    const earlier = keepsRows && !isFree(existing) ? undefined : existing;
-    if (!earlier && rows.length >= ESTIMATE_ITEM_MAX)
-      return { data: { ...data, items: rows }, replaced, shortened, skippedRows: items.length - index };
-    // Another item doesn't get the formats of the old one, for example the red price of a discount.
-    const isOther = fields.length === ESTIMATE_ITEM_FIELDS.length && earlier?.d !== item.d;
-    const next = { ...((!isOther && earlier) || createEmptyEstimateItem()) };
-    for (const name of fields) next[name] = item[name];
-    if (item.s) next.s = item.s;
-    // A copied quantity such as "5 m" contains the unit.
-    if (item.u) next.u = item.u;
-    rows.splice(row, earlier ? 1 : 0, next);
-    if (item.d.length > ESTIMATE_DESCRIPTION_MAX || item.u.length > ESTIMATE_UNIT_MAX) shortened.push(item.d || item.u);
-    const filled = ESTIMATE_ITEM_FIELDS.filter((name) => earlier?.[name].trim());
-    const [first] = filled;
-    if (earlier && first && filled.some((name) => earlier[name] !== next[name])) replaced.push(earlier[first]);
-  }
-  return { data: { ...data, items: rows }, replaced, shortened, skippedRows: 0 };
+  removed: readonly number[] = [],
+): PasteResult & { nextField: string } {
+  const isAdded = removed.length === 0;
+  const isFree = isAdded && isEstimateEmptyRow(data.items[start]);
+  const place = isAdded ? start + (isFree ? 0 : 1) : Math.min(...removed);
+  const above = data.items.slice(0, place);
+  const below = data.items.slice(place).filter((_, index) => !removed.includes(place + index));
+  const filled = below.findIndex((item) => !isEstimateEmptyRow(item));
+  const rest = isFree ? below.slice(Math.min(items.length, filled < 0 ? below.length : filled)) : below;
+  const room = ESTIMATE_ITEM_MAX - above.length - rest.length;
+  const added = items.slice(0, Math.max(0, room)).map((item) => {
+    const earlier = removed.map((row) => data.items[row]).find((other) => other?.d === item.d);
+    return earlier?.s && !item.s ? { ...item, s: earlier.s } : item;
+  });
+  const hasEmptyRow = rest.length > 0 && isEstimateEmptyRow(rest[0]);
+  const next = isAdded && !hasEmptyRow && added.length < room ? [createEmptyEstimateItem()] : [];
+  return {
+    data: { ...data, items: [...above, ...added, ...next, ...rest] },
+    shortened: listShortened(added),
+    skippedRows: items.length - added.length,
+    // The field where the user continues.
+    nextField: `items.${Math.min(isAdded ? place + added.length : place, ESTIMATE_ITEM_MAX - 1)}.d`,
+  };
 }
+
+/**
+ * Returns the rows that a copied quote may replace. These are the sections which contain the item `start`, where the user pastes, or one with
+ * the name of a copied item. So the user also sees items that a revised quote doesn't contain anymore. Rows with such a name are ticked.
+ */
+export function findReplaceable(
+  existing: readonly EstimateItem[],
+  start: number | null,
+  items: readonly EstimateItem[],
+): { row: number; isTicked: boolean }[] {
+  const names = new Set(items.map(nameOf));
+  let section = 0;
+  const rows = existing.map((item, row) => {
+    if (isEstimateEmptyRow(item) || isEstimateTitleRow(item)) section += 1;
+    const hasSameName = item.d.trim() !== '' && names.has(nameOf(item));
+    const isMeant = !isEstimateEmptyRow(item) && !isEstimateTitleRow(item) && (hasSameName || row === start);
+    return { row, hasSameName, isMeant, section };
+  });
+  const sections = new Set(rows.filter(({ isMeant }) => isMeant).map((other) => other.section));
+  return rows
+    .filter((other) => sections.has(other.section) && !isEstimateEmptyRow(existing[other.row]))
+    .map(({ row, hasSameName }) => ({ row, isTicked: hasSameName }));
+}
+
+const nameOf = ({ d }: EstimateItem): string => d.replace(/\s/g, '').toLowerCase();
 
 /** Replaces the items at these places. Those without a place are added at the end of the estimate. */
 export function pasteBeside(
@@ -65,33 +88,72 @@ export function pasteBeside(
   items: readonly EstimateItem[],
   places: readonly (number | undefined)[],
 ): PasteResult {
-  const none: PasteResult = { data, replaced: [], shortened: [], skippedRows: 0 };
-  return items.reduce((result, item, index) => {
-    const next = pasteRows(result.data, places[index] ?? result.data.items.length, [item]);
-    return {
-      data: next.data,
-      replaced: [...result.replaced, ...next.replaced],
-      shortened: [...result.shortened, ...next.shortened],
-      skippedRows: result.skippedRows + next.skippedRows,
-    };
-  }, none);
+  const rows = [...data.items];
+  let skippedRows = 0;
+  items.forEach((item, index) => {
+    const place = places[index] ?? rows.length;
+    const format = rows[place]?.s;
+    if (place >= ESTIMATE_ITEM_MAX) skippedRows += 1;
+    else rows[place] = format ? { ...item, s: format } : item;
+  });
+  return { data: { ...data, items: rows }, shortened: listShortened(items), skippedRows };
 }
 
 /**
- * Removes the VAT from the prices, because the estimate adds it itself. The few won that the prices lose or gain by rounding
- * are an item of their own, with the name `rounding`.
+ * Writes copied cells into these fields, beginning at the row `start`, and adds rows if necessary. If the user pastes names into an empty
+ * one, the filled ones below it are kept.
  */
-export function withoutVat(items: readonly EstimateItem[], rounding: string): EstimateItem[] {
-  const reduced = items.map((item) => (item.p ? { ...item, p: String(Math.round(Number(item.p) / WITH_VAT)) } : item));
-  const difference = Math.round(sumOf(items) / WITH_VAT) - sumOf(reduced);
-  return difference === 0 ? reduced : [...reduced, { d: rounding, q: '', u: '', p: String(difference) }];
+export function pasteFields(
+  data: EstimateDocument,
+  start: number,
+  items: readonly EstimateItem[],
+  fields: readonly EstimateItemField[],
+): PasteResult & { replaced: string[] } {
+  const isFree = (item: EstimateItem | undefined) => !item || fields.every((name) => !item[name].trim());
+  const keepsRows = fields.includes('d') && isFree(data.items[start]);
+  const rows = [...data.items];
+  const replaced: string[] = [];
+  for (const [index, item] of items.entries()) {
+    const row = start + index;
+    const existing = rows[row];
+    const earlier = keepsRows && !isFree(existing) ? undefined : existing;
+    if (!earlier && rows.length >= ESTIMATE_ITEM_MAX) {
+      const shortened = listShortened(items.slice(0, index));
+      return { data: { ...data, items: rows }, replaced, shortened, skippedRows: items.length - index };
+    }
+    const next = { ...(earlier ?? createEmptyEstimateItem()) };
+    for (const name of fields) next[name] = item[name];
+    // A copied quantity such as "5 m" contains the unit.
+    if (item.u) next.u = item.u;
+    rows.splice(row, earlier ? 1 : 0, next);
+    const filled = ESTIMATE_ITEM_FIELDS.filter((name) => earlier?.[name].trim());
+    const [first] = filled;
+    if (earlier && first && filled.some((name) => earlier[name] !== next[name])) replaced.push(earlier[first]);
+  }
+  return { data: { ...data, items: rows }, replaced, shortened: listShortened(items), skippedRows: 0 };
+}
+
+const listShortened = (items: readonly EstimateItem[]): string[] =>
+  items.flatMap(({ d, u }) => (d.length > ESTIMATE_DESCRIPTION_MAX || u.length > ESTIMATE_UNIT_MAX ? d || u : []));
+
+/** What happens to the VAT of pasted prices, so that they fit to the estimate. */
+export type VatChange = 'none' | 'remove' | 'add';
+
+/**
+ * Removes the VAT from the prices, or adds it. The few won that the prices lose or gain by rounding are an item of their own, with the
+ * name `rounding`.
+ */
+export function changeVat(items: readonly EstimateItem[], change: VatChange, rounding: string): EstimateItem[] {
+  if (change === 'none') return [...items];
+  const convert = (amount: number) => Math.round(change === 'add' ? (amount * 11) / 10 : (amount * 10) / 11);
+  const changed = items.map((item) => (item.p ? { ...item, p: String(convert(Number(item.p))) } : item));
+  const difference = convert(sumOf(items)) - sumOf(changed);
+  return difference === 0 ? changed : [...changed, { d: rounding, q: '', u: '', p: String(difference) }];
 }
 
 export function sumOf(items: readonly EstimateItem[]): number {
   return items.reduce((sum, item) => sum + (estimateLineAmount(item) ?? 0), 0);
 }
-
-const WITH_VAT = 1.1;
 
 /** For messages, which can't show all rows of a long table. */
 export function listNames(names: readonly string[]): string {

@@ -84,8 +84,8 @@ function readField(text: string, field: EstimateItemField | undefined, moneyUnit
 }
 
 /**
- * Returns the first line of copied numbers that belongs to an item of the estimate. Lines above it are headings. Returns null if the
- * names were copied, too, or if the item where the user pastes has none.
+ * Returns the first line of copied numbers that belongs to an item of the estimate. Lines above it are headings. Returns null if
+ * the names were copied, too.
  */
 export function findFirstNumbers(
   lines: Lines,
@@ -96,7 +96,9 @@ export function findFirstNumbers(
   const hasNames =
     lines.slice(0, first).some((line) => line.some((text) => roleOfHeading(text) === 'd')) ||
     (start !== 'u' && /^\p{L}/u.test(lines[first]?.[0] ?? ''));
-  return start === 'd' || first < 0 || hasNames || !item?.d.trim() ? null : first;
+  // Without a name, only what fits into the fields can belong there.
+  const isBeside = start !== 'd' && (Boolean(item?.d.trim()) || readFields(lines, start) !== null);
+  return isBeside && first >= 0 && !hasNames ? first : null;
 }
 
 /**
