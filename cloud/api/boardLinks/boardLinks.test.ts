@@ -230,6 +230,25 @@ test('shows guests the new title of a project that is renamed while they have th
   await cloud.sql(`update boards set name = 'House' where id = $1`, [BOARD]);
 });
 
+test('tells guests which documents have changed, so that what was hidden disappears from their cards', async () => {
+  const link = await createLink();
+  const guest = connect(await enter(link.token, 'Kim'));
+  const messages: { type: string; documentIds?: string[] }[] = [];
+  guest.provider.on('stateless', ({ payload }: { payload: string }) => messages.push(JSON.parse(payload)));
+  const reported = () =>
+    vi.waitFor(() => {
+      const changes = messages.filter(({ type }) => type === 'documents-changed');
+      expect(changes).toEqual([{ type: 'documents-changed', documentIds: [PAGES[LOBBY]] }]);
+      messages.length = 0;
+    });
+  const change = (columns: string) => cloud.sql(`update pages set ${columns} where board_id = $1`, [BOARD]);
+  await reported();
+  for (const columns of [`icon = '🛋'`, 'deleted_at = now()', 'deleted_at = null, icon = null']) {
+    await change(columns);
+    await reported();
+  }
+});
+
 test('shows guests the beginning of a page only if its card is on their board', async () => {
   const link = await createLink();
   const { ticket } = await enter(link.token, 'Kim');

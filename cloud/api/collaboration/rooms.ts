@@ -20,7 +20,7 @@ import {
 import { isUuid } from '../../../src/shared/records/shapes.ts';
 import type { Cloud } from '../../contract.ts';
 import { headersOf } from '../../http/request.ts';
-import { titleUpdateOf } from './cardTitles.ts';
+import { type CardState, readCardState } from './cardTitles.ts';
 import { type FilesOfNodes, filesOf, withFiles, withoutForeignNodes } from './guestEdits.ts';
 import { mayGuestSend, socketForGuest } from './guestMessages.ts';
 import { loadablePicturesIn, showsPicture } from './guestPictures.ts';
@@ -82,6 +82,11 @@ interface Seat {
   canvases: string;
   /** The title of the board that was sent last to the guest. */
   title: string;
+  /**
+   * The versions of the documents whose previews the guest has. Empty at first, so that a guest who was offline loads all
+   * previews again.
+   */
+  previews: ReadonlyMap<string, string>;
 }
 
 /** The ids of all pictures that a document has contained since it was opened. */
@@ -417,7 +422,7 @@ export function openRooms(cloud: Cloud) {
       const guest = isGuest ? 'expected' : null;
       const place = { boardId: '', canvasId: null };
       const unknown = { userId: null, token: null, sessionId: null, presenceId: null };
-      const seat: Seat = { ...unknown, socket, guest, place, canvases: '', title: '' };
+      const seat: Seat = { ...unknown, socket, guest, place, canvases: '', title: '', previews: new Map() };
       admittedTo.set(socket, new Set());
       const client = server.handleConnection(
         isGuest ? socketForGuest(socket, (name) => server.documents.get(name)) : socket,
@@ -440,7 +445,7 @@ export function openRooms(cloud: Cloud) {
 
   /**
    * Disconnects people who lost their access or whose session has ended, and notifies the others if the list of boards
-   * or the title of a document has changed.
+   * or a document with a card has changed.
    */
   async function review(): Promise<void> {
     // Boards that nobody edits again would otherwise keep their entries until the server stops.
@@ -450,11 +455,17 @@ export function openRooms(cloud: Cloud) {
     const valid = new Set<string | null>();
     for (const token of tokens) if (await cloud.verifyToken(token)) valid.add(token);
     for (const connection of connections) await reviewConnection(connection, valid);
-    // Somebody may have renamed a document while the guest has the board open.
-    const seats = connections.map(({ context }) => context as Seat);
-    const staying = seats.filter(({ guest, socket }) => isSeated(guest) && socket.readyState === socket.OPEN);
-    const places = new Map(staying.map(({ place }) => [documentNameOf(place), place]));
-    for (const place of places.values()) await updateCardTitles(place);
+    // Somebody may have renamed or edited a document while the guest has the board open.
+    const staying = connections.filter(({ context }) => {
+      const { guest, socket } = context as Seat;
+      return isSeated(guest) && socket.readyState === socket.OPEN;
+    });
+    const places = new Map(staying.map(({ document, context }) => [document, (context as Seat).place]));
+    for (const [document, place] of places) {
+      const versions = await updateCardTitles(place);
+      for (const connection of staying)
+        if (connection.document === document) sendChangedDocuments(connection, versions);
+    }
   }
 
   async function reviewConnection(connection: Connection, validTokens: ReadonlySet<string | null>): Promise<void> {
@@ -486,17 +497,35 @@ export function openRooms(cloud: Cloud) {
     connection.sendStateless(JSON.stringify({ type: 'board-title', title: board.title }));
   }
 
-  /** Call it before guests see the board. */
-  function updateCardTitles(place: Place): Promise<void> {
+  /** The guest's page loads the previews of these documents again. Otherwise, it would still show prices that were hidden. */
+  function sendChangedDocuments(connection: Connection, versions: ReadonlyMap<string, string>): void {
+    const seat = connection.context as Seat;
+    if (!isSeated(seat.guest) || !seat.guest.showsPreviews) return;
+    const known = seat.previews;
+    const documentIds = [...new Set([...known.keys(), ...versions.keys()])].filter(
+      (id) => known.get(id) !== versions.get(id),
+    );
+    if (!documentIds.length) return;
+    seat.previews = versions;
+    connection.sendStateless(JSON.stringify({ type: 'documents-changed', documentIds }));
+  }
+
+  /** Call it before guests see the board. Returns the versions of the documents that have a card. */
+  function updateCardTitles(place: Place): Promise<CardState['versions']> {
     const name = documentNameOf(place);
     return documentQueue.run(name, async () => {
       await seedMissingDocument(place);
       const open = server.documents.get(name);
-      const update = await titleUpdateOf(database, place, open ?? (await readDocument(database, place)));
-      if (!update) return;
+      const { titleUpdate, versions } = await readCardState(
+        database,
+        place,
+        open ?? (await readDocument(database, place)),
+      );
+      if (!titleUpdate) return versions;
       const nothingAdded = { newPictures: [], newPictureIds: [], imageDocuments: [] };
-      await logUpdate(database, place, { update, userId: null, ...nothingAdded });
-      if (open) Y.applyUpdate(open, update, { source: 'local' });
+      await logUpdate(database, place, { update: titleUpdate, userId: null, ...nothingAdded });
+      if (open) Y.applyUpdate(open, titleUpdate, { source: 'local' });
+      return versions;
     });
   }
 

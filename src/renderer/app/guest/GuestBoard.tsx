@@ -17,7 +17,7 @@ import { createLiveBackEnd } from '../../project/live/liveBackEnd.ts';
 import { createRecentPictures } from '../../project/pictures/recentPictures.ts';
 import { addToast, useIsPhone } from '../../ui/index.ts';
 import { BrandMark } from '../frame/BrandMark.tsx';
-import { GuestTicket } from './documentPreviews.tsx';
+import { PreviewContext } from './documentPreviews.tsx';
 import styles from './GuestPage.module.css';
 import { createGuestAssets } from './guestAssets.ts';
 import { connectGuest, type GuestConnection } from './guestConnection.ts';
@@ -103,11 +103,11 @@ function ShownBoard({ opened, connection }: { opened: OpenedGuestBoard; connecti
         </div>
         {guest && <BoardParticipants people={people} />}
       </header>
-      <GuestTicket value={opened.ticket}>
+      <PreviewContext value={{ ticket: opened.ticket, changes: connection.state }}>
         <BoardScreen canvas={canvas} controls={controls}>
           {guest && <PeopleLayer people={people} presence={presence} />}
         </BoardScreen>
-      </GuestTicket>
+      </PreviewContext>
     </main>
   );
 }

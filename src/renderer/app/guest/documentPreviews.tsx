@@ -2,6 +2,7 @@
 
 import { createContext, useContext, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { StoreApi } from 'zustand';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { GUEST_ROUTES, type GuestPreview } from '../../../shared/board/guestPage.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -14,7 +15,9 @@ import { OfficeCard } from '../../documents/office/board/OfficeCard.tsx';
 import { PageCard, PageLines } from '../../documents/pages/card/PageCard.tsx';
 import { SheetCard, SheetCells } from '../../documents/sheets/card/SheetCard.tsx';
 import { SlideCard } from '../../documents/slides/board/SlideCard.tsx';
+import type { GuestConnectionState } from './guestConnection.ts';
 
+/** The server reports changes, but a request after that can fail. */
 const REFRESH_INTERVAL_MS = 60_000;
 /** A new card can arrive seconds before its document, so a missing document is requested again after these delays. */
 const ARRIVAL_DELAYS_MS = [1_000, 2_000, 4_000, 8_000, 15_000] as const;
@@ -24,8 +27,14 @@ const SLIDE_IMAGE_SIZE = 4096;
 
 type PreviewOf<Kind extends GuestPreview['kind']> = GuestPreview & { kind: Kind };
 
-/** The ticket that the server requires with every request. */
-export const GuestTicket = createContext('');
+export interface PreviewAccess {
+  /** The server requires it with every request. */
+  ticket: string;
+  /** Tells which documents have changed. */
+  changes: Pick<StoreApi<Pick<GuestConnectionState, 'changedDocuments'>>, 'subscribe'>;
+}
+
+export const PreviewContext = createContext<PreviewAccess | null>(null);
 
 export const PREVIEW_TEXTS = ['pages', 'sheets', 'markup', 'officeFiles'] as const;
 
@@ -60,7 +69,7 @@ function SheetPreview({ node: { data } }: NodeViewProps) {
 function SlidesPreview({ node: { data } }: NodeViewProps) {
   const { t } = useTranslation(['markup', 'guest']);
   const documentId = textOf(data.documentId);
-  const ticket = useContext(GuestTicket);
+  const { ticket } = usePreviewAccess();
   const { preview, isMissing } = usePreview('slides', documentId);
   const [image, setImage] = useState<string | null>(null);
   useEffect(() => {
@@ -90,6 +99,12 @@ function OfficePreview(props: NodeViewProps) {
   return <OfficeCard kind={fileKind} title={textOf(data.title)} detail={kind} picture={image} />;
 }
 
+function usePreviewAccess(): PreviewAccess {
+  const access = useContext(PreviewContext);
+  if (!access) throw new Error('There is no board of a guest around this card.');
+  return access;
+}
+
 /**
  * The preview is null until it is loaded. It is missing if the document was deleted or belongs to another project, and
  * for links from earlier versions, which show only titles.
@@ -98,15 +113,20 @@ function usePreview<Kind extends GuestPreview['kind']>(
   kind: Kind,
   documentId: string,
 ): { preview: PreviewOf<Kind> | null; isMissing: boolean } {
-  const ticket = useContext(GuestTicket);
+  const { ticket, changes } = usePreviewAccess();
   const [preview, setPreview] = useState<GuestPreview | 'missing' | null>(null);
   useEffect(() => {
     let isShown = true;
     let retrying: ReturnType<typeof setTimeout> | undefined;
+    let [requests, answered] = [0, 0];
     async function load([delay, ...delays]: readonly number[]): Promise<void> {
+      requests += 1;
+      const own = requests;
       const response = await request(GUEST_ROUTES.previews + encodeURIComponent(documentId), ticket);
       const loaded = response.ok ? ((await response.json()) as GuestPreview) : null;
-      if (!isShown || (!loaded && response.status !== 404)) return;
+      // A slow answer must not replace a newer one, because it can contain what the studio has hidden since.
+      if (!isShown || own < answered || (!loaded && response.status !== 404)) return;
+      answered = own;
       if (!loaded && delay) retrying = setTimeout(follow, delay, delays);
       // Keep the same object if nothing has changed, because drawing slides again is slow.
       else setPreview((shown) => (loaded && isSameValue(shown, loaded) ? shown : (loaded ?? 'missing')));
@@ -116,16 +136,20 @@ function usePreview<Kind extends GuestPreview['kind']>(
     };
     const refresh = () => follow([]);
     follow(ARRIVAL_DELAYS_MS);
-    // Guests are not notified of changes. A client may look at the board while the designer edits a page of it.
+    // A client may look at the board while the designer edits one of its documents.
+    const stopFollowing = changes.subscribe(({ changedDocuments }, before) => {
+      if (changedDocuments !== before.changedDocuments && changedDocuments.includes(documentId)) refresh();
+    });
     const refreshing = setInterval(refresh, REFRESH_INTERVAL_MS);
     document.addEventListener('visibilitychange', refresh);
     return () => {
       isShown = false;
+      stopFollowing();
       clearInterval(refreshing);
       clearTimeout(retrying);
       document.removeEventListener('visibilitychange', refresh);
     };
-  }, [documentId, ticket]);
+  }, [documentId, ticket, changes]);
   const isMissing = preview === 'missing';
   return { preview: !isMissing && preview?.kind === kind ? (preview as PreviewOf<Kind>) : null, isMissing };
 }

@@ -31,7 +31,7 @@ import { GUEST_ROUTES, type OpenedGuestBoard } from '../../../shared/board/guest
 import type { BoardContent, CommitReceipt } from '../../../shared/board/model.ts';
 import type { CollaborationParticipant, CollaborationPresence } from '../../../shared/channels/boardCollaboration.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { parsedJson, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { listOf, parsedJson, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { documentIdOf } from '../../board/clipboard/prepareNodes.ts';
 import { createPresenceFeed } from '../../project/live/presenceFeed.ts';
 
@@ -57,6 +57,8 @@ export interface GuestConnectionState {
   isUnsaved: boolean;
   /** The title of the board. Others may change it. */
   title: string;
+  /** The documents whose previews on the board are outdated. A new list for each message of the server. */
+  changedDocuments: readonly string[];
 }
 
 export interface GuestConnectionOptions {
@@ -80,6 +82,7 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     participants: [],
     isUnsaved: false,
     title: opened.title,
+    changedDocuments: [],
   }));
   const listeners = new Set<(local: boolean) => void>();
   const sessionId = crypto.randomUUID();
@@ -134,8 +137,9 @@ export function connectGuest({ opened, unsentEdits = null, onReady, onEnded }: G
     onAwarenessChange: ({ states }) =>
       state.setState({ participants: normalizeRemoteAwarenessStates(states, sessionId) }),
     onStateless({ payload }) {
-      const { type, title } = recordOf(parsedJson(payload));
+      const { type, title, documentIds } = recordOf(parsedJson(payload));
       if (type === 'board-title') state.setState({ title: textOf(title) });
+      if (type === 'documents-changed') state.setState({ changedDocuments: listOf(documentIds).map(textOf) });
     },
     onAuthenticationFailed: () => end(),
     onClose: ({ event: { code } }) => {
