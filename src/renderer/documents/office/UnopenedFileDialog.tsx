@@ -2,13 +2,12 @@ import { Download, FileInput, Presentation } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useCanEditProjectItems } from '../../project/access/editRights.ts';
-import { addToast, Button, Dialog } from '../../ui/index.ts';
+import { Button, Dialog } from '../../ui/index.ts';
 import { importOfficeFile } from '../pages/import/importPages.ts';
 import { DeckDialog } from '../slides/deck/DeckDialog.tsx';
 import { openSlides } from '../slides/list/slideCommands.ts';
 import { useOfficeList } from './list/useOfficeList.ts';
-import { callOffice, describeOfficeError } from './officeCalls.ts';
-import { downloadOfficeFile, type NamedOfficeFile, unopenedFile } from './openFiles.ts';
+import { downloadOfficeFile, type NamedOfficeFile, readPresentation, unopenedFile } from './openFiles.ts';
 
 const close = () => unopenedFile.setState({ file: null });
 
@@ -21,13 +20,9 @@ export default function UnopenedFileDialog({ file }: { file: NamedOfficeFile }) 
   const [deck, setDeck] = useState<File | null>(null);
 
   async function makeSlides(): Promise<void> {
-    try {
-      const { name, bytes } = await callOffice('office-files:read', { fileId: id, boardId, target: 'slides' });
-      setDeck(new File([bytes], name));
-    } catch (error) {
-      close();
-      addToast({ type: 'error', title: t('openFailed', { name: title }), message: describeOfficeError(error) });
-    }
+    const presentation = await readPresentation(file);
+    if (presentation) setDeck(presentation);
+    else close();
   }
   function closeAnd(run: () => unknown) {
     return () => {

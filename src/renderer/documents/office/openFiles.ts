@@ -257,6 +257,20 @@ export async function downloadOfficeFile(fileId: string): Promise<void> {
   }
 }
 
+/** Reads a PowerPoint file, to create slides from it. Returns null if that failed, after showing a message. */
+export async function readPresentation({ id, title, boardId }: NamedOfficeFile): Promise<File | null> {
+  try {
+    const fileId = await settleUnsyncedEdits(id);
+    if (!fileId) return null;
+    const { name, bytes } = await callOffice('office-files:read', { fileId, boardId, target: 'slides' });
+    return new File([bytes], name);
+  } catch (error) {
+    const message = describeOfficeError(error);
+    addToast({ type: 'error', title: t('officeFiles:openFailed', { name: title }), message });
+    return null;
+  }
+}
+
 /** Copies the file to another project. Without a target, duplicates it in its own. */
 export const copyOfficeFile = (boardId: ProjectId, { id, title, kind }: AddedFile, target?: CopyTarget) =>
   attempt(boardId, 'copyFailed', async () => {

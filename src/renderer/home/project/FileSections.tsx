@@ -11,8 +11,13 @@ export function FileSections({ boardId, canEdit }: { boardId: ProjectId; canEdit
   const { status, rows, hasMore, retry } = useOfficeList(boardId);
   const presentations = rows.filter(({ kind }) => kind === 'pptx');
   const others = rows.filter(({ kind }) => kind !== 'pptx');
-  const list = (
-    <OfficeFileList boardId={boardId} canEdit={canEdit} files={{ status, retry, hasMore, rows: presentations }} />
+  const list = (makeSlides: (presentation: File) => void) => (
+    <OfficeFileList
+      boardId={boardId}
+      canEdit={canEdit}
+      files={{ status, retry, hasMore, rows: presentations }}
+      makeSlides={makeSlides}
+    />
   );
   return (
     <>

@@ -1,4 +1,4 @@
-import { Download, FileInput, Upload } from 'lucide-react';
+import { Download, FileInput, Presentation, Upload } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
@@ -15,6 +15,7 @@ import {
   finishOfficeFile,
   openFiles,
   openOfficeFile,
+  readPresentation,
   shownStepOf,
 } from '../../documents/office/openFiles.ts';
 import { importOfficeFile } from '../../documents/pages/import/importPages.ts';
@@ -26,10 +27,13 @@ export interface OfficeFileListProps {
   boardId: ProjectId;
   canEdit: boolean;
   files: ReturnType<typeof useOfficeList>;
+  /** Needed for PowerPoint files. */
+  makeSlides?: (presentation: File) => void;
 }
 
 /** Lists the office files of a project, which open in other programs. */
-export function OfficeFileList({ boardId, canEdit, files: { rows, status, hasMore, retry } }: OfficeFileListProps) {
+export function OfficeFileList({ boardId, canEdit, files, makeSlides }: OfficeFileListProps) {
+  const { rows, status, hasMore, retry } = files;
   const { t } = useTranslation(['officeFiles', 'pages', 'common']);
   const opened = useStore(openFiles, ({ files }) => files);
   const open = (row: Pick<OfficeFileRow, 'id' | 'title'>) => void openOfficeFile({ ...row, boardId });
@@ -73,7 +77,13 @@ export function OfficeFileList({ boardId, canEdit, files: { rows, status, hasMor
         icon: FileInput,
         run: () => void importOfficeFile(boardId, row),
       };
-    return [{ entries: [...(first?.entries ?? []), newVersion, download, toPage] }, ...others];
+    const toSlides = canEdit &&
+      makeSlides && {
+        label: t('makeSlides'),
+        icon: Presentation,
+        run: () => void readPresentation({ ...row, boardId }).then((file) => file && makeSlides(file)),
+      };
+    return [{ entries: [...(first?.entries ?? []), newVersion, download, toPage, toSlides] }, ...others];
   }
 
   return (

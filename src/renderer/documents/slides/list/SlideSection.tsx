@@ -28,8 +28,8 @@ const CHIP_LABELS = { all: 'chipAll', tarvex: 'chipTarvex', pptx: 'chipPptx' } a
 export interface SlideSectionProps {
   boardId: ProjectId;
   canEdit: boolean;
-  /** The PowerPoint files of the project, shown below its slides. */
-  presentations?: { count: number; list: ReactNode };
+  /** The PowerPoint files of the project, shown below its slides. The list can create slides from one of them. */
+  presentations?: { count: number; list: (makeSlides: (presentation: File) => void) => ReactNode };
 }
 
 /** The slides of a project, and the drafts that AI programs have created for it. */
@@ -151,7 +151,9 @@ export function SlideSection({ boardId, canEdit, presentations }: SlideSectionPr
           ))}
         </ul>
       </ListState>
-      {fileCount > 0 && kind !== 'tarvex' && <div className={styles.files}>{presentations?.list}</div>}
+      {fileCount > 0 && kind !== 'tarvex' && (
+        <div className={styles.files}>{presentations?.list((file) => setDecks([file]))}</div>
+      )}
       {menu.elements}
       {isPicking && (
         <DocumentPicker boardId={boardId} onChoose={(file) => takeFiles([file])} onClose={() => setPicking(false)} />
