@@ -263,6 +263,7 @@ export function BoardPlanningGanttPage({
       hasFocus={isAdding}
       onFocus={setAdding}
       onAdd={addQuickTasks}
+      assignees={new Set(ganttTasks.map(({ assignee }) => assignee.trim()).filter(Boolean))}
       hint={
         secondId && t('planning.linkHint', { first: nameOf(taskOf(firstId ?? null)), second: nameOf(taskOf(secondId)) })
       }

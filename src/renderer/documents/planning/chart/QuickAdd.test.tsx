@@ -73,6 +73,26 @@ test.each([
     ],
   ],
   ['공종\t담당자\nTiles\tKim', [[[{ name: 'Tiles', assignee: 'Kim' }]]]],
+  ['No.\t공종\t기간\n1\tTiles\t3/2~3/8', [[[{ name: 'Tiles', start: '2027-03-02', days: 7 }]]]],
+  ['공종\t위치\nTiles\tKitchen', [[[{ name: 'Tiles Kitchen' }]]], ''],
+  ['공종\t위치\n', [], ''],
+  [
+    'Schedule\nTask\tStart\tEnd\tDays (d)\nTiles\t3/2\t3/8\t7',
+    [[[{ name: 'Old Schedule' }, { name: 'Tiles', start: '2027-03-02', days: 7 }]]],
+  ],
+  [
+    'Tiles\tJun\t3/2\t3/8\nJun\t3/9\nPaint\tAnn\t3/9',
+    [
+      [
+        [
+          { name: 'Old Tiles', start: '2027-03-02', days: 7, assignee: 'Jun' },
+          { name: 'Jun', start: '2027-03-09' },
+          { name: 'Paint Ann', start: '2027-03-09' },
+        ],
+      ],
+    ],
+  ],
+  ['착공\tKitchen\n철거', [[[{ name: '착공 Kitchen' }, { name: '철거' }]]], ''],
   ['착공\n철거', [[[{ name: '착공' }, { name: '철거' }]]], ''],
   ['착공\t3/2\n철거', [[[{ name: '착공', start: '2027-03-02' }, { name: '철거' }]]], ''],
   ['Tiles\n', []],
@@ -80,7 +100,15 @@ test.each([
   vi.setSystemTime('2027-01-15');
   const onAdd = vi.fn();
   const { screen, close } = await openTestScreen(
-    <QuickAdd text={text} onType={() => {}} onAdd={onAdd} hint={undefined} hasFocus={false} onFocus={() => {}} />,
+    <QuickAdd
+      text={text}
+      onType={() => {}}
+      onAdd={onAdd}
+      assignees={new Set(['Jun'])}
+      hint={undefined}
+      hasFocus={false}
+      onFocus={() => {}}
+    />,
   );
   const field = screen.querySelector('input') as HTMLInputElement;
   field.setSelectionRange(text.length, text.length);

@@ -21,6 +21,8 @@ interface QuickAddProps {
   text: string;
   onType: (text: string) => void;
   onAdd: (tasks: readonly QuickTask[], trade?: Trade) => void;
+  /** The persons and companies that already have tasks. Pasted rows can name them without a heading. */
+  assignees: ReadonlySet<string>;
   hint: string | undefined;
   /** Whether the field has the focus when it appears. */
   hasFocus: boolean;
@@ -32,7 +34,7 @@ const MAX_NAME_LENGTH = 200;
 const DAYS = /^([1-9]\d{0,2}) ?(일|d|days?)?$/i;
 
 /** Adds a task with only a name, or one of the common trades. */
-export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: QuickAddProps) {
+export function QuickAdd({ text, onType, onAdd, assignees, hint, hasFocus, onFocus }: QuickAddProps) {
   const { t } = useTranslation('canvas');
   return (
     <div className={styles.quickAdd}>
@@ -50,9 +52,11 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: Quick
         onPaste={(event) => {
           const { selectionStart, selectionEnd } = event.currentTarget;
           const pasted = event.clipboardData.getData('text/plain');
-          const tasks = readTasks(text.slice(0, selectionStart ?? 0) + pasted + text.slice(selectionEnd ?? 0));
+          const joined = text.slice(0, selectionStart ?? 0) + pasted + text.slice(selectionEnd ?? 0);
+          const tasks = readTasks(joined, assignees);
           // The browser would join the lines of a list, or a name and its dates, to a single name.
-          if (readTasks(pasted).length < 2 && !tasks.some(({ start, assignee }) => start || assignee)) return;
+          const isList = pasted.trim().includes('\n') || tasks.some(({ start, assignee }) => start || assignee);
+          if (tasks.length === 0 || !isList) return;
           event.preventDefault();
           onAdd(tasks);
           onType('');
@@ -84,27 +88,40 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: Quick
   );
 }
 
-/** Only the headings of a copied table tell which cells are persons. Without them, these become part of the names. */
-function readTasks(text: string): QuickTask[] {
+/** Without headings, only cells with a known assignee are persons. All others become part of the names. */
+function readTasks(text: string, known: ReadonlySet<string>): QuickTask[] {
   const rows = text.split(/\r?\n/).map((line) => line.split('\t').map((cell) => cell.trim()));
-  const hasHeadings = isHeadingRow(rows[0] ?? []);
-  const assignees = hasHeadings ? (rows[0] ?? []).findIndex((heading) => ASSIGNEE_HEADING.test(heading)) : -1;
-  return rows.slice(hasHeadings ? 1 : 0).flatMap((row) => {
-    const cells = row.filter((_, column) => column !== assignees);
+  const assignees = rows.find(isHeadingRow)?.findIndex(isAssigneeHeading) ?? -1;
+  // Long tables repeat their headings on each page.
+  return rows.flatMap((row) => {
+    if (isHeadingRow(row)) return [];
+    // A name in the first cell is that of the task.
+    const person = assignees < 0 ? row.findIndex((cell, column) => column > 0 && known.has(cell)) : assignees;
+    const cells = row.filter((_, column) => column !== person);
     const name = cells.join(' ').trim().slice(0, MAX_NAME_LENGTH);
-    const assignee = row[assignees];
+    const assignee = row[person];
     return name ? { ...(readDatedTask(cells) ?? { name }), ...(assignee && { assignee }) } : [];
   });
 }
 
-/** "착공" and "Start" are also common names for the first task, alone or beside its date. */
+/** Words such as "착공" and "Start" are also common names of tasks, so one of them beside another text isn't enough. */
 function isHeadingRow(row: readonly string[]): boolean {
-  const canBeHeadings = row.filter(Boolean).length > 1 && !row.some((cell) => /^\d/.test(cell));
-  return canBeHeadings && row.some((cell) => ASSIGNEE_HEADING.test(cell) || START_HEADING.test(cell));
+  if (row.filter(Boolean).length < 2 || row.some((cell) => /^\d/.test(cell))) return false;
+  return row.some(isAssigneeHeading) || row.filter((cell) => HEADING.test(cell.replace(REMARK, ''))).length > 1;
 }
 
+const isAssigneeHeading = (cell: string) => ASSIGNEE_HEADING.test(cell.replace(REMARK, ''));
 const ASSIGNEE_HEADING = /^(담당자?|작업자|시공자|담당 ?업체|업체명?|assignee|assigned to|owner|contractor)$/i;
-const START_HEADING = /^(시작일?|착수일?|착공일?|start( date)?)$/i;
+const HEADING = new RegExp(
+  `^(${[
+    'no\\.?|번호|순번|구분|(세부 ?)?(공종|공정|공사|작업|내용)( ?(명|내용))?|항목|위치|비고|상태|진행률|공정률',
+    // "착공" can be a task, and "완료" its status.
+    '(시작|착수|착공|종료|준공|마감)일?|완료일|기간|일정|공기|일수|(작업|소요) ?(일수|기간)',
+    '(task|item|activity|trade)( name)?|name|description|notes?|remarks?|status|progress',
+    '(start|end|finish|due)( date)?|duration|period|days',
+  ].join('|')})$`,
+  'i',
+);
 
 /**
  * Reads a copied row with the first day, perhaps followed by the last day and the number of days. The other cells are the name.
@@ -144,12 +161,13 @@ const ROW_NUMBER = /^\d+\.?$/;
 const DAY = /^(\d{4}|\d\d)(?:년|[-/.]) ?(\d{1,2})(?:월|[-/.]) ?(\d{1,2})[일.]?$/;
 /** Such as "3월 2일", "3/2" and "3. 2.", but not the number "3.2" or the unit "3-2". */
 const DAY_WITHOUT_YEAR = /^(\d{1,2})(?:월 ?|\/|\. ?(?=\d+\.$))(\d{1,2})[일.]?$/;
-const WEEKDAY = / ?\([^)]*\)$/;
+/** Such as the weekday after a date, or the unit in "공기(일)". */
+const REMARK = / ?\([^)]*\)$/;
 
 /** Returns the date key, or null for other texts. Without a year, the day is in the half year before `near` or after it. */
 function readDay(text: string, near = dateKeyOf(new Date())): string | null {
   // "1.11(월)" is a date, too.
-  const date = WEEKDAY.test(text) ? text.replace(WEEKDAY, '').replace(/\d$/, '$&.') : text;
+  const date = REMARK.test(text) ? text.replace(REMARK, '').replace(/\d$/, '$&.') : text;
   const [, year, month = '', day = ''] = DAY.exec(date) ?? [];
   if (year) return readDateKey([year.padStart(4, '20'), month, day].join('-'));
   const [, ...monthAndDay] = DAY_WITHOUT_YEAR.exec(date) ?? [];
