@@ -448,7 +448,8 @@ test('shortens names and titles that would slow down the lists of everybody on t
 
 test('copies the content, accepts repeated requests, and rejects copies while pictures are missing', async () => {
   const placeholder = { id: 'waiting', type: 'mediaNode', data: { isGhost: true, jobId: 'job' } };
-  await createBoard('board_src', { nodes_json: [node('n1'), placeholder] });
+  const failed = { ...placeholder, id: 'failed', data: { ...placeholder.data, failure: 'provider_failed' } };
+  await createBoard('board_src', { nodes_json: [node('n1'), placeholder, failed] });
   await mina.client.rpc('rpc_board_canvas_create', {
     p_board_id: 'board_src',
     p_canvas_id: 'cv_srcsecond',
@@ -484,8 +485,9 @@ test('copies the content, accepts repeated requests, and rejects copies while pi
     title: 'Copy',
     replay: false,
     canvases: [{ id: 'cv1_board_copy' }, { name: 'Second' }],
+    skipped: { ghost: 1 },
   });
-  expect(await duplicate()).toMatchObject({ success: true, replay: true });
+  expect(await duplicate()).toMatchObject({ success: true, replay: true, skipped: { ghost: 1 } });
   expect(await readBoard('board_copy')).toMatchObject({
     revision: 0,
     references_synced_revision: 0,
@@ -504,9 +506,9 @@ test('copies the content, accepts repeated requests, and rejects copies while pi
       })
     ).data;
   const copied = await copyCanvas('cv_copied000');
-  expect(copied).toMatchObject({ success: true, canvasId: 'cv_copied000', replay: false });
+  expect(copied).toMatchObject({ success: true, canvasId: 'cv_copied000', replay: false, skipped: { ghost: 1 } });
   expect(copied.canvases.at(-1)).toMatchObject({ id: 'cv_copied000', name: 'board_src 사본' });
-  expect(await copyCanvas('cv_copied000')).toMatchObject({ replay: true });
+  expect(await copyCanvas('cv_copied000')).toMatchObject({ replay: true, skipped: { ghost: 1 } });
   const body = await mina.client.from('board_canvases').select('nodes_json').eq('id', 'cv_copied000').single();
   expect(body.data?.nodes_json).toEqual([node('n1')]);
 });

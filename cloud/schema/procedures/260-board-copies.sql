@@ -209,15 +209,27 @@ create function internal.skipped_documents(p_copy_id text, p_canvas_id text defa
     group by 1) as counted
 $$;
 
-create function internal.copied_canvas_answer(p_target boards, p_canvas_id text, p_replay boolean) returns jsonb
-language sql stable as $$
+-- Counts the AI results that a copy lacks because they are still being made. The source is a project or one of its boards
+-- (canvases).
+create function internal.skipped_placeholders(p_source_id text) returns jsonb language sql stable as $$
+  select case count(*) when 0 then '{}' else jsonb_build_object('ghost', count(*)) end
+  from public.board_canvases c, json_array_elements(c.nodes_json) as node
+  where (c.id = p_source_id or c.board_id = p_source_id) and c.deleted_at is null and node #>> '{data,isGhost}' = 'true'
+    and node #>> '{data,failure}' is null
+    -- A repeated request can name any board as its source.
+    and internal.board_role(c.board_id, auth.uid()) is not null
+$$;
+
+create function internal.copied_canvas_answer(p_target boards, p_source_canvas_id text, p_canvas_id text, p_replay boolean)
+returns jsonb language sql stable as $$
   select internal.canvas_answer(p_target, null, jsonb_build_object('canvasId', p_canvas_id, 'replay', p_replay,
-    'skipped', internal.skipped_documents(p_target.id, p_canvas_id)))
+    'skipped', internal.skipped_documents(p_target.id, p_canvas_id) || internal.skipped_placeholders(p_source_canvas_id)))
 $$;
 
 create function internal.copy_answer(p_copy boards, p_replay boolean) returns jsonb language sql stable as $$
   select jsonb_build_object('success', true, 'boardId', p_copy.id, 'title', p_copy.name, 'replay', p_replay,
-    'canvases', internal.canvas_list(p_copy.id), 'skipped', internal.skipped_documents(p_copy.id),
+    'canvases', internal.canvas_list(p_copy.id),
+    'skipped', internal.skipped_documents(p_copy.id) || internal.skipped_placeholders(p_copy.copied_from),
     'counts', jsonb_build_object('canvases', jsonb_array_length(internal.canvas_list(p_copy.id))) || (
       select coalesce(jsonb_object_agg(case kind when 'page' then 'pages' when 'sheet' then 'sheets' when 'file' then 'library' else kind end, number), '{}')
       from (select kind, count(*) as number from internal.documents() where board_id = p_copy.id and deleted_at is null group by kind) as counted))
@@ -322,7 +334,7 @@ begin
     union select asset_id from api.waiting_photos where canvas_id = p_new_canvas_id), v_source.board_id, p_target.id);
   perform internal.put_pictures_of_content(p_target.id, auth.uid(), array(select internal.pictures_in_fields(v_content)));
   update boards set references_synced_revision = null where id = p_target.id;
-  return internal.copied_canvas_answer(p_target, p_new_canvas_id, false);
+  return internal.copied_canvas_answer(p_target, p_source_canvas_id, p_new_canvas_id, false);
 end $$;
 
 create function rpc_board_canvas_copy(p_source_board_id text, p_source_canvas_id text, p_target_board_id text, p_new_canvas_id text,
@@ -335,7 +347,7 @@ declare
 begin
   perform internal.require_new_canvas_id(p_new_canvas_id);
   if v_owner = p_target_board_id then
-    return internal.copied_canvas_answer(v_target, p_new_canvas_id, true);
+    return internal.copied_canvas_answer(v_target, p_source_canvas_id, p_new_canvas_id, true);
   end if;
   if v_target.user_id is distinct from v_account or not exists (
     select from board_canvases c join boards b on b.id = c.board_id and b.user_id = v_account and b.deleted_at is null

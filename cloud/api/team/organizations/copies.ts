@@ -66,9 +66,9 @@ export async function copyBoard(cloud: Cloud, { id: userId }: CloudUser, command
     await setCurrentAccount(database, userId);
     const [copy] = await database.sql<{ receipt: Record<string, unknown> }>(
       isReplay
-        ? 'select internal.copied_canvas_answer(b, $2, true) as receipt from boards b where id = $1'
+        ? 'select internal.copied_canvas_answer(b, $3, $2, true) as receipt from boards b where id = $1'
         : `select internal.add_canvas_copy(b, $3, $2, $4, $5) as receipt from boards b where id = $1`,
-      isReplay ? [targetBoardId, newCanvasId] : [targetBoardId, newCanvasId, canvasId, name, copySuffix],
+      [targetBoardId, newCanvasId, canvasId, ...(isReplay ? [] : [name, copySuffix])],
     );
     if (copy?.receipt.success !== true) throw refusal('board_canvas_limit', { limit: copy?.receipt.limit });
     if (!isReplay) await seedDocuments(database, targetBoardId);

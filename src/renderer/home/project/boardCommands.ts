@@ -9,7 +9,7 @@ import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { projectLabels } from '../../project/access/ownerLabel.ts';
 import { createCanvasId } from '../../project/actions/canvases.ts';
-import { change, reportSkippedDocuments, showWhile } from '../../project/commands/projectCommands.ts';
+import { change, reportSkippedItems, showWhile } from '../../project/commands/projectCommands.ts';
 import { projectActions, projects, syncSupabaseProjects } from '../../project/index.ts';
 import type { LostEdits } from '../../project/live/lostEdits.ts';
 import { removeUnsentEdits } from '../../project/live/unsentEdits.ts';
@@ -63,7 +63,7 @@ export async function copyBoard(
     const copied = target.id === boardId ? t('boards.duplicated') : t('boards.copied', { project: target.name });
     if (isWhole) addToast({ type: 'success', message: copied, actions });
     else addToast({ type: 'warning', message: t('boards.copiedWithoutEdits'), duration: 0, actions });
-    reportSkippedDocuments(skipped);
+    reportSkippedItems(skipped);
   };
   await attempt(() => showWhile(t('boards.copying'), makeCopy), `copy-${id}`);
 }

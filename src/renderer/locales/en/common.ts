@@ -201,6 +201,10 @@ const common: English<typeof korean> = {
     copiedWithoutEdits: 'Project duplicated, without the changes that aren’t saved online yet.',
     imagesLost_one: '{{count}} image is missing in the copy, because its file no longer exists on the server.',
     imagesLost_other: '{{count}} images are missing in the copy, because their files no longer exist on the server.',
+    unfinishedSkipped_one:
+      '{{count}} item that is still being generated is missing in the copy. Copy it from the original board when it’s done.',
+    unfinishedSkipped_other:
+      '{{count}} items that are still being generated are missing in the copy. Copy them from the original board when they’re done.',
     documentsSkipped: 'Not copied: {{documents}}. Cards in the copy still refer to the originals.',
     skipped: {
       document_one: '{{count}} document',

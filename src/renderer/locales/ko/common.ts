@@ -192,6 +192,7 @@ const common = {
     copied: '프로젝트를 복제했어요.',
     copiedWithoutEdits: '프로젝트를 복제했어요. 아직 온라인에 저장되지 않은 변경은 빠져 있어요.',
     imagesLost_other: '이미지 {{count}}개는 서버에 파일이 없어서 복사본에 빠져 있어요.',
+    unfinishedSkipped_other: '아직 생성 중인 항목 {{count}}개는 복사본에 없어요. 완성되면 원본 보드에서 복사해 주세요.',
     documentsSkipped: '복사하지 못한 항목: {{documents}}. 복사본의 카드는 원본을 가리켜요.',
     skipped: {
       document_other: '문서 {{count}}개',

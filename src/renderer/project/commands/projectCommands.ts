@@ -146,7 +146,7 @@ export async function copyProject(
     const actions = [{ label: i18n.t('common:boardList.open'), onClick: () => openProject(copyId) }];
     if (isWhole) addToast({ type: 'success', message: i18n.t('common:boardList.copied'), actions });
     else addToast({ type: 'warning', message: i18n.t('common:boardList.copiedWithoutEdits'), duration: 0, actions });
-    reportSkippedDocuments(skipped);
+    reportSkippedItems(skipped);
   };
   await tellFailure(
     i18n.t('common:boardList.copyFailed'),
@@ -168,10 +168,14 @@ export async function showWhile(message: string, task: () => Promise<void>): Pro
   }
 }
 
-/** Lists the kinds of documents that a copy lacks. Their names are unknown: the account may not be allowed to see them. */
-export function reportSkippedDocuments(skipped: SkippedItemCounts | undefined): void {
+/** Lists what a copy lacks. The names of documents are unknown: the account may not be allowed to see them. */
+export function reportSkippedItems(skipped: SkippedItemCounts | undefined): void {
   if (skipped?.image) {
     const message = i18n.t('common:boardList.imagesLost', { count: skipped.image });
+    addToast({ type: 'warning', message, duration: 0 });
+  }
+  if (skipped?.ghost) {
+    const message = i18n.t('common:boardList.unfinishedSkipped', { count: skipped.ghost });
     addToast({ type: 'warning', message, duration: 0 });
   }
   const kinds = (['document', 'office', 'library'] as const).filter((kind) => skipped?.[kind]);
