@@ -115,7 +115,7 @@ export function createDrawingDocumentCoordinator({
     const result = await inQueue(scoped, documentId, async () => {
       claims.assertNotHeldElsewhere(operationKey(scoped, documentId), holder);
       // An error in the server sync must not prevent the local save.
-      await sync?.noteLocalWrite(scoped, documentId).catch(logFailure);
+      await sync?.noteLocalWrite(scoped, documentId, textOf(payload.pageId) || null).catch(logFailure);
       return change(scoped.repository);
     });
     assertCurrent(scoped);

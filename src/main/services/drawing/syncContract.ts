@@ -61,9 +61,9 @@ export interface DrawingServerSync {
   /**
    * Called inside `runExclusive`, before every local write. Resolves once the document is persisted as changed: if that
    * happened only after the reply, a crash would make saved edits look sent. Errors are ignored and never refuse the
-   * save.
+   * save. `pageId` is the page whose content will be written, if any.
    */
-  noteLocalWrite(scoped: ScopedDrawingRepository, documentId: string): Promise<void>;
+  noteLocalWrite(scoped: ScopedDrawingRepository, documentId: string, pageId?: string | null): Promise<void>;
   /** Called in the background after a save or a media import. */
   afterLocalSave(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
   /**

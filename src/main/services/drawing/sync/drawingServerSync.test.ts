@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { listOf } from '../../../../shared/records/looseValues.ts';
+import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { localFileStorageService as disk, type LocalFileStorage } from '../../storage/localFileStorageService.ts';
 import { testPicture, textOverlay } from '../testDocuments.ts';
 import { BOARD, openComputer, type TestComputer, until } from './testComputer.ts';
@@ -210,6 +210,47 @@ test('creates a conflict copy after edits on two computers, and sends it to the 
   ]);
 });
 
+test('merges unsent edits with those of others, unless both have changed the same object', async () => {
+  const id = await first.create();
+  const other = await first.addPage(id, 'other');
+  await first.push(id);
+  await second.open(id);
+  await second.open(id, other);
+  const contentOn = async ({ repository }: TestComputer) => {
+    const { pages } = await repository.load(id);
+    const loaded = pages.map((page) => repository.load(id, { pageId: page.id }));
+    return (await Promise.all(loaded)).map(({ overlayJson }) =>
+      listOf(overlayJson.objects).map((o) => recordOf(o).text),
+    );
+  };
+
+  await first.write(id, 'table', undefined, 'table');
+  await first.write(id, 'changed', other);
+  await first.addPage(id, 'added by the first');
+  await first.push(id);
+  await second.write(id, 'sofa', undefined, 'sofa');
+  await second.addPage(id, 'added by the second');
+  await second.open(id);
+  // The merged edits are not sent yet when the others continue.
+  await first.write(id, 'lamp', undefined, 'lamp');
+  await first.push(id);
+  await second.write(id, 'red sofa', undefined, 'sofa');
+  await second.open(id);
+  await second.push(id);
+  await first.open(id);
+  const merged = [['first', 'table', 'red sofa', 'lamp'], ['changed'], ['added by the second'], ['added by the first']];
+  for (const computer of [first, second]) {
+    expect(await contentOn(computer)).toEqual(merged);
+    expect(Object.keys(await computer.documents())).toEqual(['Plan']);
+  }
+
+  await first.write(id, 'oak table', undefined, 'table');
+  await first.push(id);
+  await second.write(id, 'round table', undefined, 'table');
+  await second.open(id);
+  expect(Object.keys(await second.documents()).sort()).toEqual(['Plan', COPY]);
+});
+
 test('numbers further conflict copies of the same slides, also those of another computer', async () => {
   const id = await first.create();
   await first.push(id);
@@ -403,6 +444,8 @@ test.each([
   await guest.open(id);
   await guest.sync.holdLease(guest.scoped, id);
   const holder = { displayName: null, email: 'designer@example.com' };
+  await vi.advanceTimersByTimeAsync(1_000);
+  await until(() => guest.statuses.at(-1)?.state === 'locked');
   expect(guest.statuses.at(-1)).toEqual({ documentId: id, state: 'locked', holder });
   await vi.advanceTimersByTimeAsync(4_000);
   await first.edit(id, 'last words');
@@ -413,6 +456,17 @@ test.each([
   await until(() => guest.statuses.at(-1)?.reload);
   await guest.open(id);
   expect(await guest.textOf(id)).toBe('last words');
+});
+
+test('locks nobody out who opens a document at the same time as somebody else', async () => {
+  const id = await first.create();
+  await first.push(id);
+  await second.open(id);
+  server.fault('edit_acquire', () => second.sync.holdLease(second.scoped, id));
+  await first.sync.holdLease(first.scoped, id);
+  await vi.advanceTimersByTimeAsync(1_000);
+  await until(() => second.statuses.at(-1)?.state === 'synced');
+  expect(second.statuses.filter(({ state }) => state === 'locked')).toEqual([]);
 });
 
 test('tells users who only read a document whether somebody is editing it', async () => {

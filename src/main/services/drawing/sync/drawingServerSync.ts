@@ -162,10 +162,11 @@ export function createDrawingServerSync({
   return {
     sessionId,
 
-    async noteLocalWrite(scoped, documentId) {
+    async noteLocalWrite(scoped, documentId, pageId = null) {
       parts.countWrite(documentId);
       if (!isEligible(scoped)) return;
-      await markDirty(scoped, documentId);
+      const state = await markDirty(scoped, documentId);
+      if (isSynced(state)) await parts.versions.keep(scoped, state, pageId);
     },
 
     afterLocalSave(scoped, documentId) {

@@ -19,6 +19,8 @@ const LEASE_RENEW_MS = 10_000;
 /** Two minutes without input: long enough to pause and think, short enough for a colleague who is waiting. */
 const MAX_IDLE_RENEWALS = 12;
 const STATUS_POLL_MS = 5_000;
+/** Whoever opens a document takes the lease for a moment, to find out whether they may edit. */
+const BRIEF_LOCK_MS = 1_000;
 const READONLY_STATUS_POLL_MS = 30_000;
 
 export interface EditLeaseParts {
@@ -108,7 +110,6 @@ export function createEditLease({
       if (!state.dirty) await releaseIfUnused(documentId, entry, context);
       await parts.queued(scoped, documentId, () => continueFrom(documentId, entry, context, answer.revision));
     } else if (answer.kind === 'locked') {
-      startPolling(documentId, entry);
       showLocked(documentId, entry, state, answer);
     } else if (answer.error === DOCUMENT_NOT_FOUND) {
       await unlinkMissing(scoped, documentId);
@@ -230,9 +231,14 @@ export function createEditLease({
     { holder, revision }: Pick<Extract<LeaseAnswer, { kind: 'locked' }>, 'holder' | 'revision'>,
   ): void {
     if (!isCurrent(documentId, entry)) return;
+    const isAhead = isServerAhead(revision, state);
+    const isConfirmed = entry.timer?.ms === BRIEF_LOCK_MS || statuses.isShown(documentId, 'locked');
+    startPolling(documentId, entry, isConfirmed ? STATUS_POLL_MS : BRIEF_LOCK_MS);
+    // Otherwise, two people who open a document at the same time would both find it locked, and lose what they type.
+    if (!isConfirmed && !isAhead && !entry.isEditing) return;
     entry.isIdle = false;
     entry.isEditing = false;
-    if (isServerAhead(revision, state)) markStale(documentId, revision, { state: 'locked', holder });
+    if (isAhead) markStale(documentId, revision, { state: 'locked', holder });
     else statuses.set(documentId, { state: 'locked', holder });
   }
 

@@ -1,10 +1,10 @@
 /** Updates the local copy of a document to the server's version. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ScopedDrawingRepository } from '../syncContract.ts';
-import { isSameContent, localChanges, type ReplacementCopy } from './localChanges.ts';
+import { isSameContent, localChanges } from './localChanges.ts';
 import type { LocalContent } from './localContent.ts';
 import type { PushSchedule } from './pushSchedule.ts';
-import { createLocalReplacement } from './replaceLocal.ts';
+import { createLocalReplacement, type Replaced } from './replaceLocal.ts';
 import type { CallContext } from './serverCalls.ts';
 import {
   createServerContentReader,
@@ -68,9 +68,10 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
       } else if (!statuses.isShown(documentId, 'locked')) statuses.setSynced(documentId, adopted);
       return { ok: true, pulled: true };
     }
-    const { local, server, earlierCopy, hasUnsavedEdits: keepEdits } = found;
-    const copy = await replaceLocalContent(context, documentId, { local, server, keepEdits, earlierCopy });
-    return showReplaced(context, documentId, copy, options);
+    const { local, server, earlierCopy, state, hasUnsavedEdits } = found;
+    const edited = hasUnsavedEdits ? state : null;
+    const replaced = await replaceLocalContent(context, documentId, { local, server, edited, earlierCopy });
+    return showReplaced(context, documentId, replaced, options);
   }
 
   /**
@@ -82,15 +83,15 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
       // Lists show the first page, and omit documents without it.
       return id === 'master' || id === manifest.pages[0]?.id || id === pageId;
     });
-    const replacement = { local: null, server, keepEdits: false, earlierCopy: null };
-    await replaceLocalContent(context, documentId, replacement);
-    return showReplaced(context, documentId, null, { reload: false });
+    const replacement = { local: null, server, edited: null, earlierCopy: null };
+    const replaced = await replaceLocalContent(context, documentId, replacement);
+    return showReplaced(context, documentId, replaced, { reload: false });
   }
 
   async function showReplaced(
     { scoped }: CallContext,
     documentId: string,
-    copy: ReplacementCopy | null,
+    { copy, isMerged }: Replaced,
     { reload }: PullOptions,
   ): Promise<PullReply> {
     schedule.forgetRetry(documentId);
@@ -98,9 +99,12 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
       statuses.setConflict(documentId, copy);
       schedule.schedule(scoped, copy.id, { delayMs: 0, force: true });
     }
+    if (isMerged) schedule.schedule(scoped, documentId);
     const shown = statuses.get(documentId);
     const state =
-      shown?.state === 'locked' ? { state: shown.state, holder: shown.holder } : { state: 'synced' as const };
+      shown?.state === 'locked'
+        ? { state: shown.state, holder: shown.holder }
+        : { state: isMerged ? ('pending' as const) : ('synced' as const) };
     statuses.set(documentId, { ...state, ...(reload && { reload }) });
     fillLater(scoped, documentId);
     return { ok: true, pulled: true, ...(copy && { conflictCopyId: copy.id }) };

@@ -1,4 +1,5 @@
 /** Updates a document after a push: its sync state, its status in the windows, and the time of the next attempt. */
+import { isRecord } from '../../../../shared/records/looseValues.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
 import type { EditLease } from './editLease.ts';
 import { canRetryRefusedMedia } from './media/mediaPlan.ts';
@@ -12,8 +13,9 @@ import {
   errorCode,
   isTransient,
 } from './syncCodes.ts';
+import { MANIFEST } from './syncedVersions.ts';
 import type { SyncParts } from './syncParts.ts';
-import type { DrawingServerSyncState } from './syncState.ts';
+import { type DrawingServerSyncState, syncedHash } from './syncState.ts';
 
 export interface PushOutcomeParts {
   parts: SyncParts;
@@ -24,19 +26,22 @@ export interface PushOutcomeParts {
 export type PushOutcome = ReturnType<typeof createPushOutcome>;
 
 export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) {
-  const { states, statuses } = parts;
+  const { states, statuses, versions } = parts;
 
   async function finish(
     scoped: ScopedDrawingRepository,
     documentId: string,
-    { writes, isPart }: Pick<OutgoingChanges, 'writes' | 'isPart'>,
+    changes: OutgoingChanges,
     fields: Partial<DrawingServerSyncState>,
     { keepLocked = false } = {},
   ): Promise<void> {
+    const { writes, isPart } = changes;
     const state = await states.updateLinked(scoped.repository.rootDir, documentId, () => ({
       ...fields,
       dirty: isPart || parts.writesOf(documentId) !== writes,
     }));
+    if (state?.dirty) rememberSent(documentId, changes);
+    else versions.forget(documentId);
     if (isPart) return; // The next part follows at once.
     const keepsStatus = keepLocked && statuses.isShown(documentId, 'locked');
     // Only images have failed, so later edits must not wait for the retry.
@@ -48,6 +53,15 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
       return;
     }
     if (!keepsStatus && !lease.isStale(documentId)) statuses.setSynced(documentId, state);
+  }
+
+  /** The edits since then are based on this version. */
+  function rememberSent(documentId: string, { manifest, manifestHash, pages, entries }: OutgoingChanges): void {
+    versions.remember(documentId, MANIFEST, { hash: manifestHash, content: manifest });
+    for (const { pageId, body } of pages) {
+      const hash = syncedHash(entries[pageId]);
+      if (hash && isRecord(body)) versions.remember(documentId, pageId, { hash, content: body });
+    }
   }
 
   async function reportFailure(

@@ -1,6 +1,6 @@
 /**
- * Replaces the local content of a document with the server's. Local edits that the server never received are first
- * saved as a separate document, the conflict copy.
+ * Replaces the local content of a document with the server's. Local edits that the server never received are merged with it.
+ * If that isn't possible, they are first saved as a separate document, the conflict copy.
  *
  * After a crash at any step, the document can be opened, and the next pull completes the replacement without creating a
  * second copy.
@@ -13,7 +13,7 @@ import {
   type DrawingPage,
 } from '../../../../shared/drawing/drawingPages.ts';
 import type { RecordVersion } from '../../../../shared/drawing/recordVersion.ts';
-import { codedError } from '../../../../shared/errors/codedError.ts';
+import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { cutText, freeName } from '../../../../shared/records/texts.ts';
 import { drawingDocumentPagePreviewPath } from '../drawingPaths.ts';
@@ -22,11 +22,13 @@ import type { LockedDrawingDocument } from '../repositoryContract.ts';
 import type { ScopedDrawingRepository } from '../syncContract.ts';
 import { manifestHash, pageHash } from './contentHashes.ts';
 import type { ReplacementCopy } from './localChanges.ts';
-import type { LocalContent } from './localContent.ts';
+import { type LocalContent, readLocalBody } from './localContent.ts';
+import { mergeEdits } from './mergeEdits.ts';
 import type { CallContext } from './serverCalls.ts';
 import { type ServerContent, type ServerPage, syncedPagesOf } from './serverContent.ts';
+import { MANIFEST } from './syncedVersions.ts';
 import { boardOf, type SyncParts } from './syncParts.ts';
-import { freshState } from './syncState.ts';
+import { type DrawingServerSyncState, freshState, syncedHash } from './syncState.ts';
 
 /** The longest title including this suffix has 120 characters. */
 const CONFLICT_COPY_SUFFIX = ' (충돌 사본)';
@@ -38,10 +40,16 @@ export interface Replacement {
   /** Null for a document that exists only on the server. */
   local: LocalContent | null;
   server: ServerContent;
-  /** Whether local edits must be saved as a conflict copy. */
-  keepEdits: boolean;
+  /** The state before, if there are local edits that must not be lost. */
+  edited: DrawingServerSyncState | null;
   /** The conflict copy from an earlier, interrupted attempt. */
   earlierCopy: ReplacementCopy | null;
+}
+
+export interface Replaced {
+  copy: ReplacementCopy | null;
+  /** True if the document now contains edits that the server lacks. */
+  isMerged: boolean;
 }
 
 interface ConflictCopySource {
@@ -52,32 +60,35 @@ interface ConflictCopySource {
 }
 
 export function createLocalReplacement(parts: SyncParts) {
-  const { calls, states } = parts;
+  const { calls, states, versions } = parts;
 
-  /** Returns the conflict copy, or null if none was needed. */
   return async function replaceLocalContent(
     context: CallContext,
     documentId: string,
     replacement: Replacement,
-  ): Promise<ReplacementCopy | null> {
-    const { local, server } = replacement;
+  ): Promise<Replaced> {
+    const { local, server, edited } = replacement;
     const { repository } = context.scoped;
     // Before the document is locked, because listing can lock documents, too.
-    const takenTitles = local && replacement.keepEdits ? await titlesBeside(context, local.manifest) : [];
+    const takenTitles = local && edited ? await titlesBeside(context, local.manifest) : [];
     return parts.locked(context.scoped, documentId, async (document) => {
       calls.assertContextCurrent(context);
       if (local && local.writes !== parts.writesOf(documentId)) throw codedError('markup_server_local_changed');
+      const merged = local && edited && (await mergedContent(document.storage, { state: edited, local, server }));
       const incoming = Object.fromEntries([...server.pages].map(([id, { hash }]) => [id, hash]));
       const copy =
         (local &&
-          replacement.keepEdits &&
+          edited &&
+          !merged &&
           (await saveConflictCopy(document, context.scoped, { local, server, incoming, takenTitles }))) ||
         replacement.earlierCopy;
-      await states.updateLinked(repository.rootDir, documentId, () => ({ replacing: { incoming, copy } }));
+      // The merged pages aren't on the server. If the program is killed while they are written, they are still local edits.
+      if (!merged) await states.updateLinked(repository.rootDir, documentId, () => ({ replacing: { incoming, copy } }));
       if (copy) await linkCopy(context.scoped, copy, server);
 
-      await removeOldPreviews(repository.rootDir, documentId, { local, server });
-      await writeServerContent(document.storage, documentId, { local, server });
+      const written = merged ?? server;
+      await removeOldPreviews(repository.rootDir, documentId, { local, server: written });
+      await writeServerContent(document.storage, documentId, { local, server: written });
       const hashOf = (id: string) => server.pages.get(id)?.hash ?? local?.pages.get(id);
       await states.update(repository.rootDir, documentId, () => ({
         ...freshState(documentId, server.boardId),
@@ -85,11 +96,42 @@ export function createLocalReplacement(parts: SyncParts) {
         pages: syncedPagesOf(server, hashOf),
         manifestHash: server.manifestHash,
         syncedMedia: [...server.mediaIds],
-        dirty: false,
+        dirty: merged !== null,
       }));
-      return copy;
+      if (merged) rememberServer(documentId, server);
+      return { copy, isMerged: merged !== null };
     });
   };
+
+  /** The edits are now based on this version. */
+  function rememberServer(documentId: string, { manifest, manifestHash: listHash, pages }: ServerContent): void {
+    versions.remember(documentId, MANIFEST, { hash: listHash, content: manifest });
+    for (const [id, { hash, body }] of pages) versions.remember(documentId, id, { hash, content: body });
+  }
+
+  /** Returns null if the edits have to be kept in a conflict copy. */
+  async function mergedContent(
+    storage: DrawingStorage,
+    { state, local, server }: { state: DrawingServerSyncState; local: LocalContent; server: ServerContent },
+  ): Promise<ServerContent | null> {
+    // A replacement was interrupted, so the files contain pages of both versions.
+    if (state.replacing) return null;
+    const { documentId, manifestHash: listHash } = state;
+    try {
+      const merged = await mergeEdits({
+        state,
+        local,
+        server,
+        localPage: (id) => readLocalBody(storage, local, id),
+        syncedManifest: versions.contentOf(documentId, MANIFEST, listHash),
+        syncedPage: (id) => versions.contentOf(documentId, id, syncedHash(state.pages[id])),
+      });
+      return { ...server, ...merged };
+    } catch (reason) {
+      console.info('[drawing] edits are kept in a conflict copy:', messageOf(reason));
+      return null;
+    }
+  }
 
   /**
    * Removes the previews of changed pages, or of all pages if the master page has changed, because every page shows it.

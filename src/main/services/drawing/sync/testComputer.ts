@@ -1,5 +1,4 @@
 /** For tests: one computer with its drawing documents, connected to a shared server. */
-import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { makeTestFolder } from '../../../../desktop/testFolders.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
@@ -99,17 +98,19 @@ export function openComputer(
       await sync.afterLocalCreate(scoped, id, BOARD);
       return id;
     },
-    /** Saves an edit on this computer only. */
-    async edit(documentId: string, text: string, pageId?: string): Promise<void> {
+    /** Saves an edit on this computer only. It changes one object, or adds it. */
+    async edit(documentId: string, text: string, pageId?: string, objectId = WORDS): Promise<void> {
       await queue.run(documentId, async () => {
         const { page } = await repository.load(documentId, { pageId });
-        await sync.noteLocalWrite(scoped, documentId).catch(() => {}); // The coordinator saves in any case, too.
+        await sync.noteLocalWrite(scoped, documentId, page.id).catch(() => {}); // The coordinator saves in any case, too.
         const revisions = { expectedPageRevision: page.revision };
-        await repository.savePage({ id: documentId, pageId: page.id, ...revisions, overlayJson: overlayOf(text) });
+        const others = listOf(page.overlayJson.objects).filter((object) => recordOf(object).id !== objectId);
+        const overlayJson = { schemaVersion: 1, objects: [...others, { type: 'i-text', id: objectId, text }] };
+        await repository.savePage({ id: documentId, pageId: page.id, ...revisions, overlayJson });
       });
     },
-    async write(documentId: string, text: string, pageId?: string): Promise<void> {
-      await this.edit(documentId, text, pageId);
+    async write(documentId: string, text: string, pageId?: string, objectId?: string): Promise<void> {
+      await this.edit(documentId, text, pageId, objectId);
       await sync.afterLocalSave(scoped, documentId);
     },
     async addPage(documentId: string, text: string): Promise<string> {
@@ -139,6 +140,9 @@ export async function until(condition: () => unknown): Promise<void> {
   throw new Error('It did not happen.');
 }
 
+/** The object that all edits change unless they name another one. */
+const WORDS = 'words';
+
 function overlayOf(text: string) {
-  return { schemaVersion: 1, objects: [{ type: 'i-text', id: randomUUID(), text }] };
+  return { schemaVersion: 1, objects: [{ type: 'i-text', id: WORDS, text }] };
 }

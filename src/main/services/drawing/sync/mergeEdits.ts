@@ -1,0 +1,145 @@
+/**
+ * Merges unsent edits with those that others have sent meanwhile. That is possible if nobody has changed the same setting of
+ * the same object.
+ */
+import { mergeRecordLists, mergeRecords } from '../../../../shared/board/collaboration/mergeRecordLists.ts';
+import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
+import { type DrawingManifest, normalizeManifest, pageSummary } from '../../../../shared/drawing/drawingManifest.ts';
+import {
+  DRAWING_MASTER_PAGE_ID,
+  type DrawingPage,
+  normalizeMasterPage,
+  normalizePage,
+} from '../../../../shared/drawing/drawingPages.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+import { type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { pageHash } from './contentHashes.ts';
+import type { LocalContent } from './localContent.ts';
+import type { ServerContent, ServerPage } from './serverContent.ts';
+import { type DrawingServerSyncState, syncedHash } from './syncState.ts';
+
+export interface EditedVersions {
+  state: DrawingServerSyncState;
+  local: LocalContent;
+  server: ServerContent;
+  localPage: (pageId: string) => Promise<object>;
+  /** The last synchronized versions, or null if they are unknown. */
+  syncedManifest: object | null;
+  syncedPage: (pageId: string) => object | null;
+}
+
+/**
+ * Returns the merged manifest and the pages that have to be written to this computer. Throws if the edits can't be merged,
+ * or if the result would be too large.
+ */
+export async function mergeEdits(versions: EditedVersions): Promise<Pick<ServerContent, 'manifest' | 'pages'>> {
+  const { state, local, server } = versions;
+  const [mine, theirs] = [local.manifest, server.manifest];
+  const { pageSetup } = theirs;
+  // On another page size, all objects have other coordinates.
+  if (!isSameValue(mine.pageSetup, pageSetup)) throw conflict('pageSetup');
+  const base = recordOf(
+    local.manifestHash === state.manifestHash
+      ? mine
+      : server.manifestHash === state.manifestHash
+        ? theirs
+        : versions.syncedManifest,
+  ) as Partial<DrawingManifest>;
+  if (!base.pages) throw conflict('manifest');
+
+  const synced = (id: string) => syncedHash(state.pages[id]);
+  // With their hashes, a page is kept if one person has deleted it and the other one has edited it.
+  const listed = ({ pages }: Pick<DrawingManifest, 'pages'>, hashes: (id: string) => string | undefined) =>
+    pages.map(({ id }) => ({ id, hash: hashes(id) ?? synced(id) }));
+  const pageIds = mergeRecordLists(
+    listed({ pages: base.pages }, () => undefined),
+    listed(mine, (id) => local.pages.get(id)),
+    listed(theirs, (id) => server.pages.get(id)?.hash),
+    ({ id }) => id,
+  ).map(({ id }) => id);
+  // The server doesn't accept edits of a page that it has deleted.
+  const deleted = pageIds.find((id) => server.rows.get(id)?.deleted);
+  if (deleted) throw conflict(deleted);
+
+  const pages = new Map<string, ServerPage>();
+  for (const id of [DRAWING_MASTER_PAGE_ID, ...pageIds]) {
+    const page = server.pages.get(id);
+    const own = local.pages.get(id);
+    if (!page || page.hash === synced(id) || page.hash === own) continue;
+    pages.set(id, own && own !== synced(id) ? await mergedPage(page, id, versions) : page);
+  }
+
+  const summaries = pageIds.map((id, position) => {
+    const [own, other] = [mine, theirs].map((manifest) => manifest.pages.find((page) => page.id === id));
+    const changed = pages.get(id);
+    if (!changed) return { ...(own ?? other), order: position };
+    const reviewMaxNumber = Math.max(own?.reviewMaxNumber ?? 0, other?.reviewMaxNumber ?? 0);
+    return pageSummary(changed.body as DrawingPage, position, { reviewMaxNumber });
+  });
+  const withoutPages = (manifest: object) => ({ ...manifest, pages: null });
+  const manifest = mergeFields(withoutPages(base), withoutPages(mine), withoutPages(theirs));
+  return { manifest: normalizeManifest({ ...manifest, pages: summaries }, { requireSchemaVersion: true }), pages };
+}
+
+async function mergedPage(page: ServerPage, id: string, versions: EditedVersions): Promise<ServerPage> {
+  const base = versions.syncedPage(id);
+  if (!base) throw conflict(id);
+  const merged = mergeFields(recordOf(base), recordOf(await versions.localPage(id)), recordOf(page.body));
+  const options = { pageSetup: versions.server.manifest.pageSetup, requireSchemaVersion: true };
+  const body = id === DRAWING_MASTER_PAGE_ID ? normalizeMasterPage(merged, options) : normalizePage(merged, options);
+  return { ...page, body, hash: await pageHash(body) };
+}
+
+const keepMine = (_base: unknown, mine: unknown) => mine;
+
+/** How to merge values that both have changed. All others can't be merged. */
+const MERGES: Readonly<Record<string, (base: unknown, mine: unknown, theirs: unknown) => unknown>> = {
+  overlayJson: (base, mine, theirs) => mergeFields(recordOf(base), recordOf(mine), recordOf(theirs)),
+  objects: mergeLists,
+  overlayMedia: mergeLists,
+  // These don't belong to the content. The revisions are set when the merged version is written.
+  revision: keepMine,
+  updatedAt: keepMine,
+  lastOpenedAt: keepMine,
+  masterPage: keepMine,
+  editorState: keepMine,
+  viewport: keepMine,
+};
+
+function mergeFields(base: LooseRecord, mine: LooseRecord, theirs: LooseRecord): LooseRecord {
+  const merged: Record<string, unknown> = mergeRecords(base, mine, theirs);
+  for (const key of Object.keys({ ...mine, ...theirs })) {
+    const values = [base[key], mine[key], theirs[key]] as const;
+    if (values.some((value, index) => isSameValue(value, values[(index + 1) % 3]))) continue;
+    const merge = MERGES[key];
+    if (!merge) throw conflict(key);
+    merged[key] = merge(...values);
+  }
+  return merged;
+}
+
+function mergeLists(base: unknown, mine: unknown, theirs: unknown): LooseRecord[] {
+  const [before, own, other] = [base, mine, theirs].map(byId) as [Items, Items, Items];
+  const merged = new Map<string, LooseRecord>();
+  for (const [id, item] of own) {
+    const theirItem = other.get(id);
+    if (theirItem) merged.set(id, mergeFields(before.get(id) ?? {}, item, theirItem));
+  }
+  const idOf = ({ id }: LooseRecord) => textOf(id);
+  const list = mergeRecordLists([...before.values()], [...own.values()], [...other.values()], idOf);
+  return list.map((item) => merged.get(idOf(item)) ?? item);
+}
+
+type Items = ReadonlyMap<string, LooseRecord>;
+
+/** Objects of imported pages get their ids on the canvas, so those of two people differ until one of them has saved. */
+function byId(list: unknown): Items {
+  const items = listOf(list).map(recordOf);
+  const found = new Map(items.map((item) => [textOf(item.id), item]));
+  if (found.size < items.length || found.has('')) throw conflict('id');
+  return found;
+}
+
+function conflict(place: string): Error {
+  return codedError('markup_server_edits_conflict', { message: `Both have changed ${place}.` });
+}
