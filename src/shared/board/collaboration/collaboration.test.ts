@@ -2,6 +2,7 @@ import * as fc from 'fast-check';
 import { expect, it, vi } from 'vitest';
 import * as Y from 'yjs';
 import type { BoardCommand, BoardContent } from '../model.ts';
+import { normalizeTable } from '../table/tableModel.ts';
 import { BOARD_ID, board, commands, edge, fullBoard, node } from '../testBoards.ts';
 import {
   applyRemoteUpdate,
@@ -194,19 +195,25 @@ it('leaves the words of others to them after an undo that removes a field of the
   expect(merged.nodes[0]?.data).toEqual({ textHtml: 'big sofa of oak' });
 });
 
-it('adds a long text only once if somebody has typed a lot since the connection broke', () => {
-  const state = stateOf(board({ nodes: [node('a', { data: { textHtml: '' } })] }));
+const table = (text: string) => normalizeTable({ rows: 1, columns: 1, cells: [{ text }] });
+
+it.each([
+  ['text', 200, (text: string) => ({ textHtml: text })],
+  ['table', 10, (text: string) => ({ table: table(text) })],
+])('adds a long %s only once if somebody has typed a lot since the connection broke', (_, repeats, dataOf) => {
+  const set = (text: string) => patch('a', { data: dataOf(text) });
+  const state = stateOf(board({ nodes: [node('a', { data: dataOf('') as never })] }));
   const [mine, theirs] = [openWindow(state), openWindow(state)];
   const type = (from: string, to: string) => {
-    for (let end = from.length + 1; end <= to.length; end += 1)
-      commit(mine.binding, patch('a', { data: { textHtml: to.slice(0, end) } }));
+    for (let end = from.length + 1; end <= to.length; end += 1) commit(mine.binding, set(to.slice(0, end)));
   };
+  const more = ' and a lamp'.repeat(repeats);
   type('', 'an oak table');
   applyRemoteUpdate(theirs.binding, Y.mergeUpdates(mine.outbox));
-  type('an oak table', `an oak table${' and a lamp'.repeat(10)}`);
-  commit(theirs.binding, patch('a', { data: { textHtml: 'an old oak table' } }));
+  type('an oak table', `an oak table${more}`);
+  commit(theirs.binding, set('an old oak table'));
   const merged = applyRemoteUpdate(mine.binding, Y.mergeUpdates(theirs.outbox), { isReconnected: true });
-  expect(merged.nodes[0]?.data.textHtml).toBe(`an old oak table${' and a lamp'.repeat(10)}`);
+  expect(merged.nodes[0]?.data).toEqual(dataOf(`an old oak table${more}`));
 });
 
 it('opens the edits that were saved right before a crash, without those of others that they contain', () => {

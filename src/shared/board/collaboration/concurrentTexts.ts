@@ -9,38 +9,33 @@ import type { ChangePath } from '../editing/changes.ts';
 import type { BoardContent, BoardNode, PlainValue } from '../model.ts';
 import type { DocumentTypes, RecordMap } from './documentLayout.ts';
 import { canMergeField, MERGED_DATA_KEYS, MERGED_MAPS, mergeBaseOf, mergeField } from './mergeFields.ts';
+import {
+  isVersionOf,
+  rewind,
+  startHistory,
+  type ValueHistory,
+  versionsOf,
+  withChange,
+  withVersion,
+} from './valueHistory.ts';
 
 /** Used instead of a node id for the fields of the board. */
 const BOARD = ' ';
 
-/** Others base their next change on one of the most recent writes, so older ones aren't needed. */
-const MOST_WRITES = 50;
-/**
- * Somebody who types without a connection writes much more before others see it. If the last text that they know was
- * missing here, all earlier words would be added to it again. Tables and drawings would need too much memory.
- */
-const MOST_TEXT_WRITES = 2_000;
+/** After a merge, others may still know only one of the last writes before it. Merging each of thousands would take too long. */
+const MOST_MERGED_WRITES = 50;
 const MOST_TEXTS = 300;
 
 interface OwnText {
   nodeId: string;
   key: string;
-  /** Ordered from oldest to newest. A stretch ends when somebody else changes the text. */
-  stretches: readonly Stretch[];
+  history: ValueHistory;
   /** The id of the map that contains the text. A deleted node gets a new one when it is restored. */
   mapId?: string | undefined;
   /** What others have done since the last write of this window. */
   since?: 'edited' | 'deleted';
   /** This window has restored the deleted text. Others may restore it with their own words at the same time. */
   isRestored?: boolean | undefined;
-}
-
-/** Consecutive writes of this window. */
-interface Stretch {
-  /** The text before the first write. */
-  before: PlainValue;
-  /** The text after each write. The keys are the ids that Yjs assigned to the writes. */
-  writes: ReadonlyMap<string, PlainValue>;
 }
 
 export interface TextMerge extends OwnText {
@@ -64,7 +59,7 @@ export function createConcurrentTexts() {
   function keep(text: OwnText): void {
     const place = placeOf(text);
     texts.delete(place);
-    if (text.stretches.length) texts.set(place, { ...text, stretches: text.stretches.slice(-MOST_WRITES) });
+    if (text.history.changes.length) texts.set(place, text);
     const [oldest] = texts.keys();
     if (texts.size > MOST_TEXTS && oldest !== undefined) texts.delete(oldest);
   }
@@ -75,15 +70,11 @@ export function createConcurrentTexts() {
     if (!item || before === undefined) return;
     // If a field is removed, the whole node counts as edited. The words of others must not become own ones.
     if (isSameValue(contentOf(item), before)) return;
-    const earlier = texts.get(placeOf({ nodeId, key }));
+    const text = texts.get(placeOf({ nodeId, key }));
     // The writes before a deletion belong to another value. Merging them again could restore deleted words.
-    const isOther = earlier?.since === 'deleted' || earlier?.mapId !== mapIdOf(item);
-    const stretches = isOther ? [] : (earlier?.stretches ?? []);
-    const last = stretches.at(-1);
-    const isContinued = last && item.origin && idOf(item.origin) === [...last.writes.keys()].at(-1);
-    const isRestored = !isOther && earlier?.isRestored;
-    const text = { nodeId, key, isRestored };
-    continueWith(item, { ...text, stretches: isContinued ? stretches : [...stretches, { before, writes: new Map() }] });
+    const earlier = text?.since !== 'deleted' && text?.mapId === mapIdOf(item) ? text : undefined;
+    const history = earlier ? withVersion(earlier.history, null, before) : startHistory(before);
+    continueWith(item, { nodeId, key, isRestored: earlier?.isRestored, history });
   }
 
   function noteNodes(types: DocumentTypes, nodes: readonly BoardNode[], stored: readonly BoardNode[]): void {
@@ -97,13 +88,9 @@ export function createConcurrentTexts() {
     }
   }
 
-  function continueWith(item: Y.Item, { nodeId, key, isRestored, stretches }: OwnText): void {
-    const { before = null, writes = [] } = stretches.at(-1) ?? {};
-    const value = contentOf(item);
-    const most = typeof value === 'string' ? MOST_TEXT_WRITES : MOST_WRITES;
-    const recent = new Map([...writes].slice(1 - most)).set(idOf(item.lastId), value);
-    const latest = [...stretches.slice(0, -1), { before, writes: recent }];
-    keep({ nodeId, key, isRestored, mapId: mapIdOf(item), stretches: latest });
+  function continueWith(item: Y.Item, { nodeId, key, isRestored, history }: OwnText): void {
+    const next = withVersion(history, idOf(item.lastId), contentOf(item));
+    keep({ nodeId, key, isRestored, mapId: mapIdOf(item), history: next });
   }
 
   /** Returns null if nothing has to be written again. */
@@ -126,7 +113,7 @@ export function createConcurrentTexts() {
       return mergeRestored(text, contentOf(current), unsynced);
     }
     const isNew = ({ id }: Y.Item) => id.clock >= (beforeState.get(id.client) ?? 0);
-    const isOwn = text.stretches.at(-1)?.writes.has(idOf(current.lastId));
+    const isOwn = text.history.changes.at(-1)?.id === idOf(current.lastId);
     // If the author of a replaced value has left, no other window would restore that text, so this one does.
     let replaced = isOwn && isReconnected ? current.left : null;
     // Earlier values of this window can be between the two.
@@ -135,12 +122,12 @@ export function createConcurrentTexts() {
     if (!theirs || !isNew(theirs)) return null;
     // The server has already deleted the replaced value. Merging it would empty the text; its author restores it.
     if (theirs.content instanceof Y.ContentDeleted) return null;
-    const { value, kept, again } = mergeWrites(types, text, theirs);
+    const { value, known, merged } = mergeWrites(types, text, theirs);
     if (!isSameValue(value, contentOf(current))) {
-      return { ...text, value, stretches: [...kept, again], replaced: isOwn ? theirs : undefined };
+      return { ...text, value, history: merged, replaced: isOwn ? theirs : undefined };
     }
     // Somebody has already merged the two. Merging them again later could restore deleted words.
-    if (!isOwn) keep({ ...text, stretches: kept, since: 'edited' });
+    if (!isOwn) keep({ ...text, history: known, since: 'edited' });
     return null;
   }
 
@@ -185,8 +172,10 @@ export function createConcurrentTexts() {
 
     /** Returns whether this window has written exactly this value, so that it contains no words that the user hasn't seen. */
     hasWritten(nodeId: string, key: string, value: PlainValue | undefined): boolean {
-      const { stretches = [] } = texts.get(placeOf({ nodeId, key })) ?? {};
-      return stretches.some(({ writes }) => [...writes.values()].some((written) => isSameValue(written, value)));
+      const text = texts.get(placeOf({ nodeId, key }));
+      if (!text || value === undefined) return false;
+      const isWritten = isVersionOf(value);
+      return versionsOf(text.history).some((version) => version.id !== null && isWritten(version.text));
     },
 
     /** Call this before the transaction of an update ends, because Yjs then deletes the replaced values. */
@@ -212,53 +201,59 @@ export function createConcurrentTexts() {
  * missing.
  */
 function mergeRestored(text: OwnText, restored: PlainValue, unsynced: Reconnection['unsynced']): TextMerge | null {
-  const { nodeId, key, stretches } = text;
-  const { before = null, writes = [] } = stretches.at(-1) ?? {};
-  const values = [before, ...[...writes].map(([, value]) => value)];
-  const latest = values.at(-1) ?? null;
-  const isEarlier = values.some((earlier) => isSameValue(earlier, restored));
-  const [base, mine] = text.isRestored && !text.since ? [stretches[0]?.before, latest] : unsyncedEdit(text, unsynced);
+  const { nodeId, key, history } = text;
+  const latest: PlainValue = JSON.parse(history.latest);
+  const first: PlainValue = JSON.parse(rewind(history, 0).latest);
+  const [base, mine] = text.isRestored && !text.since ? [first, latest] : unsyncedEdit(text, unsynced);
   const merged = base === undefined || mine === undefined ? restored : mergeField(key, base, mine, restored);
-  const value = isEarlier ? latest : merged;
+  const value = isRecentVersion(history, restored) ? latest : merged;
   if (isSameValue(value, restored)) return null;
-  return { nodeId, key, value, stretches: [{ before: restored, writes: new Map() }] };
+  return { nodeId, key, value, history: startHistory(restored) };
+}
+
+/** Returns whether nobody else has changed the value since it was like this. */
+function isRecentVersion(history: ValueHistory, value: PlainValue): boolean {
+  const isSame = isVersionOf(value);
+  for (const { id, text } of versionsOf(history)) {
+    if (isSame(text)) return true;
+    if (id === null) break;
+  }
+  return false;
 }
 
 function unsyncedEdit({ nodeId, key }: OwnText, unsynced: Reconnection['unsynced']) {
   return [unsynced?.base, unsynced?.mine].map((content) => content?.nodes.find(({ id }) => id === nodeId)?.data[key]);
 }
 
-/** Merges into their text what this window wrote and they hadn't received yet. */
-function mergeWrites(types: DocumentTypes, { key, stretches }: OwnText, theirs: Y.Item) {
-  const seen = latestOf(types.metadata.doc, theirs, new Set(stretches.flatMap(({ writes }) => [...writes.keys()])));
-  const seenIndex = stretches.findIndex(({ writes }) => seen !== null && writes.has(seen));
-  const kept: Stretch[] = stretches.slice(0, Math.max(seenIndex, 0));
-  const again = new Map<string, PlainValue>();
+/** Merges into their value what this window wrote and they hadn't received yet. */
+function mergeWrites(types: DocumentTypes, { key, history }: OwnText, theirs: Y.Item) {
+  const { changes } = history;
   const target = contentOf(theirs);
-  let value = target;
+  const ids = new Set(changes.flatMap(({ id }) => id ?? []));
+  const seen = latestOf(types.metadata.doc, theirs, ids);
+  const seenCount = seen === null ? 0 : changes.findIndex(({ id }) => id === seen) + 1;
+  const known = rewind(history, seenCount);
+  const previous = versionsOf(known).find(({ id, text }) => id === null || text !== known.latest);
   /** What this window would show without the writes that they lack. The changes of others between these writes are part of it. */
-  let base: PlainValue | undefined;
+  let base: PlainValue = JSON.parse(known.latest);
   /** The same without the last write that they know. */
-  let earlier: PlainValue = null;
-  let latest: PlainValue = null;
-  for (const { before, writes } of stretches.slice(kept.length)) {
-    const entries = [...writes];
-    const seenCount = entries.findIndex(([id]) => id === seen) + 1;
-    if (seenCount) kept.push({ before, writes: new Map(entries.slice(0, seenCount)) });
-    const texts = [before, ...entries.map(([, written]) => written)];
-    if (base === undefined) {
-      base = texts[seenCount] ?? null;
-      earlier = texts.slice(0, seenCount).findLast((text) => !isSameValue(text, texts[seenCount])) ?? base;
-    } else {
-      [base, earlier] = [mergeField(key, latest, base, before), mergeField(key, latest, earlier, before)];
+  let earlier: PlainValue = JSON.parse(previous?.text ?? known.latest);
+  let value = target;
+  let merged = withVersion(known, null, target);
+  let text = known.latest;
+  for (const [index, change] of changes.entries()) {
+    if (index < seenCount) continue;
+    const before = text;
+    text = withChange(text, change);
+    if (change.id === null) {
+      const [was, is]: [PlainValue, PlainValue] = [JSON.parse(before), JSON.parse(text)];
+      [base, earlier] = [mergeField(key, was, base, is), mergeField(key, was, earlier, is)];
+    } else if (index >= changes.length - MOST_MERGED_WRITES) {
+      value = mergeField(key, base, JSON.parse(text), target, earlier);
+      merged = withVersion(merged, change.id, value);
     }
-    for (const [id, mine] of entries.slice(seenCount).slice(-MOST_WRITES)) {
-      value = mergeField(key, base, mine, target, earlier);
-      again.set(id, value);
-    }
-    latest = texts.at(-1) ?? null;
   }
-  return { value, kept, again: { before: target, writes: again } };
+  return { value, known, merged };
 }
 
 /** Returns whether the author of the value had already received the earlier one. */
