@@ -196,11 +196,14 @@ export interface PageEvents {
   'key-down': (key: Prevent & { key: string; control: boolean; shift: boolean; alt: boolean; meta: boolean }) => void;
 }
 
-/** `modifiers` is the sum of Alt (1), Ctrl (2), Meta (4) and Shift (8). Positions are relative to the page. */
+/**
+ * `modifiers` is the sum of Alt (1), Ctrl (2), Meta (4) and Shift (8). Positions are relative to the page. With a `path`, the
+ * mouse is dragged along it before the button is released.
+ */
 export type PageInput =
   | { type: 'text'; text: string }
   | { type: 'key'; key: string; code: string; keyCode: number; modifiers: number }
-  | { type: 'click'; x: number; y: number; clickCount: number; modifiers: number };
+  | { type: 'click'; x: number; y: number; clickCount: number; modifiers: number; path?: { x: number; y: number }[] };
 
 export interface Page {
   readonly id: number;

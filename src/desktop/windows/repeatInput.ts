@@ -14,11 +14,14 @@ export async function repeatInput(session: Pick<Session, 'send'>, input: PageInp
     await session.send('Input.dispatchKeyEvent', { ...event, type: text ? 'keyDown' : 'rawKeyDown', text });
     await session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' });
   } else {
-    const { x, y, clickCount, modifiers } = input;
+    const { x, y, clickCount, modifiers, path = [] } = input;
     const event = { x, y, clickCount, modifiers, button: 'left' } as const;
     await session.send('Input.dispatchMouseEvent', { ...event, type: 'mouseMoved', button: 'none' });
     await session.send('Input.dispatchMouseEvent', { ...event, type: 'mousePressed' });
-    await session.send('Input.dispatchMouseEvent', { ...event, type: 'mouseReleased' });
+    for (const place of path) {
+      await session.send('Input.dispatchMouseEvent', { ...event, ...place, type: 'mouseMoved', buttons: 1 });
+    }
+    await session.send('Input.dispatchMouseEvent', { ...event, ...path.at(-1), type: 'mouseReleased' });
   }
 }
 

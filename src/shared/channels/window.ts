@@ -42,12 +42,12 @@ export type NativeCloseAnswer =
 
 /**
  * Input that the main process repeats in the window as if the user had just made it. `modifiers` is the sum of Alt (1),
- * Ctrl (2), Meta (4) and Shift (8).
+ * Ctrl (2), Meta (4) and Shift (8). With a `path`, the mouse is dragged along it before the button is released.
  */
 export type RepeatedInput =
   | { type: 'text'; text: string }
   | { type: 'key'; key: string; code: string; keyCode: number; modifiers: number }
-  | { type: 'click'; x: number; y: number; clickCount: number; modifiers: number };
+  | { type: 'click'; x: number; y: number; clickCount: number; modifiers: number; path?: { x: number; y: number }[] };
 
 export interface WindowCalls {
   'window-minimize': Call<void, void>;

@@ -264,6 +264,19 @@ test('keeps clicks and keys away from a visible editor until it is ready', async
   expect(repeated).toEqual(['SECTION a', 'SECTION 70', 'SECTION b']);
 });
 
+test('repeats a shape that the user has drawn on a canvas before it was ready', async () => {
+  await open('#/slides?id=a&document=b');
+  keepInputOf(section(), section());
+  const send = (type: string, clientX: number) =>
+    section().dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, clientX, buttons: 1 }));
+  send('mousedown', 10);
+  send('pointermove', 50);
+  const ended = repeatEarlyInput(section());
+  for (const type of ['mouseup', 'click']) send(type, 90);
+  await ended;
+  expect(hearRepeated.mock.calls).toMatchObject([[{ x: 10, path: [{ x: 50 }, { x: 90 }] }]]);
+});
+
 test.each([
   { typed: 'a word', act: () => press('o', 'a', 'k', 'x', 'Backspace'), words: ['oak'], keys: [] },
   { typed: 'a shortcut', act: () => press('t'), words: [], keys: ['SECTION t'] },

@@ -25,6 +25,8 @@ interface EarlyInput {
   lastInputAt: number;
   /** An editor that is visible but not ready, or that is receiving the kept input. New input has to wait, too. */
   editor: HTMLElement | null;
+  /** The part of the editor in which the user draws, so that drags are kept, too. */
+  canvas: HTMLElement | null;
   /** Set when the editor receives the input. The focus may then be in a text field outside of it. */
   isRepeating: boolean;
   /** False while the editor is still loading, or again. The user must be able to leave it then. */
@@ -34,7 +36,7 @@ interface EarlyInput {
   /** What the browser is repeating, and the events of it that the page has received. All others come from the user. */
   repeated: RepeatedInput | null;
   received: Map<string, Event>;
-  /** When the mouse button was pressed for a click that has not ended yet. */
+  /** When the mouse button was pressed for a click that has not ended yet. Infinity for a drag. */
   pressedAt: number;
   /** Set while the first line is repeated in its own field. */
   line: Promise<boolean> | null;
@@ -112,11 +114,11 @@ export async function keepInputWhile<Result>(create: () => Promise<Result>): Pro
 
 /**
  * Call it if an editor is visible before it is ready. Until `repeatEarlyInput` has ended, keys and clicks on it are kept,
- * and it doesn't receive them itself.
+ * and it doesn't receive them itself. Drags are only kept on a `canvas`.
  */
-export function keepInputOf(editor: HTMLElement): void {
+export function keepInputOf(editor: HTMLElement, canvas: HTMLElement | null = null): void {
   keepEarlyInput();
-  if (early) early.editor = editor;
+  if (early) Object.assign(early, { editor, canvas });
 }
 
 /**
@@ -294,6 +296,7 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
     inputs: [],
     lastInputAt: 0,
     editor: null,
+    canvas: null,
     isRepeating: false,
     isReady: false,
     title: null,
@@ -352,7 +355,8 @@ function isRepeated({ repeated, received }: EarlyInput, event: KeyboardEvent | M
   const isSame =
     event instanceof KeyboardEvent
       ? repeated?.type === 'key' && repeated.code === event.code && repeated.key === event.key
-      : repeated?.type === 'click' && repeated.x === event.clientX && repeated.y === event.clientY;
+      : repeated?.type === 'click' &&
+        [repeated, ...(repeated.path ?? [])].some(({ x, y }) => x === event.clientX && y === event.clientY);
   if (isSame && !received.has(event.type)) received.set(event.type, event);
   return received.get(event.type) === event;
 }
@@ -447,6 +451,7 @@ function keepFocusWhileComposing(kept: EarlyInput): void {
 
 function keepClicks(kept: EarlyInput): void {
   let pressed: MouseEvent | null = null;
+  let path: { x: number; y: number }[] = [];
   let isNext = false;
   const handle = (event: MouseEvent) => {
     const { type, target, clientX: x, clientY: y, detail } = event;
@@ -468,7 +473,9 @@ function keepClicks(kept: EarlyInput): void {
       const isForLink = detail > 1 && !pressed;
       if (isForEditor && isForLink) event.preventDefault();
       pressed = isForEditor && !isForLink ? event : null;
-      if (pressed) kept.pressedAt = performance.now();
+      path = [];
+      // A drag can take any time.
+      if (pressed) kept.pressedAt = isDrag(kept, pressed) ? Infinity : performance.now();
     }
     if (type === 'click') kept.pressedAt = -Infinity;
     if (isInEditor || isNext) event.stopImmediatePropagation();
@@ -483,15 +490,30 @@ function keepClicks(kept: EarlyInput): void {
     const isOnPlace = button
       ? button.contains(target)
       : Math.hypot(pressed.clientX - x, pressed.clientY - y) <= LONGEST_CLICK_PX;
-    const isClick = type === 'click' && isOnPlace;
-    if (isClick) keep(kept, { type: 'click', x, y, clickCount: detail, modifiers: modifiersOf(event) });
     if (type !== 'click') return;
+    const click = { type: 'click', x, y, clickCount: detail, modifiers: modifiersOf(event) } as const;
+    if (isOnPlace) keep(kept, click);
+    else if (isDrag(kept, pressed)) {
+      keep(kept, { ...click, x: pressed.clientX, y: pressed.clientY, path: [...path, { x, y }] });
+    }
     if (isNext) event.preventDefault();
     // The next click can come from the keyboard, or from the button itself when it receives this one.
     isNext = false;
   };
   for (const type of POINTER_EVENTS) addEventListener(type, handle, { capture: true, signal: kept.ending.signal });
+  addEventListener(
+    'pointermove',
+    ({ buttons, clientX: x, clientY: y }) => {
+      if (buttons === 1 && pressed && isDrag(kept, pressed)) path.push({ x, y });
+      // The button was released outside of the window.
+      if (buttons === 0) kept.pressedAt = -Infinity;
+    },
+    { capture: true, signal: kept.ending.signal },
+  );
 }
+
+const isDrag = ({ canvas }: EarlyInput, { target }: MouseEvent) =>
+  target instanceof Node && canvas?.contains(target) === true;
 
 /**
  * A user who has filled in cells may click the title while the editor still receives them. The click has to wait, or the

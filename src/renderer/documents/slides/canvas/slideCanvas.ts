@@ -618,6 +618,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     keepGrownOnPage,
     widenText,
     suspendTextEditing,
+    isTextSuspended: () => suspendedText !== null,
     /**
      * Returns whether a reload has removed the text in which the user was typing. The next letters belong to it, so they
      * must not choose tools until the user clicks.

@@ -17,7 +17,13 @@ test.each([
   { case: 'repeats a click and a key on a page that was loading', opens: 'plan', expected: ['click', 'key'] },
   { case: 'drops them if a colleague has started to edit', opens: 'plan', access: 'locked', expected: [] },
   { case: 'drops them if the user opens another page meanwhile', opens: 'hall', expected: [] },
-])('$case', async ({ opens, access = 'editing', expected }) => {
+  {
+    case: 'repeats them if the new page opens late, because a photo is still being added to the last one',
+    opens: 'hall',
+    isWaiting: true,
+    expected: ['click', 'key'],
+  },
+])('$case', async ({ opens, access = 'editing', isWaiting = false, expected }) => {
   vi.useFakeTimers();
   repeated.length = 0;
   document.body.innerHTML = '<main><button>Hall</button><section tabindex="-1"></section></main>';
@@ -30,7 +36,14 @@ test.each([
   let shown = 1;
   let load = () => {};
   const wall = { id: 'wall' };
-  const surface = { page: () => ({ key: shown }), selected: () => [wall], ownObjects: () => [wall], select: vi.fn() };
+  const surface = {
+    page: () => ({ key: shown }),
+    selected: () => (shown === 1 ? [wall] : []),
+    ownObjects: () => [wall],
+    select: vi.fn(),
+    focusOpenText: () => false,
+    isTextSuspended: () => false,
+  };
   const whenLoaded = (action: () => void) => {
     load = action;
   };
@@ -47,7 +60,8 @@ test.each([
   document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Delete', bubbles: true }));
   // After some seconds, the other pages can be opened again.
   await vi.advanceTimersByTimeAsync(6_000);
-  click(thumbnail);
+  if (isWaiting) openPage();
+  else click(thumbnail);
   expect(openPage).toHaveBeenCalledOnce();
   store.setState({ access });
   shown = 2;

@@ -8,7 +8,7 @@ const SLOW_PAGE_MS = 5_000;
 /**
  * Keeps everything that the user does in the slides after a click on a page that is still loading, and repeats it when
  * the page is on the canvas. Without this, the letters of a text that is begun right after a page turn would choose
- * tools.
+ * tools. The same applies to a text that was open when the page was loaded again.
  */
 export function keepInputWhileLoading(stage: HTMLElement, { session, surface, whenLoaded }: Workspace): () => void {
   const ending = new AbortController();
@@ -23,33 +23,48 @@ export function keepInputWhileLoading(stage: HTMLElement, { session, surface, wh
     if (!isPageLoading(session, surface)) return;
     const { promise, resolve } = Promise.withResolvers<void>();
     const openPage = () => session.store.getState().document?.activePageId;
-    let slowPage: string | undefined;
+    /** The page that was open when the user last clicked a button beside the canvas. */
+    let leftPage: string | undefined;
+    const clicks = new AbortController();
     const timer = setTimeout(() => {
-      slowPage = openPage();
-      keepInputOf(stage);
+      keepInputOf(stage, stage);
+      const noteClick = ({ target }: Event) => {
+        if (target instanceof Node && !stage.contains(target)) leftPage = openPage();
+      };
+      addEventListener('click', noteClick, { capture: true, signal: clicks.signal });
     }, SLOW_PAGE_MS);
     signal.addEventListener('abort', () => resolve());
     whenLoaded(resolve);
     await promise;
     clearTimeout(timer);
-    // The text was meant for the page that the user has left.
-    if ((slowPage !== undefined && slowPage !== openPage()) || isReadOnly()) dropEarlyInput();
+    clicks.abort();
+    // The input was meant for the page that the user has left.
+    if ((leftPage !== undefined && leftPage !== openPage()) || isReadOnly()) dropEarlyInput();
   }
 
   const keepInput = () => {
     if (!isPageLoading(session, surface) || isReadOnly()) return;
     // A loaded page has no selection. A click on a selected text opens it, and the next letters must not be shortcuts.
     const selected = new Set(surface.selected().map(({ id }) => id));
-    keepInputOf(stage.parentElement ?? stage);
+    keepInputOf(stage.parentElement ?? stage, stage);
     void repeatEarlyInput(stage, {
+      focus: () => surface.focusOpenText() || stage.focus({ preventScroll: true }),
       async whenReady() {
         await untilLoaded();
-        if (selected.size > 0) surface.select(surface.ownObjects().filter(({ id }) => selected.has(id)));
+        // The text that was open before the page was loaded again is already open.
+        if (selected.size > 0 && surface.selected().length === 0) {
+          surface.select(surface.ownObjects().filter(({ id }) => selected.has(id)));
+        }
         selected.clear();
       },
     });
   };
   keepInput();
   stage.addEventListener('pointerdown', keepInput, { signal, capture: true });
+  const stopFollowing = session.store.subscribe(({ isChanging }, before) => {
+    // The text is suspended right after this event.
+    if (isChanging && !before.isChanging) queueMicrotask(() => surface.isTextSuspended() && keepInput());
+  });
+  signal.addEventListener('abort', stopFollowing);
   return () => ending.abort();
 }
