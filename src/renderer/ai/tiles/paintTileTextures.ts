@@ -35,25 +35,32 @@ type TextureFill = (place: TexturePlace) => CanvasPattern;
 /** Without grout, tiles overlap by this much. Otherwise, the background would be visible between them. */
 const OVERLAP = 0.5;
 
-export function paintTileTextures(pen: TilePen, texture: ImageBitmap, painting: TilePainting, hasGaps: boolean): void {
-  const fillOf = textureFills(pen, texture);
-  if (painting.settings.mappingMode === 'fit-each-tile') paintEachTile(pen, texture, painting, hasGaps, fillOf);
-  else paintContinuously(pen, texture, painting, fillOf);
+export function paintTileTextures(
+  pen: TilePen,
+  textures: readonly ImageBitmap[],
+  painting: TilePainting,
+  hasGaps: boolean,
+): void {
+  if (painting.settings.mappingMode === 'fit-each-tile') paintEachTile(pen, textures, painting, hasGaps);
+  else for (const texture of textures.slice(0, 1)) paintContinuously(pen, texture, painting);
 }
 
 function paintEachTile(
   pen: TilePen,
-  texture: ImageBitmap,
+  textures: readonly ImageBitmap[],
   { layout, settings, groutWidth }: TilePainting,
   hasGaps: boolean,
-  fillOf: TextureFill,
 ): void {
+  const fills = textures.map((texture) => ({ texture, fillOf: textureFills(pen, texture) }));
   const gap = hasGaps ? groutWidth / 2 : 0;
   for (const piece of layout.pieces) {
     const whole = piece.outline ?? outlineOf(piece);
     const outline = gap ? insetPolygon(whole, gap) : whole;
     if (outline.length < 3) continue;
-    const { turn, brightness, shift } = tileVariationOf(piece, settings);
+    const { turn, brightness, shift, choice } = tileVariationOf(piece, settings);
+    const fill = fills[Math.floor(choice * fills.length)];
+    if (!fill) continue;
+    const { texture, fillOf } = fill;
     const rotation = piece.rotation + turn + radiansOf(settings.textureRotation);
     const covered = boxAlong(whole, rotation);
     // The texture covers the tile without being distorted, whatever the rotation of the tile is.
@@ -77,18 +84,14 @@ function paintEachTile(
 }
 
 /** The number of repetitions is rounded, because the texture would not match at the edges of the picture otherwise. */
-function paintContinuously(
-  pen: TilePen,
-  texture: ImageBitmap,
-  { settings, side }: TilePainting,
-  fillOf: TextureFill,
-): void {
+function paintContinuously(pen: TilePen, texture: ImageBitmap, { settings, side }: TilePainting): void {
   const { textureScale, textureRotation, offsetX, offsetY } = settings;
   const isOnItsSide = textureRotation % 180 !== 0;
   const [wide, high] = isOnItsSide ? [texture.height, texture.width] : [texture.width, texture.height];
   const repeats = (count: number, share = 1) => Math.max(1, Math.round((Math.max(1, count) / textureScale) * share));
   const across = side / repeats(settings.tileCols);
   const down = side / repeats(settings.tileRows, wide / high);
+  const fillOf = textureFills(pen, texture);
   pen.fillStyle = fillOf({
     center: { x: across / 2, y: down / 2 },
     width: isOnItsSide ? down : across,

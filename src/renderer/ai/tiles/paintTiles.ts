@@ -10,7 +10,13 @@ import { paintTileTextures, type TilePainting, type TilePen } from './paintTileT
 /** Grout widths are defined for a picture of this size, and scale with the output. */
 export const GROUT_REFERENCE_SIDE = 2048;
 
-export function paintTiles(pen: TilePen, texture: ImageBitmap, settings: TileManagerSettings, side: number): void {
+/** Each tile shows one of the textures. */
+export function paintTiles(
+  pen: TilePen,
+  textures: readonly ImageBitmap[],
+  settings: TileManagerSettings,
+  side: number,
+): void {
   const { groutEnabled, groutSize, groutColor, groutOverlayEnabled, mappingMode } = settings;
   const painting: TilePainting = {
     layout: buildTilePatternLayout(side, side, settings),
@@ -22,7 +28,7 @@ export function paintTiles(pen: TilePen, texture: ImageBitmap, settings: TileMan
   const hasGaps = mappingMode === 'fit-each-tile' && !groutOverlayEnabled && painting.groutWidth > 0;
   pen.fillStyle = groutColor;
   pen.fillRect(0, 0, side, side);
-  paintTileTextures(pen, texture, painting, hasGaps);
+  paintTileTextures(pen, textures, painting, hasGaps);
   if (!hasGaps) paintTileGrout(pen, painting);
 }
 

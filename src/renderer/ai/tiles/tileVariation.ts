@@ -22,6 +22,8 @@ export interface TileVariation {
   brightness: number;
   /** The offset, in repetitions of the texture. */
   shift: { x: number; y: number };
+  /** Chooses one of several textures, from 0 to 1. */
+  choice: number;
 }
 
 export function tileVariationOf(piece: TilePiece, settings: TileManagerSettings): TileVariation {
@@ -35,5 +37,6 @@ export function tileVariationOf(piece: TilePiece, settings: TileManagerSettings)
     turn: turns * QUARTER,
     brightness: own * (1 + (hash - 0.5) * 2 * brightnessVariation),
     shift: { x: shift(11), y: shift(29) },
+    choice: tileVariationHash(`${key}:43`, seed),
   };
 }

@@ -57,7 +57,7 @@ async function paint({ texture, settings, side }: TileDrawing): Promise<Offscree
   // Without an alpha channel, the file is a quarter smaller.
   const pen = surface.getContext('2d', { alpha: false });
   if (!pen) throw codedError('texture_surface_unavailable');
-  paintTiles(pen, await openTexture(texture), settings, side);
+  paintTiles(pen, [await openTexture(texture)], settings, side);
   return surface;
 }
 

@@ -11,7 +11,7 @@ import { i18n } from '../../locales/index.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import type { Pixels } from '../retouch/pixels/filters.ts';
-import { shownWidth } from './shownWidth.ts';
+import { MEASURED_SIDE, shownWidth } from './shownWidth.ts';
 import {
   LAYING_DEFAULTS,
   type MaterialLaying,
@@ -75,9 +75,6 @@ async function realSizeOf(
 function sizeByWidth(widthM: number, { width, height }: Size): RealSize {
   return { widthM, heightM: (widthM * height) / width };
 }
-
-/** The joints of tiles are still visible at this size. */
-const MEASURED_SIDE = 1200;
 
 async function readPixels({ assetId, boardId }: Pick<SourcePicture, 'assetId' | 'boardId'>): Promise<Pixels> {
   const picture = await readPicture(assetsOfBoard(boardId), assetId);

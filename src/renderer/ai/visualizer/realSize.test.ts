@@ -1,7 +1,7 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, test } from 'vitest';
 import { normalizeTilePatternSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import { changeLayout, knownSizeOf, repeatSizeOf, scaleForWidth } from './realSize.ts';
-import { shownWidth } from './shownWidth.ts';
+import { findTiles, shownWidth } from './shownWidth.ts';
 import { LAYING_DEFAULTS, readMaterial, type SurfaceMaterial } from './surfaces.ts';
 
 const SIDE = 480;
@@ -34,6 +34,26 @@ describe('the width that a picture of tiles shows', () => {
     if (width === null) expect(shown).toBeNull();
     else expect(shown).toBeCloseTo(width, 1);
   });
+});
+
+test.each([
+  ['a grid', tiles(4, 4), [120, 120], 12],
+  ['a running bond', tiles(2, 4, { shift: 0.5 }), [240, 120], 6],
+  ['a running bond that ends in the middle of a tile', tiles(1, 2, { shift: 0.5 }), [SIDE, 240], 1],
+  ['a single tile', tiles(1, 1), [SIDE, SIDE], 1],
+  ['planks that are longer than the picture', tiles(1, 8), [960, 60], 8],
+])('finds the tiles without their joints in a picture of %s', (_, picture, [width = 0, height = 0], count) => {
+  const found = findTiles(picture, { width, height });
+  expect(found).toHaveLength(count);
+  for (const tile of found) {
+    const shades = Array.from({ length: tile.width * tile.height }, (_, index) => {
+      const [x, y] = [tile.x + (index % tile.width), tile.y + Math.floor(index / tile.width)];
+      return picture.data[(y * SIDE + x) * 4];
+    });
+    expect(shades).not.toContain(220);
+    expect(tile.width).toBeGreaterThan(Math.min(SIDE, width) - 6);
+    expect(tile.height).toBeGreaterThan(height - 6);
+  }
 });
 
 describe('the size that the user can enter', () => {
@@ -88,7 +108,7 @@ describe('the size that the user can enter', () => {
     const asPictured = { laying: LAYING_DEFAULTS, pattern: null, pictureScale: 1 };
     const isShifted = (tile: SurfaceMaterial['tile']) =>
       changeLayout({ ...picture, tile }, asPictured, normalizeTilePatternSettings({})).pattern?.groutRandomOffset;
-    expect(isShifted({ widthM: 1.2, heightM: 0.4 })).toBe(false);
+    expect(isShifted({ widthM: 0.3, heightM: 0.4 })).toBe(false);
     expect(isShifted(null)).toBe(true);
   });
 

@@ -55,11 +55,11 @@ export function changeLayout(material: SurfaceMaterial, before: Layout, next: Ti
   const pictureScale = isSameTile ? laying.scale / realScaleOf(material, before) : before.pictureScale;
   if (!next) return { pattern: null, pictureScale, laying: { ...laying, scale: pictureScale } };
 
-  // Each tile shows the whole picture. So if the user has entered the size of the picture, it is that of the tile.
+  // If the size of its tiles is unknown, each tile shows the whole picture. So an entered size is that of the tile.
   const entered = !before.pattern && laying.scale !== 1 ? material : null;
   const tile = material.tile ?? entered;
-  // Each tile shows another part of the picture. With a picture of one tile, its joints would then be inside the tiles.
-  const varied = { ...next, groutRandomOffset: !showsOneTile(material) };
+  // Each tile shows another part of the picture, unless the picture itself shows a tile: its edges would be inside the tiles.
+  const varied = { ...next, groutRandomOffset: material.tile === null };
   const pattern = tile ? withProportions(varied, tile) : varied;
   const lengthM = tile ? tile.widthM * pictureScale : drawn && drawn.lengthM * laying.scale;
   const nextTile = tileOfPattern(pattern);
@@ -72,11 +72,6 @@ function unscaledSizeOf(material: SurfaceMaterial, pattern: Laying['pattern']): 
   const tile = pattern ? tileOfPattern(pattern) : material.tile;
   const { widthM, heightM } = tile ?? (pattern ? PATTERN : material);
   return { of: tile ? 'tile' : pattern ? 'pattern' : 'image', widthM, heightM };
-}
-
-function showsOneTile({ tile, widthM, heightM }: SurfaceMaterial): boolean {
-  const isLike = (length: number, other: number) => Math.abs(length / other - 1) < 0.05;
-  return tile !== null && isLike(widthM, tile.widthM) && isLike(heightM, tile.heightM);
 }
 
 interface PatternTile extends RealSize {

@@ -1,18 +1,23 @@
 /**
- * Calculates the real width of the area that a picture of tiles shows. The catalog only contains the size of one tile, so
- * the tiles in the picture are counted by their joints.
+ * Calculates the real width of the area that a picture of tiles shows, and finds the tiles. The catalog only contains the
+ * size of one tile, so the tiles in the picture are counted by their joints.
  */
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import type { Pixels } from '../retouch/pixels/filters.ts';
 
+/** The joints of tiles are still visible in a picture of this size. */
+export const MEASURED_SIDE = 1200;
 const MOST_TILES = 40;
 /** In pixels. Narrower tiles can't be told from the texture of the material. */
 const NARROWEST_TILE = 12;
 const HERRINGBONE_TILES = 6;
+/** With this many different tiles, nobody notices that they repeat. */
+const MOST_DIFFERENT = 12;
 
 /** Returns null if the joints can't be counted. The result has the unit of `tile`. */
 export function shownWidth(pixels: Pixels, tile: Size): number | null {
-  const [across, down] = brightnessProfiles(pixels).map(countTiles);
+  const [across, down] = brightnessProfiles(pixels, wholeOf(pixels)).map(countTiles);
   if (!across || !down) return null;
   const aspect = pixels.width / pixels.height;
   const byColumns = across * tile.width;
@@ -29,16 +34,82 @@ export function shownWidth(pixels: Pixels, tile: Size): number | null {
   return across > HERRINGBONE_TILES && isClose(across, down * aspect) ? across * narrow : null;
 }
 
+/**
+ * Returns parts of the picture that show one tile each, without the joints around it. If a pattern used the whole picture, each
+ * of its tiles would consist of many small ones. `tile` is the size in pixels.
+ */
+export function findTiles(pixels: Pixels, tile: Size): readonly Rect[] {
+  // In a running bond, only the joints along the longer sides are continuous.
+  const sides = tile.width < tile.height ? (['width', 'height'] as const) : (['height', 'width'] as const);
+  return sides.reduce<readonly Rect[]>(
+    (areas, side) => clearestOf(areas.flatMap((area) => cutAtJoints(pixels, area, side, tile[side]))),
+    [wholeOf(pixels)],
+  );
+}
+
+interface Part {
+  area: Rect;
+  /** The contrast of the joints at both ends, and the highest contrast between them. */
+  edge: number;
+  inside: number;
+}
+
+const clarityOf = ({ edge, inside }: Omit<Part, 'area'>) => edge - inside;
+
+/** Leaves out parts with a joint inside. In a running bond, the picture can end in the middle of a tile. */
+function clearestOf(parts: readonly Part[]): readonly Rect[] {
+  const joint = Math.max(...parts.flatMap(({ edge, inside }) => [edge, inside]));
+  const least = Math.max(...parts.map(clarityOf)) - joint / 2;
+  return parts
+    .filter((part) => clarityOf(part) >= least)
+    .map(({ area }) => area)
+    .slice(0, MOST_DIFFERENT);
+}
+
+/** Returns parts of this length that don't overlap, without the joints at their ends. */
+function cutAtJoints(pixels: Pixels, area: Rect, side: 'width' | 'height', tileLength: number): Part[] {
+  const most = area[side];
+  const length = Math.min(most, Math.round(tileLength));
+  const [columns, rows] = brightnessProfiles(pixels, area);
+  const contrast = jointContrast(side === 'width' ? columns : rows);
+  // The joint at the end of the picture can be at its start instead.
+  const contrastAt = (place: number) => contrast[place % most] ?? 0;
+  const margin = Math.ceil(length / 16);
+  const places = Array.from({ length: most - length + 1 }, (_, start) => ({
+    start,
+    edge: Math.min(contrastAt(start), contrastAt(start + length)),
+    inside: Math.max(0, ...contrast.subarray(start + margin, start + length - margin)),
+  }));
+  const chosen: typeof places = [];
+  for (const place of places.toSorted((one, other) => clarityOf(other) - clarityOf(one))) {
+    if (chosen.every(({ start }) => Math.abs(start - place.start) > length - margin)) chosen.push(place);
+  }
+  return chosen.map(({ start, edge, inside }) => {
+    const joint = Math.max(edge / 2, inside);
+    let [from, to] = [start, start + length];
+    while (from < start + margin && contrastAt(from) > joint) from += 1;
+    while (to > start + length - margin && contrastAt(to - 1) > joint) to -= 1;
+    const place = side === 'width' ? { x: area.x + from } : { y: area.y + from };
+    return { edge, inside, area: { ...area, ...place, [side]: to - from } };
+  });
+}
+
+const wholeOf = ({ width, height }: Size): Rect => ({ x: 0, y: 0, width, height });
+
 const isClose = (one: number, other: number) => Math.abs(one / other - 1) < 0.12;
 
-/** Returns the mean brightness of each column and of each row. */
-function brightnessProfiles({ data, width, height }: Pixels): [columns: Float64Array, rows: Float64Array] {
+/** Returns the mean brightness of each column and of each row in the area. */
+function brightnessProfiles(
+  { data, width: stride }: Pixels,
+  { x, y, width, height }: Rect,
+): [columns: Float64Array, rows: Float64Array] {
   const columns = new Float64Array(width);
   const rows = new Float64Array(height);
-  for (let at = 0; at < width * height; at += 1) {
+  for (let index = 0; index < width * height; index += 1) {
+    const [column, row] = [index % width, Math.floor(index / width)];
+    const at = (y + row) * stride + x + column;
     const [red = 0, green = 0, blue = 0] = [data[at * 4], data[at * 4 + 1], data[at * 4 + 2]];
     const light = (red * 2 + green * 5 + blue) / 8;
-    const [column, row] = [at % width, Math.floor(at / width)];
     columns[column] = (columns[column] ?? 0) + light / height;
     rows[row] = (rows[row] ?? 0) + light / width;
   }

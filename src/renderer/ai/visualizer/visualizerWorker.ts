@@ -16,7 +16,8 @@ import { planesForMaterial, type RoomPlanes } from './planes/detectMaskPlanes.ts
 import { repeatSizeOf } from './realSize.ts';
 import { buildMaskRegionPlan, type MaskRegionPlan } from './request/maskRegion.ts';
 import { excludeObjects } from './selection/excludeObjects.ts';
-import type { MaterialLaying, RealSize } from './surfaces.ts';
+import { findTiles, MEASURED_SIDE } from './shownWidth.ts';
+import type { MaterialLaying, RealSize, SurfaceMaterial } from './surfaces.ts';
 
 export interface ImageFile {
   assetId: string;
@@ -26,7 +27,7 @@ export interface ImageFile {
 export interface DrawnSurface {
   type: SurfaceType;
   shapes: readonly MaskShape[];
-  material: ImageFile & RealSize;
+  material: ImageFile & RealSize & Pick<SurfaceMaterial, 'tile'>;
   laying: MaterialLaying;
   shading: ShadingSettings;
   pattern: TileManagerSettings | null;
@@ -181,24 +182,42 @@ async function decode(file: Blob, side = Number.POSITIVE_INFINITY, size?: Size):
   return { data, width, height };
 }
 
-function readMaterial({ material: { assetId, file }, pattern }: DrawnSurface): Promise<TexturePyramid> {
-  const key = `${assetId} ${pattern ? JSON.stringify(pattern) : ''}`;
-  return keptIn(textures, MOST_TEXTURES, key, () => openTexture(file, pattern));
+function readMaterial({ material, pattern }: DrawnSurface): Promise<TexturePyramid> {
+  const key = `${material.assetId} ${pattern ? JSON.stringify(pattern) : ''}`;
+  return keptIn(textures, MOST_TEXTURES, key, () => openTexture(material, pattern));
 }
 
-async function openTexture(file: Blob, pattern: TileManagerSettings | null): Promise<TexturePyramid> {
+async function openTexture(
+  { file, tile, widthM, heightM }: DrawnSurface['material'],
+  pattern: TileManagerSettings | null,
+): Promise<TexturePyramid> {
   const material = await createImageBitmap(file);
   const width = pattern ? PATTERN_SIDE : powerOfTwo(material.width);
   const height = pattern ? PATTERN_SIDE : powerOfTwo(material.height);
   const pen = penOf(new OffscreenCanvas(width, height));
-  if (pattern) paintTiles(pen, material, pattern, PATTERN_SIDE);
-  else {
+  if (pattern) {
+    const share = tile && { width: tile.widthM / widthM, height: tile.heightM / heightM };
+    const tiles = share ? await cutTiles(material, await decode(file, MEASURED_SIDE), share) : [material];
+    paintTiles(pen, tiles, pattern, PATTERN_SIDE);
+    for (const each of tiles) each.close();
+  } else {
     pen.imageSmoothingQuality = 'high';
     pen.drawImage(material, 0, 0, width, height);
   }
   material.close();
   const { data } = pen.getImageData(0, 0, width, height);
   return buildPyramid({ data, width, height });
+}
+
+/** `small` is the same picture in the size that is needed to find the tiles, and `share` the size of a tile in it. */
+function cutTiles(material: ImageBitmap, small: Pixels, share: Size): Promise<ImageBitmap[]> {
+  const found = findTiles(small, { width: share.width * small.width, height: share.height * small.height });
+  const inMaterial = (length: number) => Math.round((length * material.width) / small.width);
+  return Promise.all(
+    found.map(({ x, y, width, height }) =>
+      createImageBitmap(material, inMaterial(x), inMaterial(y), inMaterial(width), inMaterial(height)),
+    ),
+  );
 }
 
 function penOf(surface: OffscreenCanvas): OffscreenCanvasRenderingContext2D {
