@@ -41,6 +41,8 @@ export interface BoardContent {
 
 /** On an A4 page, 8 points. Smaller texts could not be read on paper. */
 const MIN_FONT_SIZE = 16;
+/** The next smaller font size to try, as a part of the last one. */
+const SMALLER = 0.8;
 /** Around everything, as a part of the shorter side of the page. */
 const MARGIN = 0.05;
 /** The space above a frame in which the board shows its title. */
@@ -267,15 +269,28 @@ function textObject(node: BoardNode, { box, scale, scene, style, room }: ItemPla
   for (const { start, end, look } of runs) words.setSelectionStyles(look, start, end);
   words.initDimensions();
   if (!isTextOnly(node)) words.set({ top: area.y + (area.height - words.height) / 2 });
-  else if (room && readableSize > size) makeRoom(words, { area, growth: readableSize / size, ...room });
+  else if (room && readableSize > size) {
+    const fits = (fontSize: number) => {
+      words.set({ fontSize: Math.round(fontSize * 10) / 10, width: area.width, top: area.y });
+      words.initDimensions();
+      return makeRoom(words, { area, growth: fontSize / size, ...room });
+    };
+    // In a tight grid, the next photo would cover the second line of a readable caption.
+    const steps = Math.ceil(Math.log(size / readableSize) / Math.log(SMALLER));
+    const sizes = Array.from({ length: steps + 1 }, (_, step) => Math.max(size, readableSize * SMALLER ** step));
+    if (!sizes.some(fits)) fits(readableSize);
+  }
   return words;
 }
 
-/** Widens an enlarged text up to the next item, and moves it a little if it would cover others. */
+/**
+ * Widens an enlarged text up to the next item, and moves it a little if it would cover others. Returns false if there is no
+ * room for it.
+ */
 function makeRoom(
   words: Textbox,
   { area, growth, page, boxes, fixed, texts }: Room & { area: Rect; growth: number },
-): void {
+): boolean {
   const middle = { x: area.x + area.width / 2, y: area.y + area.height / 2 };
   if (words.textAlign === 'left') {
     const wanted = { ...area, width: Math.min(area.width * growth, page.width - area.x) };
@@ -295,8 +310,9 @@ function makeRoom(
     return way !== null && !photos.some((photo) => overlaps(way, photo));
   };
   const shifts = freeShifts(box, [...photos, ...texts.filter(isBeside)], page).filter(staysAtPhoto);
-  const [nearest = 0] = shifts.sort((one, other) => Math.abs(one) - Math.abs(other));
-  words.set({ top: words.top + nearest });
+  const [nearest] = shifts.sort((one, other) => Math.abs(one) - Math.abs(other));
+  words.set({ top: words.top + (nearest ?? 0) });
+  return nearest !== undefined;
 }
 
 function areaOfText(node: BoardNode, box: Rect, scale: number): Rect {

@@ -386,6 +386,15 @@ test('keeps texts readable if a large part of a board is pasted, with captions a
   expect(next.top).toBeCloseTo(caption.top);
   expect(drawn.width / first.width).toBeGreaterThanOrEqual(2000 / 360);
 
+  // Between two rows of photos, a long caption has no room for several lines.
+  const grid = [...photos, node('below', 'mediaNode', [0, 250, 360, 216], { assetId: 'photo' })];
+  const textHtml = 'Linen sofa with oak legs and woolen cushions from the new collection';
+  await paste([node('long', 'textNode', [0, 222, 360, 24], { textHtml }), ...grid]);
+  const [long, , , , below] = surface.ownObjects().slice(-5);
+  if (!long || !below) throw new Error('Some objects are missing.');
+  const { top, height } = long.getBoundingRect();
+  expect(top + height).toBeLessThanOrEqual(below.getBoundingRect().top + 0.01);
+
   const far = node('far', 'textNode', [4000, 0, 360, 24], { textHtml: 'Stone' });
   const contract = node('contract', 'documentFileNode', [0, 400, 360, 200], { label: 'Contract' });
   await paste([...texts, far, contract], [contract]);

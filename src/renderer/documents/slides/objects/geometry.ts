@@ -38,7 +38,7 @@ export function shiftBesideOthers(box: Rect, others: readonly Rect[], page: Size
   return freeShifts(box, others, page)[0] ?? 0;
 }
 
-/** Returns the ways down, then those up, after which the box covers none of the others. */
+/** Returns the ways after which the box is on the page and covers none of the others: first those down, then those up. */
 export function freeShifts(box: Rect, others: readonly Rect[], page: Size): number[] {
   // Pasted boards can have thousands of texts. Comparing all of them with each other would take many seconds.
   const inColumn = others.filter(({ x, width }) => x < box.x + box.width && box.x < x + width);
@@ -46,7 +46,12 @@ export function freeShifts(box: Rect, others: readonly Rect[], page: Size): numb
   const isOnPage = (shift: number) => box.y + shift >= 0 && box.y + shift + box.height <= page.height;
   const down = inColumn.map(({ y, height }) => y + height - box.y).filter((shift) => shift > 0);
   const up = inColumn.map(({ y }) => y - box.height - box.y).filter((shift) => shift < 0);
-  const shifts = [0, ...down.sort((one, other) => one - other), ...up.sort((one, other) => other - one)];
+  const shifts = [
+    0,
+    shiftOntoPage(box, page).y,
+    ...down.sort((one, other) => one - other),
+    ...up.sort((one, other) => other - one),
+  ];
   return shifts.filter((shift) => isOnPage(shift) && isFree(shift));
 }
 
