@@ -45,13 +45,13 @@ export function drawPicture(
   page: { width: number; height: number },
   width: number,
 ): string {
-  const scale = width / page.width;
   const surface = document.createElement('canvas');
   surface.width = width;
-  surface.height = Math.round(page.height * scale);
+  surface.height = Math.round((page.height * width) / page.width);
   const pen = surface.getContext('2d');
   if (!pen) throw codedError('drawing_canvas_export_context_unavailable');
-  pen.scale(scale, scale);
+  // Because of the rounded height, the last row would otherwise only be half covered, and look gray.
+  pen.scale(width / page.width, surface.height / page.height);
   for (const object of objects) if (!object.sornDraft) object.render(pen);
   return surface.toDataURL('image/jpeg', 0.82);
 }
