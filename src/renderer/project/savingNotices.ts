@@ -6,7 +6,6 @@ import { i18n } from '../locales/index.ts';
 import { showAfterReload } from '../platform/noticeAfterReload.ts';
 import { openPage, placeOf } from '../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../ui/index.ts';
-import { createUnsentEdits } from './live/unsentEdits.ts';
 import type { PhotoTarget } from './photos/photoUploads.ts';
 import type { BoardConflict } from './session/rowSaving.ts';
 import { canvasLists } from './state/canvasLists.ts';
@@ -46,10 +45,8 @@ export function dismissConflictNotice(canvasId: BoardId): void {
 /** The edits of a closed board of a shared project are sent only when the user opens it. */
 export async function showUnsentEditsNotice({ boardId, canvasId }: PhotoTarget, projectName: string): Promise<void> {
   const scope = captureAccountScope();
-  const unsent = createUnsentEdits({ userId: scope.userId ?? '', boardId, canvasId });
-  const [pending] = await Promise.all([unsent.pending().catch(() => []), i18n.loadNamespaces('project')]);
-  // Edits can stay on this computer after they were sent.
-  if (pending.every(({ isAcknowledged }) => isAcknowledged) || !isAccountScopeCurrent(scope)) return;
+  await i18n.loadNamespaces('project');
+  if (!isAccountScopeCurrent(scope)) return;
   addToast({
     type: 'warning',
     title: canvasLists.getState()[boardId]?.find(({ id }) => id === canvasId)?.name ?? projectName,

@@ -36,9 +36,30 @@ it('sends the edits of all closed boards once, and tries boards again that could
   expect(opened).toEqual(['kitchen', 'bath', 'kitchen']);
 });
 
+const place = { userId: 'u', boardId: 'c', canvasId: 'kitchen' };
+const copy = { ...place, keptAt: 1 } as LocalBodyInfo;
+
+it.each([
+  ['edits of a shared board', [{ ...place, operationId: 'rug' }], [], 1],
+  ['edits of a board that was private when they were made', [], [copy], 1],
+  ['nothing if the server has received them', [{ ...place, operationId: 'rug', isAcknowledged: true as const }], [], 0],
+])('reports %s while another board of the project is open', async (_, unsent, unsynced, reports) => {
+  setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
+  const onBlocked = vi.fn();
+  const closedBoards = createClosedBoards({
+    listUnsent: async () => unsent,
+    listUnsynced: async () => unsynced,
+    openLiveBoard: async () => null,
+    sessionOf: () => ({ people: {} as BoardPeople }),
+    onBlocked,
+    onSent() {},
+  });
+  await closedBoards.send();
+  expect(onBlocked).toHaveBeenCalledTimes(reports);
+});
+
 it('reports once that edits wait because another board of the project is open, and when they are sent', async () => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
-  const place = { userId: 'u', boardId: 'c', canvasId: 'kitchen' };
   const unsent = [{ ...place, operationId: 'rug' }];
   const [onBlocked, onSent] = [vi.fn(), vi.fn()];
   const openLiveBoard = vi.fn(async (): Promise<null | { session: BoardSession; close(): Promise<void> }> => null);

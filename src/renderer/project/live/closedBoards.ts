@@ -10,7 +10,7 @@ import type { PhotoTarget, PhotoUploadOptions } from '../photos/photoUploads.ts'
 import type { LocalBodyInfo } from '../saving/localBodies.ts';
 import type { BoardSession } from '../session/boardSession.ts';
 import { isDeletedCanvas } from '../state/canvasLists.ts';
-import { listUnsentEdits } from './unsentEdits.ts';
+import { type ListedEdit, listUnsentEdits } from './unsentEdits.ts';
 
 interface ClosedBoardsOptions extends Pick<PhotoUploadOptions, 'openLiveBoard'> {
   listUnsent?: typeof listUnsentEdits;
@@ -39,8 +39,8 @@ export function createClosedBoards({
 
   async function sendAll(userId: string): Promise<void> {
     const account = captureAccountScope();
-    const copies = (await listUnsynced(userId)).map(({ boardId, canvasId, keptAt }) => {
-      return { boardId, canvasId, operationId: `${canvasId} ${keptAt}` };
+    const copies = (await listUnsynced(userId)).map(({ boardId, canvasId, keptAt }): ListedEdit => {
+      return { userId, boardId, canvasId, operationId: `${canvasId} ${keptAt}` };
     });
     const unsent = [...(await listUnsent(userId)), ...copies].filter(({ operationId }) => !settled.has(operationId));
     for (const edits of Map.groupBy(unsent, ({ canvasId }) => canvasId).values()) {
@@ -48,9 +48,11 @@ export function createClosedBoards({
       const [place] = edits;
       if (!place || isDeletedCanvas(place)) continue;
       const ids = edits.map(({ operationId }) => operationId);
+      // Edits can stay on this computer after they were sent.
+      const hasNewEdits = edits.some(({ operationId, isAcknowledged }) => !isAcknowledged && !blocked.has(operationId));
       const outcome = await sendEdits(place);
       if (outcome === 'waiting') continue;
-      if (outcome === 'blocked' && ids.some((id) => !blocked.has(id))) onBlocked(place);
+      if (outcome === 'blocked' && hasNewEdits) onBlocked(place);
       if (outcome === 'sent' && ids.some((id) => blocked.has(id))) onSent(place);
       const handled = outcome === 'blocked' ? blocked : settled;
       for (const id of ids) handled.add(id);
