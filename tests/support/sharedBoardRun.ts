@@ -16,14 +16,8 @@ import { createOpenBoard } from '../../src/renderer/board/store/openBoard.ts';
 import { createTestDisk } from '../../src/renderer/project/live/testDisk.ts';
 import { isSameValue } from '../../src/shared/board/content/plainValues.ts';
 import type { BoardNode, Point } from '../../src/shared/board/model.ts';
-import {
-  isLayerImageOutdated,
-  LAYER_STACK_SCHEMA,
-  type Layer,
-  type LayerStackSnapshot,
-  layerImageOf,
-  layersOf,
-} from '../../src/shared/layers/layerStack.ts';
+import { isLayerImageOutdated, type Layer, layerImageOf, layersOf } from '../../src/shared/layers/layerStack.ts';
+import { imageOf, layer, PHOTO, stack } from '../../src/shared/layers/testLayers.ts';
 import {
   type BoardPlanning,
   changeStoredPlanning,
@@ -57,7 +51,6 @@ const POLL_MS = 100;
 const STEPS_SHOWN = 30;
 
 const PHOTO_ID = 'photo';
-const imageOf = (text: string) => text.padEnd(64, '0');
 
 /** The board must contain these nodes at the beginning. */
 export const RUN_NODES: readonly BoardNode[] = [
@@ -72,7 +65,7 @@ export const RUN_NODES: readonly BoardNode[] = [
     id: PHOTO_ID,
     type: 'referenceNode',
     position: { x: 0, y: 1_000 },
-    data: { assetId: imageOf('f'), layerStack: stackOf([newLayer('first')]) },
+    data: { assetId: PHOTO, layerStack: stack([layer('first')]) },
   },
 ];
 
@@ -102,7 +95,7 @@ const ACTIONS: Readonly<Record<string, Action>> = {
       return layers.map((layer, at) => (at === index ? { ...layer, opacity: random() } : layer));
     }),
   'add a layer': ({ changeLayers }, _random, step) =>
-    changeLayers((layers) => (layers.length < 15 ? [...layers, newLayer(String(step))] : layers)),
+    changeLayers((layers) => (layers.length < 15 ? [...layers, layer(String(step))] : layers)),
   'plan a task': ({ changeTasks }, _random, step) =>
     changeTasks((tasks) => [...tasks, normalizePlanningTask({ id: `task-${step}`, text: 'New' })]),
   'rename a task': ({ changeTasks }, random, step) =>
@@ -197,7 +190,7 @@ async function openScreen(program: Program, windowId: number, disk: ReturnType<t
     const photo = canvas.content().nodes.find(({ id }) => id === PHOTO_ID);
     const known = photo && layersOf(photo);
     if (!known) throw new Error('The layers have disappeared.');
-    const next = stackOf(change(known.layers));
+    const next = stack(change(known.layers));
     const assetId = imageOf(layerImageOf(next, '').fingerprint);
     const layerStack = { ...next, view: { ...next.view, assetId } };
     const data = { assetId, layerStack, layerImage: layerImageOf(next, assetId) };
@@ -287,34 +280,4 @@ async function expectEqual(
 
 function placesIn({ items }: Scene): Record<string, Point> {
   return Object.fromEntries(items.map(({ id, x, y }) => [id, { x, y }]));
-}
-
-function newLayer(name: string): Layer {
-  return {
-    layerId: `layer_of_${name}`,
-    createdAt: '2030-01-01T00:00:00.000Z',
-    name,
-    promptSummary: '',
-    opacity: 1,
-    resultAssetId: imageOf('a'),
-    maskAssetId: imageOf('b'),
-    align: { sx: 1, sy: 1, tx: 0, ty: 0 },
-    sizeRule: 'same',
-    boardId: null,
-    nodeId: null,
-  };
-}
-
-function stackOf(layers: readonly Layer[]): LayerStackSnapshot {
-  const size = { width: 800, height: 600 };
-  const layerIds = layers.map(({ layerId }) => layerId);
-  return {
-    schema: LAYER_STACK_SCHEMA,
-    stackId: 'stack_one',
-    ownerUserId: 'mina',
-    frame: size,
-    layers: [...layers],
-    base: { sourceAssetId: imageOf('f'), ...size },
-    view: { assetId: imageOf('f'), versionLayerId: layerIds.at(-1) ?? '', visibleLayerIds: layerIds },
-  };
 }

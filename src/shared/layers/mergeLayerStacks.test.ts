@@ -15,40 +15,7 @@ import { createBoardCollaborationDocument } from '../board/collaboration/documen
 import { toBoardContent } from '../board/content/storedForm.ts';
 import { isLayerImageOutdated, type Layer, type LayerStackSnapshot, layerImageOf, layersOf } from './layerStack.ts';
 import { mergeLayerStacks } from './mergeLayerStacks.ts';
-
-const idOf = (name: string) => `layer_of_${name}`;
-const imageOf = (text: string) => text.padEnd(64, '0');
-const [PHOTO, frame] = [imageOf('f'), { width: 800, height: 600 }];
-
-function layer(name: string, more: Partial<Layer> = {}): Layer {
-  return {
-    layerId: idOf(name),
-    createdAt: '2030-01-01T00:00:00.000Z',
-    name,
-    promptSummary: '',
-    opacity: 1,
-    resultAssetId: imageOf('a'),
-    maskAssetId: imageOf('b'),
-    align: { sx: 1, sy: 1, tx: 0, ty: 0 },
-    sizeRule: 'same',
-    boardId: 'house',
-    nodeId: 'photo',
-    ...more,
-  };
-}
-
-function stack(layers: Layer[], hidden: string[] = []): LayerStackSnapshot {
-  const visibleLayerIds = layers.map(({ layerId }) => layerId).filter((id) => !hidden.map(idOf).includes(id));
-  return {
-    schema: 'tarvexbrd.layer-stack.v1',
-    stackId: 'stack_one',
-    ownerUserId: 'mina',
-    frame,
-    layers,
-    base: { sourceAssetId: PHOTO, ...frame },
-    view: { assetId: PHOTO, versionLayerId: layers.at(-1)?.layerId ?? '', visibleLayerIds },
-  };
-}
+import { layerIdOf as idOf, imageOf, layer, PHOTO, stack } from './testLayers.ts';
 
 const [a, b, c] = [layer('a'), layer('b'), layer('c')];
 const many = Array.from({ length: 20 }, (_, index) => layer(`many${index}`));
