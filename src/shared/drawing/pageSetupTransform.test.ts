@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest';
+import type { Size } from '../board/model.ts';
 import { recordOf } from '../records/looseValues.ts';
 import { normalizePageChrome } from './pageChrome.ts';
 import { PAGE_PRESETS } from './pageSetup.ts';
 import {
-  contentSizeOf,
+  drawingOverlayContainPlan,
   transformDrawingOverlayForPageSetup,
   transformDrawingPageChromeForPageSetup,
   transformDrawingPageMeasureForPageSetup,
+  withContentSize,
 } from './pageSetupTransform.ts';
 
 const { widescreen, square } = PAGE_PRESETS;
@@ -66,13 +68,32 @@ const LABEL = { left: 1300, top: 540, width: 420, height: 40, fontSize: 30, text
 const PHOTO = { left: 960, top: 540, width: 1080, height: 1080, originX: 'center', originY: 'center' };
 
 test.each([
-  ['a short text near the edge of the plan', { ...LABEL, text: '거실' }, true],
-  ['a text that begins on the plan and ends in the margin', { ...LABEL, text: '거실 바닥은 원목마루 시공' }, false],
-  ['a plan that was moved to the side', { ...PHOTO, left: 800 }, false],
-  ['a photo that is partly above the page', { ...PHOTO, top: 300 }, true],
-])('enlarges a square plan with %s only if nothing is cut off', (_case, object, fills) => {
+  ['a short text near the edge of the plan', { ...LABEL, text: '거실' }, 1600],
+  ['a text that begins on the plan and ends in the margin', { ...LABEL, text: '거실 바닥은 원목마루 시공' }, 1090],
+  ['a plan that was moved to the side', { ...PHOTO, left: 800 }, 1180],
+  ['a photo that is partly above the page', { ...PHOTO, top: 300 }, 1600],
+])('enlarges a square plan with %s as far as nothing is cut off', (_case, object, width) => {
   const contentSize = { width: 1000, height: 1000 };
-  expect(contentSizeOf({ objects: [object], contentSize }, widescreen)).toEqual(fills ? contentSize : null);
+  const plan = drawingOverlayContainPlan({ objects: [object], contentSize }, widescreen, square);
+  expect(plan.scale * 1080).toBeCloseTo(width, 0);
+});
+
+test('shrinks a plan on its earlier paper only while there is something beside it', () => {
+  const { 'a4-landscape': landscape, 'a4-portrait': portrait } = PAGE_PRESETS;
+  const change = (overlay: object, from: Size, to: Size) =>
+    withContentSize(transformDrawingOverlayForPageSetup(overlay, from, to), overlay, from, to);
+  const widthOf = (overlay: object) => {
+    const { width, scaleX } = recordOf((recordOf(overlay).objects as unknown[])[0]);
+    return Math.round(Number(width) * Number(scaleX));
+  };
+  const plan = { ...PHOTO, id: 'plan', left: 842, top: 595, width: 1684, height: 1190, scaleX: 1, scaleY: 1 };
+  const tried = change({ objects: [plan] }, landscape, portrait);
+  expect(widthOf(change(tried, portrait, landscape))).toBe(1684);
+  const note = { ...PHOTO, id: 'note', left: 595, top: 390, width: 200, height: 40 };
+  const noted = change({ ...tried, objects: [...(tried.objects as object[]), note] }, portrait, landscape);
+  expect(widthOf(noted)).toBe(1395);
+  const cleared = change({ ...noted, objects: [(noted.objects as object[])[0]] }, landscape, portrait);
+  expect(widthOf(change(cleared, portrait, landscape))).toBe(1684);
 });
 
 test('title and page number move with the content', () => {

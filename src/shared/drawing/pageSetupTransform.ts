@@ -2,9 +2,9 @@
  * Adjusts the content of a page when the page size changes. The old page is scaled to fit the new one and centered on
  * it. The functions don't modify their arguments.
  *
- * An overlay that was resized has a `contentSize`: the page size for which it was made. Later changes start from there.
- * Without it, each page size that a user tries would shrink the content further. For an imported image, it is the size of
- * the image: on a page that fits it better, it has no margins.
+ * An overlay that was resized has a `contentSize`: the page size for which it was made, and its scale since. Later changes
+ * start from there. Without it, each page size that a user tries would shrink the content further. For an imported image,
+ * it is the size of the image: on a page that fits it better, it has no margins.
  */
 import { codedError } from '../errors/codedError.ts';
 import { finiteNumberOf, isRecord, type LooseRecord, listOf, recordOf } from '../records/looseValues.ts';
@@ -38,6 +38,8 @@ export interface OverlayContainPlan extends ContainPlan {
  * again.
  */
 const EVEN_RESIZE = 0.005;
+/** Printers leave the edge of the paper white. As a part of the shorter side of the page. */
+const EDGE = 0.03;
 /** Stamps store positions and sizes in thousandths of the page size. */
 const NORMALIZED_PAGE = 1000;
 
@@ -45,33 +47,52 @@ export function samePageSetup(first: DrawingPageSetup, second: DrawingPageSetup)
   return first.preset === second.preset && first.width === second.width && first.height === second.height;
 }
 
-/**
- * Returns the page size for which the objects of an overlay were made. Returns null if it is that of the page, or if
- * the user has since added objects in the margins: on a page of the other size, they would be cut off.
- */
-export function contentSizeOf(overlay: unknown, pageSetup: PageSize): PageSize | null {
-  const { contentSize } = recordOf(overlay);
-  const { width, height, besidePage } = recordOf(contentSize);
+/** Returns the page size for which the objects of an overlay were made, or null if it is that of the page. */
+function contentSizeOf(overlay: unknown): PageSize | null {
+  const { width, height } = recordOf(recordOf(overlay).contentSize);
   const size = { width: finiteNumberOf(width) ?? 0, height: finiteNumberOf(height) ?? 0 };
-  if (!(size.width > 0 && size.height > 0)) return null;
-  const known = new Set(listOf(besidePage));
-  return objectsInMargins(overlay, size, pageSetup).some(({ id }) => !known.has(id)) ? null : size;
+  return size.width > 0 && size.height > 0 ? size : null;
 }
 
-/** Returns the objects of which a visible part would be beside a page of the size `content`. */
-function objectsInMargins(overlay: unknown, content: PageSize, page: PageSize): LooseRecord[] {
-  const { objects } = recordOf(overlay);
-  const scale = fitScale(content, page);
-  const [roomX, roomY] = [(content.width * scale) / 2 + 1, (content.height * scale) / 2 + 1];
-  const isInMargin = (object: LooseRecord) => {
-    const { x, y, width, height } = boxOf({ ...object, width: filledWidthOf(object) });
-    const [middleX, middleY] = [page.width / 2, page.height / 2];
-    const [fromMiddleX, fromMiddleY] = [Math.abs(x - middleX), Math.abs(y - middleY)];
-    const isOnPage = fromMiddleX <= middleX && fromMiddleY <= middleY;
-    const [endX, endY] = [Math.min(fromMiddleX + width / 2, middleX), Math.min(fromMiddleY + height / 2, middleY)];
-    return isOnPage && (endX > roomX || endY > roomY);
+/** Returns the factor by which the objects were scaled since they were made. */
+function contentScaleOf(overlay: unknown, page: PageSize): number {
+  const scale = finiteNumberOf(recordOf(recordOf(overlay).contentSize).scale);
+  return scale ?? fitScale(contentSizeOf(overlay) ?? page, page);
+}
+
+/**
+ * Returns the size that has to fit on another page. It is that for which the objects were made, unless the user has since
+ * drawn in the margins around it. Those objects would be cut off.
+ */
+function neededSizeOf(overlay: unknown, page: PageSize): PageSize {
+  const { width, height } = contentSizeOf(overlay) ?? page;
+  const scale = contentScaleOf(overlay, page);
+  const known = new Set(listOf(recordOf(recordOf(overlay).contentSize).besidePage));
+  const drawn = objectsInMargins(overlay, { width: width * scale, height: height * scale }, page);
+  const ends = drawn.filter(({ object }) => !known.has(object.id));
+  const edge = EDGE * Math.min(page.width, page.height);
+  const lengthTo = (end: number, side: number) => Math.min(2 * (end + edge), side) / scale;
+  return {
+    width: Math.max(width, ...ends.map(({ endX }) => lengthTo(endX, page.width))),
+    height: Math.max(height, ...ends.map(({ endY }) => lengthTo(endY, page.height))),
   };
-  return listOf(objects).map(recordOf).filter(isInMargin);
+}
+
+/**
+ * Returns the objects of which a visible part is outside of an area in the middle of the page. `endX` and `endY` are the
+ * distances from the middle to their ends.
+ */
+function objectsInMargins(overlay: unknown, area: PageSize, page: PageSize) {
+  const { objects } = recordOf(overlay);
+  const [middleX, middleY] = [page.width / 2, page.height / 2];
+  return listOf(objects).flatMap((value) => {
+    const object = recordOf(value);
+    const { x, y, width, height } = boxOf({ ...object, width: filledWidthOf(object) });
+    const [fromMiddleX, fromMiddleY] = [Math.abs(x - middleX), Math.abs(y - middleY)];
+    if (fromMiddleX > middleX || fromMiddleY > middleY) return [];
+    const [endX, endY] = [Math.min(fromMiddleX + width / 2, middleX), Math.min(fromMiddleY + height / 2, middleY)];
+    return endX > area.width / 2 + 1 || endY > area.height / 2 + 1 ? [{ object, endX, endY }] : [];
+  });
 }
 
 /**
@@ -86,8 +107,8 @@ function filledWidthOf({ width, text, fontSize, textAlign, originX }: LooseRecor
 }
 
 /** Returns the size of the pages before they were resized, if it is not one of the sizes that users can choose. */
-export function customSizeOf(masterOverlay: unknown, pageSetup: PageSize): PageSize | null {
-  const size = contentSizeOf(masterOverlay, pageSetup);
+export function customSizeOf(masterOverlay: unknown): PageSize | null {
+  const size = contentSizeOf(masterOverlay);
   return size && inferPagePreset(size.width, size.height) === 'legacy' ? size : null;
 }
 
@@ -101,10 +122,13 @@ export function withContentSize(
   fromSetup: PageSize,
   toSetup: PageSize,
 ): LooseRecord {
-  const { width, height } = contentSizeOf(overlay, fromSetup) ?? fromSetup;
-  if (width === toSetup.width && height === toSetup.height) return changed;
-  const besidePage = objectsInMargins(changed, { width, height }, toSetup).flatMap(({ id }) => id ?? []);
-  return { ...changed, contentSize: { width, height, besidePage } };
+  const { width, height } = contentSizeOf(overlay) ?? fromSetup;
+  const needed = neededSizeOf(overlay, fromSetup);
+  const scale = fitScale(needed, toSetup);
+  if (width === toSetup.width && height === toSetup.height && scale === 1) return changed;
+  const area = { width: needed.width * scale, height: needed.height * scale };
+  const besidePage = objectsInMargins(changed, area, toSetup).flatMap(({ object }) => object.id ?? []);
+  return { ...changed, contentSize: { width, height, scale, besidePage } };
 }
 
 /** Returns the factor by which content of one page size is scaled to fit another one. */
@@ -112,10 +136,11 @@ function fitScale(content: PageSize, page: PageSize): number {
   return Math.min(page.width / content.width, page.height / content.height);
 }
 
+/** `overlay` contains the objects that have to fit on the new page. Without it, the whole old page does. */
 export function drawingPageSetupContainPlan(
   fromSetup: PageSize,
   toSetup: PageSize,
-  contentSize: PageSize | null = null,
+  overlay: unknown = null,
 ): ContainPlan {
   const [fromWidth, fromHeight] = [positiveOr1(fromSetup.width), positiveOr1(fromSetup.height)];
   const [toWidth, toHeight] = [positiveOr1(toSetup.width), positiveOr1(toSetup.height)];
@@ -123,7 +148,7 @@ export function drawingPageSetupContainPlan(
     { width: fromWidth, height: fromHeight },
     { width: toWidth, height: toHeight },
   ];
-  const scale = contentSize ? fitScale(contentSize, to) / fitScale(contentSize, from) : fitScale(from, to);
+  const scale = fitScale(neededSizeOf(overlay, from), to) / contentScaleOf(overlay, from);
   return {
     fromWidth,
     fromHeight,
@@ -140,7 +165,7 @@ export function drawingOverlayContainPlan(
   fromSetup: PageSize,
   toSetup: PageSize,
 ): OverlayContainPlan {
-  const plan = drawingPageSetupContainPlan(fromSetup, toSetup, contentSizeOf(overlay, fromSetup));
+  const plan = drawingPageSetupContainPlan(fromSetup, toSetup, overlay);
   const frame = drawingOverlayFrame(overlay, plan);
   return {
     ...plan,
@@ -183,9 +208,9 @@ export function transformDrawingPageChromeForPageSetup(
   chrome: DrawingPageChrome,
   fromSetup: PageSize,
   toSetup: PageSize,
-  contentSize: PageSize | null = null,
+  masterOverlay: unknown = null,
 ): DrawingPageChrome {
-  const { scale, offsetX, offsetY } = drawingPageSetupContainPlan(fromSetup, toSetup, contentSize);
+  const { scale, offsetX, offsetY } = drawingPageSetupContainPlan(fromSetup, toSetup, masterOverlay);
   const transformed = <Section extends DrawingPageChrome['title' | 'pageNumber']>(section: Section): Section => ({
     ...section,
     fontSize: section.fontSize * scale,

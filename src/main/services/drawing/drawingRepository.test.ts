@@ -221,18 +221,13 @@ describe('pages', () => {
     await change('a4-portrait');
     const overlayJson = { ...document.overlayJson, objects: [{ type: 'i-text', text: 'below', left: 595, top: 1600 }] };
     document = await repository.save({ ...latest(document), pageId: document.activePageId, overlayJson });
-    expect(await change('a4-landscape')).toEqual(['842.000', '1130.641', '0.707']);
+    expect(await change('a4-landscape')).toEqual(['842.000', '1163.237', '0.750']);
   });
 });
 
 test.each([
   ['fills the landscape page', {}, [], 1684 / 60],
-  [
-    'keeps its margins if there is a text in them',
-    {},
-    [{ type: 'i-text', left: 595, top: 1600 }],
-    1190 ** 2 / 1684 / 60,
-  ],
+  ['leaves room for a text in its margins', {}, [{ type: 'i-text', left: 595, top: 1600 }], 14.87],
   ['stays on the page if it was turned to fill the old one', { angle: 90, scaleX: 1684 / 60 }, [], 1190 / 60],
 ])('an imported landscape plan on a portrait page %s', async (_case, changes, others, scale) => {
   document = await repository.create({ pageSetup: { preset: 'a4-portrait' } });

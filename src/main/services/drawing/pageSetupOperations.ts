@@ -9,7 +9,6 @@ import {
 import { type DrawingPage, normalizeMasterPage, normalizePage } from '../../../shared/drawing/drawingPages.ts';
 import { type DrawingPageSetup, resolvePageSetupPreset } from '../../../shared/drawing/pageSetup.ts';
 import {
-  contentSizeOf,
   customSizeOf,
   samePageSetup,
   transformDrawingOverlayForPageSetup,
@@ -66,9 +65,9 @@ export function createDrawingMultiPagePageSetupOperations(
 }
 
 /** Returns the size that the document had before it was changed, if the user wants it back and it is no preset. */
-function originalPageSetup({ manifest, masterPage }: DocumentHead, wanted: unknown): DrawingPageSetup | null {
+function originalPageSetup({ masterPage }: DocumentHead, wanted: unknown): DrawingPageSetup | null {
   if (recordOf(wanted).preset !== 'legacy') return null;
-  const original = customSizeOf(masterPage.overlayJson, manifest.pageSetup);
+  const original = customSizeOf(masterPage.overlayJson);
   return original && { preset: 'legacy', ...original };
 }
 
@@ -105,12 +104,7 @@ function headOnNewPaper(
   const masterPage = normalizeMasterPage({ overlayJson }, { previous, incrementRevision: true, pageSetup, now });
   const head = {
     pageSetup,
-    pageChrome: transformDrawingPageChromeForPageSetup(
-      manifest.pageChrome,
-      from,
-      pageSetup,
-      contentSizeOf(previous.overlayJson, from),
-    ),
+    pageChrome: transformDrawingPageChromeForPageSetup(manifest.pageChrome, from, pageSetup, previous.overlayJson),
     pages,
     masterPage: masterSummary(masterPage),
     lastOpenedAt: now,

@@ -176,7 +176,7 @@ function effectiveFrame(value: unknown): Frame | null {
   return frame.width > 0 && frame.height > 0 ? frame : null;
 }
 
-/** `stored` is the previous overlay of the page. It can contain the page size before a change (`contentSizeOf`). */
+/** `stored` is the previous overlay of the page. It can contain the page size before a change (`withContentSize`). */
 export function overlayOf(objects: readonly LooseRecord[], pageSetup: unknown, stored?: unknown): LooseRecord {
   const background = createPageCoordinateFrame(pageSetup);
   const { contentSize } = recordOf(stored);

@@ -41,7 +41,7 @@ export function PageSetupPanel() {
     if (session.changeBackground(next)) surface.setBackground(next);
   };
   const presets = Object.keys(PAGE_PRESETS) as NamedPagePreset[];
-  const isCustom = pageSetup.preset === 'legacy' || customSizeOf(document.masterPage.overlayJson, pageSetup) !== null;
+  const isCustom = pageSetup.preset === 'legacy' || customSizeOf(document.masterPage.overlayJson) !== null;
   const sizes = isCustom ? [...presets, 'legacy' as const] : presets;
   const onPaper = paperMmPerPx(pageSetup);
   /** The x of the scale 1:x. */
