@@ -10,7 +10,7 @@ import {
 import { ICommandService, type IRange } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { whenCalculated } from './calculation.ts';
-import { leaveOutHeadings } from './insertedFunctions.ts';
+import { correctInsertedFunctions } from './insertedFunctions.ts';
 import { openEditedWorkbook, type Value } from './testWorkbook.ts';
 
 const below: [number, number] = [4, 1];
@@ -126,24 +126,193 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     [1, 3],
     'B2:C2',
   ],
+  [
+    'a subtotal above its items',
+    [
+      ['Tiles', 100],
+      ['Paper', 200],
+      ['Sum', '=SUM(B1:B2)'],
+      ['Floor', 300],
+      ['Lamp', 400],
+    ],
+    [5, 1],
+    'B4:B5',
+  ],
+  [
+    'subtotals of sections with titles',
+    [
+      ['Bath'],
+      ['Tiles', 100],
+      ['Sum', '=SUM(B2:B2)'],
+      ['Hall', 'Price'],
+      ['Floor', 300],
+      ['Lamp', 400],
+      ['Sum', '=B5+B6'],
+    ],
+    [7, 1],
+    'B3,B7',
+  ],
+  [
+    'a total of subtotals and another section above',
+    [
+      ['A', 1],
+      ['Sum', '=SUM(B1)'],
+      ['B', 2],
+      ['Sum', '=SUM(B3)'],
+      ['Both', '=SUM(B2,B4)'],
+      ['C', 3],
+      ['Sum', '=SUM(B6)'],
+    ],
+    [7, 1],
+    'B5,B7',
+  ],
+  [
+    'a discount on the sum of subtotals above',
+    [
+      ['Oak', 1000],
+      ['Sum', '=SUM(B1)'],
+      ['Lamp', 4000],
+      ['Sum', '=SUM(B3)'],
+      ['Discount', -500],
+    ],
+    [5, 1],
+    'B2,B4:B5',
+  ],
+  [
+    'a tax and a typed discount above',
+    [
+      ['Oak', 1000],
+      ['Lamp', 4000],
+      ['Net', '=SUM(B1:B2)'],
+      ['VAT', '=B3*10%'],
+      ['Discount', -500],
+    ],
+    [5, 1],
+    'B3:B5',
+  ],
+  [
+    'surcharges on the sum of subtotals above',
+    [
+      ['Oak', 1000],
+      ['Sum', '=SUM(B1)'],
+      ['Lamp', 4000],
+      ['Sum', '=SUM(B3)'],
+      ['Profit', '=(B2+B4)*5%'],
+      ['VAT', '=(B2+B4+B5)*10%'],
+    ],
+    [6, 1],
+    'B2,B4:B6',
+  ],
+  [
+    'a tax on items without a subtotal',
+    [
+      ['Oak', 1000],
+      ['Lamp', 4000],
+      ['VAT', '=SUM(B1:B2)*10%'],
+    ],
+    [3, 1],
+    'B1:B3',
+  ],
+  [
+    'costs that rise each year',
+    [
+      ['2025', 1000],
+      ['2026', '=B1*1.03'],
+      ['2027', '=B2*1.03'],
+    ],
+    [3, 1],
+    'B1:B3',
+  ],
+  [
+    'an average above',
+    [
+      ['Oak', 1000],
+      ['Lamp', 4000],
+      ['Average', '=AVERAGE(B1:B2)'],
+    ],
+    [3, 1],
+    'B1:B2',
+  ],
+  [
+    'the total of another row above',
+    [
+      ['Year', 'Material', 'Work', 'Sum'],
+      [2024, 100, 200, '=SUM(B2:C2)'],
+      [2025, 110, 210],
+    ],
+    [2, 3],
+    'B3:C3',
+  ],
+  [
+    'totals of rows above, and the totals of other columns on the left',
+    [
+      [2024, 100, 200, '=SUM(B1:C1)'],
+      [2025, 110, 210, '=SUM(B2:C2)'],
+      ['Sum', '=SUM(B1:B2)', '=SUM(C1:C2)'],
+    ],
+    [2, 3],
+    'D1:D2',
+  ],
+  ['quarters on the left', [['Oak', 1, 1, '=SUM(B1:C1)', 3, 4, '=SUM(E1:F1)']], [0, 7], 'D1,G1'],
+  ['a price and its tax on the left', [['Oak', 2, 100, '=B1*C1', '=D1*10%']], [0, 5], 'D1:E1'],
 ])('finds the amounts of a new total with %s', async (_name, rows, [row, column], range) => {
+  const workbook = await openWorkbook(rows);
+  // Two empty cells get their formulas at once. For one, the editor would open the cell.
+  await workbook.insertSum(workbook.cell(row, column), workbook.cell(row, column));
+  expect(workbook.formula(row, column)).toBe(`=SUM(${range})`);
+  workbook.close();
+});
+
+test.each<[string, Value[][], selected: [number, number, number, number], formulas: Record<string, string>]>([
+  [
+    'cells that only have a format below',
+    [
+      [1, 5],
+      [2, 5],
+      ['', ''],
+    ],
+    [0, 0, 1, 1],
+    { '2,0': 'A1:A2', '2,1': 'B1:B2' },
+  ],
+  [
+    'a filled cell below one column',
+    [
+      ['a', 5, 1],
+      ['b', 5, 1],
+      ['Sum', '', 7],
+    ],
+    [0, 0, 1, 2],
+    { '3,1': 'B1:B2', '3,2': 'C1:C2' },
+  ],
+  ['a subtotal', [[1], [2], ['=SUM(A1:A2)'], [4]], [0, 0, 4, 0], { '4,0': 'A3:A4' }],
+  ['an empty cell beside the row', [[1, 2, '']], [0, 0, 0, 1], { '0,2': 'A1:B1' }],
+  ['a whole column', [[1], [2]], [0, 0, 199, 0], { '2,0': 'A1:A2' }],
+])('adds up selected amounts with %s', async (_name, rows, selected, formulas) => {
+  const workbook = await openWorkbook(rows);
+  await workbook.insertSum(workbook.cell(...selected));
+  for (const [place, range] of Object.entries(formulas)) {
+    const [row = 0, column = 0] = place.split(',').map(Number);
+    expect(workbook.formula(row, column)).toBe(`=SUM(${range})`);
+  }
+  workbook.close();
+});
+
+async function openWorkbook(rows: Value[][]) {
   const workbook = openEditedWorkbook({ Costs: rows }, (injector) => {
     injector.add([IEditorService, { useValue: {} as never }]);
     injector.add([IEditorBridgeService, { useValue: {} as never }]);
     injector.add([IShortcutService, { useValue: { registerShortcut: () => {} } as never }]);
     injector.add([IMenuManagerService, { useValue: { mergeMenu: () => {} } as never }]);
-    leaveOutHeadings(injector);
+    correctInsertedFunctions(injector);
   });
   const commands = workbook.injector.get(ICommandService);
   await whenCalculated(workbook.injector);
   for (const command of [InsertFunctionCommand, InsertFunctionOperation])
     if (!commands.hasCommand(command.id)) commands.registerCommand(command);
-  // Two empty cells get their formulas at once. For one, the editor would open the cell.
-  const selected = [workbook.cell(row, column, row, column), workbook.cell(row, column, row, column)] as IRange[];
-  workbook.injector
-    .get(SheetsSelectionsService)
-    .setSelections(selected.map((range) => ({ range, primary: null, style: null })));
-  await commands.executeCommand(InsertFunctionOperation.id, { value: 'AVERAGE' });
-  expect(workbook.formula(row, column)).toBe(`=AVERAGE(${range})`);
-  workbook.close();
-});
+  const insertSum = (...ranges: IRange[]) => {
+    const selections = ranges.map((range) => ({ range, primary: null, style: null }));
+    workbook.injector.get(SheetsSelectionsService).setSelections(selections);
+    return commands.executeCommand(InsertFunctionOperation.id, { value: 'SUM' });
+  };
+  return { ...workbook, insertSum };
+}

@@ -1,39 +1,48 @@
 /**
- * Finds the amounts of a total that is added with the toolbar or Alt+=. The editor would include headings such as 2025 or the
- * number of a month, and prefer another table far above to the amounts beside the cell.
+ * Inserts functions such as SUM with the toolbar or Alt+=. The editor would count subtotals twice, include headings such as 2025,
+ * and take cells that only have a border for filled ones.
  */
 import {
+  DeviceInputEventType,
   FormulaDataModel,
+  IEditorService,
   IMenuManagerService,
+  InsertFunctionCommand,
   InsertFunctionOperation,
+  type ISelectionWithStyle,
   IShortcutService,
   type MenuSchemaType,
   RibbonFormulasGroup,
+  SetCellEditVisibleOperation,
   SheetsSelectionsService,
+  serializeRange,
 } from '@univerjs/preset-sheets-core';
 import {
-  CellValueType,
   CommandType,
+  DOCS_FORMULA_BAR_EDITOR_UNIT_ID_KEY,
+  DOCS_NORMAL_EDITOR_UNIT_ID_KEY,
   type ICommand,
   ICommandService,
   type Injector,
+  type IRange,
   IUniverInstanceService,
+  isNullCell,
   UniverInstanceType,
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
-import { isDate, isDateHeading, isYearHeading, namesRow } from './columnNames.ts';
-import { readsOtherRows } from './formulaReferences.ts';
-
-interface Place {
-  row: number;
-  column: number;
-}
+import { type AmountReader, amountReader, indexesFrom, type Place } from './amountsForTotal.ts';
 
 /** The shortcut has its own command. Otherwise, the tooltips of all buttons with functions would name it. */
 const SUM_WITH_KEYS = 'sum-with-keys';
 
-export function leaveOutHeadings(injector: Injector): void {
+interface NewFunction {
+  place: Place;
+  /** The cells that it reads. */
+  ranges: readonly IRange[];
+}
+
+export function correctInsertedFunctions(injector: Injector): void {
   const units = injector.get(IUniverInstanceService);
   const selections = injector.get(SheetsSelectionsService);
   const commands = injector.get(ICommandService);
@@ -60,54 +69,93 @@ export function leaveOutHeadings(injector: Injector): void {
     .mergeMenu({ [RibbonFormulasGroup.BASIC]: { [`${InsertFunctionOperation.id}.common`]: sumButton } });
 
   const register = commands.registerCommand.bind(commands);
-  commands.registerCommand = (command: ICommand) => {
-    if (command.id !== InsertFunctionOperation.id) return register(command);
-    const handler: ICommand['handler'] = (accessor, params) => {
-      const sheet = units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET)?.getActiveSheet();
-      if (!sheet) return false;
-      const totals = selections.getCurrentSelections().map(({ range, primary }) => ({
-        row: primary?.actualRow ?? range.startRow,
-        column: primary?.actualColumn ?? range.startColumn,
-      }));
-      const isOmitted = (row: number, column: number) =>
-        totals.some((total) => total.row === row)
-          ? namesRow(sheet, row, column)
-          : totals.some((total) => total.column === column && isBesideAmount(sheet, total)) ||
-            isDateHeading(sheet, row, column) ||
-            (!isDate(sheet, row, column) && isYearHeading(sheet, row, column));
-      return withoutCells(sheet, isOmitted, () => command.handler(accessor, params));
-    };
-    return register({ ...command, handler });
-  };
+  commands.registerCommand = (command: ICommand) =>
+    register(
+      command.id === InsertFunctionOperation.id
+        ? { ...command, handler: (_accessor, params) => insert((params as { value: string }).value) }
+        : command,
+    );
 
-  /** Such a total belongs to its row. The editor would add up the numbers of another table further above. */
-  function isBesideAmount(sheet: Worksheet, { row, column }: Place): boolean {
-    const isNumber = (ofRow: number, ofColumn: number) => typeof sheet.getCellRaw(ofRow, ofColumn)?.v === 'number';
-    if (isNumber(row - 1, column) || !isNumber(row, column - 1)) return false;
-    // Beside the total of another column, it belongs to its own column.
-    const before = formulas.getFormulaStringByCell(row, column - 1, sheet.getSheetId(), sheet.getUnitId()) ?? '';
-    return !readsOtherRows(before, { row, column: column - 1 });
+  function insert(name: string): boolean | Promise<boolean> {
+    const workbook = units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET);
+    const sheet = workbook?.getActiveSheet();
+    const selected = selections.getCurrentSelections();
+    if (!sheet || selected.length === 0) return false;
+    const reader = amountReader(sheet, formulas);
+    const isSum = name === 'SUM';
+    const formulaOf = (ranges: readonly IRange[]) => `=${name}(${ranges.map(serializeRange).join()}`;
+
+    const [{ range, primary }] = selected as [ISelectionWithStyle];
+    const hasNumbers = selected.some((selection) => placesIn(selection.range).some(reader.hasNumber));
+    const isArea = range.startRow < range.endRow && range.startColumn < range.endColumn;
+    const isOneCell = placesIn(range).filter((place) => isVisible(sheet, place)).length === 1;
+    if (selected.length === 1 && (isOneCell || (isArea && !hasNumbers))) {
+      const place = { row: primary?.actualRow ?? range.startRow, column: primary?.actualColumn ?? range.startColumn };
+      editCell(sheet, formulaOf(reader.amountsFor(place, isSum)));
+      return true;
+    }
+
+    const added = selected.flatMap((selection) =>
+      placesIn(selection.range).some(reader.hasNumber)
+        ? totalsOfSelected(sheet, reader, selection.range, isSum)
+        : placesIn(selection.range)
+            .filter((place) => isEmpty(sheet, place))
+            .map((place) => ({ place, ranges: reader.amountsFor(place, isSum) })),
+    );
+    const listOfRangeHasNumber = added
+      .filter(({ ranges }) => ranges.length > 0)
+      .map(({ place, ranges }) => ({ primary: place, formula: `${formulaOf(ranges)})` }));
+    if (listOfRangeHasNumber.length === 0) return false;
+    return commands.executeCommand(InsertFunctionCommand.id, { list: [], listOfRangeHasNumber });
+  }
+
+  /** The user can check the cells, or choose others. */
+  function editCell(sheet: Worksheet, formula: string): void {
+    const params = { visible: true, unitId: sheet.getUnitId(), eventType: DeviceInputEventType.Dblclick };
+    commands.syncExecuteCommand(SetCellEditVisibleOperation.id, params);
+    const editors = injector.get(IEditorService);
+    editors.getEditor(DOCS_NORMAL_EDITOR_UNIT_ID_KEY)?.replaceText(formula);
+    editors.getEditor(DOCS_FORMULA_BAR_EDITOR_UNIT_ID_KEY)?.replaceText(formula, false);
   }
 }
 
-/** Lets `insert` take some cells for texts. */
-function withoutCells<Result>(
-  sheet: Worksheet,
-  isOmitted: (row: number, column: number) => boolean,
-  insert: () => Result,
-): Result {
-  const cells = sheet.getCellMatrix();
-  const getValue = (row: number, column: number) =>
-    isOmitted(row, column) ? { v: '', t: CellValueType.STRING } : cells.getValue(row, column);
-  const restore = () => Reflect.deleteProperty(sheet, 'getCellMatrix');
-  // The command reads the cells once, before its first pause.
-  sheet.getCellMatrix = () => {
-    restore();
-    return Object.create(cells, { getValue: { value: getValue } });
-  };
-  try {
-    return insert();
-  } finally {
-    restore();
-  }
+/** The totals of selected amounts are in the next empty row, or beside them if only one row is selected. */
+function totalsOfSelected(sheet: Worksheet, reader: AmountReader, range: IRange, isSum: boolean): NewFunction[] {
+  const isRow = range.startRow === range.endRow;
+  const [first, end, count] = isRow
+    ? [range.startColumn, range.endColumn, sheet.getColumnCount()]
+    : [range.startRow, range.endRow, sheet.getRowCount()];
+  const numbers = placesIn(range).filter(reader.hasNumber);
+  const lines = [...new Set(numbers.map(({ row, column }) => (isRow ? row : column)))];
+  const placeOf = (line: number, index: number) =>
+    isRow ? { row: line, column: index } : { row: index, column: line };
+  // If whole columns are selected, the last row of the sheet would be far away.
+  const last = end === count - 1 ? (numbers.at(-1)?.[isRow ? 'column' : 'row'] ?? end) : end;
+  let total = last;
+  while (total < count && !lines.every((line) => isEmpty(sheet, placeOf(line, total)))) total += 1;
+  if (total === count) return [];
+  return lines.map((line) => {
+    const place = placeOf(line, total);
+    return {
+      place,
+      ranges: reader.selectedAmounts(place, isRow ? 'row' : 'column', [first, Math.min(last, total - 1)], isSum),
+    };
+  });
+}
+
+function placesIn({ startRow, endRow, startColumn, endColumn }: IRange): Place[] {
+  return indexesFrom(startRow, endRow).flatMap((row) =>
+    indexesFrom(startColumn, endColumn).map((column) => ({ row, column })),
+  );
+}
+
+/** Cells with a format, or with a text that was deleted, are empty, too. */
+function isEmpty(sheet: Worksheet, place: Place): boolean {
+  return isNullCell(sheet.getCellRaw(place.row, place.column)) && isVisible(sheet, place);
+}
+
+/** Returns false for cells that are covered by a merged one. */
+function isVisible(sheet: Worksheet, { row, column }: Place): boolean {
+  const merge = sheet.getMergedCell(row, column);
+  return !merge || (merge.startRow === row && merge.startColumn === column);
 }

@@ -62,7 +62,7 @@ import { addNewRowsToTotals } from './growingTotals.ts';
 import { selectClickedHeaders } from './headerClicks.ts';
 import { HIDDEN_ENTRIES } from './hiddenEntries.ts';
 import { keepHighlightsOutOfInsertedCells } from './insertedCells.ts';
-import { leaveOutHeadings } from './insertedFunctions.ts';
+import { correctInsertedFunctions } from './insertedFunctions.ts';
 import { addJumpKeys } from './jumpKeys.ts';
 import { showAmountsInKorean } from './koreanAmounts.ts';
 import { keepUndoOfLargeTabs } from './largeTabs.ts';
@@ -367,7 +367,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       keepFormatOfPastedLines(univer.__getInjector());
       keepTypedLists(univer.__getInjector());
       formatNewFormulas(univer.__getInjector());
-      leaveOutHeadings(univer.__getInjector());
+      correctInsertedFunctions(univer.__getInjector());
       calculateAgainAfterRenaming(univer.__getInjector());
       refuseOutdatedSuggestions(univer.__getInjector());
       addJumpKeys(api, univer.__getInjector());

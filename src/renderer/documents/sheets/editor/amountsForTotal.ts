@@ -1,0 +1,172 @@
+/**
+ * Chooses the cells that a new total adds up. A subtotal already contains the items above it, so adding up all numbers would
+ * count them twice.
+ */
+import type { FormulaDataModel } from '@univerjs/preset-sheets-core';
+import { CellValueType, type ICellData, type IRange, type Nullable, type Worksheet } from '@univerjs/presets';
+import { hasAmount, spansOf } from './addedAmounts.ts';
+import { isDate, isDateHeading, isYearHeading, namesRow } from './columnNames.ts';
+import { contains, readsOtherRows, referencesIn, type Span } from './formulaReferences.ts';
+
+export interface Place {
+  row: number;
+  column: number;
+}
+
+type Axis = 'row' | 'column';
+
+/** A cell of a row or column. */
+interface LineCell {
+  hasNumber: boolean;
+  /** False for headings such as 2025, and for averages. */
+  isAmount: boolean;
+  /** Whether it adds up other cells of this line. Taxes and surcharges don't. */
+  isTotal: boolean;
+  /** Whether a negative amount was typed. */
+  isDiscount: boolean;
+  /** The cells of this line that its formula reads. */
+  reads: readonly Span[];
+}
+
+const STATISTIC = /^=\s*(?:AVERAGE|COUNT|MEDIAN|MIN|MAX)/i;
+
+export type AmountReader = ReturnType<typeof amountReader>;
+
+export function amountReader(sheet: Worksheet, formulas: FormulaDataModel) {
+  const formulaIn = ({ row, column }: Place) =>
+    formulas.getFormulaStringByCell(row, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
+
+  function readCell(place: Place, axis: Axis): LineCell {
+    const { row, column } = place;
+    const cell = sheet.getCellRaw(row, column);
+    const formula = formulaIn(place);
+    const references = referencesIn(formula).filter(
+      ({ tab, rows, columns }) =>
+        tab === null && (axis === 'column' ? contains(columns, [column, column]) : contains(rows, [row, row])),
+    );
+    const isHeading =
+      axis === 'row'
+        ? namesRow(sheet, row, column)
+        : isDateHeading(sheet, row, column) || (!isDate(sheet, row, column) && isYearHeading(sheet, row, column));
+    return {
+      hasNumber: hasNumber(cell),
+      isAmount: hasNumber(cell) && !isHeading && !(references.length > 0 && STATISTIC.test(formula)),
+      isTotal: (references.length > 1 || references.some(({ isRange }) => isRange)) && !/[*/%]/.test(formula),
+      isDiscount: formula === '' && Number(cell?.v) < 0,
+      reads: references.map(({ rows, columns }) => (axis === 'column' ? rows : columns)),
+    };
+  }
+
+  /** Returns the first cells of the row or column of this place. */
+  function readLine({ row, column }: Place, axis: Axis, length: number): LineCell[] {
+    return Array.from({ length }, (_, index) =>
+      readCell(axis === 'column' ? { row: index, column } : { row, column: index }, axis),
+    );
+  }
+
+  /** Returns whether a new total belongs to its row, although there may be numbers above it. */
+  function isRowTotal({ row, column }: Place): boolean {
+    const before = { row, column: column - 1 };
+    if (column === 0 || !readCell(before, 'row').isAmount) return false;
+    // Beside the total of another column, it belongs to its own column.
+    if (readsOtherRows(formulaIn(before), before)) return false;
+    const above = { row: row - 1, column };
+    return row === 0 || !readCell(above, 'column').isAmount || readCell(above, 'row').isTotal;
+  }
+
+  return {
+    /** Returns the amounts for a function in an empty cell. They are above it or on its left. */
+    amountsFor(place: Place, isSum: boolean): IRange[] {
+      const axes: Axis[] = isRowTotal(place) ? ['row'] : ['column', 'row'];
+      for (const axis of axes) {
+        const cells = readLine(place, axis, axis === 'column' ? place.row : place.column);
+        const amounts = isSum ? amountsOfTotal(cells) : lastItems(cells);
+        const last = amounts[0];
+        if (last === undefined) continue;
+        const isNumber = (index: number) => Boolean(cells[index]?.hasNumber);
+        const after = indexesFrom(last + 1, cells.length - 1);
+        // More items may be written into the empty cells after the list.
+        const isOpen = !cells[last]?.isTotal && !after.some(isNumber);
+        return spansOf([...amounts, ...(isOpen ? after : [])], isNumber).map((span) => rangeOf(place, axis, span));
+      }
+      return [];
+    },
+
+    hasNumber: (place: Place): boolean => hasNumber(sheet.getCellRaw(place.row, place.column)),
+
+    /** Returns the selected cells of the row or column of this place, for a sum without the items of selected subtotals. */
+    selectedAmounts(place: Place, axis: Axis, [first, last]: Span, isSum: boolean): IRange[] {
+      const cells = readLine(place, axis, last + 1);
+      const isPart = isPartOfTotal(cells, first);
+      const counted = indexesFrom(first, last).filter((index) => !isSum || !isPart(index));
+      return spansOf(counted, () => true).map((span) => rangeOf(place, axis, span));
+    },
+  };
+}
+
+/** Returns the cells from the last one to the first. */
+function amountsOfTotal(cells: readonly LineCell[]): number[] {
+  const last = cells.findLastIndex(({ isAmount }) => isAmount);
+  const items = itemsBefore(cells, last);
+  const surcharge = items.find((index) => firstRead(cells, index) < index);
+  if (surcharge !== undefined) {
+    // The total also contains the amount on which the surcharge is based.
+    let first = firstRead(cells, surcharge);
+    // Costs that rise by 3% each year depend on one another.
+    while (!cells[first]?.isTotal && cells[first]?.reads.length === 1 && firstRead(cells, first) < first)
+      first = firstRead(cells, first);
+    return countedOnce(cells, first).reverse();
+  }
+  const start = items.at(-1) ?? last + 1;
+  const isReduction = cells[start - 1]?.isTotal && items.every((index) => cells[index]?.isDiscount);
+  if (!isReduction) return items;
+  // Directly below a subtotal or its discount, the total consists of all subtotals.
+  return countedOnce(cells, 0)
+    .filter((index) => index >= start || cells[index]?.isTotal)
+    .reverse();
+}
+
+/** Returns the amounts that are not a part of a total between them. */
+function countedOnce(cells: readonly LineCell[], first: number): number[] {
+  const isPart = isPartOfTotal(cells, first);
+  return indexesFrom(first, cells.length - 1).filter((index) => cells[index]?.isAmount && !isPart(index));
+}
+
+/** Returns the last items for functions such as AVERAGE, which make no sense for totals. */
+function lastItems(cells: readonly LineCell[]): number[] {
+  return itemsBefore(
+    cells,
+    cells.findLastIndex(({ isAmount, isTotal }) => isAmount && !isTotal),
+  );
+}
+
+/** Returns the amounts from this one back to the last total, heading or empty cell. */
+function itemsBefore(cells: readonly LineCell[], last: number): number[] {
+  let first = last;
+  while (cells[first]?.isAmount && !cells[first]?.isTotal) first -= 1;
+  return indexesFrom(first + 1, last).reverse();
+}
+
+function firstRead(cells: readonly LineCell[], index: number): number {
+  return Math.min(index, ...(cells[index]?.reads ?? []).map(([first]) => first));
+}
+
+function isPartOfTotal(cells: readonly LineCell[], first: number): (index: number) => boolean {
+  const added = cells.slice(first).flatMap(({ isTotal, reads }) => (isTotal ? reads : []));
+  return (index) => added.some((span) => contains(span, [index, index]));
+}
+
+/** New formulas have no result yet. */
+function hasNumber(cell: Nullable<ICellData>): boolean {
+  return hasAmount(cell) && !(cell?.t === CellValueType.STRING && cell.v);
+}
+
+export function indexesFrom(first: number, last: number): number[] {
+  return Array.from({ length: Math.max(last - first + 1, 0) }, (_, index) => first + index);
+}
+
+function rangeOf({ row, column }: Place, axis: Axis, [first, last]: Span): IRange {
+  return axis === 'column'
+    ? { startRow: first, endRow: last, startColumn: column, endColumn: column }
+    : { startRow: row, endRow: row, startColumn: first, endColumn: last };
+}
