@@ -55,7 +55,7 @@ const activity: English<typeof korean> = {
     pictureGone:
       'The image has been deleted, moved or cropped since, so the edit wasn’t started. Select the image again.',
     pictureElsewhere:
-      'The image isn’t on the open board. If you moved it to another board of its project, open that board and try again. If you moved it to another project, select the area again there.',
+      'Open the board with the image and try again. If you moved the image to another project, select the area again there.',
     shape: 'The selected AI model doesn’t support the shape of this image. Choose another model.',
     tooLarge: 'This image is too large for the selected AI model. Choose a smaller image.',
     prompt: 'Describe the scene you want to create.',
