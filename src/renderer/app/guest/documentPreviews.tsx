@@ -27,7 +27,7 @@ const SLIDE_IMAGE_SIZE = 4096;
 
 type PreviewOf<Kind extends GuestPreview['kind']> = GuestPreview & { kind: Kind };
 
-export interface PreviewAccess {
+interface PreviewAccess {
   /** The server requires it with every request. */
   ticket: string;
   /** Tells which documents have changed. */
