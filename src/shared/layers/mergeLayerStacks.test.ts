@@ -33,6 +33,7 @@ it.each([
   ['a removed layer and a new one', stack([a, b]), stack([b]), stack([a, b, c]), ['b', 'c']],
   ['two removed layers, with which all are gone', stack([a, b]), stack([b]), stack([a]), ['(a)']],
   ['an undone first layer and the layer of somebody else', stack([a]), null, stack([a, b]), ['b']],
+  ['a new layer and the first one, which somebody else has undone', stack([a]), stack([a, b]), null, ['b']],
   [
     'more layers than an image can have',
     stack(many.slice(1)),
@@ -51,13 +52,26 @@ it.each([
   expect(mergeLayerStacks(base, mine, merged)).toEqual(merged);
 });
 
-it('keeps the new layers of others when unsynced edits replace theirs on a newer board', () => {
-  const boardWith = (layerStack: LayerStackSnapshot) =>
-    toBoardContent({ nodes: [{ id: 'photo', type: 'referenceNode', data: { assetId: PHOTO, layerStack } }] });
-  const edits = { base: boardWith(stack([a])), mine: boardWith(stack([layer('a', { name: 'oak' })])) };
-  const [photo] = withRowEdits(boardWith(stack([layer('a', { name: 'ash' }), b])), edits).nodes;
-  expect(photo && layersOf(photo)?.layers.map(({ name }) => name)).toEqual(['oak', 'b']);
-});
+it.each([
+  [
+    'changed the same layer',
+    stack([layer('a', { name: 'oak' })]),
+    stack([layer('a', { name: 'ash' }), b]),
+    ['oak', 'b'],
+  ],
+  ['removed the first layer', stack([a, b]), null, ['b']],
+])(
+  'keeps the layers of both when unsynced edits are added to a newer board, if others have %s',
+  (_, mine, theirs, names) => {
+    const boardWith = (layerStack: LayerStackSnapshot | null) =>
+      toBoardContent({
+        nodes: [{ id: 'photo', type: 'referenceNode', data: { assetId: PHOTO, ...(layerStack && { layerStack }) } }],
+      });
+    const edits = { base: boardWith(stack([a])), mine: boardWith(mine) };
+    const [photo] = withRowEdits(boardWith(theirs), edits).nodes;
+    expect(photo && layersOf(photo)?.layers.map(({ name }) => name)).toEqual(names);
+  },
+);
 
 /** Opens the board in a window that collects its updates in an outbox instead of sending them. */
 function openWindow(state: Uint8Array, number: number) {

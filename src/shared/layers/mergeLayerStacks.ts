@@ -10,19 +10,21 @@ import { isValidLayerStackSnapshot, type Layer, type LayerStackSnapshot, MAX_LAY
 /** The visibility is merged like the other settings of a layer. */
 type ShownLayer = Layer & { isVisible: boolean };
 
-/** If both changed the same setting of a layer, `theirs` wins. `base` and `mine` are null for an image without layers. */
+/** If both changed the same setting of a layer, `theirs` wins. Each of them is null for an image without layers. */
 export function mergeLayerStacks(base: PlainValue, mine: PlainValue, theirs: PlainValue): PlainValue {
   if (isSameValue(mine, base) || isSameValue(mine, theirs)) return theirs;
   const [before, own, other] = [stackOf(base), stackOf(mine), stackOf(theirs)];
+  const target = theirs === null ? own : other;
   // The layers of another image, or of a newer version of the program, can't be merged.
-  if (!other || (mine !== null && own?.base.sourceAssetId !== other.base.sourceAssetId)) return theirs;
+  if (!target || (mine !== null && own?.base.sourceAssetId !== target.base.sourceAssetId)) return theirs;
   const shown = mergeRecordLists(shownLayers(before), shownLayers(own), shownLayers(other), ({ layerId }) => layerId);
-  const merged = withinLimit(shown, other);
+  const merged = withinLimit(shown, target);
   const newest = merged.at(-1);
+  if (!newest && !other) return null;
   // Each person has removed the layers that the other one kept. A stack can't be empty, so those layers are hidden.
-  if (!newest) return { ...other, view: { ...other.view, visibleLayerIds: [] } } as PlainValue;
-  const stack = before && own ? mergeRecords(before, own, other) : other;
-  const view = before && own ? mergeRecords(before.view, own.view, other.view) : other.view;
+  if (!newest) return { ...target, view: { ...target.view, visibleLayerIds: [] } } as PlainValue;
+  const stack = before && own && other ? mergeRecords(before, own, other) : target;
+  const view = before && own && other ? mergeRecords(before.view, own.view, other.view) : target.view;
   const hasVersion = merged.some(({ layerId }) => layerId === view.versionLayerId);
   return {
     ...stack,

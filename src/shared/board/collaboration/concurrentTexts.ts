@@ -8,7 +8,7 @@ import { isSameValue } from '../content/plainValues.ts';
 import type { ChangePath } from '../editing/changes.ts';
 import type { BoardContent, BoardNode, PlainValue } from '../model.ts';
 import type { DocumentTypes, RecordMap } from './documentLayout.ts';
-import { canMergeField, MERGED_DATA_KEYS, MERGED_MAPS, mergeBaseOf, mergeField } from './mergeFields.ts';
+import { canBeMissing, canMergeField, MERGED_DATA_KEYS, MERGED_MAPS, mergeBaseOf, mergeField } from './mergeFields.ts';
 import {
   isVersionOf,
   rewind,
@@ -121,9 +121,10 @@ export function createConcurrentTexts() {
     const theirs = isOwn ? replaced : current;
     if (!theirs || !isNew(theirs)) return null;
     // The server has already deleted the replaced value. Merging it would empty the text; its author restores it.
-    if (theirs.content instanceof Y.ContentDeleted) return null;
-    const { value, known, merged } = mergeWrites(types, text, theirs);
-    if (!isSameValue(value, contentOf(current))) {
+    if (isOwn && theirs.content instanceof Y.ContentDeleted) return null;
+    const shown = current.deleted ? null : contentOf(current);
+    const { value, known, merged } = mergeWrites(types, text, theirs, isOwn ? contentOf(theirs) : shown);
+    if (!isSameValue(value, shown)) {
       return { ...text, value, history: merged, replaced: isOwn ? theirs : undefined };
     }
     // Somebody has already merged the two. Merging them again later could restore deleted words.
@@ -226,9 +227,8 @@ function unsyncedEdit({ nodeId, key }: OwnText, unsynced: Reconnection['unsynced
 }
 
 /** Merges into their value what this window wrote and they hadn't received yet. */
-function mergeWrites(types: DocumentTypes, { key, history }: OwnText, theirs: Y.Item) {
+function mergeWrites(types: DocumentTypes, { key, history }: OwnText, theirs: Y.Item, target: PlainValue) {
   const { changes } = history;
-  const target = contentOf(theirs);
   const ids = new Set(changes.flatMap(({ id }) => id ?? []));
   const seen = latestOf(types.metadata.doc, theirs, ids);
   const seenCount = seen === null ? 0 : changes.findIndex(({ id }) => id === seen) + 1;
@@ -304,10 +304,13 @@ function dataOf({ collections, metadata }: DocumentTypes, nodeId: string): Recor
   return data instanceof Y.Map ? data : null;
 }
 
-/** Returns null if the node or the field doesn't exist. */
+/**
+ * Returns null if the node or the field doesn't exist. The removal of layers and styles counts as a change to an empty value,
+ * so it also returns their deleted items.
+ */
 export function itemOf(types: DocumentTypes, nodeId: string, key: string): Y.Item | null {
   const item = dataOf(types, nodeId)?._map.get(key);
-  return item && !item.deleted ? item : null;
+  return item && (!item.deleted || canBeMissing(key)) ? item : null;
 }
 
 function mapIdOf({ parent }: Y.Item): string | undefined {

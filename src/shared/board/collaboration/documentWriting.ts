@@ -17,6 +17,7 @@ import {
   documentTypes,
   type RecordMap,
 } from './documentLayout.ts';
+import { canBeMissing } from './mergeFields.ts';
 
 /** Creates the first document of a board from its content. `documentId` must be "board_collab_" followed by a UUID. */
 export function createBoardCollaborationDocument({
@@ -81,7 +82,12 @@ export function writeChangeSet({ records, order }: CollectionTypes, change: Chan
 
 /** Replaces the fields of a shared map. Values that haven't changed are not written again. */
 export function writeFields(shared: Y.Map<unknown>, fields: PlainRecord): void {
-  for (const field of [...shared.keys()]) if (!Object.hasOwn(fields, field)) shared.delete(field);
+  for (const field of [...shared.keys()]) {
+    if (Object.hasOwn(fields, field)) continue;
+    // Yjs deletes only the value that this window knows. Then others can't find out which of their layers it had received.
+    if (canBeMissing(field)) shared.set(field, null);
+    shared.delete(field);
+  }
   for (const [field, value] of Object.entries(fields)) {
     if (!isSameValue(shared.get(field), value)) shared.set(field, value);
   }

@@ -29,12 +29,14 @@ export function canMergeField(key: string): boolean {
   return Object.hasOwn(MERGES, key);
 }
 
-/**
- * An image has no `layerStack` before its first layer, and a text without changes has no `textStyle`. Other fields can't be
- * merged if they were missing.
- */
+/** An image has no `layerStack` before its first layer, and a text without changes has no `textStyle`. */
+export function canBeMissing(key: string): boolean {
+  return key === 'layerStack' || key === 'textStyle';
+}
+
+/** Other fields can't be merged if they were missing. */
 export function mergeBaseOf(key: string, value: PlainValue | undefined): PlainValue | undefined {
-  return key === 'layerStack' || key === 'textStyle' ? (value ?? null) : value;
+  return canBeMissing(key) ? (value ?? null) : value;
 }
 
 export function mergeField(
@@ -53,7 +55,8 @@ export function mergeField(
 }
 
 function mergeMaps(base: PlainValue, mine: PlainValue, theirs: PlainValue): PlainValue {
-  return mergeRecords(recordOf(base), recordOf(mine), recordOf(theirs));
+  const merged = mergeRecords(recordOf(base), recordOf(mine), recordOf(theirs));
+  return theirs === null && Object.keys(merged).length === 0 ? null : merged;
 }
 
 function recordOf(value: PlainValue): PlainRecord {

@@ -1,23 +1,23 @@
 /**
- * Several people edit the same text, table and image, and lose their connections in between. `TEST_SEEDS=1000` tries more
- * orders of edits and updates.
+ * Several people edit the same text, table and image, undo some of it, and lose their connections in between.
+ * `TEST_SEEDS=1000` tries more orders of edits and updates. In about 2 of them, a layer or a table row that was undone
+ * returns, because somebody else had changed the same image or table before and after.
  */
 import { expect, it } from 'vitest';
 import * as Y from 'yjs';
 import { pickFrom, seededRandom } from '../../../../tests/support/seededRandom.ts';
-import { layersOf } from '../../layers/layerStack.ts';
+import { layersOf, visibleLayers } from '../../layers/layerStack.ts';
+import { layer, PHOTO, stack } from '../../layers/testLayers.ts';
 import type { PlainRecord, PlainValue } from '../model.ts';
 import { applyTableCommand } from '../table/tableCommands.ts';
 import { normalizeTable } from '../table/tableModel.ts';
 import { BOARD_ID, board, node } from '../testBoards.ts';
 import { applyRemoteUpdate, createCollaborationBinding, REMOTE_ORIGIN } from './collaborationBinding.ts';
-import { commitCollaborationEnvelope } from './collaborationCommits.ts';
+import { commitCollaborationEnvelope, undoCollaborationStep } from './collaborationCommits.ts';
 import { createBoardCollaborationDocument } from './documentWriting.ts';
 
 const SEEDS = Number(process.env.TEST_SEEDS ?? 40);
 const STEPS = 150;
-const PHOTO = 'f'.padEnd(64, '0');
-const FRAME = { width: 800, height: 600 };
 const documentId = 'board_collab_3f2c8a52-8d5e-4b1a-9c3d-0123456789ab';
 const content = board({
   nodes: [
@@ -25,7 +25,6 @@ const content = board({
       data: {
         assetId: PHOTO,
         textHtml: '벽 바닥 창 문',
-        textStyle: { fontSize: 16 },
         table: normalizeTable({
           rows: 2,
           columns: 2,
@@ -43,20 +42,12 @@ const PLACES = [
   (typed: string) => `${typed}창`,
 ] as const;
 
-function layerOf(name: string) {
-  return {
-    layerId: `layer_of_${name}`,
-    createdAt: '2030-01-01T00:00:00.000Z',
-    name,
-    promptSummary: '',
-    opacity: 1,
-    resultAssetId: 'a'.padEnd(64, '0'),
-    maskAssetId: 'b'.padEnd(64, '0'),
-    align: { sx: 1, sy: 1, tx: 0, ty: 0 },
-    sizeRule: 'same',
-    boardId: BOARD_ID,
-    nodeId: 'a',
-  };
+/** What a person has added and not undone. */
+interface Own {
+  typed: string;
+  items: readonly string[];
+  layers: readonly string[];
+  style: number;
 }
 
 function createServer() {
@@ -85,9 +76,15 @@ function openWindow(server: ReturnType<typeof createServer>, number: number, ran
   binding.doc.on('update', (update: Uint8Array, origin: unknown) => {
     if (origin !== REMOTE_ORIGIN) outbox.push(update);
   });
-  const own = { typed: '', items: [] as string[], layers: [] as string[], style: 0 };
+  let own: Own = { typed: '', items: [], layers: [], style: 0 };
+  const undone: Own[] = [];
+  /** Undone words and layers are never added again. */
+  let count = 0;
   const data = () => binding.snapshot.nodes[0]?.data ?? {};
-  const set = (changed: PlainRecord) => {
+  const set = (changed: PlainRecord, next: Partial<Own>) => {
+    undone.push(own);
+    own = { ...own, ...next };
+    count += 1;
     const patches = [{ id: 'a', set: { data: changed } }];
     const commands = [{ commandId: 'edit', type: 'nodes.patch' as const, patches }];
     expect(commitCollaborationEnvelope(binding, { boardId: BOARD_ID, commands })).toMatchObject({ ok: true });
@@ -96,19 +93,16 @@ function openWindow(server: ReturnType<typeof createServer>, number: number, ran
   const place = PLACES[number] as (typeof PLACES)[0];
 
   return {
-    own,
+    own: () => own,
     data,
     type(): void {
-      const count = own.typed.length;
       const letter = count % 5 === 4 ? ' ' : String.fromCharCode(0xac00 + number * 1000 + count);
-      const [before, after] = [place(own.typed), place(own.typed + letter)];
-      own.typed += letter;
-      set({ textHtml: String(data().textHtml).replace(before, after) });
+      const typed = own.typed + letter;
+      set({ textHtml: String(data().textHtml).replace(place(own.typed), place(typed)) }, { typed });
     },
     addItem(): void {
       if (own.items.length === 3) return;
-      const name = `item ${number}${own.items.length}`;
-      own.items.push(name);
+      const name = `item ${number}_${count}`;
       const { table } = data();
       const row = Math.floor(random() * normalizeTable(table).rows);
       const added = applyTableCommand(table, { row, column: 0 }, { action: 'insert-row' });
@@ -116,21 +110,20 @@ function openWindow(server: ReturnType<typeof createServer>, number: number, ran
         action: 'change-cells',
         payload: { text: name },
       });
-      set({ table: written?.model as never });
+      set({ table: written?.model as never }, { items: [...own.items, name] });
     },
     addLayer(): void {
       if (own.layers.length === 3) return;
-      const name = `${number}${own.layers.length}`;
-      own.layers.push(name);
-      const layers = [...(layersOf({ data: data() })?.layers ?? []), layerOf(name)];
-      const ids = layers.map(({ layerId }) => layerId);
-      const view = { assetId: PHOTO, versionLayerId: ids.at(-1), visibleLayerIds: ids };
-      const stack = { schema: 'tarvexbrd.layer-stack.v1', stackId: 'stack_one', ownerUserId: 'mina', frame: FRAME };
-      set({ layerStack: { ...stack, layers, base: { sourceAssetId: PHOTO, ...FRAME }, view } as never });
+      const name = `${number}_${count}`;
+      const layers = [...(layersOf({ data: data() })?.layers ?? []), layer(name)];
+      set({ layerStack: stack(layers) as never }, { layers: [...own.layers, name] });
     },
     changeStyle(): void {
-      own.style += 1;
-      set({ textStyle: { ...(data().textStyle as PlainRecord), [`style${number}`]: own.style } });
+      const style = own.style + 1;
+      set({ textStyle: { ...(data().textStyle as PlainRecord), [`style${number}`]: style } }, { style });
+    },
+    undo(): void {
+      if (undoCollaborationStep(binding)) own = undone.pop() ?? own;
     },
     send(): void {
       const update = isOnline() && outbox.shift();
@@ -162,7 +155,7 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index))(
     const random = seededRandom(`offline ${seed}`);
     const server = createServer();
     const windows = Array.from({ length: 3 + (seed % 2) }, (_, number) => openWindow(server, number, random));
-    const actions = ['type', 'type', 'type', 'addItem', 'addLayer', 'changeStyle'] as const;
+    const actions = ['type', 'type', 'type', 'addItem', 'addLayer', 'changeStyle', 'undo'] as const;
     for (let step = 0; step < STEPS; step += 1) {
       const window = windows[Math.floor(random() * windows.length)] as (typeof windows)[0];
       const action = random() < 0.4 ? pickFrom(actions, random) : pickFrom(['send', 'receive'] as const, random);
@@ -176,15 +169,17 @@ it.each(Array.from({ length: SEEDS }, (_, index) => index))(
 
     const [first, ...others] = windows.map(({ data }) => data());
     for (const other of others) expect(other).toEqual(first);
-    const typed = windows.map(({ own }) => own.typed);
+    const typed = windows.map(({ own }) => own().typed);
     expect(first?.textHtml).toBe(`${typed[0]}벽 ${typed[2]}바닥 ${typed[3] ?? ''}창 문${typed[1]}`);
     const cells = normalizeTable(first?.table).cells.flatMap((cell) => cell?.text || []);
-    expect(cells.sort()).toEqual(['1', '2', ...windows.flatMap(({ own }) => own.items), 'lamp', 'sofa']);
-    const layers = layersOf({ data: first ?? {} })?.layers ?? [];
-    expect(layers.map(({ name }) => name).sort()).toEqual(windows.flatMap(({ own }) => own.layers));
+    expect(cells.sort()).toEqual(['1', '2', 'lamp', 'sofa', ...windows.flatMap(({ own }) => own().items)].sort());
+    const shown = layersOf({ data: first ?? {} });
+    // If each person has undone the layers of the others, those layers are only hidden.
+    const layers = shown ? visibleLayers(shown) : [];
+    expect(layers.map(({ name }) => name).sort()).toEqual(windows.flatMap(({ own }) => own().layers).sort());
     const styles = windows.flatMap(({ own }, number): [string, PlainValue][] =>
-      own.style ? [[`style${number}`, own.style]] : [],
+      own().style ? [[`style${number}`, own().style]] : [],
     );
-    expect(first?.textStyle).toEqual({ fontSize: 16, ...Object.fromEntries(styles) });
+    expect(first?.textStyle ?? {}).toEqual(Object.fromEntries(styles));
   },
 );

@@ -465,9 +465,10 @@ function revertFields(
     } else if (!isSameValue(is, left)) {
       if (isSameValue(is, was)) continue;
       // Somebody else may have edited another cell or word. Without merging, nobody could restore a deleted table row.
-      const [from, to] = [mergeBaseOf(field, left), mergeBaseOf(field, was)];
-      const isMergeable = canMergeField(field) && from !== undefined && to !== undefined && is !== undefined;
-      if (isMergeable) result[field] = mergeField(field, from, to, is);
+      const [from, to, now] = [left, was, is].map((value) => mergeBaseOf(field, value));
+      const isMergeable = canMergeField(field) && from !== undefined && to !== undefined && now !== undefined;
+      const merged = isMergeable ? mergeField(field, from, to, now) : null;
+      if (merged !== null) result[field] = merged;
       // Others have changed the same words. Without a message, the user would press undo again and lose earlier work.
       if (!isMergeable || isSameValue(result[field], is)) skip(field);
     } else if (was === undefined) {
