@@ -235,7 +235,6 @@ test('merges unsent edits with those of others, unless both have changed the sam
   await first.write(id, 'lamp', undefined, 'lamp');
   await first.push(id);
   await second.write(id, 'red sofa', undefined, 'sofa');
-  await second.open(id);
   await second.push(id);
   await first.open(id);
   const merged = [['first', 'table', 'red sofa', 'lamp'], ['changed'], ['added by the second'], ['added by the first']];

@@ -36,6 +36,8 @@ export interface PullReply {
   ok: true;
   pulled: true;
   conflictCopyId?: string;
+  /** True if the document now contains edits that the server lacks. */
+  merged?: true;
 }
 
 export type Pull = ReturnType<typeof createPull>;
@@ -107,7 +109,7 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
         : { state: isMerged ? ('pending' as const) : ('synced' as const) };
     statuses.set(documentId, { ...state, ...(reload && { reload }) });
     fillLater(scoped, documentId);
-    return { ok: true, pulled: true, ...(copy && { conflictCopyId: copy.id }) };
+    return { ok: true, pulled: true, ...(copy && { conflictCopyId: copy.id }), ...(isMerged && { merged: true }) };
   }
 
   async function compare(context: CallContext, documentId: string) {
