@@ -219,9 +219,6 @@ export async function typeInEstimates(desk: TypingDesk, options: TypingOptions):
             );
             await typist.send(['Control+v']);
             await page.getByRole('radio', { name: '부가세 별도' }).click();
-            // Only if the same items were pasted before, or below another item.
-            for (const keep of await page.getByRole('radio', { name: '아니요, 모두 두고 추가해요' }).all())
-              await keep.click();
             await page.getByRole('dialog').getByRole('button', { name: '붙여넣기' }).click();
             return page.getByRole('dialog').waitFor({ state: 'hidden' });
           case 'return':

@@ -373,8 +373,8 @@ test.each([
     'moneyUnit',
     'vat',
   ],
-  ['items from an estimate without VAT', 'd', copyOf({ vat: false }), 'existing', 'vat'],
-  ['an item that the estimate already has', 'd', copyOf({ vat: true }), 'existing'],
+  ['items from an estimate without VAT', 'd', copyOf({ vat: false }), 'sameItems', 'vat'],
+  ['an item that the estimate already has', 'd', copyOf({ vat: true }), 'sameItems'],
 ])('asks before it pastes %s', async (_name, column, html, ...questions) => {
   const { editor, root } = showEstimate([LAMP]);
   await vi.waitFor(() => {
@@ -385,9 +385,9 @@ test.each([
   });
   const text = () => document.querySelector('[role="dialog"]')?.textContent ?? '';
   await vi.waitFor(() => expect(text()).not.toBe(''));
-  expect(['existing', 'moneyUnit', 'vat'].filter((question) => text().includes(`paste.${question}`))).toEqual(
-    questions,
-  );
+  expect(
+    ['existing', 'sameItems', 'moneyUnit', 'vat'].filter((question) => text().includes(`paste.${question}`)),
+  ).toEqual(questions);
   expect(normalizeEstimateData(recordOf(editor.document[0]?.props).data).items).toEqual([LAMP]);
   root.unmount();
 });

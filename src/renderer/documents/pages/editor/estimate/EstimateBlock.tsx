@@ -37,7 +37,7 @@ import { type CopiedContent, readCopied } from './pastedTable/copiedCells.ts';
 import { PasteDialog, type PasteDialogProps } from './pastedTable/PasteDialog.tsx';
 import { PasteEstimateDialog, type PasteEstimateDialogProps } from './pastedTable/PasteEstimateDialog.tsx';
 import { hasPrice, type PastedFields, readFields } from './pastedTable/pastedFields.ts';
-import { findReplaceable, insertItems, listNames, pasteFields } from './pastedTable/pasteRows.ts';
+import { insertItems, listNames, listSameItems, pasteFields } from './pastedTable/pasteRows.ts';
 import type { Lines } from './pastedTable/tableItems.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { completeQuantity, type TypedValue } from './typedItem.ts';
@@ -235,8 +235,8 @@ function LiveEstimate({
       if (copied.items) {
         const { data: next, nextField, skippedRows } = insertItems(data, place.row, copied.items);
         const hasSameVat = copied.hasVat === data.vat && (data.vat || data.items.every(isEstimateEmptyRow));
-        const mayReplace = findReplaceable(data.items, place.row, copied.items).length > 0;
-        if (hasSameVat && !mayReplace && skippedRows === 0) changeAndContinue(next, nextField);
+        const hasSameItems = listSameItems(data.items, copied.items).length > 0;
+        if (hasSameVat && !hasSameItems && skippedRows === 0) changeAndContinue(next, nextField);
         else setPasteEstimate({ copiedItems: copied.items, hasCopiedVat: copied.hasVat, row: place.row });
         return true;
       }

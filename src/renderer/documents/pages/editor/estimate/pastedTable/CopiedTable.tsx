@@ -1,5 +1,9 @@
 import { useTranslation } from 'react-i18next';
-import { estimateLineAmount, isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
+import {
+  estimateLineAmount,
+  isEstimateEmptyRow,
+  isEstimateTitleRow,
+} from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
   formatEstimateKrw,
   formatEstimateQuantity,
@@ -19,6 +23,8 @@ interface TableRow {
   /** Null if this isn't a discount that was copied without a minus sign. */
   isSubtracted: boolean | null;
   isStruckOut: boolean;
+  /** Whether only the name is pasted, because the amount is the total of the rows below. */
+  isHeading: boolean;
 }
 
 export interface CopiedTableProps {
@@ -85,18 +91,20 @@ export function CopiedTable({ lines, roles, keptColumns, rows, items, ...props }
           </tr>
         </thead>
         <tbody>
-          {rows.map(({ item, added, isTicked, isSubtracted, isStruckOut }, row) => {
+          {rows.map(({ item, added, isTicked, isSubtracted, isStruckOut, isHeading }, row) => {
             const pasted = items[tickedRows.indexOf(row)];
             let result = t(isStruckOut ? 'paste.struckOut' : 'paste.leftOut');
             if (pasted) result = resultOf(pasted, pasted === item ? added : []);
             else if (estimateLineAmount(item) === null) result = resultOf(item);
+            if (isHeading || (keptColumns > 0 && isEstimateTitleRow(item))) result = t('paste.heading');
             return (
               // biome-ignore lint/suspicious/noArrayIndexKey: the rows keep their order
               <tr key={row} data-ticked={pasted !== undefined || undefined}>
                 <td>
                   <Checkbox
                     aria-label={item.d || t('paste.row', { number: row + 1 })}
-                    checked={isTicked}
+                    checked={isTicked && !isHeading}
+                    indeterminate={isHeading}
                     disabled={isEstimateEmptyRow(item)}
                     onChange={({ currentTarget }) => props.onTick(row, currentTarget.checked)}
                   />

@@ -10,11 +10,9 @@ import {
   type EstimateDocument,
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { findChangedAmounts } from './changedAmounts.ts';
 import { readCopied } from './copiedCells.ts';
 import { PasteDialog, type PasteDialogProps } from './PasteDialog.tsx';
 import { sumOf } from './pasteRows.ts';
-import { readRows } from './tableItems.ts';
 
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
 vi.stubGlobal(
@@ -43,7 +41,7 @@ const isFilled = (item: EstimateItem) => !isEstimateEmptyRow(item);
 
 type Target = Pick<PasteDialogProps, 'data' | 'field'> & Partial<PasteDialogProps>;
 
-function renderDialog({ data, field, struckOut = new Set() }: Target, lines: readonly string[]) {
+function renderDialog({ data, field, row = 0, struckOut = new Set() }: Target, lines: readonly string[]) {
   const onPaste = vi.fn<PasteDialogProps['onPaste']>();
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   const copied = lines.map((line) => line.split('|'));
@@ -56,7 +54,7 @@ function renderDialog({ data, field, struckOut = new Set() }: Target, lines: rea
             data={shown}
             field={field}
             copied={copied}
-            row={0}
+            row={row}
             onPaste={onPaste}
             onClose={() => {}}
           />
@@ -148,6 +146,12 @@ test.each<[string, string[], string[], string?]>([
   ['about a currency in the title', ['QUOTATION (THB)|', ...TABLE, '합계|1,500,000'], ['vat'], 'paste.currency'],
   ['about amounts that can’t be read', [...TABLE, '조명|1.25E+07'], ['vat'], 'paste.missing'],
   ['about hidden amounts', [...TABLE, '조명|########'], ['vat'], 'paste.missing'],
+  [
+    'about an amount that isn’t quantity × unit price',
+    ['품목|수량|단가|금액', '문|5|100,000|300,000'],
+    ['vat'],
+    'paste.withoutQuantity',
+  ],
   ['for the unit of small amounts', ['품목|금액', '소파|1,000', '의자|500'], ['unit', 'vat']],
 ])('asks %s', async (_name, lines, questions, hint = '') => {
   openDialog(...lines);
@@ -233,50 +237,40 @@ test('adds a copied table without overwriting what a colleague has typed into th
 const itemsOf = (...names: string[]) => names.map((d) => ({ d, q: '', u: '', p: '1000000' }));
 const QUOTE = ['품목|금액', '소파|1,100,000', '러그|1,100,000', '의자|1,100,000'];
 
-test.each<[string, string[], string[], string[]]>([
-  [
-    'keeps all items',
-    ['keep'],
-    ['소파', '테이블', '러그', '조명'],
-    ['소파 1', '소파 1.1', '러그 1.1', '의자 1.1', '테이블 1', '러그 1', '조명 1'],
-  ],
-  [
-    'removes items with the same names',
-    ['replace'],
-    ['소파', '테이블', '러그', '조명'],
-    ['소파 1.1', '러그 1.1', '의자 1.1', '테이블 1', '조명 1'],
-  ],
-  [
-    'removes an item that the new quote lacks',
-    ['replace', '테이블'],
-    ['소파', '테이블', '러그', '조명'],
-    ['소파 1.1', '러그 1.1', '의자 1.1', '조명 1'],
-  ],
-  [
-    'adds a quote without known names below an item',
-    ['keep'],
-    ['조명'],
-    ['조명 1', '소파 1.1', '러그 1.1', '의자 1.1'],
-  ],
-])('%s when a revised quote is pasted', async (_name, [answer, ticked], names, expected) => {
-  const data = { ...createEstimateData(), items: itemsOf(...names) };
-  const { onPaste, close } = renderDialog({ data, field: 'd' }, QUOTE);
-  onTestFinished(close);
+test('adds a quote without changing existing items, and says which ones have the same names', async () => {
+  const items = [{ d: '안방', q: '', u: '', p: '' }, ...itemsOf('소파', '테이블')];
+  const pasted = openDialogFor({ data: { ...createEstimateData(), items }, field: 'd', row: 2 }, QUOTE);
+  await shows('paste.sameItems');
   await answerVat(false);
   await click('[type="submit"]');
-  expect(onPaste).not.toHaveBeenCalled();
-  await replaceExisting(answer === 'replace');
-  if (ticked) {
-    const labels = () => [...document.querySelectorAll<HTMLElement>('[role="radiogroup"] label')];
-    await vi.waitFor(() => expect(labels().some(({ textContent }) => textContent.startsWith(ticked))).toBe(true));
-    labels()
-      .find(({ textContent }) => textContent.startsWith(ticked))
-      ?.click();
-  }
+  expect(pasted()).toEqual([
+    '안방  ',
+    '소파  1000000',
+    '테이블  1000000',
+    '소파  1100000',
+    '러그  1100000',
+    '의자  1100000',
+  ]);
+});
+
+test('pastes no price into a heading between the items', async () => {
+  const items = ['욕실', '양변기 1', '세면대 2', '현관', '센서등 3'].map((text) => {
+    const [d = '', q = ''] = text.split(' ');
+    return { d, q, u: '', p: '' };
+  });
+  const prices = ['250,000', '180,000', '30,000'];
+  const pasted = openDialogFor({ data: { ...createEstimateData(), items }, field: 'p', row: 1 }, prices);
+  await answerVat(false);
+  expect(document.querySelector('tbody')?.textContent).toContain('현관paste.heading');
   await click('[type="submit"]');
-  expect(onPaste.mock.lastCall?.[0].items.filter(isFilled).map(({ d, p }) => `${d} ${Number(p) / 1_000_000}`)).toEqual(
-    expected,
-  );
+  expect(pasted()).toEqual(['욕실  ', '양변기 1 250000', '세면대 2 180000', '현관  ', '센서등 3 30000']);
+});
+
+test('pastes a list of items whose prices follow later without questions', async () => {
+  const pasted = openDialog('품목|규격|수량|단위|비고', '소파|3인|1|개|', '조명||||2층');
+  expect(document.querySelector('[type="radio"]')).toBeNull();
+  await click('[type="submit"]');
+  expect(pasted()).toEqual(['소파 3인 1 ', '조명  ']);
 });
 
 test('fills in only missing prices if the user keeps the others', async () => {
@@ -299,7 +293,6 @@ test('pastes prices before their names', async () => {
 test('adds the VAT to a quote if the other prices of the estimate include it', async () => {
   const data = { ...WITHOUT_VAT, items: itemsOf('조명') };
   const pasted = openDialogFor({ data, field: 'd' }, ['품목|금액', '소파|1,000,000']);
-  await replaceExisting(false);
   await click('[type="submit"]');
   expect(pasted()).toBeUndefined();
   await click('[type="radio"][value="add"]');
@@ -400,20 +393,4 @@ test.each([
   await click('[type="submit"]');
   expect(pasted()).toEqual(expected);
   expect(document.querySelector('footer')?.textContent).not.toContain('paste.differentTotal');
-});
-
-test.each([
-  ['품목|수량|단가|금액', '문|5|100,000|300,000', '조명|2|50,000|100,000', '문'],
-  // VAT is the same in all rows.
-  ['품목|수량|단가|금액', '문|11|100,000|1,000,000', '조명|2|50,000|100,000', '문'],
-  ['품목|수량|단가|금액(VAT 포함)', '문|3|100,000|330,000', '조명|2|50,000|110,000', ''],
-  ['품목|수량|단가(원)|금액(천원)', '문|3|100,000|300', '조명|3|155,500|466', ''],
-  ['품목|수량|단가|금액', '마루|33.1|55,000|1,818,300', '몰딩|34.5|1,250|43,000', ''],
-  ['품목|인원|단가|금액|일수', '목수|2|200,000|1,200,000|3', '조명|2|50,000|100,000|', ''],
-  ['품목|수량|단가|금액|비고', '소파|2|100,000|180,000|10% 할인', '조명|2|50,000|100,000|', ''],
-])('compares the amounts with quantity × unit price: %s, %s, %s', (headings, one, other, expected) => {
-  const lines = [headings, one, other].map((line) => line.split('|'));
-  const roles = (['d', 'q', 'p', 'a', 'none'] as const).slice(0, lines[0]?.length);
-  const rows = readRows(lines, roles, 1).map((row) => ({ ...row, isTicked: row.isItem }));
-  expect(findChangedAmounts(lines, roles, rows, 1).join()).toBe(expected);
 });

@@ -13,9 +13,8 @@ import { isDiscountName } from '../itemNames.ts';
 import { mentionsVat } from '../vatRemarks.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { CopiedTable } from './CopiedTable.tsx';
-import { findChangedAmounts } from './changedAmounts.ts';
 import { keyOfCell } from './copiedCells.ts';
-import { ExistingItems } from './ExistingItems.tsx';
+import { ExistingNumbers } from './ExistingNumbers.tsx';
 import {
   checkAmounts,
   contradictsVat,
@@ -26,19 +25,30 @@ import {
 } from './missingAmounts.ts';
 import styles from './PasteDialog.module.css';
 import { PasteForm } from './PasteForm.tsx';
-import { findFirstNumbers, findKeptFields } from './pastedFields.ts';
-import { changeVat, findReplaceable, insertItems, listNames, pasteBeside, sumOf, type VatChange } from './pasteRows.ts';
+import { findFirstNumbers, findKeptFields, skipHeadings } from './pastedFields.ts';
+import {
+  changeVat,
+  describeItem,
+  insertItems,
+  listNames,
+  listSameItems,
+  pasteBeside,
+  sumOf,
+  type VatChange,
+} from './pasteRows.ts';
 import { findSectionNames } from './sectionNames.ts';
 import {
   areAmountsSmall,
   type ColumnRole,
   hasAmounts,
+  isHeadingLine,
   type Lines,
   mentionsForeignCurrency,
   mentionsMoneyUnit,
   prefillRoles,
   readCopiedLines,
   readRows,
+  roleOfHeading,
   unitsOfColumns,
 } from './tableItems.ts';
 import { useExistingRows } from './useExistingRows.ts';
@@ -66,7 +76,9 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
   const [{ lines: copiedLines, skippedLines, firstNumbers }] = useState(() => {
     const numbers = readCopiedLines(copied, true);
     const first = findFirstNumbers(numbers.lines, field, itemBefore);
-    return { ...(first === null ? readCopiedLines(copied) : numbers), firstNumbers: first };
+    if (first === null) return { ...readCopiedLines(copied), firstNumbers: first };
+    const beside = skipHeadings(numbers.lines.slice(first), existing.itemsBefore);
+    return { ...numbers, lines: [...numbers.lines.slice(0, first), ...beside], firstNumbers: first };
   });
   const [copiedRoles, setCopiedRoles] = useState<ColumnRole[]>(() => {
     const prefilled = prefillRoles(copiedLines);
@@ -80,6 +92,8 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
   /** Null until the user has answered. */
   const [chosenVat, setChosenVat] = useState<VatChange | null>(null);
   const [moneyUnit, setMoneyUnit] = useState<number | null>(null);
+  /** Whether copied numbers replace existing ones. Null until the user has answered. */
+  const [isReplaced, setReplaced] = useState<boolean | null>(null);
 
   const isBeside = firstNumbers !== null;
   const placeBeside = (line: number) => (isBeside ? existing.places[line - firstNumbers] : undefined);
@@ -93,6 +107,18 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
     ...line,
   ]);
   const roles = [...keptFields, ...copiedRoles];
+
+  /** Lists of items are often pasted before their prices are known. Numbers in unknown columns can be amounts. */
+  const isWithoutAmounts =
+    !hasAmounts(copiedRoles) &&
+    roles.includes('d') &&
+    copiedRoles.every(
+      (role, column) =>
+        role !== 'none' ||
+        copiedLines.some((line) => roleOfHeading(line[column]) === 'none') ||
+        !copiedLines.some((line) => /\d/.test(line[column] ?? '')),
+    );
+  const headings = copiedLines.findIndex(isHeadingLine);
 
   const unit = moneyUnit ?? 1;
   const copiedRows = readRows(lines, roles, unit);
@@ -110,13 +136,21 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
     const isStruckOut = line.some(
       (text, column) => copiedRoles[column] !== 'none' && struckOut.has(keyOfCell(line, text)),
     );
+    const isName = isWithoutAmounts && index > headings && item.d.trim() !== '' && line.some(Boolean);
     // Until the user has chosen the copied prices, existing ones would give a wrong sum.
-    const isWanted =
-      (isItem || sections.has(index) || (isUnnamed && estimateLineAmount(item) !== null)) &&
+    const isAmount =
       hasAmounts(copiedRoles) &&
-      !isStruckOut;
+      (isItem ||
+        sections.has(index) ||
+        // What the user has typed is an item, whatever it costs.
+        (isBeside && row.isTotal) ||
+        (isUnnamed && estimateLineAmount(item) !== null));
+    const isWanted = (isName || isAmount) && !isStruckOut;
     const tick = ticks[index];
-    const isChosen = !isEstimateEmptyRow(item) && (tick ?? isWanted);
+    // The estimate shows the name of the section, unless the user wants the amount, too.
+    const isHeading = row.isHeading && !isBeside && !isStruckOut && tick === undefined;
+    if (isHeading) item = { ...createEmptyEstimateItem(), d: item.d };
+    const isChosen = !isEstimateEmptyRow(item) && (tick ?? (isWanted || isHeading));
     const earlier = itemsBeside[index];
     const isOverwriting =
       isChosen &&
@@ -127,15 +161,16 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
       ...row,
       item: isSubtracted ? { ...item, p: `-${item.p}` } : item,
       added: isSubtracted ? [] : added,
-      isTicked: isChosen && (tick === true || !isOverwriting || existing.isReplaced !== false),
+      isTicked: isChosen && (tick === true || !isOverwriting || isReplaced !== false),
       isSubtracted: canBeSubtracted ? isSubtracted : null,
       isStruckOut,
+      isHeading,
       isOverwriting,
     };
   });
   const ticked = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
   // The questions are about copied amounts.
-  const remarks = keptFields.includes('p') ? [] : copiedLines.flat();
+  const remarks = isWithoutAmounts || keptFields.includes('p') ? [] : copiedLines.flat();
   const vatRemarks = [...new Set(remarks.filter(mentionsVat))];
   const units = unitsOfColumns(copiedLines);
   const amountUnit = Math.max(unit, ...copiedRoles.map((role, column) => (hasAmounts([role]) && units[column]) || 1));
@@ -145,16 +180,11 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
     (moneyUnit !== null || copiedLines.some(mentionsMoneyUnit) || areAmountsSmall(copiedLines, sumOf(ticked) / unit)) &&
     copiedRoles.some((role, column) => hasAmounts([role]) && !units[column]);
 
-  const replaceable = existing.withTicks(
-    isBeside
-      ? rows.flatMap(({ isOverwriting }, line) => (isOverwriting ? { row: placeBeside(line), isTicked: true } : []))
-      : findReplaceable(data.items, existing.isOnItem ? existing.start : null, ticked),
-  );
-  const replaced = replaceable.filter(({ isTicked }) => existing.isReplaced && isTicked).map(({ row }) => row);
+  const overwritten = rows.flatMap(({ isOverwriting }, line) => (isOverwriting && itemsBeside[line]) || []);
   const tickedPlaces = rows.flatMap(({ isTicked }, line) => (isTicked ? [placeBeside(line)] : []));
 
   // Without VAT, the estimate shows the prices as they were copied, but prices with and without VAT must not be added up.
-  const asksVat = remarks.length > 0 && (data.vat || existing.hasOthers([...replaced, ...tickedPlaces]));
+  const asksVat = remarks.length > 0 && (data.vat || existing.hasOthers(tickedPlaces));
   const possibleVat = asksVat && data.vat ? findPossibleVat(rows, amountUnit) : null;
   const isIncluded = data.vat && possibleVat === null ? readVatFromTotals(rows, amountUnit) : null;
   let vatChange: VatChange | null = 'none';
@@ -164,7 +194,7 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
   // The last item can correct the rounding. It has no place, so that it doesn't replace another item.
   const result = isBeside
     ? { ...pasteBeside(data, items, tickedPlaces), nextField: `items.${existing.start}.${field}` }
-    : insertItems(data, existing.start, items, replaced);
+    : insertItems(data, existing.start, items);
   const pasted = items.slice(0, items.length - result.skippedRows);
 
   let count = 0;
@@ -180,21 +210,30 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
   // The quantities of the estimate would hide that a copied price is the total of the others.
   const prices = isBeside && copiedRoles.includes('p') ? ticked.map(({ p }) => ({ d: '', q: '', u: '', p })) : [];
   const total = findSumOfRowsAbove(prices);
-  const changed = findChangedAmounts(lines, roles, rows, unit);
+  const quantities = roles.indexOf('q');
+  const withoutQuantity = rows.flatMap(({ item, isTicked }, row) =>
+    isTicked && !item.q && item.p && /\d/.test(lines[row]?.[quantities] ?? '') ? item.d : [],
+  );
   const currencies = [...new Set(remarks.filter(mentionsForeignCurrency))];
+  const sameItems = isBeside ? [] : listSameItems(data.items, ticked);
+  const totals = copiedRows.flatMap(({ item, isTotal }, row) =>
+    isTotal && !isBeside && !ticks[row] ? describeItem(item) : [],
+  );
   let hint = '';
   if (ticked.length === 0) hint = rows.some(({ isForeign }) => isForeign) ? t('paste.foreign') : '';
   else if (check.missing.length > 0) hint = t('paste.missing', { names: listNames(check.missing) });
-  else if (!isVatWrong && check.isDoubtful) hint = t('paste.differentTotal');
-  else if (!isVatWrong && !isSumConfirmed(copiedLines, checkedRows, unit, hasVat)) hint = t('paste.compare');
+  else if (!isVatWrong && check.doubtful.length > 0)
+    hint = t('paste.differentTotal', { names: listNames(check.doubtful) });
+  else if (!isVatWrong && !isWithoutAmounts && !isSumConfirmed(copiedLines, checkedRows, unit, hasVat))
+    hint = t('paste.compare');
   const isUnanswered =
     ticked.length === 0 ||
-    existing.isUnanswered(replaceable) ||
+    (overwritten.length > 0 && isReplaced === null) ||
     (asksMoneyUnit && moneyUnit === null) ||
     vatChange === null;
   let step: 'names' | 'amounts' | 'added' | 'rows' = 'rows';
   if (!roles.includes('d')) step = 'names';
-  else if (!hasAmounts(copiedRoles)) step = 'amounts';
+  else if (!hasAmounts(copiedRoles) && !isWithoutAmounts) step = 'amounts';
   else if (roles.filter((role) => role === 'a').length > 1) step = 'added';
 
   const chooseRole = (column: number, role: ColumnRole) => {
@@ -214,9 +253,11 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
       items={pasted}
       addsVat={data.vat}
       warnings={[
+        sameItems.length > 0 && t('paste.sameItems', { names: listNames(sameItems) }),
+        totals.length > 0 && t('paste.totals', { names: listNames(totals) }),
         isVatWrong && t('paste.vat.contradicts'),
         total !== undefined && t('paste.total', { price: formatEstimateWon(Number(total.p)) }),
-        changed.length > 0 && t('paste.changed', { names: listNames(changed) }),
+        withoutQuantity.length > 0 && t('paste.withoutQuantity', { names: listNames(withoutQuantity) }),
         possibleVat !== null && t('paste.vat.item', { name: possibleVat }),
         ticked.length > 0 && currencies.length > 0 && t('paste.currency', { texts: listNames(currencies) }),
         hint,
@@ -246,7 +287,7 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
             onTick={(row, isTicked) => setTicks({ ...ticks, [row]: isTicked })}
             onSubtract={(row, isSubtracted) => setSubtracted({ ...subtracted, [row]: isSubtracted })}
           />
-          <ExistingItems rows={replaceable} answer={existing} isBeside={isBeside} hasError={hasError} />
+          <ExistingNumbers items={overwritten} isReplaced={isReplaced} onReplace={setReplaced} hasError={hasError} />
           <AmountQuestions
             asksMoneyUnit={asksMoneyUnit}
             moneyUnit={moneyUnit}

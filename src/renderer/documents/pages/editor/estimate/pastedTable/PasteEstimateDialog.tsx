@@ -2,9 +2,8 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EstimateDocument, EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { VatQuestion } from './AmountQuestions.tsx';
-import { ExistingItems } from './ExistingItems.tsx';
 import { PasteForm } from './PasteForm.tsx';
-import { changeVat, findReplaceable, insertItems, type VatChange } from './pasteRows.ts';
+import { changeVat, insertItems, listNames, listSameItems, type VatChange } from './pasteRows.ts';
 import { useExistingRows } from './useExistingRows.ts';
 
 export interface PasteEstimateDialogProps {
@@ -20,7 +19,7 @@ export interface PasteEstimateDialogProps {
   onClose: () => void;
 }
 
-/** Asks what the items of another estimate replace, and about their VAT if it is treated differently. They are exact otherwise. */
+/** Asks about the VAT of items from another estimate if it is treated differently. They are exact otherwise. */
 export function PasteEstimateDialog({
   data,
   copiedItems,
@@ -32,38 +31,33 @@ export function PasteEstimateDialog({
   const { t } = useTranslation('estimate');
   const existing = useExistingRows(data, row);
   const [chosenVat, setChosenVat] = useState<VatChange | null>(null);
-  const replaceable = existing.withTicks(
-    findReplaceable(data.items, existing.isOnItem ? existing.start : null, copiedItems),
-  );
-  const removed = replaceable.filter(({ isTicked }) => existing.isReplaced && isTicked).map((other) => other.row);
-  const asksVat = data.vat !== hasCopiedVat || (!data.vat && existing.hasOthers(removed));
+  const asksVat = data.vat !== hasCopiedVat || (!data.vat && existing.hasOthers());
   const vatChange = asksVat ? chosenVat : 'none';
   const items = changeVat(copiedItems, vatChange ?? 'none', t('rounding'));
-  const result = insertItems(data, existing.start, items, removed);
+  const result = insertItems(data, existing.start, items);
+  const sameItems = listSameItems(data.items, copiedItems);
   return (
     <PasteForm
       width={640}
       items={items.slice(0, items.length - result.skippedRows)}
       addsVat={data.vat}
+      warnings={[sameItems.length > 0 && t('paste.sameItems', { names: listNames(sameItems) })]}
       result={result}
-      isUnanswered={vatChange === null || existing.isUnanswered(replaceable)}
+      isUnanswered={vatChange === null}
       onSubmit={() => onPaste(result.data, result.nextField)}
       onClose={onClose}
     >
-      {(hasError) => (
-        <>
-          <ExistingItems rows={replaceable} answer={existing} hasError={hasError} />
-          {asksVat && (
-            <VatQuestion
-              vatRemarks={[t(hasCopiedVat ? 'vat' : 'withoutVat')]}
-              addsVat={data.vat}
-              vatChange={vatChange}
-              onVat={setChosenVat}
-              hasError={hasError}
-            />
-          )}
-        </>
-      )}
+      {(hasError) =>
+        asksVat && (
+          <VatQuestion
+            vatRemarks={[t(hasCopiedVat ? 'vat' : 'withoutVat')]}
+            addsVat={data.vat}
+            vatChange={vatChange}
+            onVat={setChosenVat}
+            hasError={hasError}
+          />
+        )
+      }
     </PasteForm>
   );
 }

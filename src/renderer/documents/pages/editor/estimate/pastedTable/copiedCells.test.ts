@@ -38,6 +38,12 @@ test.each<[string, string, string, string]>([
     `<div style="mso-hide:all"><table>${cells('Margin', '900')}</table></div><p>Walls</p><table>${cells('Paint', '5,000')}</table>`,
     'Walls\nPaint\t5,000',
   ],
+  [
+    'merged names, but no merged amounts, in each row',
+    '',
+    `<table><tr><td rowspan="2">Blind</td><td>90</td><td rowspan="2">50,000</td></tr>${cells('120')}${cells('Rug', '', '9,000')}</table>`,
+    'Blind\t90\t50,000\nBlind\t120\t\nRug\t\t9,000',
+  ],
   ['a message as it is', '도배 1,500,000원\n문 2개 x 350,000원', '', '도배 1,500,000원\n문 2개 x 350,000원'],
   ['a single line', 'Door ₩20,000\r\n', '', 'Door ₩20,000\r\n'],
 ])('reads %s', (_name, plain, html, expected) => {

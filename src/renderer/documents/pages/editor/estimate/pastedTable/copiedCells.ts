@@ -1,10 +1,12 @@
 /** Reads copied tables for the items of an estimate. */
-import { tableToText } from '../../../../../../shared/board/table/tableTransfer.ts';
+import type { TableModel } from '../../../../../../shared/board/table/tableModel.ts';
+import { tableToText, textToLines } from '../../../../../../shared/board/table/tableTransfer.ts';
 import { type EstimateItem, normalizeEstimateData } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { createStyleReader } from '../../../../../board/nodes/table/copiedStyles.ts';
 import { readSeveralCells, readWholeTable } from '../../../../../board/nodes/table/readCells.ts';
-import { correctSpreadsheetTables, visibleText } from '../../../../../board/nodes/table/spreadsheetTables.ts';
+import { visibleText } from '../../../../../board/nodes/table/spreadsheetTables.ts';
 import { removeHiddenText, textsOf, textWithLines } from '../../../../../board/text/copiedLines.ts';
+import { pricesInText } from './pricesInText.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
@@ -26,7 +28,11 @@ export function readCopied(transfer: Transfer, key: string): CopiedContent {
   const items = readCopiedItems(transfer);
   // With VAT, there are three totals below the items.
   const hasVat = items !== null && parse(transfer.getData('text/html')).querySelectorAll('tfoot tr').length > 1;
-  return { text: readCopiedCells(transfer, key), items, hasVat, isTable, struckOut: readStruckOut(transfer) };
+  const text = readCopiedCells(transfer, key);
+  const struckOut = textToLines(text).flatMap((line) =>
+    line.filter((cell) => cell.includes(STRUCK_OUT)).map((cell) => keyOfCell(line, cell)),
+  );
+  return { text: text.replaceAll(STRUCK_OUT, ''), items, hasVat, isTable, struckOut: new Set(struckOut) };
 }
 
 /**
@@ -34,10 +40,10 @@ export function readCopied(transfer: Transfer, key: string): CopiedContent {
  * of a cell on a line of its own, so that an amount would become an item. `key` is the field for the first cell.
  */
 export function readCopiedCells(copied: Transfer, key: string): string {
-  const transfer = withoutOldPrices(copied);
+  const transfer = markStruckOut(copied);
   // The table of another estimate also contains the totals.
   const table = readCopiedItems(transfer) ? null : readWholeTable(transfer);
-  if (table?.isWhole) return tableToText(table.table);
+  if (table?.isWhole) return tableToText(repeatNames(table.table));
   const html = transfer.getData('text/html');
   const text = visibleText(transfer.getData('text/plain'), html);
   if (table || !key.startsWith('items.')) return text;
@@ -62,37 +68,43 @@ export function readCopiedItems(transfer: Transfer): EstimateItem[] | null {
   return items.length > 0 ? items : null;
 }
 
-/** Shops show the old price struck out in the same cell. Both would become one number. */
-function withoutOldPrices(transfer: Transfer): Transfer {
+/** The text of a merged cell belongs to each of its rows. An amount doesn't, because it would be added several times. */
+function repeatNames(table: TableModel): TableModel {
+  const cells = [...table.cells];
+  const merges = table.merges.flatMap((merge) => {
+    const place = merge.row * table.columns + merge.column;
+    const cell = cells[place];
+    if (!cell || !/\p{L}/u.test(cell.text) || pricesInText(cell.text).length > 0) return merge;
+    return Array.from({ length: merge.rowSpan }, (_, row) => {
+      cells[place + row * table.columns] = cell;
+      return { ...merge, row: merge.row + row, rowSpan: 1 };
+    });
+  });
+  return { ...table, cells, merges };
+}
+
+/**
+ * Suppliers strike out items that they no longer offer, so these cells get a mark. Shops show the old price struck out in the same cell.
+ * It is removed, because both would become one number.
+ */
+function markStruckOut(transfer: Transfer): Transfer {
   const content = parseStruckOut(transfer);
   if (!content) return transfer;
   for (const cell of content.body.querySelectorAll('td')) {
     const texts = [...textsOf(cell)];
-    if (!texts.every(content.isStruckOut)) for (const text of texts.filter(content.isStruckOut)) text.remove();
+    if (texts.every(content.isStruckOut)) texts.at(-1)?.after(STRUCK_OUT);
+    else for (const text of texts.filter(content.isStruckOut)) text.remove();
   }
   const html = content.body.ownerDocument.documentElement.outerHTML;
   return { getData: (type) => (type === 'text/html' ? html : transfer.getData(type)) };
 }
 
-/** Suppliers strike out items that they no longer offer. */
-function readStruckOut(transfer: Transfer): ReadonlySet<string> {
-  const content = parseStruckOut(withoutOldPrices(transfer));
-  if (!content) return new Set();
-  correctSpreadsheetTables(content.body);
-  return new Set(
-    [...content.body.querySelectorAll('tr')].flatMap(({ cells }) => {
-      const line = [...cells].map(({ textContent }) => textContent);
-      return [...cells].flatMap((cell) => {
-        const texts = [...textsOf(cell)];
-        return texts.length > 0 && texts.every(content.isStruckOut) ? keyOfCell(line, cell.textContent) : [];
-      });
-    }),
-  );
-}
+/** Copied text has no such characters. The second one stands for a table until the text around it is read. */
+const [STRUCK_OUT, TABLE_MARK] = ['\uE001', '\uE000'];
 
 /** Identifies a cell by its text and that of its row, because empty rows and columns are left out later. */
 export const keyOfCell = (line: readonly string[], text: string): string =>
-  [line.join(''), text].map((part) => part.replace(/\s/g, '')).join('\n');
+  [line.join(''), text].map((part) => part.replace(/[\s\uE001]/g, '')).join('\n');
 
 /** Returns null if nothing is struck out. */
 function parseStruckOut(transfer: Transfer): { body: HTMLElement; isStruckOut: (text: Text) => boolean } | null {
@@ -127,12 +139,9 @@ function textWithTables(html: string): string | null {
     const line = body.ownerDocument.createElement('p');
     line.textContent = TABLE_MARK;
     element.replaceWith(line);
-    tables.push(tableToText(table));
+    tables.push(tableToText(repeatNames(table)));
   }
   if (tables.length === 0) return null;
   const lines = textWithLines(body).split('\n').filter(Boolean);
   return lines.map((line) => (line === TABLE_MARK ? tables.shift() : line)).join('\n');
 }
-
-/** Stands for a table until the text around it is read. Copied text has no such character. */
-const TABLE_MARK = '\uE000';

@@ -8,17 +8,18 @@ import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { canBeSumName, canBeTaxName, isDiscountName, isTaxName } from '../itemNames.ts';
 import { excludesVat, includesVat, mentionsVat } from '../vatRemarks.ts';
-import { sumOf } from './pasteRows.ts';
+import { describeItem, sumOf } from './pasteRows.ts';
 import { type CopiedRow, isHeadingLine, isVatOf, type Lines, roundingOf, unitsOfColumns } from './tableItems.ts';
+import { signedAmount } from './totals.ts';
 
 export interface AmountCheck {
   /** The names and amounts of the rows that the copied total can contain, but the estimate doesn't. */
   missing: string[];
-  /** Whether the sum of the items can differ from the copied total, also if an item is counted twice. */
-  isDoubtful: boolean;
+  /** The names and amounts of the rows because of which the sum can differ from the copied total, also if an item is counted twice. */
+  doubtful: string[];
 }
 
-type Row = Pick<CopiedRow, 'item' | 'isRemark' | 'others' | 'unread'> & { isTicked: boolean };
+type Row = Pick<CopiedRow, 'item' | 'isRemark' | 'isTotal' | 'others' | 'unread'> & { isTicked: boolean };
 
 /**
  * `isVatIncluded` is null if the user hasn't said whether the prices include VAT. `unit` is the number of won to which the copied amounts
@@ -27,7 +28,7 @@ type Row = Pick<CopiedRow, 'item' | 'isRemark' | 'others' | 'unread'> & { isTick
 export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null, unit = 1): AmountCheck {
   // Names of sections have no amount.
   const items = rows.flatMap(({ item, isTicked }) => (isTicked && !isEstimateTitleRow(item) ? item : []));
-  if (items.length === 0) return { missing: [], isDoubtful: false };
+  if (items.length === 0) return { missing: [], doubtful: [] };
   const amounts = items.map((item) => estimateLineAmount(item) ?? 0);
   const all = addUp(amounts);
   // Each amount can be rounded.
@@ -51,7 +52,8 @@ export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null
   const isExplained = (other: LeftOut, index: number) =>
     (reached >= 0 && index > reached ? [{ sum: all, count: items.length }] : sums).some(({ sum, count }) => {
       // One item can cost as much as the delivery, and two small ones together, too, but not all items.
-      const canBeThisSum = (count > 1 && (!other.isRemark || count === items.length)) || canBeSum(other);
+      const canBeThisSum =
+        (count > 1 && (!other.isRemark || count === items.length)) || other.isTotal || canBeSum(other);
       return (canBeThisSum && isTotal(other.amount, sum)) || isVat(other, sum);
     });
   const unexplained = leftOut.filter((other, index) => {
@@ -61,14 +63,16 @@ export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null
   // The payments that many quotes list at their end are the total, too, but only together.
   if (unexplained.length > 1 && isTotal(addUp(unexplained.map(({ amount }) => amount)), all)) unexplained.length = 0;
   const totals = leftOut.filter((other) => canBeSum(other) && !isVat(other, all));
-  const isCountedTwice = () => [items, items.toReversed()].some((list) => findSumOfRowsAbove(list, isTotal));
+  const isConfirmed = totals.some(({ amount }) => isTotal(amount, all));
+  const countedTwice = findSumOfRowsAbove(items, isTotal) ?? findSumOfRowsAbove(items.toReversed(), isTotal);
+  const isSuspect = (item: EstimateItem) => item === countedTwice || (!item.q && canBeSumName(item.d));
+  const textOf = ({ name, text }: LeftOut) => `${name} ${text}`.trim();
   return {
-    missing: unexplained
-      .filter((other) => !other.name || !canBeSum(other))
-      .map(({ name, text }) => `${name} ${text}`.trim()),
-    isDoubtful:
-      unexplained.length > 0 ||
-      (totals.length > 0 ? !totals.some(({ amount }) => isTotal(amount, all)) : isCountedTwice()),
+    missing: unexplained.filter((other) => !other.name || !canBeSum(other)).map(textOf),
+    doubtful: [
+      ...(isConfirmed ? [] : items.filter(isSuspect).map(describeItem)),
+      ...new Set([...unexplained, ...(isConfirmed ? [] : totals)].map(textOf)),
+    ],
   };
 }
 
@@ -183,17 +187,20 @@ interface LeftOut {
   amount: number;
   text: string;
   isRemark: boolean;
+  isTotal: boolean;
 }
 
 function listLeftOut(rows: readonly Row[]): LeftOut[] {
-  return rows.flatMap(({ item, isTicked, isRemark, others, unread }, row) => {
+  return rows.flatMap(({ item, isTicked, isRemark, isTotal, others, unread }, row) => {
     const amount = isTicked ? null : estimateLineAmount(item);
     const found = [
       ...(amount === null ? [] : [{ name: item.d, amount, isRemark }]),
       ...others.map((other) => ({ ...other, isRemark: true })),
-    ].map((other) => ({ ...other, row, text: formatEstimateWon(other.amount) }));
+    ].map((other) => ({ ...other, row, isTotal, text: formatEstimateWon(other.amount) }));
     const isUnread = unread && !mentionsVat(item.d);
-    return isUnread ? [...found, { row, name: item.d, amount: Number.NaN, text: unread, isRemark: true }] : found;
+    return isUnread
+      ? [...found, { row, name: item.d, amount: Number.NaN, text: unread, isRemark: true, isTotal }]
+      : found;
   });
 }
 
@@ -217,19 +224,14 @@ export function findSumOfRowsAbove(
   items: readonly EstimateItem[],
   isTotal = (amount: number, sum: number) => amount === sum,
 ): EstimateItem | undefined {
-  // Totals contain a discount as a negative amount, even if it was copied without a minus sign.
-  const amountOf = (item: EstimateItem) => {
-    const amount = estimateLineAmount(item) ?? 0;
-    return isDiscountName(item.d) ? -Math.abs(amount) : amount;
-  };
   return items.find((item, row) => {
-    const amount = amountOf(item);
+    const amount = signedAmount(item);
     let sum = 0;
     return items
       .slice(0, row)
       .reverse()
       .some((other, distance) => {
-        sum += amountOf(other);
+        sum += signedAmount(other);
         // Two items in a row often cost the same.
         return amount !== 0 && isTotal(amount, sum) && (distance > 0 || canBeSumName(item.d));
       });

@@ -5,7 +5,7 @@ import {
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
-import { hasPrice, readFields } from './pastedFields.ts';
+import { hasPrice, readFields, skipHeadings } from './pastedFields.ts';
 import { changeVat, insertItems, pasteFields, sumOf } from './pasteRows.ts';
 
 const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, q, u, p });
@@ -115,32 +115,21 @@ test('adds names without overwriting others, also if the first row already has a
   expect(replaced).toEqual([]);
 });
 
-test.each<[string, number, string[], number[], string[]]>([
-  ['below the item with the cursor', 1, ['rug'], [], ['sofa', 'chair', 'rug', '', 'lamp']],
-  [
-    'instead of removed items, also if there are more',
-    2,
-    ['sofa', 'chair', 'rug'],
-    [0, 1],
-    ['sofa', 'chair', 'rug', 'lamp'],
-  ],
-  ['instead of removed items, also if there are fewer', 0, ['chair'], [0, 1], ['chair', 'lamp']],
-])('adds copied rows %s', (_name, start, copied, removed, expected) => {
+test('adds copied rows below the item with the cursor', () => {
   const items = ['sofa', 'chair', 'lamp'].map((name) => row(name, '', '', '1000'));
-  const pasted = copied.map((name) => row(name, '', '', '2000'));
-  const { data } = insertItems({ ...createEstimateData(), items }, start, pasted, removed);
-  expect(names(data.items)).toEqual(expected);
+  const { data } = insertItems({ ...createEstimateData(), items }, 1, [row('rug', '', '', '2000')]);
+  expect(names(data.items)).toEqual(['sofa', 'chair', 'rug', '', 'lamp']);
 });
 
-test('keeps formats with their items when these are replaced', () => {
-  const red = { p: { color: 'red' } } as const;
-  const items = [
-    { ...row('Discount', '', '', '-500'), s: red },
-    { ...row('Floor', '', '', '900'), s: red },
-  ];
-  const pasted = [row('Chair', '', '', '5'), row('Floor', '', '', '950'), { ...row('Lamp', '', '', '7'), s: red }];
-  const { data } = insertItems({ ...createEstimateData(), items }, 0, pasted, [0, 1]);
-  expect(data.items.map(({ s }) => s)).toEqual([undefined, red, red]);
+test.each([
+  ['between the items', 'a 1,b,c 2', '10,20', '10,,20'],
+  ['with an empty cell of its own', 'a 1,b,c 2', '10,,20', '10,,20'],
+  ['where the user pastes', 'a,b 1', '10,20', '10,20'],
+  ['among names that wait for their numbers', 'a,b,c', '10,20,30', '10,20,30'],
+])('finds the place of copied numbers beside a heading %s', (_name, existing, copied, expected) => {
+  const items = existing.split(',').map((text) => row(text.slice(0, 1), text.slice(2), '', ''));
+  const lines = copied.split(',').map((text) => [text]);
+  expect(skipHeadings(lines, items).join()).toBe(expected);
 });
 
 test('names the rows whose texts are too long', () => {

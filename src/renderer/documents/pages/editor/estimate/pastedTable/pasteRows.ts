@@ -4,6 +4,7 @@ import {
   isEstimateEmptyRow,
   isEstimateTitleRow,
 } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import {
   createEmptyEstimateItem,
   ESTIMATE_DESCRIPTION_MAX,
@@ -24,63 +25,49 @@ export interface PasteResult {
 }
 
 /**
- * Adds copied rows at the place of the `removed` ones. Without these, they are added below the row `start`, or instead of it if it is
- * empty, with an empty row below them for the next ones. All other rows stay as they are: a revised quote can have more or fewer items
- * than the old one, so overwriting by position would delete items of another supplier, or count old ones twice.
+ * Adds copied rows below the row `start`, or instead of it if it is empty, with an empty row below them for the next ones. The other
+ * items never change: only the user knows whether a quote replaces some of them.
  */
 export function insertItems(
   data: EstimateDocument,
   start: number,
   items: readonly EstimateItem[],
-  removed: readonly number[] = [],
 ): PasteResult & { nextField: string } {
-  const isAdded = removed.length === 0;
-  const isFree = isAdded && isEstimateEmptyRow(data.items[start]);
-  const place = isAdded ? start + (isFree ? 0 : 1) : Math.min(...removed);
+  const isFree = isEstimateEmptyRow(data.items[start]);
+  const place = start + (isFree ? 0 : 1);
   const above = data.items.slice(0, place);
-  const below = data.items.slice(place).filter((_, index) => !removed.includes(place + index));
+  const below = data.items.slice(place);
   const filled = below.findIndex((item) => !isEstimateEmptyRow(item));
   const rest = isFree ? below.slice(Math.min(items.length, filled < 0 ? below.length : filled)) : below;
   const room = ESTIMATE_ITEM_MAX - above.length - rest.length;
-  const added = items.slice(0, Math.max(0, room)).map((item) => {
-    const earlier = removed.map((row) => data.items[row]).find((other) => other?.d === item.d);
-    return earlier?.s && !item.s ? { ...item, s: earlier.s } : item;
-  });
+  const added = items.slice(0, Math.max(0, room));
   const hasEmptyRow = rest.length > 0 && isEstimateEmptyRow(rest[0]);
-  const next = isAdded && !hasEmptyRow && added.length < room ? [createEmptyEstimateItem()] : [];
+  const next = !hasEmptyRow && added.length < room ? [createEmptyEstimateItem()] : [];
   return {
     data: { ...data, items: [...above, ...added, ...next, ...rest] },
     shortened: listShortened(added),
     skippedRows: items.length - added.length,
     // The field where the user continues.
-    nextField: `items.${Math.min(isAdded ? place + added.length : place, ESTIMATE_ITEM_MAX - 1)}.d`,
+    nextField: `items.${Math.min(place + added.length, ESTIMATE_ITEM_MAX - 1)}.d`,
   };
 }
 
-/**
- * Returns the rows that a copied quote may replace. These are the sections which contain the item `start`, where the user pastes, or one with
- * the name of a copied item. So the user also sees items that a revised quote doesn't contain anymore. Rows with such a name are ticked.
- */
-export function findReplaceable(
-  existing: readonly EstimateItem[],
-  start: number | null,
-  items: readonly EstimateItem[],
-): { row: number; isTicked: boolean }[] {
-  const names = new Set(items.map(nameOf));
-  let section = 0;
-  const rows = existing.map((item, row) => {
-    if (isEstimateEmptyRow(item) || isEstimateTitleRow(item)) section += 1;
-    const hasSameName = item.d.trim() !== '' && names.has(nameOf(item));
-    const isMeant = !isEstimateEmptyRow(item) && !isEstimateTitleRow(item) && (hasSameName || row === start);
-    return { row, hasSameName, isMeant, section };
+/** Returns the existing items with the name of a copied one, each with its section and amount. The total contains both. */
+export function listSameItems(existing: readonly EstimateItem[], copied: readonly EstimateItem[]): string[] {
+  const nameOf = ({ d }: EstimateItem) => d.replace(/\s/g, '').toLowerCase();
+  const names = new Set(copied.map(nameOf));
+  let section = '';
+  return existing.flatMap((item) => {
+    if (isEstimateTitleRow(item)) section = item.d;
+    const isSame = item.d.trim() !== '' && names.has(nameOf(item)) && estimateLineAmount(item) !== null;
+    return isSame ? `${section} ${describeItem(item)}`.trim() : [];
   });
-  const sections = new Set(rows.filter(({ isMeant }) => isMeant).map((other) => other.section));
-  return rows
-    .filter((other) => sections.has(other.section) && !isEstimateEmptyRow(existing[other.row]))
-    .map(({ row, hasSameName }) => ({ row, isTicked: hasSameName }));
 }
 
-const nameOf = ({ d }: EstimateItem): string => d.replace(/\s/g, '').toLowerCase();
+export function describeItem(item: EstimateItem): string {
+  const amount = estimateLineAmount(item);
+  return amount === null ? item.d : `${item.d} ${formatEstimateWon(amount)}`;
+}
 
 /** Replaces the items at these places. Those without a place are added at the end of the estimate. */
 export function pasteBeside(

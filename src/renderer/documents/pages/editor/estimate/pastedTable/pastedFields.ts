@@ -1,4 +1,5 @@
 /** Reads cells that belong into the fields of an estimate as they are, for example a copied column of prices. */
+import { numberEstimateRows } from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
   createEmptyEstimateItem,
   ESTIMATE_ITEM_FIELDS,
@@ -52,7 +53,7 @@ export function readFields(
   const units = hasHeadings ? unitsOfColumns([headings]) : [];
   const items: EstimateItem[] = [];
   const kept: string[] = [];
-  for (const line of hasHeadings ? lines.slice(first + 1) : lines) {
+  for (const line of skipHeadings(hasHeadings ? lines.slice(first + 1) : lines, earlier)) {
     const existing = earlier[items.length];
     const values = line.map((copiedText, column) => {
       const [text, field] = [copiedText.trim(), fields[column]];
@@ -71,6 +72,22 @@ export function readFields(
     items.push({ ...item, q: counted.q, u: counted.u });
   }
   return { fields, items, kept };
+}
+
+/**
+ * Adds an empty line for each heading between the items, such as "Kitchen", so that no copied number gets there. An empty cell that was
+ * copied beside a heading stays there. Names without any quantity or price around them are items that wait for their numbers.
+ */
+export function skipHeadings(lines: Lines, items: readonly EstimateItem[]): Lines {
+  const numbers = numberEstimateRows(items);
+  const [first, last] = [numbers.indexOf(1), numbers.findLastIndex((number) => number !== null)];
+  const result: string[][] = [];
+  for (const line of lines) {
+    const isHeading = () => numbers[result.length] === null && result.length > first && result.length < last;
+    while (line.some((text) => text.trim()) && isHeading()) result.push(line.map(() => ''));
+    result.push([...line]);
+  }
+  return result;
 }
 
 const itemWith = (values: Partial<EstimateItem>): EstimateItem => ({ ...createEmptyEstimateItem(), ...values });

@@ -2,7 +2,7 @@
  * Reads a table that was copied from a spreadsheet, a document or a website, so that its rows can become items of an estimate.
  *
  * The user decides what each column is and which rows are pasted, and sees the result of each choice. The program doesn't guess,
- * because a wrong sum costs the designer money: exact headings only prefill the choices, and no calculation decides what a row is.
+ * because a wrong sum costs the designer money: exact headings only prefill the choices. Only totals are recognized by their amounts.
  * If a table is read wrongly, don't add a rule for it. Make it easier to see and to correct in the dialog.
  */
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
@@ -11,6 +11,7 @@ import { isForeignCurrency, plainAmount, readPrice, readQuantityAndUnit } from '
 import { canBeTaxName, isSumName } from '../itemNames.ts';
 import { excludesVat, includesVat, mentionsVat } from '../vatRemarks.ts';
 import { pricesInText } from './pricesInText.ts';
+import { findTotals } from './totals.ts';
 
 export type Lines = readonly (readonly string[])[];
 
@@ -88,6 +89,12 @@ export interface CopiedRow {
   added: number[];
   /** Whether this is an item as far as its name tells. The user can change it. */
   isItem: boolean;
+  /** Whether it is left out because it has the sum of the rows above or below it. */
+  isTotal: boolean;
+  /** Whether this total is beside the name of its section. */
+  isHeading: boolean;
+  /** Whether a quantity or a unit price was copied. */
+  hasNumbers: boolean;
   /** Whether the amount of the item was found between other words, for example below the table. */
   isRemark: boolean;
   /** More prices between other words. The item can't contain them. */
@@ -151,6 +158,9 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
       item,
       added: added.length > 1 ? added.map(Number) : [],
       isItem,
+      isTotal: false,
+      isHeading: false,
+      hasNumbers: [count, countedIn, ...(amounts.length > 0 ? textsIn(prices) : [])].some(Boolean),
       isRemark: false,
       others: [],
       unread: '',
@@ -176,8 +186,13 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     if (!other || others.length > 1) return { ...row, others };
     return { ...row, isRemark: true, item: { d: other.name, q: '', u: '', p: String(other.amount) } };
   });
-  return rows.map((row, index) => {
-    const above = rows.slice(0, index).map(({ item, isItem }) => (isItem ? estimateLineAmount(item) : 0));
+  const totals = findTotals(rows, roundingOf(amountUnit));
+  const items = rows.map((row, index) => {
+    const isHeading = totals.get(index);
+    return isHeading === undefined ? row : { ...row, isItem: false, isTotal: true, isHeading };
+  });
+  return items.map((row, index) => {
+    const above = items.slice(0, index).map(({ item, isItem }) => (isItem ? estimateLineAmount(item) : 0));
     return row.isItem && canBeTaxName(row.item.d) && isVatOf(above, row.item, amountUnit)
       ? { ...row, isItem: false }
       : row;
