@@ -4,7 +4,7 @@ import { FontCache } from '@univerjs/preset-sheets-core';
 import { type FUniver, getDisplayValueFromCell, isDefaultFormat, type Worksheet } from '@univerjs/presets';
 import { isInvisible } from '../../../../shared/office/sheetExcerpt.ts';
 import type { CellRange, CellStyle } from '../../../../shared/office/workbookSnapshot.ts';
-import { formattedParts } from '../export/formattedParts.ts';
+import { formattedParts, linkIn } from '../export/formattedParts.ts';
 import type { PrintedBar, PrintedCell, PrintedSheet } from '../export/sheetDocument.ts';
 import { roundToFit } from './generalNumbers.ts';
 
@@ -100,6 +100,7 @@ function readCell(sheet: Worksheet, row: number, column: number): PrintedCell {
     align: isNumber ? 'right' : raw?.t === BOOLEAN ? 'center' : 'left',
     style: shownStyle,
     ...(!isHidden && parts?.some((part) => part.style) && { parts }),
+    link: text.trim() ? linkIn(raw?.p) : undefined,
     ...(dataBar && { bar: barOf(dataBar) }),
     ...(icon && { icon }),
   };

@@ -28,3 +28,10 @@ export function formattedParts(document: unknown): FormattedPart[] | undefined {
   add(text.length, null);
   return parts;
 }
+
+/** Returns the address of the first link in a text that the editor stores as a document. */
+export function linkIn(document: unknown): string | undefined {
+  const [link] = listOf(recordOf(recordOf(document).body).customRanges).map(recordOf);
+  const address = recordOf(link?.properties).url;
+  return typeof address === 'string' ? address : undefined;
+}

@@ -39,12 +39,13 @@ test('colors a merged cell row by row, so that its color ends with the last row 
   const print = (merges: PrintedSheet['merges']) => {
     const cells = [
       [room, cell('Oak')],
-      [cell(''), cell('Ash')],
+      [cell(''), cell('Ash', room.style)],
     ];
     const html = sheetDocument([{ ...SHEET, columns: [50, 40], cells, merges, headRows: 0 }], OPTIONS) ?? '';
     return html.match(/<(?:tr|td|i)[^>]*background:#00FF00/g)?.map((tag) => tag.split(' ')[0]);
   };
-  expect(print([merge])).toEqual(['<i', '<i']);
+  // The color of a cell beside it would cover the borders if it was drawn by the cell.
+  expect(print([merge])).toEqual(['<i', '<i', '<i']);
   // The second row has no cell of its own for the color.
   expect(print([merge, { ...merge, startColumn: 1, endColumn: 1 }])).toEqual(['<td']);
 });
@@ -88,6 +89,13 @@ test('prints a border that only one of two neighbors has, and no CSS from fonts 
   const html = sheetDocument([{ ...SHEET, columns: [50, 50], rows: [20], cells, merges: [] }], OPTIONS) ?? '';
   expect(html).toContain('border-right:3px solid #FF0000');
   expect(html).not.toContain('url(');
+});
+
+test('keeps the links of cells, but only to websites and e-mail addresses', () => {
+  const print = (link: string) =>
+    sheetDocument([{ ...SHEET, rows: [20], cells: [[{ ...cell('Tile'), link }]], merges: [] }], OPTIONS);
+  expect(print('https://example.com/?a=1&b="')).toContain('<a href="https://example.com/?a=1&amp;b=&quot;">Tile</a>');
+  for (const link of ['javascript:alert(1)', '#Prices!C4']) expect(print(link)).not.toContain('<a');
 });
 
 test('ends long texts at the next one, and keeps their formats, directions and diagonal lines', () => {

@@ -1,5 +1,6 @@
 /** Creates a self-contained HTML document with the sheets of a workbook, for printing and PDF files. */
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
+import { isSafeLink } from '../../../../shared/drawing/textLinks.ts';
 import type { BorderLine, CellRange, CellStyle } from '../../../../shared/office/workbookSnapshot.ts';
 import type { FormattedPart } from './formattedParts.ts';
 import { colorOf } from './snapshotStyles.ts';
@@ -13,6 +14,7 @@ export interface PrintedCell {
   style: CellStyle;
   /** Set if the text has several formats. */
   parts?: readonly FormattedPart[];
+  link?: string | undefined;
   /** The bar of a conditional format. */
   bar?: PrintedBar;
   /** The icon of a conditional format, as a data URL. */
@@ -90,7 +92,7 @@ body{margin:0;color:#000;font:11pt/1.25 Arial,"Pretendard Variable",sans-serif;p
 section+section{break-before:page}
 h2{margin:0 0 8px;font-size:11pt}
 table{border-collapse:collapse;table-layout:fixed;isolation:isolate}
-tr{position:relative}
+tr:has(i){position:relative}
 tr:not(:has(>[rowspan])){break-inside:avoid}
 i{position:absolute;z-index:-1;bottom:0}
 td{box-sizing:border-box;padding:0 ${PADDING}px;overflow:hidden;white-space:pre}`;
@@ -105,7 +107,7 @@ function sheetSection(sheet: PrintedSheet, hasName: boolean): string {
   const side = needed > PAGE.portrait ? 'landscape' : 'portrait';
   const zoom = Math.min(1, PAGE[side] / needed);
   const coloredByRow = sheet.merges.filter(
-    (merge) => merge.endRow > merge.startRow && colorOfMerge(sheet, merge) && hasCellInEachRow(sheet, merge),
+    (merge) => merge.endRow > merge.startRow && fillOf(sheet, merge) && hasCellInEachRow(sheet, merge),
   );
   const placed = { ...sheet, paperWidth: PAGE[side] / zoom, coloredByRow };
   const columns = sheet.columns.filter(Boolean).map((column) => `<col style="width:${column}px">`);
@@ -140,22 +142,32 @@ function rowHtml(sheet: PlacedSheet, row: number): string {
   const height = sheet.rows[row];
   if (!height) return '';
   const cells = sheet.columns.map((width, column) => (width ? cellHtml(sheet, row, column) : ''));
-  return `<tr style="height:${height}px">${cells.join('').replace('>', () => `>${colorsOfMerges(sheet, row)}`)}</tr>`;
+  return `<tr style="height:${height}px">${cells.join('').replace('>', () => `>${colorsOfRow(sheet, row)}`)}</tr>`;
 }
 
-function colorsOfMerges({ coloredByRow, columns, cells }: PlacedSheet, row: number): string {
-  const merges = coloredByRow.filter(({ startRow, endRow }) => row >= startRow && row <= endRow);
-  const colors = merges.map((merge) => {
-    const left = sum(columns.slice(0, merge.startColumn));
-    const width = sum(columns.slice(merge.startColumn, merge.endColumn + 1));
+function colorsOfRow(sheet: PlacedSheet, row: number): string {
+  const { columns } = sheet;
+  const ranges = columns.map((_, column) => rangeOf(sheet, row, column));
+  const colors = ranges.map((range, column) => {
+    const color = range.startColumn === column && isColoredByRow(sheet, range) && fillOf(sheet, range);
+    if (!color) return '';
+    const left = sum(columns.slice(0, column));
+    const width = sum(columns.slice(column, range.endColumn + 1));
     // Without an overlap, PDF viewers show thin lines between the rows.
-    const top = row === merge.startRow ? 0 : -1;
-    return `<i style="top:${top}px;left:${left}px;width:${width}px;background:${colorOfMerge({ cells }, merge)}"></i>`;
+    const top = row === range.startRow ? 0 : -1;
+    return `<i style="top:${top}px;left:${left}px;width:${width}px;background:${color}"></i>`;
   });
   return colors.join('');
 }
 
-function colorOfMerge({ cells }: Pick<PrintedSheet, 'cells'>, { startRow, startColumn }: CellRange) {
+/** The cells beside a merged one have to be colored in the same way. Otherwise, their colors would cover the borders. */
+function isColoredByRow({ coloredByRow }: PlacedSheet, range: CellRange): boolean {
+  const { startRow, endRow } = range;
+  const isBeside = coloredByRow.some((merge) => startRow >= merge.startRow && startRow <= merge.endRow);
+  return coloredByRow.includes(range) || (startRow === endRow && isBeside);
+}
+
+function fillOf({ cells }: Pick<PrintedSheet, 'cells'>, { startRow, startColumn }: CellRange) {
   return cssColor(cells[startRow]?.[startColumn]?.style.bg);
 }
 
@@ -184,7 +196,7 @@ function cellHtml(sheet: PlacedSheet, row: number, column: number): string {
   const width = sum(sheet.columns.slice(startColumn, endColumn + 1));
   const room = cell.style.tb === CLIP ? width : roomOf(sheet, range, cell);
   const isOpen = room > width;
-  const look = sheet.coloredByRow.includes(range) ? { ...cell, style: { ...cell.style, bg: null } } : cell;
+  const look = isColoredByRow(sheet, range) ? { ...cell, style: { ...cell.style, bg: null } } : cell;
   const css = [textCss(look), isOpen && 'overflow:visible', borderCss(sheet, range)].filter(Boolean).join(';');
   const toEdge = sheet.paperWidth - sum(sheet.columns.slice(0, startColumn));
   const content =
@@ -213,12 +225,13 @@ function roomOf(
   return next < 0 ? Infinity : sum(columns.slice(startColumn, next));
 }
 
-function contentHtml({ text, parts, align, style }: PrintedCell, room: number): string {
-  const html = parts
+function contentHtml({ text, parts, link, align, style }: PrintedCell, room: number): string {
+  const words = parts
     ? parts
         .map((part) => `<span style="${escapeHtml(fontCss(part.style ?? {}))}">${escapeHtml(part.text)}</span>`)
         .join('')
     : escapeHtml(text);
+  const html = isSafeLink(link) ? `<a href="${escapeHtml(link)}">${words}</a>` : words;
   const side = ALIGNMENTS[style.ht ?? 0] ?? align;
   const margin = { center: ';margin:auto', right: ';margin-left:auto' }[side] ?? '';
   const end = `width:max-content;max-width:${room - 2 * PADDING}px;overflow:hidden${margin}`;

@@ -19,7 +19,7 @@ import { removeInvalidXmlCharacters } from '../../../../shared/office/xmlElement
 import { isRecord, listOf, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 import { isArrayFormula, withSpillingFormulas } from './arrayFormulas.ts';
 import { conditionalFormatRule } from './conditionalFormats.ts';
-import { type FormattedPart, formattedParts } from './formattedParts.ts';
+import { type FormattedPart, formattedParts, linkIn } from './formattedParts.ts';
 import { clampRangeToSheet, dateFromSheetValue, type SnapshotRange } from './snapshotRanges.ts';
 import { applySnapshotStyle, colorOf, fontOf } from './snapshotStyles.ts';
 
@@ -265,9 +265,8 @@ function plainValue({ v, t, p }: CellSnapshot, style: CellStyle): CellValue {
 
 /** Returns the address of the link in a cell, unless it is a place in this program's sheet or too long for Excel. */
 function addressOf({ p }: CellSnapshot): string | undefined {
-  const [link] = listOf(recordOf(recordOf(p).body).customRanges).map(recordOf);
-  const address = recordOf(link?.properties).url;
-  return typeof address === 'string' && !address.startsWith('#') && address.length <= MAX_ADDRESS ? address : undefined;
+  const address = linkIn(p);
+  return address?.startsWith('#') || Number(address?.length) > MAX_ADDRESS ? undefined : address;
 }
 
 /** Each part has a complete font. Excel would show the others in its own size. */
