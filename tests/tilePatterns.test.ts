@@ -90,7 +90,7 @@ describe('an image of tiles repeats without seams', () => {
           const surface = new OffscreenCanvas(side, side);
           const pen = surface.getContext('2d');
           if (!pen) throw new Error('no canvas');
-          globalThis.tilePainter.paintTiles(pen, await createImageBitmap(material), wanted, side);
+          globalThis.tilePainter.paintTiles(pen, [await createImageBitmap(material)], wanted, side);
           return new Uint8Array(pen.getImageData(0, 0, side, side).data).toBase64();
         },
         [settings, SIDE] as const,
