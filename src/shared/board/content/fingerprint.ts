@@ -5,7 +5,7 @@ import type { ProjectId } from '../../ids.ts';
 import { isRecord, type LooseRecord } from '../../records/looseValues.ts';
 import type { PlainValue } from '../model.ts';
 import { hasBoardBodyFields, isBoardBodyLoaded } from '../rows/boardBodyLoadState.ts';
-import { cloneBoardValue, isFrozenCopy } from './plainValues.ts';
+import { cloneBoardValue, isFrozenCopy, isSameValue } from './plainValues.ts';
 import { type BoardBodySaveForm, toBoardBodySaveForm } from './storedForm.ts';
 
 /** Returns whether an autosave is needed. */
@@ -19,8 +19,8 @@ export function hasBoardBodyChanged({
   // A record without content can't be compared.
   if (!boardId || !storedBoard || !isBoardBodyLoaded(storedBoard) || !hasBoardBodyFields(storedBoard)) return false;
   try {
-    const storedBoardFingerprint = boardBodyFingerprint(storedBoard.id, storedBoard);
-    return storedBoardFingerprint !== boardBodyFingerprint(boardId, live);
+    // Unchanged nodes are the same objects, so comparing them is much faster than computing fingerprints.
+    return storedBoard.id !== boardId || !isSameValue(toBoardBodySaveForm(storedBoard), toBoardBodySaveForm(live));
   } catch (error) {
     console.warn('[board:autosave] change fingerprint failed; saving defensively:', messageOf(error));
     return true;
