@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import { isRecord, parsedJson } from '../../src/shared/records/looseValues.ts';
 
 /** Longer than programs keep idle connections (one minute), so that they never use one that was just closed. */
 export const KEEP_ALIVE_MS = 75_000;
@@ -45,6 +46,37 @@ export function isTooDeep(json: string): boolean {
     if (depth > MAX_JSON_DEPTH) return true;
   }
   return false;
+}
+
+/**
+ * Returns the values of a JSON record as text, or null if the text isn't a record. Lists and records in it are not parsed,
+ * because that would take most of the time that saving a large board takes in this process.
+ */
+export function fieldsOfJson(json: string): Map<string, string> | null {
+  const nested: string[] = [];
+  let outline = '';
+  let start = 0;
+  let depth = 0;
+  for (let at = 0; at < json.length; at += 1) {
+    const mark = json[at];
+    if (mark === '"') at = endOfText(json, at);
+    else if (mark === '[' || mark === '{') {
+      depth += 1;
+      if (depth !== 2) continue;
+      outline += json.slice(start, at);
+      start = at;
+    } else if (mark === ']' || mark === '}') {
+      depth -= 1;
+      if (depth !== 1) continue;
+      outline += `[${nested.length}]`;
+      nested.push(json.slice(start, at + 1));
+      start = at + 1;
+    }
+  }
+  const fields = parsedJson(outline + json.slice(start));
+  if (!isRecord(fields)) return null;
+  const textOf = (value: unknown) => (Array.isArray(value) ? String(nested[value[0]]) : JSON.stringify(value));
+  return new Map(Object.entries(fields).map(([name, value]) => [name, textOf(value)]));
 }
 
 /** `start` is the position of the first quotation mark. */

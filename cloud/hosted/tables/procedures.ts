@@ -1,4 +1,4 @@
-import { isRecord, type LooseRecord, parsedJson } from '../../../src/shared/records/looseValues.ts';
+import { fieldsOfJson } from '../../http/request.ts';
 import { type Queries, quote } from '../database/database.ts';
 import type { HostedAnswer, HostedRequest } from '../http.ts';
 import type { Catalog, Procedure } from './catalog.ts';
@@ -14,10 +14,10 @@ export async function callProcedure(
   catalog: Catalog,
 ): Promise<HostedAnswer> {
   const given = readArguments(request.body);
-  const procedure = findProcedure(name, Object.keys(given), catalog);
+  const procedure = findProcedure(name, [...given.keys()], catalog);
   const values = new Values();
-  const passed = procedure.parameters.filter((parameter) => parameter.name in given);
-  const from = callSql(name, passed, values, request.body);
+  const passed = procedure.parameters.filter((parameter) => given.has(parameter.name));
+  const from = callSql(name, passed, values, given);
   const preferences = readPreferences(request.headers);
   if (procedure.returnsNothing) {
     await database.sql(`select from ${from}`, values.list);
@@ -42,9 +42,9 @@ export async function callProcedure(
     : { status: 200, body: answer?.body ?? 'null' };
 }
 
-function readArguments(body: string): LooseRecord {
-  const given = body ? parsedJson(body) : {};
-  if (!isRecord(given)) throw new QueryError(400, 'PGRST102', 'Empty or invalid json');
+function readArguments(body: string): Map<string, string> {
+  const given = fieldsOfJson(body || '{}');
+  if (!given) throw new QueryError(400, 'PGRST102', 'Empty or invalid json');
   return given;
 }
 
@@ -65,10 +65,22 @@ function findProcedure(name: string, given: string[], catalog: Catalog): Procedu
   );
 }
 
-/** Passes all arguments as one JSON value. Postgres converts them to the types of the parameters. */
-function callSql(name: string, passed: Procedure['parameters'], values: Values, body: string): string {
-  if (!passed.length) return `${quote(name)}() as result`;
-  const typed = passed.map((parameter) => `${quote(parameter.name)} ${parameter.type}`).join(', ');
-  const handed = passed.map((parameter) => `${quote(parameter.name)} => given.${quote(parameter.name)}`).join(', ');
-  return `json_to_record(${values.bind(body, 'json')}) as given(${typed}), lateral ${quote(name)}(${handed}) as result`;
+/**
+ * Passes lists and records as parameters of their own, because Postgres would parse a large board several times otherwise. It
+ * converts the other arguments to the types of the parameters.
+ */
+function callSql(name: string, passed: Procedure['parameters'], values: Values, given: Map<string, string>): string {
+  const isJson = ({ type }: { type: string }) => type === 'json' || type === 'jsonb';
+  const plain = passed.filter((parameter) => !isJson(parameter));
+  const handed = passed.map((parameter) => {
+    const own = quote(parameter.name);
+    if (!isJson(parameter)) return `${own} => given.${own}`;
+    const json = given.get(parameter.name) ?? 'null';
+    return `${own} => ${json === 'null' ? 'null' : values.bind(json, parameter.type)}`;
+  });
+  const call = `${quote(name)}(${handed.join(', ')}) as result`;
+  if (!plain.length) return call;
+  const fields = plain.map((parameter) => `${JSON.stringify(parameter.name)}:${given.get(parameter.name)}`);
+  const typed = plain.map((parameter) => `${quote(parameter.name)} ${parameter.type}`);
+  return `json_to_record(${values.bind(`{${fields}}`, 'json')}) as given(${typed}), lateral ${call}`;
 }

@@ -17,7 +17,9 @@ end $$;
 
 create function internal.first_picture(p_nodes json) returns text language sql immutable as $$
   select node #>> '{data,assetId}'
-  from json_array_elements(p_nodes) with ordinality as n(node, place)
+  -- Searching the text is much faster than reading thousands of nodes without pictures.
+  from json_array_elements(case when p_nodes::text like '%assetId%' then p_nodes else '[]' end)
+    with ordinality as n(node, place)
   where node ->> 'type' in ('mediaNode', 'referenceNode', 'imageDocNode') and node #>> '{data,assetId}' ~ '^[0-9a-f]{64}$'
     and coalesce(node #>> '{data,mimeType}', 'image/') like 'image/%'
   order by place limit 1
