@@ -374,6 +374,8 @@ test.each([
     'vat',
   ],
   ['items from an estimate without VAT', 'd', copyOf({ vat: false }), 'sameItems', 'vat'],
+  ['items from two estimates without VAT', 'd', copyOf({ vat: false }).repeat(2), 'sameItems', 'vat'],
+  ['estimates with and without VAT', 'd', copyOf({ vat: true }) + copyOf({ vat: false }), 'sameItems', 'vat'],
   ['an item that the estimate already has', 'd', copyOf({ vat: true }), 'sameItems'],
 ])('asks before it pastes %s', async (_name, column, html, ...questions) => {
   const { editor, root } = showEstimate([LAMP]);

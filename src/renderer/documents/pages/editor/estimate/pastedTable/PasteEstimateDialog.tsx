@@ -10,8 +10,8 @@ export interface PasteEstimateDialogProps {
   /** The current estimate. A colleague can edit it while the dialog is open. */
   data: EstimateDocument;
   copiedItems: readonly EstimateItem[];
-  /** Whether the copied estimate adds VAT to its prices. */
-  hasCopiedVat: boolean;
+  /** Whether the copied estimate adds VAT to its prices. Null if several ones differ. */
+  hasCopiedVat: boolean | null;
   /** The row where the user has pasted. */
   row: number;
   /** `nextField` is where the user continues. */
@@ -50,7 +50,7 @@ export function PasteEstimateDialog({
       {(hasError) =>
         asksVat && (
           <VatQuestion
-            vatRemarks={[t(hasCopiedVat ? 'vat' : 'withoutVat')]}
+            vatRemarks={hasCopiedVat === null ? [t('vat'), t('withoutVat')] : [t(hasCopiedVat ? 'vat' : 'withoutVat')]}
             addsVat={data.vat}
             vatChange={vatChange}
             onVat={setChosenVat}

@@ -14,8 +14,8 @@ export interface CopiedContent {
   text: string;
   /** Only if an estimate of this program was copied. */
   items: EstimateItem[] | null;
-  /** Whether the copied estimate adds VAT to its prices. */
-  hasVat: boolean;
+  /** Whether the copied estimate adds VAT to its prices. Null if several ones differ. */
+  hasVat: boolean | null;
   /** The cells whose whole text is struck out, as `keyOfCell` returns them. */
   struckOut: ReadonlySet<string>;
   /** Whether several cells were copied, not the lines of a text. */
@@ -26,13 +26,20 @@ export interface CopiedContent {
 export function readCopied(transfer: Transfer, key: string): CopiedContent {
   const isTable = readSeveralCells(transfer) !== null;
   const items = readCopiedItems(transfer);
+  const totals = items ? [...parse(transfer.getData('text/html')).querySelectorAll('tfoot')] : [];
   // With VAT, there are three totals below the items.
-  const hasVat = items !== null && parse(transfer.getData('text/html')).querySelectorAll('tfoot tr').length > 1;
+  const [hasVat = false, ...others] = new Set(totals.map(({ rows }) => rows.length > 1));
   const text = readCopiedCells(transfer, key);
   const struckOut = textToLines(text).flatMap((line) =>
     line.filter((cell) => cell.includes(STRUCK_OUT)).map((cell) => keyOfCell(line, cell)),
   );
-  return { text: text.replaceAll(STRUCK_OUT, ''), items, hasVat, isTable, struckOut: new Set(struckOut) };
+  return {
+    text: text.replaceAll(STRUCK_OUT, ''),
+    items,
+    hasVat: others.length > 0 ? null : hasVat,
+    isTable,
+    struckOut: new Set(struckOut),
+  };
 }
 
 /**
