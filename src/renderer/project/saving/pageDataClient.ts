@@ -2,31 +2,35 @@
  * The page's own connection to the hosted back end, used to save boards. It uses the access token of the main process and
  * never refreshes it: if two clients refresh, each one ends the other's session.
  */
+import type { SupabaseClient } from '@supabase/supabase-js';
 import type { BoardDataClient } from '../../../shared/board/saving/boardDataClient.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
-import { parsedJson } from '../../../shared/records/looseValues.ts';
 import { type InvokeMain, invokeMain } from '../../bridge/index.ts';
 
 /** A token that expires sooner might expire on the way to the server. */
 const LEAST_LIFE_MS = 60_000;
 const ANSWER_LIMIT_MS = 60_000;
 
-/** Doesn't use the back end's client library, which takes several times longer to convert a large board to JSON. */
 export function createPageDataClient({ invoke = invokeMain }: { invoke?: InvokeMain } = {}): BoardDataClient {
+  let client: Promise<SupabaseClient> | null = null;
+
+  async function connect(): Promise<SupabaseClient> {
+    const [{ createClient }, { url, anonKey }] = await Promise.all([
+      import('@supabase/supabase-js'),
+      invoke('supabase:get-config'),
+    ]);
+    if (!url || !anonKey) throw codedError('back_end_unconfigured');
+    return createClient(url, anonKey, { accessToken: () => readToken(invoke) });
+  }
+
   return {
     async rpc(procedure, args) {
-      const [{ url, anonKey }, token] = await Promise.all([invoke('supabase:get-config'), readToken(invoke)]);
-      if (!url || !anonKey) throw codedError('back_end_unconfigured');
-      const response = await fetch(new URL(`/rest/v1/rpc/${procedure}`, url), {
-        method: 'POST',
-        headers: { apikey: anonKey, authorization: `Bearer ${token}`, 'content-type': 'application/json' },
-        body: JSON.stringify(args),
-        signal: AbortSignal.timeout(ANSWER_LIMIT_MS),
+      client ??= connect().catch((error) => {
+        client = null;
+        throw error;
       });
-      const text = await response.text();
-      const answer = parsedJson(text);
-      // A gateway may answer with a page instead of JSON.
-      return response.ok ? { data: answer, error: null } : { data: null, error: answer ?? { message: text } };
+      const connected = await client;
+      return connected.rpc(procedure, args).abortSignal(AbortSignal.timeout(ANSWER_LIMIT_MS));
     },
   };
 }
