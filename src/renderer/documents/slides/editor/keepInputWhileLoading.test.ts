@@ -2,6 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import type { RepeatedInput } from '../../../../shared/channels/window.ts';
+import { keepInputOf } from '../../../platform/pages/earlyInput.ts';
 import type { Workspace } from './createWorkspace.ts';
 import { keepInputWhileLoading } from './keepInputWhileLoading.ts';
 
@@ -71,4 +72,14 @@ test.each([
   expect(surface.select).toHaveBeenCalledWith([wall]);
   expect(document.querySelector('textarea')).toBeNull();
   stop();
+});
+
+test('ends the waiting of earlier input if the slides open without the right to edit', () => {
+  document.body.innerHTML = '<section tabindex="-1"></section>';
+  const stage = document.querySelector('section') as HTMLElement;
+  keepInputOf(stage);
+  expect(document.querySelector('textarea')).not.toBeNull();
+  const store = createStore(() => ({ isChanging: false, canvasVersion: 1, access: 'elsewhere', document: {} }));
+  keepInputWhileLoading(stage, { session: { store }, surface: { page: () => null } } as unknown as Workspace)();
+  expect(document.querySelector('textarea')).toBeNull();
 });

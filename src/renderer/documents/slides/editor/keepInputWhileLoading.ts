@@ -43,7 +43,9 @@ export function keepInputWhileLoading(stage: HTMLElement, { session, surface, wh
   }
 
   const keepInput = () => {
-    if (!isPageLoading(session, surface) || isReadOnly()) return;
+    // The input since the click that opened the slides would otherwise wait forever, and the keyboard would not work.
+    if (isReadOnly()) return dropEarlyInput();
+    if (!isPageLoading(session, surface)) return;
     // A loaded page has no selection. A click on a selected text opens it, and the next letters must not be shortcuts.
     const selected = new Set(surface.selected().map(({ id }) => id));
     keepInputOf(stage.parentElement ?? stage, stage);
