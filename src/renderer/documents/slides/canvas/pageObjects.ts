@@ -50,6 +50,8 @@ export function drawPicture(
   surface.height = Math.round((page.height * width) / page.width);
   const pen = surface.getContext('2d');
   if (!pen) throw codedError('drawing_canvas_export_context_unavailable');
+  // Plans would lose their thin lines.
+  pen.imageSmoothingQuality = 'high';
   // Because of the rounded height, the last row would otherwise only be half covered, and look gray.
   pen.scale(width / page.width, surface.height / page.height);
   for (const object of objects) if (!object.sornDraft) object.render(pen);
