@@ -2,7 +2,8 @@
 import { expect, test, vi } from 'vitest';
 import { exportFrames } from './frameExport.ts';
 
-vi.mock('../../bridge/index.ts', () => ({ invokeMain: async () => ({ success: true, base64: '' }) }));
+const print = vi.fn(async (_channel: string, _request: { html: string }) => ({ success: true, base64: '' }));
+vi.mock('../../bridge/index.ts', () => ({ invokeMain: (...request: Parameters<typeof print>) => print(...request) }));
 vi.mock('../../platform/downloads/downloadActivity.ts', () => ({ saveDownload: async () => ({ success: true }) }));
 vi.mock('../../platform/closing/holdWindowDuring.ts', () => ({ holdWindowDuring: (work: unknown) => work }));
 vi.mock('./pageStyles.ts', () => ({ pageStyles: async () => '' }));
@@ -54,4 +55,16 @@ test('counts cards that are still loading as missing, because their content is n
   await vi.advanceTimersByTimeAsync(20_000);
   vi.useRealTimers();
   expect(await missing).toBe(2);
+});
+
+test.each([
+  ['a4-landscape', { width: 1188, height: 840 }, [297, 210]],
+  ['a4-landscape', { width: 594, height: 420 }, [297, 210]],
+  ['a3-landscape', { width: 1680, height: 1188 }, [420, 297]],
+  ['free', { width: 960, height: 540 }, [254, 142.9]],
+])('prints the frame "%s" with the size %o on a page of %o mm', async (presetId, size, expected) => {
+  const sheet = { id: 'sheet', x: 0, y: 0, ...size, node: { id: 'sheet', data: { presetId } } } as never;
+  await exportFrames({ ...settings, frames: [sheet], find: () => sheet, show: () => document.createElement('div') });
+  const sides = /size:([\d.]+)px ([\d.]+)px/.exec(print.mock.lastCall?.[1].html ?? '')?.slice(1);
+  expect(sides?.map((side) => Math.round((Number(side) / 96) * 254) / 10)).toEqual(expected);
 });

@@ -3,6 +3,7 @@
 import { zipSync } from 'fflate';
 import { pause } from '../../../shared/async/pause.ts';
 import { createPermits } from '../../../shared/async/permits.ts';
+import { paperWidthOf } from '../../../shared/board/nodes/framePresets.ts';
 import { escapeHtml } from '../../../shared/board/text/html.ts';
 import type { DownloadRequest } from '../../../shared/channels/export.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -45,6 +46,8 @@ interface ExportedPage {
   name: string;
   width: number;
   height: number;
+  /** The size of a board unit on the printed page, in CSS pixels. */
+  scale: number;
   /** Contains all images and styles, with no external references. */
   element: HTMLElement;
   density: number;
@@ -56,6 +59,7 @@ const DENSITY = 2;
 const LONGEST_SIDE = 6_000;
 /** Acrobat shows larger pages of a PDF empty: 200 inches, in pixels. */
 const LONGEST_PAGE_SIDE = 19_200;
+const PX_PER_MM = 96 / 25.4;
 /** The export fails if no image finishes loading within this time. */
 const IMAGES_TIMEOUT_MS = 30_000;
 /** Slides that were just closed are sent before they can be drawn. */
@@ -142,7 +146,7 @@ async function exportPage(
   });
   const { width, height } = frame;
   return {
-    page: { name: label || unnamed, width, height, element, density },
+    page: { name: label || unnamed, width, height, scale: printedScaleOf(frame), element, density },
     missing,
   };
 }
@@ -199,20 +203,25 @@ async function fileOf(
   return { source: { buffer }, defaultName: `${title}.zip`, mimeType: 'application/zip' };
 }
 
+/** Frames with a paper size become pages of exactly this size. */
+function printedScaleOf(frame: SceneItem): number {
+  const paperWidth = paperWidthOf(frameOf(frame.node).presetId, frame);
+  if (paperWidth) return (paperWidth * PX_PER_MM) / frame.width;
+  return Math.min(1, LONGEST_PAGE_SIDE / Math.max(frame.width, frame.height));
+}
+
 /**
- * Each page has the size of its frame, unless it would be too large. Text is not converted to an image, so it stays sharp
+ * Each page has the size of its frame or its paper, unless it would be too large. Text is not converted to an image, so it stays sharp
  * and searchable.
  */
 async function documentOf(pages: readonly ExportedPage[], title: string): Promise<string> {
-  const scales = pages.map(({ width, height }) => Math.min(1, LONGEST_PAGE_SIDE / Math.max(width, height)));
-  const sizes = pages.map(({ width, height }, index) => {
-    const [pageWidth, pageHeight] = [width, height].map((side) => side * (scales[index] ?? 1));
-    return `@page p${index}{size:${pageWidth}px ${pageHeight}px;margin:0}`;
-  });
+  const sizes = pages.map(
+    ({ width, height, scale }, index) => `@page p${index}{size:${width * scale}px ${height * scale}px;margin:0}`,
+  );
   const styles = `html,body{height:auto;background:none}section{break-after:page}section:last-child{break-after:auto}`;
-  const sections = pages.map(({ element }, index) => {
+  const sections = pages.map(({ element, scale }, index) => {
     element.style.page = `p${index}`;
-    element.style.zoom = String(scales[index] ?? 1);
+    element.style.zoom = String(scale);
     return element.outerHTML;
   });
   const { lang } = document.documentElement;
