@@ -229,8 +229,14 @@ function lengthened({ from, to }: LineEnds, { x, y }: Point): LineEnds {
 /** Frames keep their position and width. With the free-form preset they also keep their height. */
 export function changeFramePreset(canvas: BoardCanvasCore, { id: presetId, ratio }: FramePreset): void {
   const frames = movable(canvas).filter(({ node }) => node.type === 'frameNode');
-  const patches = frames.map(({ id, width, height }) => {
-    const style = { width, height: ratio ? Math.round(width / ratio) : height };
+  const { scene } = canvas.state.getState();
+  const patches = frames.map(({ id, x, y, width, height }) => {
+    // The frame must not leave any of its content outside.
+    const content = scene.childrenOf(id).filter((item) => item.x < x + width && item.y < y + height);
+    const right = Math.max(width, ...content.map((item) => item.x + item.width - x));
+    const bottom = Math.max(0, ...content.map((item) => item.y + item.height - y));
+    const newWidth = ratio ? Math.round(Math.max(right, bottom * ratio)) : width;
+    const style = { width: newWidth, height: ratio ? Math.round(newWidth / ratio) : height };
     return { id, set: { data: { presetId } satisfies Partial<FrameData>, style } };
   });
   arrange(canvas, patches);
