@@ -47,8 +47,8 @@ const pages: English<typeof korean> = {
   icon: 'Icon',
   iconRemove: 'Remove icon',
   titleField: 'Page title',
-  gone: 'This page no longer exists',
-  goneDetail: 'It may have been deleted. Check the deleted pages.',
+  gone: 'Couldn’t find this page',
+  goneDetail: 'It was deleted, or you no longer have access. If it’s still in “Deleted pages”, you can restore it.',
   unreachable: 'Couldn’t open the page',
   unreachableDetail: 'Check your internet connection and try again.',
   copy: {

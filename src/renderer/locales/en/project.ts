@@ -47,7 +47,7 @@ const project: English<typeof korean> = {
     failed: 'Couldn’t load the boards.',
   },
   board: {
-    gone: 'This board no longer exists',
+    gone: 'Couldn’t find this board',
     goneDetail: 'It was deleted, or you no longer have access. If it’s still in the trash, you can restore it.',
     unreachable: 'Couldn’t open the board',
     unreachableDetail: 'Check your internet connection and try again.',

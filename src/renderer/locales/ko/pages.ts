@@ -41,8 +41,8 @@ const pages = {
   icon: '아이콘',
   iconRemove: '아이콘 삭제',
   titleField: '페이지 제목',
-  gone: '이 페이지는 더 이상 없어요',
-  goneDetail: '다른 곳에서 삭제했을 수 있어요. 삭제한 페이지를 확인해 보세요.',
+  gone: '페이지를 찾을 수 없어요',
+  goneDetail: '삭제됐거나 접근 권한이 없어졌어요. ‘삭제한 페이지’에 남아 있다면 복원할 수 있어요.',
   unreachable: '페이지를 열지 못했어요',
   unreachableDetail: '인터넷 연결을 확인하고 다시 시도해 주세요.',
   copy: {
