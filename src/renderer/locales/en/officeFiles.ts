@@ -139,7 +139,8 @@ const officeFiles: English<typeof korean> = {
     office_unsupported_file_damaged: 'This file is damaged and can’t be opened.',
     office_unsupported_file_encrypted: 'This file is password-protected. Remove the password, then add the file again.',
     office_unsupported_file_macros: 'This file has macro sheets. Save it without them, then add it again.',
-    office_file_too_large: 'This file is empty or larger than {{MAX_OFFICE_FILE_BYTES, size}}.',
+    office_file_too_large:
+      'This file is empty or too large. The limit is {{MAX_OFFICE_FILE_BYTES, size}}, and for CSV files {{MAX_CSV_BYTES, size}}, 1,048,576 rows and 16,384 columns.',
     office_sheet_convert_failed: 'Couldn’t convert the file to Excel.',
     office_not_built:
       'No program on this computer can open the file. Install LibreOffice or Hangul, or download the file.',

@@ -135,7 +135,8 @@ const officeFiles = {
     office_unsupported_file_damaged: '파일이 손상되어 읽을 수 없어요.',
     office_unsupported_file_encrypted: '암호가 걸린 파일이에요. 암호를 푼 다음 다시 추가해 주세요.',
     office_unsupported_file_macros: '매크로 시트가 있어요. 매크로 시트를 빼고 저장한 다음 다시 추가해 주세요.',
-    office_file_too_large: '빈 파일이거나 {{MAX_OFFICE_FILE_BYTES, size}}보다 큰 파일이에요.',
+    office_file_too_large:
+      '빈 파일이거나 내용이 너무 많아요. 파일은 {{MAX_OFFICE_FILE_BYTES, size}}까지, CSV는 {{MAX_CSV_BYTES, size}}에 1,048,576행, 16,384열까지 추가할 수 있어요.',
     office_sheet_convert_failed: 'Excel 파일로 변환하지 못했어요.',
     office_not_built:
       '이 파일을 열 수 있는 프로그램이 없어요. LibreOffice나 한글을 설치하거나, 파일을 다운로드해 주세요.',
