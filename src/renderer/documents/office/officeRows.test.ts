@@ -3,7 +3,7 @@ import { act, createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { OfficeFilesCalls } from '../../../shared/channels/officeFiles.ts';
-import { officeRows, useOfficeFacts } from './officeRows.ts';
+import { officeRows, retryMissingPictures, useOfficeFacts } from './officeRows.ts';
 
 const callOffice = vi.hoisted(() => vi.fn());
 vi.mock('./officeCalls.ts', () => ({ callOffice }));
@@ -15,7 +15,7 @@ function Card() {
   return null;
 }
 
-test('draws the preview of a spreadsheet if that failed when it was saved', async () => {
+test('draws the preview of a spreadsheet if that failed when it was saved, and again after a failure', async () => {
   const row = {
     id: 'offer',
     title: 'Offer',
@@ -25,15 +25,21 @@ test('draws the preview of a spreadsheet if that failed when it was saved', asyn
     updatedAt: '2030',
   } as const;
   officeRows.setState({ rowsByBoard: { board: [row] } });
+  let isOffline = true;
   callOffice.mockImplementation(
-    async (_channel: string, { draw }: OfficeFilesCalls['office-files:preview']['argument']) => ({
-      file: { id: 'offer', kind: 'xlsx' },
-      previewDataUrl: draw ? 'data:drawn' : null,
-    }),
+    async (_channel: string, { draw }: OfficeFilesCalls['office-files:preview']['argument']) => {
+      if (draw && isOffline) throw new Error('offline');
+      return { file: { id: 'offer', kind: 'xlsx' }, previewDataUrl: draw ? 'data:drawn' : null };
+    },
   );
   const root = createRoot(document.createElement('div'));
   onTestFinished(() => act(() => root.unmount()));
   await act(async () => root.render(createElement(Card)));
-  expect(officeRows.getState().facts.offer?.picture).toBe('data:drawn');
+  expect(officeRows.getState().facts.offer?.picture).toBeNull();
   expect(callOffice).toHaveBeenCalledTimes(2);
+
+  isOffline = false;
+  await act(async () => retryMissingPictures());
+  expect(officeRows.getState().facts.offer?.picture).toBe('data:drawn');
+  expect(callOffice).toHaveBeenCalledTimes(4);
 });

@@ -90,6 +90,16 @@ export function useFreshOfficeRows(boardId: ProjectId): void {
   useChecksWhileVisible(() => refreshOfficeRows(boardId), boardId, LOOK_AGAIN_MS);
 }
 
+/**
+ * Call it when a board opens, so that its cards load missing previews again. Otherwise, a card would have no preview until
+ * the next start after a single failed download.
+ */
+export function retryMissingPictures(): void {
+  officeRows.setState(({ facts }) => ({
+    facts: Object.fromEntries(Object.entries(facts).filter(([, known]) => known?.picture !== null)),
+  }));
+}
+
 /** Returns the data for the card of a file: undefined until it is loaded, null if the file was deleted. */
 export function useOfficeFacts(boardId: ProjectId, fileId: string): OfficeFacts | null | undefined {
   const rows = useStore(officeRows, ({ rowsByBoard }) => rowsByBoard[boardId]);

@@ -15,7 +15,7 @@ import { useOfficeList } from '../list/useOfficeList.ts';
 import { OfficeIcon } from '../OfficeIcon.tsx';
 import { callOffice } from '../officeCalls.ts';
 import { type AddedFile, chooseOfficeFiles, createOfficeFile } from '../officeCommands.ts';
-import { loadOfficeRows, officeRows, refreshOfficeRows } from '../officeRows.ts';
+import { loadOfficeRows, officeRows, refreshOfficeRows, retryMissingPictures } from '../officeRows.ts';
 import { EmbeddedEditor } from './EmbeddedEditor.tsx';
 import { type CardOfficeFile, officeCards, officeFileOf, placeUploaded } from './officeCards.ts';
 
@@ -50,7 +50,9 @@ export function OfficeLayer() {
   const isOpen = useStore(dialog, (state) => state.canvas === canvas);
   // The cards show nothing without the list. `useCardTitles` only reloads it later.
   useEffect(() => {
-    if (hasCards) refreshOfficeRows(boardId);
+    if (!hasCards) return;
+    retryMissingPictures();
+    refreshOfficeRows(boardId);
   }, [hasCards, boardId]);
   return (
     <>
