@@ -31,9 +31,10 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   // A job is acknowledged once its layer is saved, or if no layer can be created.
   const isSettled = useStore(aiJobs.store, ({ jobs }) => !jobs.has(result.jobId ?? ''));
   const isLayer = findLayerOfJob(node, result.jobId) !== null;
-  const shownId = node && isLayer ? String(pictureOf(node).assetId) : isSettled ? result.assetId : null;
+  const layered = node && isLayer ? pictureOf(node) : null;
+  const shownId = layered ? String(layered.assetId) : isSettled ? result.assetId : null;
   const assets = assetsOfBoard(result.boardId);
-  const after = usePicture(assets, shownId);
+  const after = usePicture(assets, shownId, layered?.turns);
   const before = usePicture(assetsOfBoard(result.source?.boardId), result.source?.assetId ?? null);
 
   if (!shownId) {

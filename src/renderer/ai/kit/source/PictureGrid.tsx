@@ -1,8 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
-import { drawPicture } from '../../../board/nodes/picture/drawPicture.ts';
 import type { NodePicture } from '../../../board/nodes/picture/pictureOf.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
+import { readTurnedPicture } from '../viewer/readTurnedPicture.ts';
 import styles from './Source.module.css';
 
 export interface GridPicture {
@@ -48,7 +47,7 @@ export function Thumbnail({ assets, assetId, turns = 0 }: ThumbnailProps) {
   const [loaded, setLoaded] = useState<{ assetId: string; address: string | null } | null>(null);
   useEffect(() => {
     let isCurrent = true;
-    readThumbnail(assets, assetId, turns).then(
+    readTurnedPicture(assets, assetId, 512, turns).then(
       (address) => isCurrent && setLoaded({ assetId, address }),
       (error) => console.warn('[ai] a small picture is missing:', error),
     );
@@ -59,17 +58,4 @@ export function Thumbnail({ assets, assetId, turns = 0 }: ThumbnailProps) {
   // Otherwise, a tool would show the picture that was selected before, and the user would pay for the wrong one.
   const address = loaded?.assetId === assetId ? loaded.address : null;
   return address ? <img src={address} alt="" draggable={false} /> : null;
-}
-
-async function readThumbnail(
-  assets: ThumbnailProps['assets'],
-  assetId: string,
-  turns: NodePicture['turns'],
-): Promise<string | null> {
-  const address = await assets.loadAsset(assetId, 512);
-  if (!address || !turns) return address;
-  const image = await createImageBitmap(await (await fetch(address)).blob());
-  const turned = await drawPicture(image, turns).convertToBlob();
-  image.close();
-  return dataUrlOf(turned);
 }
