@@ -35,6 +35,7 @@ it.each([
     { width: 1667, height: 833 },
   ],
   ['a drawing of screen size', async () => drawing('', 'width="1000" height="500"'), { width: 2042, height: 1021 }],
+  ['a logo in millimeters', async () => drawing('', 'width="30mm" height="15mm"'), { width: 1417, height: 717 }],
   ['an animation to its first image', animation, { width: 30, height: 20 }],
   ['a truncated file', async () => (await animation()).subarray(0, -12), { width: 30, height: 20 }],
 ])('converts %s', async (_case, source, size) => {

@@ -48,6 +48,8 @@ const WEBP_MAX_DIMENSION = 16_383;
 const SVG_TARGET_LONG_SIDE = 2048;
 const DEFAULT_DENSITY = 72;
 const MAX_DENSITY = 1200;
+/** Gives lengths in points and millimeters the same size as in a browser. */
+const BROWSER_DENSITY = 96;
 
 const MAX_SHRINK_STEPS = 8;
 /**
@@ -107,15 +109,16 @@ async function openSource(bytes: Uint8Array): Promise<Source> {
   const { sharp, metadata } = await readMetadata(bytes);
   const { format, hasAlpha, width, height } = metadata;
   const longSide = Math.max(width, height);
-  // A vector drawing has no size in pixels, so it is rendered at a density that gives a useful size.
-  const options = format === 'svg' ? { ...DECODING, density: svgDensity(longSide) } : DECODING;
+  const isVector = format === 'svg';
+  const options = isVector ? { ...DECODING, density: BROWSER_DENSITY } : DECODING;
   return {
     format,
     hasAlpha,
     longSide,
     async encode(format, box) {
       const image = withTiffColors(sharp(bytes, options), bytes).autoOrient().keepMetadata();
-      if (box) image.resize({ ...box, fit: 'inside', withoutEnlargement: true });
+      if (isVector) image.resize({ ...vectorSize(metadata, box), fit: 'fill' });
+      else if (box) image.resize({ ...box, fit: 'inside', withoutEnlargement: true });
       try {
         const encoding = () => OUTPUT[format].write(image).toBuffer({ resolveWithObject: true });
         const { data, info } = await imageWork.run(encoding);
@@ -134,6 +137,17 @@ async function readMetadata(bytes: Uint8Array): Promise<{ sharp: ImageLibrary; m
   } catch (cause) {
     throw codedError('import_image_decode_failed', { cause });
   }
+}
+
+/**
+ * A vector drawing has no size in pixels, so it is enlarged to a useful one. Don't render it at a higher density instead:
+ * texts and lines with a size in points or millimeters would grow more than the rest.
+ */
+function vectorSize({ width, height }: Box, box?: Box): Box {
+  const scale = box
+    ? Math.min(box.width / width, box.height / height)
+    : svgDensity(Math.max(width, height)) / DEFAULT_DENSITY;
+  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
 }
 
 function svgDensity(longSide: number): number {
