@@ -118,7 +118,8 @@ test('adds unusual files upright or reports them, without blocking the others', 
       .gif()
       .toBuffer(),
     'odd drawing.svg': Buffer.from(
-      `<svg xmlns="http://www.w3.org/2000/svg" width="80" height="40">${script}<rect width="80" height="40"/></svg>`,
+      `<?xml version="1.0"?>\n<!-- Generator: Adobe Illustrator -->\n<svg xmlns="http://www.w3.org/2000/svg" width="80"
+        height="40">${script}<rect width="80" height="40"/></svg>`,
     ),
     'odd plan.tif': await paint('teal').tiff().toBuffer(),
     'odd symbol.ico': iconOf(await paint('teal', 32, 32).png().toBuffer()),

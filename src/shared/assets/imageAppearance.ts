@@ -46,10 +46,24 @@ export async function hasUnstableAppearance(read: ReadBytes): Promise<boolean> {
   return (await readWebpOrientation(read)) > UPRIGHT;
 }
 
-/** Also returns true for truncated files: browsers show the part that exists, but the AI providers reject them. */
+/**
+ * Also returns true for SVG files and for truncated files: browsers show them, but slides and the AI providers reject
+ * them.
+ */
 export async function hasBlobUnstableAppearance(file: Blob): Promise<boolean> {
   const read = async (start: number, end: number) => new Uint8Array(await file.slice(start, end).arrayBuffer());
-  return (await hasUnstableAppearance(read)) || (await isTruncated(read, file.size));
+  return (await isSvg(read)) || (await hasUnstableAppearance(read)) || (await isTruncated(read, file.size));
+}
+
+/**
+ * Drawing programs put comments and a DOCTYPE of any length before the `<svg>` element. No other image format starts
+ * with "<".
+ */
+async function isSvg(read: ReadBytes): Promise<boolean> {
+  return new TextDecoder()
+    .decode(await read(0, 30))
+    .trimStart()
+    .startsWith('<');
 }
 
 /** Checks PNG and JPEG files. */
