@@ -11,7 +11,7 @@ const markup: English<typeof korean> = {
   gone: 'Couldn’t find these slides',
   goneDetail: 'They were deleted, or you no longer have access.',
   nameField: 'Slides name',
-  unsupportedImage: 'Only PNG, JPG and WebP images and PDF files can be imported.',
+  unsupportedImage: 'Only PNG, JPG, WebP and SVG images and PDF files can be imported.',
   header: { documentMenu: 'Document menu', download: 'Save as PDF' },
   documents: {
     new: 'New slides',
@@ -361,8 +361,8 @@ const markup: English<typeof korean> = {
     drawing_clipboard_media_missing:
       'Couldn’t paste an image, because the slides it was copied from can’t be read. Copy it again, then paste it.',
     drawing_document_source_too_large: 'This image file is too large.',
-    drawing_document_source_signature_invalid: 'Only PNG, JPG and WebP images can be added.',
-    drawing_document_source_type_unsupported: 'Only PNG, JPG and WebP images and PDF files can be added.',
+    drawing_document_source_signature_invalid: 'Only PNG, JPG, WebP and SVG images can be added.',
+    drawing_document_source_type_unsupported: 'Only PNG, JPG, WebP and SVG images and PDF files can be added.',
     drawing_document_source_decode_failed: 'Couldn’t read this image. It may be damaged, or too large.',
     drawing_document_source_safety_limit_exceeded: 'This image file is too large.',
     drawing_document_open_elsewhere: 'These slides are being edited in another window.',

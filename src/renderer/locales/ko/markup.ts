@@ -8,7 +8,7 @@ const markup = {
   gone: '슬라이드를 찾을 수 없어요',
   goneDetail: '삭제됐거나 접근 권한이 없어졌어요.',
   nameField: '슬라이드 이름',
-  unsupportedImage: 'PNG, JPG, WebP 이미지와 PDF 파일만 가져올 수 있어요.',
+  unsupportedImage: 'PNG, JPG, WebP, SVG 이미지와 PDF 파일만 가져올 수 있어요.',
   header: { documentMenu: '문서 메뉴', download: 'PDF로 저장' },
   documents: {
     new: '새 슬라이드',
@@ -349,8 +349,8 @@ const markup = {
     drawing_clipboard_media_missing:
       '이미지를 복사한 슬라이드를 읽을 수 없어서 붙여넣지 못했어요. 이미지를 다시 복사한 뒤 붙여넣어 주세요.',
     drawing_document_source_too_large: '이미지 파일이 너무 커요.',
-    drawing_document_source_signature_invalid: 'PNG, JPG, WebP 이미지만 넣을 수 있어요.',
-    drawing_document_source_type_unsupported: 'PNG, JPG, WebP 이미지와 PDF 파일만 넣을 수 있어요.',
+    drawing_document_source_signature_invalid: 'PNG, JPG, WebP, SVG 이미지만 넣을 수 있어요.',
+    drawing_document_source_type_unsupported: 'PNG, JPG, WebP, SVG 이미지와 PDF 파일만 넣을 수 있어요.',
     drawing_document_source_decode_failed: '이미지를 읽을 수 없어요. 파일이 손상되었거나 너무 클 수 있어요.',
     drawing_document_source_safety_limit_exceeded: '이미지 파일이 너무 커요.',
     drawing_document_open_elsewhere: '이 슬라이드를 다른 창에서 편집하고 있어요.',

@@ -37,9 +37,11 @@ const PAGE_SIDE = 4200;
 const THUMBNAIL_SIDE = 260;
 /** The resolution of an A4 page in slides. */
 const PIXELS_PER_POINT = 2;
+/** SVG files are converted, because slides can't store them. */
+const IMPORTABLE_TYPES: readonly string[] = ['application/pdf', 'image/svg+xml', ...ALLOWED_SOURCE_MIMES];
 
 export function isImportable({ type }: File): boolean {
-  return type === 'application/pdf' || ALLOWED_SOURCE_MIMES.some((known) => known === type);
+  return IMPORTABLE_TYPES.includes(type);
 }
 
 /** Returns nothing if none of the dropped files can be imported. The window then tells the user where they belong. */
