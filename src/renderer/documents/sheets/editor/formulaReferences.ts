@@ -79,7 +79,7 @@ export function mapWholeReferences(
 }
 
 /** `prefix` is for example "'Bath 2'!". */
-function tabIn(prefix: string | undefined): string | null {
+export function tabIn(prefix: string | undefined): string | null {
   return prefix?.slice(0, -1).replace(/^'|'$/g, '').replaceAll("''", "'") ?? null;
 }
 

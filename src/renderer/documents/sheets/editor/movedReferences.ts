@@ -3,13 +3,10 @@
  * wrong cells if several rows are dragged, and makes a range shorter if its first or last row is dragged within the table.
  */
 import {
-  IDefinedNamesService,
   type IMoveColsCommandParams,
   type IMoveRowsCommandParams,
-  type ISetDefinedNameMutationParam,
   MoveColsCommand,
   MoveRowsCommand,
-  SetDefinedNameMutation,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import { type Injector, IUniverInstanceService, UniverInstanceType, type Workbook } from '@univerjs/presets';
@@ -21,6 +18,7 @@ import {
   type Reference,
   type Span,
 } from './formulaReferences.ts';
+import { changeNames, definedNames } from './namesInFormulas.ts';
 import { changeFormulas, formulasIn, isOfSheet } from './workbookFormulas.ts';
 
 interface Move {
@@ -85,17 +83,12 @@ function changedFormulas(injector: Injector, workbook: Workbook, move: Move) {
 function changedNames(injector: Injector, workbook: Workbook, move: Move) {
   const unitId = workbook.getUnitId();
   const sheetName = workbook.getActiveSheet().getName();
-  const names = Object.values(injector.get(IDefinedNamesService).getDefinedNameMap(unitId) ?? {});
-  const changes = names.flatMap((name) => {
+  const changes = definedNames(injector, unitId).flatMap((name) => {
     const origin = { isAffected: ({ tab }: Pick<Reference, 'tab'>) => tab === sheetName, row: null };
-    const formula = formulaAfterMove(name.formulaOrRefString, move, origin);
-    return formula === null ? [] : { name, formula };
+    const content = formulaAfterMove(name.formulaOrRefString, move, origin);
+    return content === null ? [] : { name, content };
   });
-  const mutation = (params: ISetDefinedNameMutationParam) => ({ id: SetDefinedNameMutation.id, params });
-  return {
-    redos: changes.map(({ name, formula }) => mutation({ unitId, ...name, formulaOrRefString: formula })),
-    undos: changes.map(({ name }) => mutation({ unitId, ...name })),
-  };
+  return changeNames(unitId, changes);
 }
 
 /**

@@ -73,6 +73,7 @@ import { correctKoreanTexts, explainMergedCells } from './menuTexts.ts';
 import { selectMergedCells } from './mergedSelections.ts';
 import { keepMergedTexts } from './mergedTexts.ts';
 import { keepMovedReferences } from './movedReferences.ts';
+import { separateCopiedTabs } from './namesInFormulas.ts';
 import { createNewerVersion, type NewerVersionOptions } from './newerVersion.ts';
 import { calculateAgainAfterRenaming } from './newNames.ts';
 import { correctNumberFormats } from './numberFormats.ts';
@@ -394,6 +395,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       emptyCoveredCells(univer.__getInjector());
       keepMovedReferences(univer.__getInjector());
       keepTabsInRules(univer.__getInjector());
+      separateCopiedTabs(univer.__getInjector());
       addNewRowsToTotals(univer.__getInjector());
       keepMergedTexts(univer.__getInjector());
       removeAllSelected(univer.__getInjector());
