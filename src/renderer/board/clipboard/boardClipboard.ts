@@ -27,6 +27,7 @@ import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { handleTablePaste } from '../nodes/table/tablePaste.ts';
 import { fitHeightsToText } from '../text/fitHeightToText.ts';
 import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
+import { withShownText } from '../text/shownText.ts';
 import { newText, readableTable } from '../tools/newNodes.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
@@ -262,7 +263,8 @@ async function receive(
     return;
   }
   // Read the text before the first `await`: the browser clears the transfer after the event.
-  const [html, plain] = [transfer.getData('text/html'), transfer.getData('text/plain')];
+  const plain = transfer.getData('text/plain');
+  const html = withShownText(transfer.getData('text/html'), plain);
   const pictureUrl = readPastedImageUrl(transfer);
   const pasted = clipFromHtml(html) ? null : readWholeTable(transfer);
   // Check for cells before files: spreadsheets also put an image of the cells on the clipboard.

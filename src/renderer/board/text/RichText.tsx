@@ -11,6 +11,7 @@ import styles from './RichText.module.css';
 import { replaceHtmlKeepingCaret } from './replaceHtmlKeepingCaret.ts';
 import { contentOf, handleRichTextKey, insertHtmlAtCaret } from './richTextEditing.ts';
 import { pastedRichText, sanitizeBoardHtml } from './sanitizeBoardHtml.ts';
+import { withShownText } from './shownText.ts';
 import { type TextData, textHtmlOf } from './textData.ts';
 import { cssOf } from './textStyle.ts';
 import { createTextSync, type TextSync } from './textSync.ts';
@@ -181,12 +182,12 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
         if (isWaiting) return;
         event.preventDefault();
         event.stopPropagation();
-        const html = event.clipboardData.getData('text/html');
+        const plain = event.clipboardData.getData('text/plain');
+        const html = withShownText(event.clipboardData.getData('text/html'), plain);
         const pasted = html && pastedRichText(html);
-        const plain = html ? '' : event.clipboardData.getData('text/plain');
         // Without text, for example when an image was copied, these would delete the selected text.
         if (pasted) insertHtmlAtCaret(element.current, pasted);
-        else if (plain) document.execCommand('insertText', false, plain);
+        else if (plain && !html) document.execCommand('insertText', false, plain);
         else if (event.clipboardData.files.length || /<img|data-asset-id/.test(html)) showUnusedFiles('pasted');
       }}
     />

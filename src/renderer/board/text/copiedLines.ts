@@ -59,19 +59,6 @@ export function removeHiddenText(root: Element): boolean {
   return hidden.length > 0;
 }
 
-/** Returns the same HTML if nothing is hidden. */
-export function withoutHiddenText(html: string): string {
-  if (!/mso-hide|mso-element:\s*comment|msocom/i.test(html)) return html;
-  const { body, documentElement } = new DOMParser().parseFromString(html, 'text/html');
-  return removeHiddenText(body) ? documentElement.outerHTML : html;
-}
-
-/** Returns the plain text that was copied together with the HTML, without the text that is hidden there. */
-export function plainTextWithoutHidden(text: string, html: string): string {
-  const visible = withoutHiddenText(html);
-  return visible === html ? text : textWithLines(new DOMParser().parseFromString(visible, 'text/html').body);
-}
-
 /** Returns the text with the line breaks that a browser shows. Changes the element. */
 export function textWithLines(element: Element): string {
   removeHiddenText(element);

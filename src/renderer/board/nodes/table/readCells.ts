@@ -16,6 +16,7 @@ import {
 import { TABLE_ATTRIBUTE, textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import { cssColorToHex } from '../../../ui/cssColor.ts';
 import { firstTextOf, textsOf, textWithLines } from '../../text/copiedLines.ts';
+import { withShownText } from '../../text/shownText.ts';
 import { createStyleReader } from './copiedStyles.ts';
 import { withoutLayoutTables } from './layoutTables.ts';
 import { correctSpreadsheetTables, removeEmptyRest } from './spreadsheetTables.ts';
@@ -95,7 +96,8 @@ export function tablesIn(body: Element): Element[] {
 
 function parse(transfer: Transfer): HTMLElement {
   // `DOMParser` creates an inactive document: it runs no scripts and loads nothing.
-  const { body } = new DOMParser().parseFromString(withoutLayoutTables(transfer.getData('text/html')), 'text/html');
+  const html = withoutLayoutTables(withShownText(transfer.getData('text/html'), transfer.getData('text/plain')));
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
   for (const hidden of body.querySelectorAll('style, script, meta')) hidden.remove();
   correctSpreadsheetTables(body);
   removeEmptyRest(body);

@@ -4,11 +4,13 @@
  */
 import { ISheetClipboardService } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
-import { BLOCKS as COPIED_BLOCKS, replaceSmallDigits, withoutHiddenText } from '../../../board/text/copiedLines.ts';
+import { BLOCKS as COPIED_BLOCKS, replaceSmallDigits } from '../../../board/text/copiedLines.ts';
+import { withShownText } from '../../../board/text/shownText.ts';
 import { withBullets } from '../../../board/text/wordBullets.ts';
 import { findEstimateAmounts } from './pastedEstimates.ts';
 
 const HTML = 'text/html';
+const TEXT = 'text/plain';
 const BLOCKS = `${COPIED_BLOCKS}, body`;
 /** The editor separates the paragraphs of these programs itself, but not their headings. */
 const KNOWN_SOURCES = /UniverNormal|lark-|urn:schemas-microsoft-com:office/i;
@@ -36,11 +38,12 @@ export function keepPastedLines(injector: Injector): void {
   const clipboard = injector.get(ISheetClipboardService);
   const paste = clipboard.paste.bind(clipboard);
   const pasteWithKeys = clipboard.legacyPaste.bind(clipboard);
-  clipboard.legacyPaste = (html, ...others) => pasteWithKeys(html && separateLines(html), ...others);
+  clipboard.legacyPaste = (html, text, ...others) => pasteWithKeys(html && separateLines(html, text), text, ...others);
   clipboard.paste = async (item, ...others) => {
     if (!item.types.includes(HTML)) return paste(item, ...others);
     const copied = await (await item.getType(HTML)).text();
-    const html = separateLines(copied);
+    const text = item.types.includes(TEXT) ? await (await item.getType(TEXT)).text() : '';
+    const html = separateLines(copied, text);
     if (html === copied) return paste(item, ...others);
     const entries = item.types.map((type) => [type, type === HTML ? new Blob([html], { type }) : item.getType(type)]);
     return paste(new ClipboardItem(Object.fromEntries(entries)), ...others);
@@ -51,8 +54,8 @@ export function keepPastedLines(injector: Injector): void {
  * Adds a line break between texts of different paragraphs, because the editor only begins a new cell at line breaks. Texts
  * below a table become its last rows, because the editor would put them above it.
  */
-export function separateLines(copied: string): string {
-  const visible = withoutHiddenText(markCells(copied.replace(HIDDEN_LAST_ROWS, '')));
+export function separateLines(copied: string, plain = ''): string {
+  const visible = withShownText(markCells(copied.replace(HIDDEN_LAST_ROWS, '')), plain);
   const html = withBullets(visible.replace(TEXT_FORMAT, 'mso-number-format:General'));
   if (EXCEL.test(html) && !/<su[bp]\b/i.test(html)) return html;
   const isSeparated = KNOWN_SOURCES.test(html);

@@ -12,7 +12,7 @@ import {
 import { isLetter, needsKey, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { hasOnlyCells, type PastedTable, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
 import { splitAtTables } from '../../../board/nodes/table/splitAtTables.ts';
-import { plainTextWithoutHidden } from '../../../board/text/copiedLines.ts';
+import { shownPlainText, withShownText } from '../../../board/text/shownText.ts';
 import { textWithBullets } from '../../../board/text/wordBullets.ts';
 import { i18n } from '../../../locales/index.ts';
 import { type CopiedFromBoard, readBoardSelection } from '../../../project/pictures/copiedFromBoard.ts';
@@ -123,7 +123,7 @@ export function pasteWhenLoaded(workspace: Workspace, transfer: DataTransfer | n
 export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | null): (workspace: PasteTarget) => void {
   const html = transfer?.getData('text/html') ?? '';
   const copied = copiedObjects(html);
-  const plain = textWithBullets(plainTextWithoutHidden(transfer?.getData('text/plain').trim() ?? '', html), html);
+  const plain = textWithBullets(shownPlainText(transfer?.getData('text/plain').trim() ?? '', html), html);
   const fromBoard = copied ? null : readBoardSelection(html);
   const other = copied || fromBoard?.isPlain === false ? null : transfer;
   const cells = other && readCells(other);
@@ -137,7 +137,8 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   // The copied text also contains the names of the images.
   const names = embedded.length ? alternativeTextsOf(html) : new Set();
   const words = lines.filter((line) => !names.has(line)).join('\n');
-  const mixed = other && (embedded.length || !isOfCells) ? splitAtTables(html) : null;
+  const mixed =
+    other && (embedded.length || !isOfCells) ? splitAtTables(withShownText(html, other.getData('text/plain'))) : null;
   const parts = mixed ?? (words ? [{ text: words, table }] : []);
   const lacksImages = other !== null && pictures.length === 0 && hasLinkedImages(other.getData('text/html'));
   return (workspace) => {

@@ -11,7 +11,8 @@ import {
   LONG_EMPTY_REST,
   removeEmptyRest,
 } from '../../../../board/nodes/table/spreadsheetTables.ts';
-import { BLOCKS, replaceSmallDigits, withoutHiddenText } from '../../../../board/text/copiedLines.ts';
+import { BLOCKS, replaceSmallDigits } from '../../../../board/text/copiedLines.ts';
+import { withShownText } from '../../../../board/text/shownText.ts';
 import { withBullets } from '../../../../board/text/wordBullets.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
@@ -40,7 +41,7 @@ export function pasteCorrected({ clipboardData }: ClipboardEvent, editor: PageEd
 
 export function correctedHtml({ html, text }: { html: string; text: string }, isInCell: boolean): string {
   if (html) {
-    const visible = withoutLayoutTables(withoutHiddenText(html));
+    const visible = withoutLayoutTables(withShownText(html, text));
     const withLists = withListNumbers(withBullets(withCheckboxes(visible, isInCell)), isInCell);
     const withRows = withCompleteRows(
       withoutCoveredRows(withoutHiddenCells(withCellStyles(withoutEmptyRest(withLimitedSpans(withLists))))),

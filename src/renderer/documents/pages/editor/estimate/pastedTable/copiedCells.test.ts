@@ -45,6 +45,12 @@ test.each<[string, string, string, string]>([
     'Blind\t90\t50,000\nBlind\t120\t\nRug\t\t9,000',
   ],
   ['a message as it is', '도배 1,500,000원\n문 2개 x 350,000원', '', '도배 1,500,000원\n문 2개 x 350,000원'],
+  [
+    'a single negative amount in red',
+    '80,000\r\n',
+    '<table><tr><td sdval="-80000">80,000</td></tr></table>',
+    '-80,000',
+  ],
   ['a single line', 'Door ₩20,000\r\n', '', 'Door ₩20,000\r\n'],
 ])('reads %s', (_name, plain, html, expected) => {
   const getData = (type: string) => (type === 'text/html' ? html : plain);

@@ -3,9 +3,10 @@ import type { TableModel } from '../../../../../../shared/board/table/tableModel
 import { tableToText, textToLines } from '../../../../../../shared/board/table/tableTransfer.ts';
 import { type EstimateItem, normalizeEstimateData } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { createStyleReader } from '../../../../../board/nodes/table/copiedStyles.ts';
-import { readSeveralCells, readWholeTable } from '../../../../../board/nodes/table/readCells.ts';
+import { readSeveralCells, readSingleCell, readWholeTable } from '../../../../../board/nodes/table/readCells.ts';
 import { visibleText } from '../../../../../board/nodes/table/spreadsheetTables.ts';
 import { removeHiddenText, textsOf, textWithLines } from '../../../../../board/text/copiedLines.ts';
+import { withShownText } from '../../../../../board/text/shownText.ts';
 import { pricesInText } from './pricesInText.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
@@ -47,12 +48,12 @@ export function readCopied(transfer: Transfer, key: string): CopiedContent {
  * of a cell on a line of its own, so that an amount would become an item. `key` is the field for the first cell.
  */
 export function readCopiedCells(copied: Transfer, key: string): string {
-  const transfer = markStruckOut(copied);
+  const transfer = markStruckOut(withShownCells(copied));
   // The table of another estimate also contains the totals.
   const table = readCopiedItems(transfer) ? null : readWholeTable(transfer);
   if (table?.isWhole) return tableToText(repeatNames(table.table));
   const html = transfer.getData('text/html');
-  const text = visibleText(transfer.getData('text/plain'), html);
+  const text = readSingleCell(transfer) ?? visibleText(transfer.getData('text/plain'), html);
   if (table || !key.startsWith('items.')) return text;
   // Plain text has no superscript, so that the price "45,000" with the footnote mark "1)" would become 450,001.
   return textWithTables(html) ?? (/<su[bp][\s>]/i.test(html) ? textWithLines(parse(html)) : text);
@@ -73,6 +74,12 @@ export function readCopiedItems(transfer: Transfer): EstimateItem[] | null {
     return normalizeEstimateData({ items: [{ ...Object.fromEntries(texts), s: Object.fromEntries(styles) }] }).items;
   });
   return items.length > 0 ? items : null;
+}
+
+/** The tables in emails are read one by one, without the styles that tell which numbers are negative. */
+function withShownCells(transfer: Transfer): Transfer {
+  const html = withShownText(transfer.getData('text/html'), transfer.getData('text/plain'));
+  return { getData: (type) => (type === 'text/html' ? html : transfer.getData(type)) };
 }
 
 /** The text of a merged cell belongs to each of its rows. An amount doesn't, because it would be added several times. */
