@@ -145,6 +145,7 @@ test.each<[string, string[], string[], string?]>([
   ['about VAT with an unknown name', [...TABLE, '모두리|150,000', '총합계|1,650,000'], ['vat'], 'paste.vat.item'],
   ['about a currency in the title', ['QUOTATION (THB)|', ...TABLE, '합계|1,500,000'], ['vat'], 'paste.currency'],
   ['about amounts that can’t be read', [...TABLE, '조명|1.25E+07'], ['vat'], 'paste.missing'],
+  ['about amounts none of which can be read', ['품목|금액', '소파|150,000원 / 적립 1,500원'], ['vat'], 'paste.missing'],
   ['about hidden amounts', [...TABLE, '조명|########'], ['vat'], 'paste.missing'],
   [
     'about an amount that isn’t quantity × unit price',

@@ -220,8 +220,11 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
     isTotal && !isBeside && !ticks[row] ? describeItem(item) : [],
   );
   let hint = '';
-  if (ticked.length === 0) hint = rows.some(({ isForeign }) => isForeign) ? t('paste.foreign') : '';
-  else if (check.missing.length > 0) hint = t('paste.missing', { names: listNames(check.missing) });
+  if (ticked.length === 0 && rows.some(({ isForeign }) => isForeign)) hint = t('paste.foreign');
+  // Before the column with the names is chosen, no row can be an item.
+  else if (check.missing.length > 0 && (ticked.length > 0 || roles.includes('d')))
+    hint = t('paste.missing', { names: listNames(check.missing) });
+  else if (ticked.length === 0) hint = '';
   else if (!isVatWrong && check.doubtful.length > 0)
     hint = t('paste.differentTotal', { names: listNames(check.doubtful) });
   else if (!isVatWrong && !isWithoutAmounts && !isSumConfirmed(copiedLines, checkedRows, unit, hasVat))

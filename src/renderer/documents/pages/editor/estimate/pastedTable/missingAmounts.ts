@@ -28,7 +28,6 @@ type Row = Pick<CopiedRow, 'item' | 'isRemark' | 'isTotal' | 'others' | 'unread'
 export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null, unit = 1): AmountCheck {
   // Names of sections have no amount.
   const items = rows.flatMap(({ item, isTicked }) => (isTicked && !isEstimateTitleRow(item) ? item : []));
-  if (items.length === 0) return { missing: [], doubtful: [] };
   const amounts = items.map((item) => estimateLineAmount(item) ?? 0);
   const all = addUp(amounts);
   // Each amount can be rounded.
