@@ -95,9 +95,9 @@ export function createDocumentLease<Content>({
 
     /** Keeps the lease alive, or releases it after a pause. Returns false if somebody else may have edited meanwhile. */
     async renew(doc: OpenDocument<Content>): Promise<boolean> {
-      // In a conflict, or if the content is too large, nothing is sent until the user has acted. If the window stays
-      // open until the next day, nobody else could edit the document.
-      const isWaitingToSend = hasUnsentChanges(doc) && !doc.conflict && Boolean(doc.saving || doc.retry);
+      // If the content is too large, nothing is sent until the user has acted. If the window stays open until the next day,
+      // nobody else could edit the document.
+      const isWaitingToSend = hasUnsentChanges(doc) && Boolean(doc.saving || doc.retry);
       if (!isWaitingToSend && Date.now() - doc.changedAt > IDLE_MS) {
         await release(doc);
         show(doc, { idleCloseNotice: doc.id });

@@ -135,6 +135,8 @@ export function createDocumentSaving<Content>({
     doc.conflict = error;
     const isWaiting = error === kind.errors.locked && doc.isLockedByOwnAccount;
     show(doc, { contentSaveStatus: isWaiting ? 'waiting' : 'conflict', contentSaveError: error });
+    // Nothing is sent until the user has decided, which can take until the next day.
+    void lease.release(doc);
   }
 
   function retryLater(doc: OpenDocument<Content>, error: string): void {

@@ -539,7 +539,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
         show(doc, { editLeaseStatus: 'editing' });
         return;
       }
-      if ((await lease.take(doc)) === null && !hasUnsentChanges(doc)) await load(doc);
+      // The user has to decide about a conflict first. Until then, others may edit.
+      if (doc.conflict) await lease.lookForHolder(doc);
+      else if ((await lease.take(doc)) === null && !hasUnsentChanges(doc)) await load(doc);
     },
 
     /**

@@ -803,8 +803,11 @@ test('lets others edit the page while a conflict waits for a decision', async ()
   Object.assign(server.page, { content: text('theirs'), revision: 2 });
   server.isOffline = false;
   await vi.advanceTimersByTimeAsync(10_000);
-  expect([state().contentSaveStatus, server.holder]).toEqual(['conflict', 'a1']);
-  await vi.advanceTimersByTimeAsync(3 * 60_000);
+  expect([state().contentSaveStatus, server.holder]).toEqual(['conflict', null]);
+  // A sheet reports that the user has started to type into a cell.
+  await detail.edit();
+  detail.change(() => text('mine'));
+  await vi.advanceTimersByTimeAsync(10_000);
   expect([state().contentSaveStatus, server.holder]).toEqual(['conflict', null]);
 
   await detail.resolveConflict('mine');
