@@ -2,7 +2,7 @@
 
 import { splitAssetIds } from '../../../shared/board/assets/splitAssetIds.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
-import { readingOrderIds } from '../../../shared/board/geometry/readingOrder.ts';
+import { inContentOrder } from '../../../shared/board/geometry/contentOrder.ts';
 import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
 import type { TableModel } from '../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
@@ -130,14 +130,17 @@ function wordsOf(node: BoardNode): string {
   );
 }
 
+/** The content of a frame comes right after the frame. */
 export function inReadingOrder(nodes: readonly BoardNode[]): BoardNode[] {
-  const byId = new Map(nodes.map((node) => [node.id, node]));
-  const placeOf = ({ position, parentId }: BoardNode): Point => {
-    const parent = parentId ? byId.get(parentId) : undefined;
-    return parent ? shiftedBy(position, placeOf(parent)) : position;
+  const ids = new Set(nodes.map(({ id }) => id));
+  const children = Map.groupBy(nodes, ({ parentId }) => (parentId && ids.has(parentId) ? parentId : ''));
+  const inFrame = (id: string): BoardNode[] => {
+    const items = (children.get(id) ?? []).map((node) => {
+      return { node, ...node.position, ...sizeOf(node), isImage: isImage(node) };
+    });
+    return inContentOrder(items).flatMap(({ node }) => [node, ...inFrame(node.id)]);
   };
-  const cards = nodes.map((node) => ({ id: node.id, ...placeOf(node), height: sizeOf(node).height }));
-  return readingOrderIds(cards).flatMap((id) => byId.get(id) ?? []);
+  return inFrame('');
 }
 
 /** Also returns true for videos and 3D models, because other programs get the preview image of these. */

@@ -91,6 +91,25 @@ test('copies texts from top to bottom, with the numbers of their lists', () => {
   expect(clipToHtml(clip)).toContain(`<div>${list}</div><p>Paint</p>`);
 });
 
+test('copies the content of frames after their titles', () => {
+  const node = (id: string, [x = 0, y = 0, width = 0, height = 0]: number[], parentId?: string): BoardNode => ({
+    ...{ id, type: height ? 'frameNode' : 'textNode', position: { x, y }, style: { width, height: height || 30 } },
+    ...{ data: { label: id }, ...(parentId && { parentId }) },
+  });
+  const nodes = [
+    node('Beside', [1100, 20, 200]),
+    node('Option 2', [20, 140, 200], 'Bedroom'),
+    node('Option 1', [20, 100, 200], 'Bedroom'),
+    node('Title', [400, 20, 200], 'Bedroom'),
+    node('Oak', [10, 10, 100], 'Materials'),
+    node('Materials', [20, 200, 300, 200], 'Bedroom'),
+    node('Bedroom', [0, 0, 1000, 800]),
+  ];
+  expect(clipToText({ nodes }).split('\n')).toEqual(
+    ['Bedroom', 'Title', 'Option 1', 'Option 2', 'Materials', 'Oak', 'Beside'], //
+  );
+});
+
 test.each([
   ['an empty line', { textHtml: 'Oak<br><br>600*1200' }, '<p>Oak</p><p><br></p><p>600*1200</p>'],
   ['bold words in two lines', { textHtml: '12 <b>m²<div>of oak</div></b>' }, '<p>12 <b>m²</b></p><p><b>of oak</b></p>'],
