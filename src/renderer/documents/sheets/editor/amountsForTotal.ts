@@ -2,11 +2,18 @@
  * Chooses the cells that a new total adds up. A subtotal already contains the items above it, so adding up all numbers would
  * count them twice.
  */
-import type { FormulaDataModel } from '@univerjs/preset-sheets-core';
-import { CellValueType, type ICellData, type IRange, type Nullable, type Worksheet } from '@univerjs/presets';
+import {
+  CellValueType,
+  type ICellData,
+  type Injector,
+  type IRange,
+  type Nullable,
+  type Worksheet,
+} from '@univerjs/presets';
 import { hasAmount, spansOf } from './addedAmounts.ts';
 import { isDate, isDateHeading, isYearHeading, namesRow } from './columnNames.ts';
 import { contains, readsOtherRows, referencesIn, type Span } from './formulaReferences.ts';
+import { formulaReader } from './namesInFormulas.ts';
 
 export interface Place {
   row: number;
@@ -32,14 +39,13 @@ const STATISTIC = /^=\s*(?:AVERAGE|COUNT|MEDIAN|MIN|MAX)/i;
 
 export type AmountReader = ReturnType<typeof amountReader>;
 
-export function amountReader(sheet: Worksheet, formulas: FormulaDataModel) {
-  const formulaIn = ({ row, column }: Place) =>
-    formulas.getFormulaStringByCell(row, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
+export function amountReader(injector: Injector, sheet: Worksheet) {
+  const formulaAt = formulaReader(injector, sheet);
 
   function readCell(place: Place, axis: Axis): LineCell {
     const { row, column } = place;
     const cell = sheet.getCellRaw(row, column);
-    const formula = formulaIn(place);
+    const formula = formulaAt(place.row, place.column);
     const references = referencesIn(formula).filter(
       ({ tab, rows, columns }) =>
         tab === null && (axis === 'column' ? contains(columns, [column, column]) : contains(rows, [row, row])),
@@ -69,7 +75,7 @@ export function amountReader(sheet: Worksheet, formulas: FormulaDataModel) {
     const before = { row, column: column - 1 };
     if (column === 0 || !readCell(before, 'row').isAmount) return false;
     // Beside the total of another column, it belongs to its own column.
-    if (readsOtherRows(formulaIn(before), before)) return false;
+    if (readsOtherRows(formulaAt(before.row, before.column), before)) return false;
     const above = { row: row - 1, column };
     return row === 0 || !readCell(above, 'column').isAmount || readCell(above, 'row').isTotal;
   }

@@ -4,9 +4,11 @@ import {
 } from '@univerjs/preset-sheets-conditional-formatting';
 import {
   COPY_TYPE,
+  IDefinedNamesService,
   type ISheetClipboardHook,
   ISheetClipboardService,
   PREDEFINED_HOOK_NAME,
+  SetDefinedNameMutation,
   SetStyleCommand,
 } from '@univerjs/preset-sheets-core';
 import { type ICellData, ICommandService, ObjectMatrix } from '@univerjs/presets';
@@ -230,6 +232,25 @@ test.each([
   });
   write(9, 4, [[entry]]);
   expect(formula(10, 4)).toBe(expected);
+  close();
+});
+
+test.each([
+  ['=SUM(prices)', 'Kitchen!$A$2:$A$4', '=SUM(prices)'],
+  ['=SUM(A2:A3)', 'Kitchen!$A$2:$A$4', '=SUM(A2:A4)'],
+  ['=SUM(Prices)+A4', 'Kitchen!$A$2:$A$3', '=SUM(Prices)+A4'],
+])('adds a new item to the named list above %s', (total, expected, totalAfter) => {
+  const { injector, type, total: shownTotal, undo, redo, close } = openColumn(['Price', 5, 7, null, total]);
+  const commands = injector.get(ICommandService);
+  const name = { unitId: 'w', id: 'n', name: 'Prices', formulaOrRefString: 'Kitchen!$A$2:$A$3' };
+  commands.syncExecuteCommand(SetDefinedNameMutation.id, name);
+  const cells = () => injector.get(IDefinedNamesService).getValueById('w', 'n')?.formulaOrRefString;
+  type(3, 9);
+  expect([cells(), shownTotal()]).toEqual([expected, totalAfter]);
+  undo();
+  expect([cells(), shownTotal()]).toEqual([name.formulaOrRefString, total]);
+  redo();
+  expect([cells(), shownTotal()]).toEqual([expected, totalAfter]);
   close();
 });
 

@@ -7,7 +7,6 @@
  * the first quarter, and in another tab the sum of the first room.
  */
 import {
-  FormulaDataModel,
   type IInsertColMutationParams,
   type IInsertRowMutationParams,
   InsertColCommand,
@@ -49,6 +48,7 @@ import {
   type Span,
 } from './formulaReferences.ts';
 import { colorNewItems } from './growingColors.ts';
+import { changeNames, definedNames, formulaReader, withoutNames } from './namesInFormulas.ts';
 import { type CellFormula, changeFormulas, formulasIn, isOfSheet } from './workbookFormulas.ts';
 
 type Total = CellFormula;
@@ -73,7 +73,6 @@ interface Origin {
 
 export function addNewRowsToTotals(injector: Injector): void {
   const units = injector.get(IUniverInstanceService);
-  const formulas = injector.get(FormulaDataModel);
   const commands = injector.get(ICommandService);
   const undoRedo = injector.get(IUndoRedoService);
   /** The last command that is not in the undo history yet. It is null while cells are pasted or filled down. */
@@ -116,9 +115,10 @@ export function addNewRowsToTotals(injector: Injector): void {
       };
       const apply = (totals: readonly Total[]) => execute(changeFormulas(totals));
       const include = (items: readonly Items[]) => {
-        const totals = totalsWithItems(workbook, items);
+        const [totals, names] = [totalsWithItems(workbook, items), namesWithItems(workbook, items)];
         apply(totals);
-        if (totals.length > 0) for (const added of items) execute(colorNewItems(injector, added));
+        execute(changeNames(workbook.getUnitId(), names));
+        if (totals.length + names.length > 0) for (const added of items) execute(colorNewItems(injector, added));
       };
       if (command === InsertColCommand.id) apply(totalsWithNewColumns(workbook, step));
       if (command === InsertRowCommand.id) include(newFirstRows(workbook, step));
@@ -172,7 +172,7 @@ export function addNewRowsToTotals(injector: Injector): void {
     return formulasWithRanges(workbook)
       .filter((total) => total.sheet === sheet)
       .flatMap((total) =>
-        referencesIn(total.formula)
+        referencesIn(formulaIn(sheet, total.row, total.column))
           .filter((reference) => isList(reference, total))
           .map(({ rows: list }) => ({ sheet, column: total.column, rows, list, isNew: () => true })),
       );
@@ -223,6 +223,34 @@ export function addNewRowsToTotals(injector: Injector): void {
     );
   }
 
+  /** In =SUM(Prices), the name grows instead of the formula. */
+  function namesWithItems(workbook: Workbook, items: readonly Items[]) {
+    const names = definedNames(injector, workbook.getUnitId());
+    if (names.length === 0 || items.length === 0) return [];
+    const totals = formulasWithRanges(workbook).map((total) => ({
+      ...total,
+      formula: withoutNames(injector, total.sheet, total.formula),
+    }));
+    const grown = items.filter((added) => changed(totals, (total) => formulaWithItems(total, added)).length > 0);
+    return names.flatMap((name) => {
+      const content = grown.reduce(
+        (formula, { sheet, column, rows, list }) =>
+          mapReferences(formula, (reference) => {
+            const isList =
+              reference.tab === sheet.getName() &&
+              contains(reference.columns, [column, column]) &&
+              reference.rows[0] === list[0] &&
+              reference.rows[1] === list[1];
+            return isList
+              ? { ...reference, rows: [Math.min(list[0], rows[0]), Math.max(list[1], rows[1])] }
+              : reference;
+          }),
+        name.formulaOrRefString,
+      );
+      return content === name.formulaOrRefString ? [] : { name, content };
+    });
+  }
+
   /**
    * If the only item above a total is moved into another section, its total follows it, and the item would count twice.
    * Points the old total at its empty place instead.
@@ -261,7 +289,7 @@ export function addNewRowsToTotals(injector: Injector): void {
   }
 
   function formulaIn(sheet: Worksheet, row: number, column: number): string {
-    return formulas.getFormulaStringByCell(row, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
+    return formulaReader(injector, sheet)(row, column);
   }
 
   function formulasWithRanges(workbook: Workbook): Total[] {

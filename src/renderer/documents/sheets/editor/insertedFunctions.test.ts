@@ -5,6 +5,7 @@ import {
   InsertFunctionCommand,
   InsertFunctionOperation,
   IShortcutService,
+  SetDefinedNameMutation,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core';
 import { ICommandService, type IRange } from '@univerjs/presets';
@@ -285,6 +286,7 @@ test.each<[string, Value[][], selected: [number, number, number, number], formul
     { '3,1': 'B1:B2', '3,2': 'C1:C2' },
   ],
   ['a subtotal', [[1], [2], ['=SUM(A1:A2)'], [4]], [0, 0, 4, 0], { '4,0': 'A3:A4' }],
+  ['a subtotal of named cells', [[1], [2], ['=SUM(Pair)'], [4]], [0, 0, 4, 0], { '4,0': 'A3:A4' }],
   ['an empty cell beside the row', [[1, 2, '']], [0, 0, 0, 1], { '0,2': 'A1:B1' }],
   ['a whole column', [[1], [2]], [0, 0, 199, 0], { '2,0': 'A1:A2' }],
 ])('adds up selected amounts with %s', async (_name, rows, selected, formulas) => {
@@ -306,6 +308,8 @@ async function openWorkbook(rows: Value[][]) {
     correctInsertedFunctions(injector);
   });
   const commands = workbook.injector.get(ICommandService);
+  const name = { unitId: 'w', id: 'n', name: 'Pair', formulaOrRefString: 'Costs!$A$1:$A$2' };
+  commands.syncExecuteCommand(SetDefinedNameMutation.id, name);
   await whenCalculated(workbook.injector);
   for (const command of [InsertFunctionCommand, InsertFunctionOperation])
     if (!commands.hasCommand(command.id)) commands.registerCommand(command);

@@ -4,7 +4,6 @@
  */
 import {
   DeviceInputEventType,
-  FormulaDataModel,
   IEditorService,
   IMenuManagerService,
   InsertFunctionCommand,
@@ -47,7 +46,6 @@ export function correctInsertedFunctions(injector: Injector): void {
   const selections = injector.get(SheetsSelectionsService);
   const commands = injector.get(ICommandService);
   const shortcuts = injector.get(IShortcutService);
-  const formulas = injector.get(FormulaDataModel);
 
   // The editor registers its command and the shortcut when the first workbook is drawn.
   const registerShortcut = shortcuts.registerShortcut.bind(shortcuts);
@@ -81,7 +79,7 @@ export function correctInsertedFunctions(injector: Injector): void {
     const sheet = workbook?.getActiveSheet();
     const selected = selections.getCurrentSelections();
     if (!sheet || selected.length === 0) return false;
-    const reader = amountReader(sheet, formulas);
+    const reader = amountReader(injector, sheet);
     const isSum = name === 'SUM';
     const formulaOf = (ranges: readonly IRange[]) => `=${name}(${ranges.map(serializeRange).join()}`;
 
