@@ -1,5 +1,5 @@
-import { SheetsSelectionsService } from '@univerjs/preset-sheets-core';
-import { type ICellData, type IWorksheetData, RANGE_TYPE } from '@univerjs/presets';
+import { SetDefinedNameMutation, SheetsSelectionsService } from '@univerjs/preset-sheets-core';
+import { type ICellData, ICommandService, type IWorksheetData, RANGE_TYPE } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { keepUnsortedReferences, sortedRows, sortTable } from './sortRows.ts';
 import { openEditedWorkbook, openTestWorkbook } from './testWorkbook.ts';
@@ -227,6 +227,35 @@ test.each([
   expect(items.map(([name]) => name)).toEqual(['Sum', 'Chair', 'Hidden', 'Lamp', 'Sum']);
 });
 
+test.each([
+  [
+    ['합 계', 7],
+    ['Lamp', 'Tile', 'Hidden', '합 계'],
+  ],
+  [
+    ['소계', 7, 'VAT (10%)', 0.7, '합계', 7.7],
+    ['Lamp', 'Tile', 'Hidden', '소계', 'VAT (10%)'],
+  ],
+  [
+    ['VAT', 0.7, 'Total', 7.7],
+    ['Lamp', 'Tile', 'Hidden', 'VAT', 'Total'],
+  ],
+  // This tax is an item like the others.
+  [
+    ['Tax', 8],
+    ['Lamp', 'Tax', 'Hidden', 'Tile'],
+  ],
+])('keeps totals in place that were copied as plain amounts: %j', (totals, expected) => {
+  const rows = totals.flatMap((name, index) => (index % 2 === 0 ? [[name, totals[index + 1] ?? '']] : []));
+  const items = [
+    ['Tile', 30],
+    ['Lamp', -28],
+    ['Hidden', 5],
+  ];
+  const { items: shown } = sorted([], [['Estimate'], ['Item', 'Price'], ...items, ...rows]);
+  expect(shown.map(([name]) => name)).toEqual(expected);
+});
+
 test('sorts the section below the selected subtotal if subtotals are above their items', () => {
   const table = [
     ['Item', 'Price'],
@@ -292,5 +321,24 @@ test('selects the sorted section of a column, so that users see that the next on
   sortTable(injector, false);
   expect([0, 1, 3, 4].map((row) => value(row, 1))).toEqual([10, 30, 20, 5]);
   expect(selections.getCurrentLastSelection()).toMatchObject({ range: cell(0, 0, 1, 1), primary: { actualColumn: 1 } });
+  close();
+});
+
+test('sorts a selected table by the clicked column, without the total of a named list', () => {
+  const rows = [
+    ['Item', 'Price'],
+    ['Chair', 30],
+    ['Tile', -20],
+    ['Lamp', 10],
+    ['All', '=SUM(Prices)'],
+  ];
+  const { cell, value, formula, close, injector } = openEditedWorkbook({ s: rows }, () => {});
+  const name = { unitId: 'w', id: 'n', name: 'Prices', formulaOrRefString: 's!$B$2:$B$4' };
+  injector.get(ICommandService).syncExecuteCommand(SetDefinedNameMutation.id, name);
+  const selected = { range: cell(0, 0, 4, 1), primary: null, style: null };
+  injector.get(SheetsSelectionsService).setSelections([selected]);
+  sortTable(injector, true, { row: 2, column: 1 });
+  expect([0, 1, 2, 3].map((row) => value(row))).toEqual(['Item', 'Chair', 'Lamp', 'Tile']);
+  expect(formula(4, 1)).toBe('=SUM(Prices)');
   close();
 });

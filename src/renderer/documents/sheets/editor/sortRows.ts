@@ -31,6 +31,8 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
+import { isSumName } from '../../pages/editor/estimate/itemNames.ts';
+import type { Place } from './amountsForTotal.ts';
 import { isBoldHeading, isDateHeading, isNumberedColumn, MIN_DAYS, namesAllColumns } from './columnNames.ts';
 import {
   mapReferences,
@@ -40,6 +42,7 @@ import {
   referencesIn,
   type Span,
 } from './formulaReferences.ts';
+import { formulaReader } from './namesInFormulas.ts';
 
 export interface SortTexts {
   ascending: string;
@@ -58,10 +61,15 @@ type FormulaAt = (row: number, column: number) => string;
 
 /** Adds both directions to the menus of cells and columns. */
 export function addSortMenu(api: FUniver, injector: Injector, { texts, isEditable, onRefused }: SortOptions): void {
+  let clicked: Place | null = null;
+  api.addEvent(api.Event.CellPointerDown, ({ row, column }) => {
+    clicked = { row, column };
+  });
   for (const direction of ['ascending', 'descending'] as const)
     for (const menu of ['contextMenu.mainArea', 'contextMenu.colHeader']) {
       const action = () => {
-        const problem = isEditable() ? sortTable(injector, direction === 'descending') : 'readOnly';
+        const place = menu === 'contextMenu.mainArea' ? clicked : null;
+        const problem = isEditable() ? sortTable(injector, direction === 'descending', place) : 'readOnly';
         if (problem) onRefused(problem);
       };
       api
@@ -122,16 +130,18 @@ export function keepUnsortedReferences(injector: Injector): void {
   });
 }
 
-export function sortTable(injector: Injector, isDescending: boolean): SortProblem | null {
+/** `clicked` is the cell with the menu. If it is in a larger selection, for example after pasting, it chooses the column. */
+export function sortTable(injector: Injector, isDescending: boolean, clicked: Place | null = null): SortProblem | null {
   const units = injector.get(IUniverInstanceService);
   const workbook = units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET);
   const sheet = workbook?.getActiveSheet();
   const { range: selected, primary } = injector.get(SheetsSelectionsService).getCurrentLastSelection() ?? {};
   if (!workbook || !sheet || !selected) return 'noTable';
   const [unitId, subUnitId] = [workbook.getUnitId(), sheet.getSheetId()];
-  const formulas = injector.get(FormulaDataModel);
-  const formulaAt: FormulaAt = (row, column) => formulas.getFormulaStringByCell(row, column, subUnitId, unitId) ?? '';
-  const column = primary?.actualColumn ?? selected.startColumn;
+  const formulaAt = formulaReader(injector, sheet);
+  const isSelected = ({ row, column }: Place) =>
+    Rectangle.contains(selected, { startRow: row, endRow: row, startColumn: column, endColumn: column });
+  const column = clicked && isSelected(clicked) ? clicked.column : (primary?.actualColumn ?? selected.startColumn);
   const range = tableRange(sheet, selected, column);
   // A first column that numbers the rows stays where it is, so that it still counts from 1.
   const first = range.startColumn;
@@ -263,6 +273,7 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
       return readsOtherRows(formula, { row, column }) && rowsIn(formula).some((read) => read >= first && read < row);
     });
   while (last > first && isTotal(last)) last -= 1;
+  last = lastBeforeCopiedTotals(sheet, columns, [first, last]);
   // If subtotals moved with the items, they would add up other rows than before.
   const [top, end] = [first, last];
   const rangesAt = (row: number) =>
@@ -281,6 +292,28 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
   while (subtotals.length > 0 && first < last && hasOneText(first)) first += 1;
   const rows = Array.from({ length: last - first + 1 }, (_, index) => first + index);
   return rows.filter((row) => sheet.getRowVisible(row));
+}
+
+/**
+ * Returns the last row before totals that are plain amounts, because they were copied from another program. The VAT can be among
+ * them. Without such totals, it is the last row.
+ */
+function lastBeforeCopiedTotals(sheet: Worksheet, columns: readonly number[], [first, last]: Span): number {
+  const valuesIn = (row: number) => columns.map((column) => valueIn(sheet.getCellRaw(row, column)));
+  const nameOf = (row: number) => String(valuesIn(row).find((value) => typeof value === 'string' && value.trim()));
+  let item = last;
+  while (item > first && isSumName(nameOf(item))) item -= 1;
+  const sums = columns.map(() => 0);
+  let sumsOfItems: readonly number[] = [];
+  for (let row = first; row <= last; row += 1) {
+    const amounts = valuesIn(row).map((value) => (typeof value === 'number' ? value : 0));
+    const isSumOf = (above: readonly number[]) =>
+      amounts.some((amount, index) => amount !== 0 && Math.abs(amount - (above[index] ?? 0)) < 0.01);
+    if (row > item && (isSumOf(sumsOfItems) || isSumOf(sums))) return item;
+    for (const [index, amount] of amounts.entries()) sums[index] = (sums[index] ?? 0) + amount;
+    if (row === item) sumsOfItems = [...sums];
+  }
+  return last;
 }
 
 function columnsOf({ startColumn, endColumn }: IRange): number[] {
