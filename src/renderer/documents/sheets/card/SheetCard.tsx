@@ -26,6 +26,7 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
   if (!rows) return null;
   if (rows.length === 0) return <p>{t('cardEmpty')}</p>;
   const covered = coveredRows(rows);
+  const width = Math.max(...rows.map(widthOf));
   return (
     <table className={styles.grid} ref={table}>
       <tbody>
@@ -40,6 +41,7 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
                 rowSpan={rowSpan}
                 data-number={isNumber || undefined}
                 data-whole={isNumber || NUMBER_WITH_UNIT.test(text) || undefined}
+                data-open={(widthOf(cells) === width && isBeforeEmptyCells(cells, column)) || undefined}
                 data-bold={isBold || undefined}
                 data-filled={background ? true : undefined}
                 style={{ '--fill': background } as CSSProperties}
@@ -62,6 +64,15 @@ function coveredRows(rows: readonly (readonly ExcerptCell[])[]): (true | undefin
     next = row + (first?.rowSpan ?? 1);
     return undefined;
   });
+}
+
+/** A row is shorter than the others if a merged cell of a row above covers a part of it. */
+const widthOf = (cells: readonly ExcerptCell[]) => cells.reduce((sum, { columnSpan = 1 }) => sum + columnSpan, 0);
+
+/** Returns whether a long title can continue over the rest of its row, as in the editor. */
+function isBeforeEmptyCells(cells: readonly ExcerptCell[], column: number): boolean {
+  const rest = cells.slice(column + 1);
+  return rest.length > 0 && rest.every(({ text, background }) => !text && background === cells[column]?.background);
 }
 
 /** Texts can be cut off, but the start of "7,291,500" would be read as another price. */
