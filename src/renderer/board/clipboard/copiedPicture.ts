@@ -15,6 +15,7 @@ import { finalNodeOf } from '../nodes/picture/finalPicture.ts';
 import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { readPicture } from '../nodes/picture/readPicture.ts';
 import { type BoardClip, clipToHtml, clipToText, isImage } from './boardClip.ts';
+import { drawMarks, type ImageMarks, marksOnImages } from './copiedMarks.ts';
 import { readSystemClipboard } from './readTransfer.ts';
 
 const PNG = 'image/png';
@@ -54,9 +55,10 @@ async function embedPictures(
 ): Promise<void> {
   const newerCopy = followNextCopy();
   const elements = new Map<string, string>();
+  const marks = marksOnImages(clip);
   // One after the other: together, they would block the window while the user pastes on a board.
   for (const node of images) {
-    elements.set(node.id, await embeddedPicture(canvas, node));
+    elements.set(node.id, await embeddedPicture(canvas, node, marks.get(node.id)));
     if (newerCopy.aborted) return;
   }
   // The user may have copied something in another program meanwhile.
@@ -66,11 +68,16 @@ async function embedPictures(
   await navigator.clipboard.write([new ClipboardItem(formats)]);
 }
 
-async function embeddedPicture({ board, assets }: BoardCanvasCore, node: BoardNode): Promise<string> {
+async function embeddedPicture(
+  { board, assets }: BoardCanvasCore,
+  node: BoardNode,
+  marks: ImageMarks | undefined,
+): Promise<string> {
   const { assetId, turns } = pictureOf(await finalNodeOf(board, node));
   const address = await assets.loadAsset(String(assetId), EMBEDDED_SIDE);
   if (!address) throw codedError('picture_missing');
   const surface = drawPicture(await createImageBitmap(await (await fetch(address)).blob()), turns);
+  if (marks) drawMarks(surface, marks);
   const pen = surface.getContext('2d');
   // Word can't read the stored WebP format.
   const image = await surface.convertToBlob({ type: pen && isOpaque(pen) ? 'image/jpeg' : PNG, quality: 0.88 });

@@ -26,7 +26,7 @@ export function marksOfSelection(
 }
 
 /** Returns the strokes on these nodes, which must be in stacking order. */
-function marksOn(items: readonly SceneItem[], strokes: readonly FlowStroke[]): Marks {
+export function marksOn(items: readonly SceneItem[], strokes: readonly FlowStroke[]): Marks {
   const marks = strokes.flatMap((stroke) => {
     const bounds = strokeBounds(stroke);
     const center = centerOf(bounds);

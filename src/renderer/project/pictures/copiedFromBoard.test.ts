@@ -169,3 +169,42 @@ test('reads the other images if one is not available', async () => {
   expect(await read(['lamp'])).toEqual(['lamp']);
   await expect(read([])).rejects.toThrow('image missing');
 });
+
+test('draws the marks on a photo into the image, except for slides, which show them as strokes', async () => {
+  setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
+  const drawn: unknown[] = [];
+  const pen = {
+    ...{ translate() {}, rotate() {}, drawImage() {} },
+    setTransform: (...transform: number[]) => drawn.push(transform),
+    stroke: (path: string) => drawn.push(path),
+  };
+  const convertToBlob = async ({ type }: { type: string }) => new Blob(['marked'], { type });
+  vi.stubGlobal('OffscreenCanvas', function surface(width: number, height: number) {
+    return { width, height, getContext: () => pen, convertToBlob };
+  });
+  vi.stubGlobal('Path2D', function outline(path: string) {
+    return Object(path);
+  });
+  vi.stubGlobal('createImageBitmap', async () => ({ width: 400, height: 200 }));
+  const nodes = [100, 400].map(
+    (x): BoardNode => ({
+      ...{ id: `at ${x}`, type: 'mediaNode', position: { x, y: 0 }, style: { width: 200, height: 100 } },
+      data: { assetId: 'defect' },
+    }),
+  );
+  const points = [
+    { x: 120, y: 20 },
+    { x: 160, y: 60 },
+  ];
+  const strokes = [{ id: 'mark', points, color: '#ff0000', size: 2, tool: 'pen', opacity: 1 }];
+  const html = clipToHtml({ userId: 'mina', boardId: 'board', scope: null, edges: [], strokes, nodes });
+  const readFile = async () => new Blob(['plain'], { type: 'image/jpeg' });
+  const copied = readCopiedFromBoard(html, () => ({ readFile }));
+  const contents = (files: Iterable<File> = []) => Promise.all([...files].map((file) => file.text()));
+  expect(await contents(await copied?.readImages())).toEqual(['marked', 'plain']);
+  expect(drawn).toEqual([[2, 0, 0, 2, -200, 0], expect.objectContaining({})]);
+  const page = await copied?.readHtml(async (image) => `${await image.text()}:${image.type}`);
+  expect(page?.html).toMatch(/"marked:image\/jpeg".*"plain:image\/jpeg"/);
+  expect(await contents((await copied?.readImagesById())?.values())).toEqual(['plain', 'plain']);
+  vi.unstubAllGlobals();
+});

@@ -5,11 +5,12 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { isLayerImageOutdated } from '../../../shared/layers/layerStack.ts';
 import { createScene, type Scene } from '../../board/canvas/scene.ts';
 import { clipFromHtml, clipToText, inReadingOrder, isImage, nodeToHtml } from '../../board/clipboard/boardClip.ts';
+import { drawMarks, type ImageMarks, marksOnImages } from '../../board/clipboard/copiedMarks.ts';
 import { documentIdOf } from '../../board/clipboard/prepareNodes.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
 import { finalNodeOf } from '../../board/nodes/picture/finalPicture.ts';
-import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
+import { type NodePicture, pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
@@ -28,9 +29,9 @@ export interface CopiedFromBoard {
   /** True for a single table or texts only, which most documents can paste like those of other programs. */
   isPlain: boolean;
   boardId: ProjectId;
-  /** Returns the images by the id of their node. Otherwise like `readImages`. */
+  /** Returns the images by the id of their node, without the marks on them. Otherwise like `readImages`. */
   readImagesById(): Promise<ReadonlyMap<string, File>>;
-  /** Leaves out images that are not available now, and tells the user. Rejects if none is available. */
+  /** Returns the images with their marks. Leaves out images that are not available now, and tells the user. Rejects if none is available. */
   readImages(): Promise<File[]>;
   /** Returns everything in reading order. `store` returns the new address of an image. Leaves out images that fail. */
   readHtml(store: (image: File) => Promise<string>): Promise<{ html: string; failedCount: number }>;
@@ -57,9 +58,11 @@ export function readBoardSelection(html: string, assetsOf: AssetsOf = createBoar
   const hasImages = images.length > 0;
   const isPlain =
     !hasImages && cards.length === 0 && clip.strokes.length === 0 && (texts.length < 2 || !texts.some(isTable));
-  const read = async (node: BoardNode) => readImage(assetsOf(clip.boardId), await withFinalImage(clip.boardId, node));
-  async function readImagesById(): Promise<ReadonlyMap<string, File>> {
-    const results = await Promise.allSettled(images.map(async (node) => [node.id, await read(node)] as const));
+  const read = async (node: BoardNode, marks?: ImageMarks) =>
+    readImage(assetsOf(clip.boardId), await withFinalImage(clip.boardId, node), marks);
+  async function readImagesById(marks?: ReadonlyMap<string, ImageMarks>): Promise<ReadonlyMap<string, File>> {
+    const reads = images.map(async (node) => [node.id, await read(node, marks?.get(node.id))] as const);
+    const results = await Promise.allSettled(reads);
     const files = new Map(results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : [])));
     const failure = results.find((result) => result.status === 'rejected');
     if (failure && files.size === 0) throw failure.reason;
@@ -75,10 +78,11 @@ export function readBoardSelection(html: string, assetsOf: AssetsOf = createBoar
     hasImages,
     isPlain,
     boardId: clip.boardId,
-    readImagesById,
-    readImages: async () => [...(await readImagesById()).values()],
+    readImagesById: () => readImagesById(),
+    readImages: async () => [...(await readImagesById(marksOnImages(clip))).values()],
     async readHtml(store) {
       const parts: string[] = [];
+      const marks = marksOnImages(clip);
       let failedCount = 0;
       for (const node of nodes) {
         if (!isImage(node)) {
@@ -86,7 +90,7 @@ export function readBoardSelection(html: string, assetsOf: AssetsOf = createBoar
           continue;
         }
         try {
-          const image = await read(node);
+          const image = await read(node, marks.get(node.id));
           parts.push(`<img src="${escapeHtml(await store(image))}" alt="${escapeHtml(image.name)}">`);
         } catch (error) {
           console.warn('[board] a copied image could not be pasted:', error);
@@ -112,9 +116,20 @@ async function withFinalImage(boardId: ProjectId, node: BoardNode): Promise<Boar
   return board && isLayerImageOutdated(node) ? finalNodeOf(board, node) : node;
 }
 
-async function readImage(assets: Pick<StoredAssets, 'readFile'>, node: BoardNode): Promise<File> {
+async function readImage(
+  assets: Pick<StoredAssets, 'readFile'>,
+  node: BoardNode,
+  marks: ImageMarks | undefined,
+): Promise<File> {
   const { assetId, turns } = pictureOf(node);
   const stored = await assets.readFile(String(assetId));
-  const image = turns ? await drawPicture(await createImageBitmap(stored), turns).convertToBlob() : stored;
+  const image = turns || marks ? await redrawn(stored, turns, marks) : stored;
   return new File([image], nodeDisplayTitle(node), { type: image.type });
+}
+
+async function redrawn(stored: Blob, turns: NodePicture['turns'], marks: ImageMarks | undefined): Promise<Blob> {
+  const surface = drawPicture(await createImageBitmap(stored), turns);
+  if (marks) drawMarks(surface, marks);
+  // As PNG, a large photo would exceed the limit for uploads.
+  return surface.convertToBlob({ type: stored.type, quality: 0.92 });
 }

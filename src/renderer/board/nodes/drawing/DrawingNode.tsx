@@ -1,7 +1,7 @@
 import type { Brush } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
-import { drawingOf } from './drawings.ts';
+import { drawingOf, paintLines } from './drawings.ts';
 
 function DrawingNode({ node }: NodeViewProps) {
   const { width, height, lines } = drawingOf(node);
@@ -28,14 +28,7 @@ function paint({ surface }: Brush, { node, x, y, ...size }: SceneItem): void {
   surface.save();
   surface.translate(x, y);
   surface.scale(size.width / width, size.height / height);
-  surface.lineCap = 'round';
-  const { globalAlpha } = surface;
-  for (const line of lines) {
-    surface.globalAlpha = globalAlpha * line.opacity;
-    surface.strokeStyle = line.color;
-    surface.lineWidth = line.size;
-    surface.stroke(new Path2D(line.path));
-  }
+  paintLines(surface, lines);
   surface.restore();
 }
 

@@ -44,6 +44,18 @@ export function drawnLine(stroke: FlowStroke): DrawnLine {
   };
 }
 
+export function paintLines(surface: OffscreenCanvasRenderingContext2D, lines: readonly DrawnLine[]): void {
+  surface.lineCap = 'round';
+  surface.lineJoin = 'round';
+  const { globalAlpha } = surface;
+  for (const { path, color, size, opacity } of lines) {
+    surface.globalAlpha = globalAlpha * opacity;
+    surface.strokeStyle = color;
+    surface.lineWidth = size;
+    surface.stroke(new Path2D(path));
+  }
+}
+
 export function createDrawNode(strokes: readonly FlowStroke[]): BoardNode | null {
   const area = unionOf(strokes.map(inkBounds));
   if (!area) return null;
