@@ -39,7 +39,10 @@ async function settle(): Promise<void> {
 const textsOnServer = () =>
   [...server.documents.values()].map(({ manifest, pages }) => {
     const [, page] = [...pages.values()];
-    return [manifest.title, JSON.stringify(page?.body).match(/"text":"([^"]*)"/)?.[1]];
+    return [
+      manifest.title,
+      ...Array.from(JSON.stringify(page?.body).matchAll(/"text":"([^"]*)"/g), ([, text]) => text),
+    ];
   });
 
 test('transfers a document to the second computer, its first page at once and the others afterwards', async () => {
@@ -665,6 +668,53 @@ test('saves locally without a connection, and sends the edits with the next rene
   await vi.advanceTimersByTimeAsync(10_000);
   await until(() => first.statuses.at(-1)?.state === 'synced');
   expect(textsOnServer()).toEqual([['Plan', 'offline']]);
+});
+
+const CONFLICT_COPY = [
+  ['Plan', 'by the guest'],
+  [COPY, 'offline'],
+];
+const MERGED = [['Plan', 'by the guest', 'offline']];
+
+test.each([
+  { closed: 'during an outage', edited: 'words', sent: CONFLICT_COPY },
+  { closed: 'right after an outage', edited: 'words', sent: CONFLICT_COPY },
+  { closed: 'while a colleague edits', edited: 'words', sent: CONFLICT_COPY },
+  { closed: 'during an outage', edited: 'sofa', sent: MERGED },
+  { closed: 'while a colleague edits', edited: 'sofa', sent: MERGED },
+])('sends offline edits of "$edited" if the slides are closed $closed', async ({ closed, edited, sent }) => {
+  const id = await first.create();
+  await startEditing(first, id);
+  const guest = openComputer(server, { email: 'guest@example.com' });
+  await guest.open(id);
+  const pass = async (seconds: number) => {
+    for (let passed = 0; passed < seconds; passed += 5) {
+      await vi.advanceTimersByTimeAsync(5_000);
+      await settle();
+      await Promise.all([first.sync.flush(), guest.sync.flush()]);
+    }
+  };
+
+  first.connection.isBroken = true;
+  await first.write(id, 'offline', undefined, edited);
+  if (closed === 'during an outage') await first.sync.dropLease(id);
+  const stored = server.documents.get(id);
+  if (stored) stored.lease = null; // It expires.
+  await guest.sync.holdLease(guest.scoped, id, { isEditing: true });
+  await guest.write(id, 'by the guest');
+  await pass(60);
+  first.connection.isBroken = false;
+  if (closed === 'while a colleague edits') await pass(15);
+  await first.sync.dropLease(id);
+
+  if (sent === MERGED) await guest.sync.dropLease(id);
+  await pass(35);
+  await until(async () => {
+    await vi.advanceTimersByTimeAsync(0);
+    return textsOnServer().flat().includes('offline');
+  });
+  expect(textsOnServer()).toEqual(sent);
+  expect(first.statuses.some(({ conflictCopyId }) => conflictCopyId)).toBe(sent === CONFLICT_COPY);
 });
 
 test('sends edits that were made offline although the clock was set back meanwhile', async () => {

@@ -295,18 +295,19 @@ export function createEditLease({
   /** Call this when no window edits the document any more. Waiting edits are sent first; then other users may edit. */
   async function dropLease(documentId: string): Promise<void> {
     const entry = entries.get(documentId);
-    if (entry) {
+    if (entry?.scoped) {
+      const { scoped } = entry;
       entry.wanted = false;
       stopTimer(entry);
       // A window saves right before it closes. Without this, the next user would edit a version without that save, and
       // it would end up in a conflict copy.
       await waitForScheduling();
-    }
-    const wasWaiting = schedule.cancel(documentId);
-    if (entry?.scoped) {
-      if (wasWaiting) await push(entry.scoped, documentId);
+      // If somebody else has the lease, unsent edits wait for it, and not in the schedule.
+      const state = await states.read(scoped.repository.rootDir, documentId).catch(() => null);
+      const wasWaiting = schedule.cancel(documentId);
+      if (wasWaiting || (state?.linked && state.dirty)) await push(scoped, documentId);
       // A running push still needs the lease. A window may have opened the document for editing again meanwhile.
-      await parts.queued(entry.scoped, documentId, async () => {
+      await parts.queued(scoped, documentId, async () => {
         if (entries.get(documentId) === entry) await pushLease.giveBack(documentId);
       });
     }

@@ -54,7 +54,11 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
   const { calls, states, statuses } = parts;
 
   /** Runs in the document's server queue. Never throws. */
-  async function push(scoped: ScopedDrawingRepository, documentId: string): Promise<PushReply> {
+  async function push(
+    scoped: ScopedDrawingRepository,
+    documentId: string,
+    { hasLostLease = false } = {},
+  ): Promise<PushReply> {
     try {
       const state = await completeState(scoped, documentId);
       if (typeof state === 'string') return { ok: false, error: state };
@@ -66,6 +70,11 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
       const reply = await send(scoped, documentId, state, changes);
       return reply.ok && changes.isPart ? await push(scoped, documentId) : reply;
     } catch (failure) {
+      // The lease expires during an outage. A new one also shows whether somebody else has edited meanwhile.
+      if (errorCode(failure) === EDIT_LEASE_LOST && !hasLostLease) {
+        lease.forgetToken(documentId);
+        return await push(scoped, documentId, { hasLostLease: true });
+      }
       return outcome.reportFailure(scoped, documentId, failure);
     } finally {
       await lease.giveBack(documentId);
@@ -129,9 +138,11 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     if (state.serverRevision === null) return create(context, documentId, state, { changes, plan, known });
 
     const held = await lease.leaseToken(context, documentId);
+    // Check this before sending images: our list must not remove images that another user has added. A closed document can
+    // be updated while somebody else has the lease, so that a conflict copy doesn't have to wait for them.
+    const mayUpdate = held.kind === 'granted' || (held.kind === 'locked' && !lease.isWanted(documentId));
+    if (mayUpdate && isServerAhead(held.revision, state)) return serverMovedOn(context, documentId, held.revision);
     if (held.kind !== 'granted') return lease.leaseRefused(scoped, documentId, held);
-    // Check this before sending images: our list must not remove images that another user has added.
-    if (isServerAhead(held.revision, state)) return serverMovedOn(context, documentId, held.revision);
     const mediaState = hasSameMedia ? {} : await media.syncMedia(context, documentId, held.token, plan);
     if (hasSameContent) {
       await outcome.finish(scoped, documentId, changes, { ...known, ...mediaState });
@@ -139,7 +150,8 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
     }
 
     await noteAttempt(scoped, documentId, changes);
-    const answer = await save(context, documentId, held.token, {
+    const answer = await calls.rpc(context, 'rpc_markup_document_save', {
+      ...lease.server.proof(documentId, held.token),
       p_expected_revision: state.serverRevision,
       p_manifest: toStorableContent(serverManifest(manifest)).content,
       p_pages: pages,
@@ -159,22 +171,6 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
       unanswered: undefined,
     });
     return { ok: true, revision };
-  }
-
-  /** If the lease was lost during the push, it is acquired again once. */
-  async function save(
-    context: CallContext,
-    documentId: string,
-    token: string,
-    content: LooseRecord,
-  ): Promise<LooseRecord> {
-    const saveWith = (held: string) =>
-      calls.rpc(context, 'rpc_markup_document_save', { ...lease.server.proof(documentId, held), ...content });
-    const answer = await saveWith(token);
-    if (answer.error !== EDIT_LEASE_LOST) return answer;
-    lease.forgetToken(documentId);
-    const again = await lease.leaseToken(context, documentId);
-    return again.kind === 'granted' ? saveWith(again.token) : answer;
   }
 
   /** The first push of a document. The answer contains a lease. */

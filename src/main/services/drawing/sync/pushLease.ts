@@ -71,7 +71,7 @@ export function createPushLease({ parts, schedule, entries, server, startRenewal
       statuses.set(documentId, { state: 'locked', holder: answer.holder });
       const entry = entries.get(documentId);
       if (entry?.wanted) startPolling(documentId, entry);
-      else schedule.retryLater(scoped, documentId);
+      else schedule.retryLater(scoped, documentId, { isSoon: true });
       return { ok: false, error: 'markup_edit_locked' };
     },
   };

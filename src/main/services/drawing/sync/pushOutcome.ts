@@ -12,6 +12,7 @@ import {
   EDIT_LEASE_LOST,
   errorCode,
   isTransient,
+  NO_ANSWER_CODES,
 } from './syncCodes.ts';
 import { MANIFEST } from './syncedVersions.ts';
 import type { SyncParts } from './syncParts.ts';
@@ -82,7 +83,7 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
       await states.updateLinked(scoped.repository.rootDir, documentId, () => ({ mediaHashes: {} }));
     if (isTransient(error)) {
       statuses.setOffline(documentId, error);
-      schedule.retryLater(scoped, documentId);
+      schedule.retryLater(scoped, documentId, { isSoon: NO_ANSWER_CODES.includes(error) });
     } else {
       statuses.set(documentId, { state: 'error', error });
     }

@@ -7,6 +7,7 @@ import type { ScopedDrawingRepository } from '../syncContract.ts';
 const PUSH_DELAY_MS = 1_500;
 const RETRY_BASE_MS = 10_000;
 export const RETRY_MAX_MS = 300_000;
+const RETRY_SOON_MAX_MS = 30_000;
 
 export interface PushTiming {
   delayMs?: number;
@@ -59,10 +60,13 @@ export function createPushSchedule(push: (scoped: ScopedDrawingRepository, docum
       await Promise.all(due.map(([documentId, { scoped }]) => push(scoped, documentId)));
     },
     holdBack,
-    /** `holdsSaves` makes new saves wait for the retry, because they would fail as well. */
-    retryLater(scoped: ScopedDrawingRepository, documentId: string, { holdsSaves = true } = {}): void {
+    /**
+     * `holdsSaves` makes new saves wait for the retry, because they would fail as well. Use `isSoon` for causes that can end at
+     * any time, such as an outage or the lease of a colleague. Others are waiting for these edits.
+     */
+    retryLater(scoped: ScopedDrawingRepository, documentId: string, { holdsSaves = true, isSoon = false } = {}): void {
       const count = (retries.get(documentId)?.count ?? 0) + 1;
-      const delayMs = Math.min(RETRY_BASE_MS * 2 ** (count - 1), RETRY_MAX_MS);
+      const delayMs = Math.min(RETRY_BASE_MS * 2 ** (count - 1), isSoon ? RETRY_SOON_MAX_MS : RETRY_MAX_MS);
       holdBack(documentId, count, holdsSaves ? delayMs : 0);
       schedule(scoped, documentId, { delayMs, force: true });
     },

@@ -20,6 +20,9 @@ const TRANSIENT_ERRORS = new Set([
   EDIT_LEASE_LOST,
 ]);
 
+/** The server did not answer. */
+export const NO_ANSWER_CODES = [SERVER_TIMEOUT, 'network_unavailable'];
+
 export function errorCode(failure: unknown): string {
   if (typeof failure === 'string' && failure) return failure;
   return codeOf(failure) ?? (messageOf(failure) || SERVER_UNAVAILABLE);

@@ -49,13 +49,17 @@ export function openComputer(
   const statuses: DrawingServerStatus[] = [];
   const signedIn: AccountScope = { userId: email, generation: 1 };
   const client = server.clientOf(email);
+  const connection = { isBroken: false };
   let failingUploads = 0;
 
   const sync = createDrawingServerSync({
     localFiles: files,
     notify: (status) => void statuses.push(status),
     runExclusive: (_scoped, documentId, task) => queue.run(documentId, task),
-    getContext: async () => ({ client, userId: email, expectedAccountScope: { ...signedIn } }) as UserScopedDataContext,
+    async getContext() {
+      if (connection.isBroken) throw codedError('network_unavailable');
+      return { client, userId: email, expectedAccountScope: { ...signedIn } } as UserScopedDataContext;
+    },
     sessions: { isAccountScopeCurrent: (scope) => scope?.generation === signedIn.generation },
     async uploadMedia({ assetId, buffer }) {
       failingUploads -= 1;
@@ -86,6 +90,7 @@ export function openComputer(
     sync,
     statuses,
     signedIn,
+    connection,
     textOf,
 
     failUploads(times: number): void {
