@@ -6,6 +6,7 @@ import { useAccountJobs } from '../ai/run/useAccountJobs.ts';
 import { registerAiTools, toolPages } from '../ai/tools/registry.ts';
 import { useUnsyncedEdits } from '../documents/office/newVersions.ts';
 import { UnopenedFile } from '../documents/office/UnopenedFile.tsx';
+import { useConflictCopyNotice } from '../documents/slides/useConflictCopyNotice.ts';
 import { sendUnsentSlides, useUnsentDrafts } from '../documents/useUnsentDrafts.ts';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
 import { useReloadWithProjects } from '../home/useReloadWithProjects.ts';
@@ -57,6 +58,7 @@ export function AccountWindow({ user, locked }: { user: SessionUser; locked: boo
   useAccountProjects();
   useUnsentDrafts(user.id);
   useReloadWithProjects(sendUnsentSlides);
+  useConflictCopyNotice();
   useAccountJobs();
   useLibraryRequests();
   useDropsOnDocuments();

@@ -100,28 +100,6 @@ test('removes the notice of a conflict when the user opens the document in anoth
   await act(async () => root.unmount());
 });
 
-test('reports once that the edits of closed slides are in a conflict copy, until they are opened', async () => {
-  const listeners: ((event: object, status: object) => void)[] = [];
-  const on = (_channel: string, listener: (typeof listeners)[number]) => {
-    listeners.push(listener);
-    return () => {};
-  };
-  vi.stubGlobal('tarvexbrdBridge', { on });
-  vi.mocked(addToast).mockClear();
-  const root = createRoot(document.createElement('div'));
-  await act(async () => root.render(createElement(AccountWindow)));
-  location.hash = '#/slides?id=b&document=open';
-  for (const documentId of ['open', 'closed', 'closed']) {
-    const status = { documentId, state: 'synced', conflictCopyId: `copy of ${documentId}`, conflictCopyTitle: 'Plan' };
-    for (const listener of listeners) listener({}, status);
-  }
-  expect(vi.mocked(addToast).mock.calls).toMatchObject([[{ type: 'warning', duration: 0 }]]);
-  location.hash = '#/slides?id=b&document=closed';
-  await vi.waitFor(() => expect(dismissToast).toHaveBeenLastCalledWith('conflict-copy:closed'));
-  await act(async () => root.unmount());
-  vi.unstubAllGlobals();
-});
-
 test('sends the changes of an earlier session as soon as the window opens', async () => {
   const sendDraft = vi.spyOn(pages.detail, 'sendDraft');
   const root = createRoot(document.createElement('div'));

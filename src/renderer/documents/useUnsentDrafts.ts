@@ -1,7 +1,6 @@
 import { useEffect } from 'react';
-import type { DrawingServerStatus } from '../../shared/drawing/serverStatus.ts';
 import { codedError, messageOf } from '../../shared/errors/codedError.ts';
-import { captureAccountScope, invokeMain, isAccountScopeCurrent, useMainEvent } from '../bridge/index.ts';
+import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
 import {
   type DraftSenders,
@@ -11,7 +10,6 @@ import {
 } from '../platform/drafts/draftSenders.ts';
 import { placeOf } from '../platform/pages/navigation.ts';
 import { untilImported } from '../project/files/runningImports.ts';
-import { addToast, dismissToast } from '../ui/index.ts';
 import {
   dismissConflictNotice,
   isConflictReported,
@@ -63,15 +61,11 @@ const SENDERS: DraftSenders = {
 
 registerDraftSenders(SENDERS, untilImported);
 
-/** The conflict copies that the user has been told about. Every later status of the slides contains them again. */
-const reportedCopies = new Set<string>();
-
 /**
  * Sends pages and sheets that were closed without a connection, so that colleagues don't wait for the next opening. The
- * main process sends slides, and this reports their conflicts.
+ * main process sends slides.
  */
 export function useUnsentDrafts(userId: string): void {
-  useMainEvent('drawing-document:server-status-changed', showConflictCopy);
   useEffect(() => {
     let isSending = false;
     const sendAll = async () => {
@@ -121,26 +115,13 @@ export async function showConflicts(unsent: readonly UnsentDraft[]): Promise<voi
   }
 }
 
-/** Without a notice, the user would miss the edits in the slides, and not know that they are in a copy. */
-function showConflictCopy({ documentId, conflictCopyId, conflictCopyTitle: title }: DrawingServerStatus): void {
-  if (!conflictCopyId || reportedCopies.has(conflictCopyId)) return;
-  reportedCopies.add(conflictCopyId);
-  // Open slides show the notice themselves.
-  if (isOpen(documentId)) return;
-  const message = i18n.t('markup:notice.conflictCopy', { title });
-  addToast({ type: 'warning', message, duration: 0, replaceKey: conflictCopyKey(documentId) });
-}
-
-const conflictCopyKey = (documentId: string) => `conflict-copy:${documentId}`;
-
 function dismissNoticeOfOpenDocument(): void {
-  const { page, sheet, document: slides } = placeOf(location.hash).params;
+  const { page, sheet } = placeOf(location.hash).params;
   const documentId = page ?? sheet;
   if (documentId) dismissConflictNotice(documentId);
-  if (slides) dismissToast(conflictCopyKey(slides));
 }
 
 function isOpen(documentId: string): boolean {
-  const { page, sheet, document: slides } = placeOf(location.hash).params;
-  return [page, sheet, slides].includes(documentId);
+  const { page, sheet } = placeOf(location.hash).params;
+  return [page, sheet].includes(documentId);
 }

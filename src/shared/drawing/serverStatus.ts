@@ -1,4 +1,5 @@
 /** The sync state of a drawing document that is shown in the windows. */
+import type { ProjectId } from '../ids.ts';
 
 export type DrawingServerState =
   /** The document can't be stored on the server. */
@@ -33,4 +34,5 @@ export interface DrawingServerStatus {
   /** The id of a copy with the local changes, which was created because of a conflict with the server. */
   conflictCopyId?: string;
   conflictCopyTitle?: string;
+  conflictCopyBoardId?: ProjectId | null;
 }

@@ -6,6 +6,7 @@ import { DeckDialog } from '../../documents/slides/deck/DeckDialog.tsx';
 import { isDeck } from '../../documents/slides/deck/isDeck.ts';
 import { ImportDialog } from '../../documents/slides/import/ImportDialog.tsx';
 import { openSlides } from '../../documents/slides/list/slideCommands.ts';
+import { useConflictCopyNotice } from '../../documents/slides/useConflictCopyNotice.ts';
 import { mimeTypeOf } from '../../library/draggedItems.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { pageLink, placeOf, usePlace } from '../../platform/pages/navigation.ts';
@@ -21,6 +22,7 @@ startAt(pageLink('slides', { id: boardId, document: query.get('documentId') ?? '
 
 /** Shows one presentation, or converts a file of the library into one first. */
 export function SlideWindow() {
+  useConflictCopyNotice();
   const { route, params } = usePlace();
   return (
     <DocumentWindow route="slides" boardId={boardId}>

@@ -1,10 +1,13 @@
 /** Remembers the last known server state of each document, and sends every change to all windows. */
 import type { DrawingServerState, DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { errorCode } from './syncCodes.ts';
 import type { DrawingServerSyncState } from './syncState.ts';
 
 type StatusFields = Omit<DrawingServerStatus, 'documentId'>;
-type ConflictFields = Required<Pick<DrawingServerStatus, 'conflictCopyId' | 'conflictCopyTitle'>>;
+type ConflictFields = Required<
+  Pick<DrawingServerStatus, 'conflictCopyId' | 'conflictCopyTitle' | 'conflictCopyBoardId'>
+>;
 
 export function createDocumentStatuses(notify: (status: DrawingServerStatus) => void) {
   const statuses = new Map<string, DrawingServerStatus>();
@@ -26,8 +29,12 @@ export function createDocumentStatuses(notify: (status: DrawingServerStatus) => 
       states.some((state) => state === statuses.get(documentId)?.state),
     forget: (documentId: string) => void statuses.delete(documentId),
     /** These fields are added to every later status of the document, until `forgetConflict`. */
-    setConflict: (documentId: string, copy: { id: string; title: string }) =>
-      void conflicts.set(documentId, { conflictCopyId: copy.id, conflictCopyTitle: copy.title }),
+    setConflict: (documentId: string, copy: { id: string; title: string }, boardId: ProjectId | null) =>
+      void conflicts.set(documentId, {
+        conflictCopyId: copy.id,
+        conflictCopyTitle: copy.title,
+        conflictCopyBoardId: boardId,
+      }),
     conflictOf: (documentId: string) => conflicts.get(documentId),
     forgetConflict: (documentId: string) => void conflicts.delete(documentId),
   };

@@ -93,12 +93,12 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
   async function showReplaced(
     { scoped }: CallContext,
     documentId: string,
-    { copy, isMerged }: Replaced,
+    { copy, boardId, isMerged }: Replaced,
     { reload }: PullOptions,
   ): Promise<PullReply> {
     schedule.forgetRetry(documentId);
     if (copy) {
-      statuses.setConflict(documentId, copy);
+      statuses.setConflict(documentId, copy, boardId);
       schedule.schedule(scoped, copy.id, { delayMs: 0, force: true });
     }
     if (isMerged) schedule.schedule(scoped, documentId);

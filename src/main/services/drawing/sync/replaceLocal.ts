@@ -14,6 +14,7 @@ import {
 } from '../../../../shared/drawing/drawingPages.ts';
 import type { RecordVersion } from '../../../../shared/drawing/recordVersion.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { ProjectId } from '../../../../shared/ids.ts';
 import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { cutText, freeName } from '../../../../shared/records/texts.ts';
 import { drawingDocumentPagePreviewPath } from '../drawingPaths.ts';
@@ -48,6 +49,7 @@ export interface Replacement {
 
 export interface Replaced {
   copy: ReplacementCopy | null;
+  boardId: ProjectId | null;
   /** True if the document now contains edits that the server lacks. */
   isMerged: boolean;
 }
@@ -99,7 +101,7 @@ export function createLocalReplacement(parts: SyncParts) {
         dirty: merged !== null,
       }));
       if (merged) rememberServer(documentId, server);
-      return { copy, isMerged: merged !== null };
+      return { copy, boardId: server.boardId, isMerged: merged !== null };
     });
   };
 

@@ -1,12 +1,10 @@
 import type { ReactNode } from 'react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ProjectId } from '../../../../shared/ids.ts';
 import { confirmDiscard } from '../../../platform/drafts/confirmDiscard.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { addToast, Button } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
-import { openSlides } from '../list/slideCommands.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import { isInTrash, PROJECT_IN_TRASH } from './StatusPill.tsx';
 import styles from './Workspace.module.css';
@@ -18,7 +16,7 @@ const MEDIA_ISSUES: Readonly<Record<string, 'mediaRefused' | 'mediaLost'>> = {
 };
 
 /** Shows why the slides can't be edited, saved or sent, with a button that helps. */
-export function Notices({ boardId, canvas }: { boardId: ProjectId; canvas: string | null }) {
+export function Notices() {
   const { t } = useTranslation(['markup', 'common']);
   const { session, media, waitingImages } = useWorkspace();
   const { access, server, saveState, error, isMasterOpen } = useSlides((state) => state);
@@ -47,7 +45,6 @@ export function Notices({ boardId, canvas }: { boardId: ProjectId; canvas: strin
   const takeTheirs = async () => {
     if (await confirmDiscard()) await session.settleConflict('theirs');
   };
-  const copyId = server?.conflictCopyId;
   const isDeleted = server?.error === 'markup_document_not_found';
   return (
     <div className={styles.notices}>
@@ -86,16 +83,6 @@ export function Notices({ boardId, canvas }: { boardId: ProjectId; canvas: strin
         <Notice text={`${t('notice.saveFailed')} ${describeSlideError(error ?? '')}`} isUrgent>
           <Button size="sm" onClick={() => void session.flush({ isLeaving: false })}>
             {t('common:actions.retry')}
-          </Button>
-        </Notice>
-      )}
-      {copyId && closed !== copyId && (
-        <Notice text={t('notice.conflictCopy', { title: server.conflictCopyTitle ?? t('untitled') })}>
-          <Button size="sm" onClick={() => setClosed(copyId)}>
-            {t('notice.close')}
-          </Button>
-          <Button size="sm" onClick={() => openSlides(boardId, copyId, canvas)}>
-            {t('notice.openCopy')}
           </Button>
         </Notice>
       )}

@@ -250,7 +250,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
             });
           }}
         >
-          {workspace && <Notices boardId={boardId} canvas={canvas} />}
+          {workspace && <Notices />}
           {workspace && <StageOverlay />}
         </div>
         {workspace && <PropertyPanel />}
