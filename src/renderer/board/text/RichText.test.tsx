@@ -61,6 +61,7 @@ test.each([
 
 test.each([
   ['a screenshot', '', [new File([], 'oak.png')]],
+  ['an image with its caption', '<img src="https://shop.example/oak.jpg"><p>floor</p>', []],
   ['an image of a website', '<img src="https://shop.example/oak.jpg">', [new File([], 'oak.jpg')]],
   ['a photo of a page', '<img src="data:image/png;base64,AAAA">', []],
   ['a photo of a page that is still loading', '<span data-asset-id="oak">oak.jpg</span>', []],
@@ -73,6 +74,9 @@ test.each([
   const clipboardData = { getData: (type: string) => (type === 'text/html' ? html : ''), files };
   const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
   const editor = document.querySelector('[role=textbox]');
+  // Node.js does not have these functions.
+  Object.assign(document, { execCommand() {} });
+  Object.assign(Range.prototype, { getBoundingClientRect: () => ({ height: 0 }) });
   await act(async () => void editor?.dispatchEvent(event));
   expect(showUnusedFiles).toHaveBeenCalledWith('pasted');
   expect(editor?.textContent).toBe('oak');

@@ -4,6 +4,7 @@ import { showUnusedFiles } from '../../platform/errors/fileNotices.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { type Scene, sizeOf } from '../canvas/scene.ts';
+import { hasImages } from '../clipboard/hasImages.ts';
 import { isLetter, WAITING_FIELD } from '../keyboard/isEditableTarget.ts';
 import { captionColorOf } from './captionColor.ts';
 import { heightForText } from './fitHeightToText.ts';
@@ -186,8 +187,10 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
         const html = withShownText(event.clipboardData.getData('text/html'), plain);
         const pasted = html && pastedRichText(html);
         // Without text, for example when an image was copied, these would delete the selected text.
-        if (pasted) insertHtmlAtCaret(element.current, pasted);
-        else if (plain && !html) document.execCommand('insertText', false, plain);
+        if (pasted) {
+          insertHtmlAtCaret(element.current, pasted);
+          if (hasImages(html)) showUnusedFiles('pasted');
+        } else if (plain && !html) document.execCommand('insertText', false, plain);
         else if (event.clipboardData.files.length || /<img|data-asset-id/.test(html)) showUnusedFiles('pasted');
       }}
     />

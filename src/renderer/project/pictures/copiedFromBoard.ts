@@ -31,7 +31,10 @@ export interface CopiedFromBoard {
   boardId: ProjectId;
   /** Returns the images by the id of their node, without the marks on them. Otherwise like `readImages`. */
   readImagesById(): Promise<ReadonlyMap<string, File>>;
-  /** Returns the images with their marks. Leaves out images that are not available now, and tells the user. Rejects if none is available. */
+  /**
+   * Returns the images with their marks. Leaves out images that are not available now, and tells the user. Rejects if none is
+   * available.
+   */
   readImages(): Promise<File[]>;
   /** Returns everything in reading order. `store` returns the new address of an image. Leaves out images that fail. */
   readHtml(store: (image: File) => Promise<string>): Promise<{ html: string; failedCount: number }>;

@@ -1,8 +1,7 @@
 /** Tells the user that a sheet leaves out pasted images. The editor itself shows no message. */
 import { ISheetClipboardService } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
-import { embeddedImages, hasLinkedImages } from '../../../board/clipboard/readTransfer.ts';
-import { readCopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
+import { hasImages } from '../../../board/clipboard/hasImages.ts';
 
 export function reportPastedImages(injector: Injector, onImages: () => void): void {
   const clipboard = injector.get(ISheetClipboardService);
@@ -12,10 +11,4 @@ export function reportPastedImages(injector: Injector, onImages: () => void): vo
     if (html ? hasImages(html) : files?.length) onImages();
     return paste(html, text, files, ...others);
   };
-}
-
-function hasImages(html: string): boolean {
-  if (readCopiedFromBoard(html)?.hasImages || embeddedImages(html).length > 0) return true;
-  // Parsing a large table takes a while.
-  return /<img/i.test(html) && hasLinkedImages(html);
 }
