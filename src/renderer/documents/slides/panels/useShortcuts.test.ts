@@ -81,6 +81,9 @@ test('pastes the content that was copied last', async () => {
   expect(await (workspace.insertPictures.mock.lastCall as unknown[])[0]).toEqual(photos);
   const below = (...above: string[]) => ({ above, undoKey: expect.any(String) });
   await vi.waitFor(() => expect(workspace.insertText).toHaveBeenLastCalledWith('Oak', below('image')));
+  paste({ html: `<p>Oak</p>${photo}<p>Ash</p>${photo}`, text: 'Oak\r\nroom.jpg\r\nAsh\r\nroom.jpg' });
+  expect(workspace.insertFromBoard).toHaveBeenLastCalledWith(expect.objectContaining({ text: 'Oak\nAsh\n' }));
+  workspace.insertFromBoard.mockClear();
   const table = expect.objectContaining({ rows: 1, columns: 2 });
   paste({
     html: `<p>Oak</p>${photo}<table><tr><td>Oak</td><td>12</td></tr></table>`,

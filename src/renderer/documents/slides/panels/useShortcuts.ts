@@ -19,6 +19,7 @@ import { type CopiedFromBoard, readBoardSelection } from '../../../project/pictu
 import { addToast } from '../../../ui/index.ts';
 import { isPageKey } from '../canvas/textKeys.ts';
 import { isUnknownToSlides } from '../editor/boardObjects.ts';
+import { captionedImages } from '../editor/captionedImages.ts';
 import { copiedObjects } from '../editor/clipboard.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
 import { type CharacterLook, toggleTextStyle } from '../editor/selectionRecord.ts';
@@ -137,9 +138,10 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   // The copied text also contains the names of the images.
   const names = embedded.length ? alternativeTextsOf(html) : new Set();
   const words = lines.filter((line) => !names.has(line)).join('\n');
-  const mixed =
-    other && (embedded.length || !isOfCells) ? splitAtTables(withShownText(html, other.getData('text/plain'))) : null;
+  const shown = other ? withShownText(html, other.getData('text/plain')) : '';
+  const mixed = embedded.length || !isOfCells ? splitAtTables(shown) : null;
   const parts = mixed ?? (words ? [{ text: words, table }] : []);
+  const captioned = embedded.length && !mixed ? captionedImages(shown) : null;
   const lacksImages = other !== null && pictures.length === 0 && hasLinkedImages(other.getData('text/html'));
   return (workspace) => {
     const { commands, editor, insertPictures, insertTable, takeFiles } = workspace;
@@ -154,6 +156,7 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
       workspace.insertFromBoard(fromBoard);
     } else if (pictures.length < files.length) takeFiles(Promise.resolve(files));
     else if (pictures.length) void insertPictures(pictures);
+    else if (captioned) workspace.insertFromBoard(captioned);
     else if (embedded.length) void insertTogether(workspace, readFullImages(html), parts);
     else insertParts(workspace, parts);
   };

@@ -1,0 +1,48 @@
+// @vitest-environment jsdom
+import { beforeAll, expect, test } from 'vitest';
+import { captionedImages } from './captionedImages.ts';
+
+// Node.js does not have this function yet.
+beforeAll(() => {
+  Object.assign(Uint8Array, { fromBase64: (base64: string) => Uint8Array.from(Buffer.from(base64, 'base64')) });
+});
+
+const photo = (name: string) => `<img alt="${name}" src="data:image/png;base64,${'AAAA'.repeat(600)}">`;
+
+test.each([
+  ['above', `<p>Oak</p>${photo('oak')}<p>Ash</p>${photo('ash')}`, ['Oak', 'image_0', 'Ash', 'image_1']],
+  ['below', `${photo('oak')}<p>Oak</p>${photo('ash')}<p>Ash</p>`, ['image_0', 'Oak', 'image_1', 'Ash']],
+  [
+    'below, and a title above all',
+    `<h1>Floors</h1>${photo('oak')}<p>Oak</p>${photo('ash')}<p>Ash</p>`,
+    ['Floors', 'image_0', 'Oak', 'image_1', 'Ash'],
+  ],
+])('places photos beside each other with their captions %s', async (_case, html, order) => {
+  const copied = captionedImages(html);
+  const items = copied?.scene.items ?? [];
+  const nameOf = ({ node }: (typeof items)[number]) => String(node.data.textHtml ?? node.id);
+  expect(items.map(nameOf).map((name) => name.replace(/<[^>]+>/g, ''))).toEqual(order);
+  const columns = Map.groupBy(items, ({ x }) => x);
+  const [first = [], second = []] = columns.values();
+  expect([columns.size, second.length]).toEqual([2, 2]);
+  for (const column of [first, second])
+    for (const [index, { y, height }] of column.entries())
+      expect(column[index + 1]?.y ?? Infinity).toBeGreaterThanOrEqual(y + height);
+  const files = await copied?.readImagesById();
+  expect([...(files ?? [])].map(([id, { name }]) => [id, name])).toEqual([
+    ['image_0', 'oak.png'],
+    ['image_1', 'ash.png'],
+  ]);
+});
+
+test('places everything below each other if texts could belong to either photo', () => {
+  const { scene } = captionedImages(`<p>Floors</p>${photo('oak')}<p>Oak</p>${photo('ash')}<p>Ash</p>`) ?? {};
+  expect(scene?.items.map(({ x, y }) => [x, y])).toEqual([0, 56, 320, 376, 640].map((y) => [0, y]));
+});
+
+test.each([
+  ['one text', `<p>Oak</p>${photo('oak')}${photo('ash')}`],
+  ['a long text', `<p>Oak</p>${photo('oak')}<p>${'Ash '.repeat(100)}</p>`],
+])('leaves photos with %s to the usual paste', (_case, html) => {
+  expect(captionedImages(html)).toBeNull();
+});
