@@ -128,11 +128,11 @@ const HEADING = new RegExp(
  * Returns null for rows without a date, and for those with further dates, such as the planned and the actual days.
  */
 function readDatedTask(row: readonly string[]): QuickTask | null {
+  const isLine = row.filter(Boolean).length === 1;
   const cells = row
-    // Such as "1/11~1/13".
-    .flatMap((cell) => (cell.split('~').every((day) => readDay(day.trim())) ? cell.split('~') : cell))
-    .map((cell) => cell.trim())
-    .filter(Boolean);
+    .flatMap((cell) => (isLine ? splitLine(cell) : splitPeriod(cell)))
+    // Some tables have a column with "~" between the days.
+    .filter((cell) => /[^~–-]/.test(cell));
   const first = cells.findIndex((cell) => readDay(cell));
   const start = readDay(cells[first] ?? '');
   if (!start) return null;
@@ -141,9 +141,50 @@ function readDatedTask(row: readonly string[]): QuickTask | null {
   const hasLength = end ? isLengthOf(length, start, end) : DAYS.test(length);
   const texts = cells.toSpliced(first, [start, end, hasLength].filter(Boolean).length);
   if (texts.length > 1 && ROW_NUMBER.test(texts[0] ?? '')) texts.shift();
-  if (texts.length === 0 || texts.some((cell) => readDay(cell)) || (end && end < start)) return null;
+  if (texts.length === 0 || texts.some((cell) => readDay(cell) || HALF_PERIOD.test(cell)) || (end && end < start))
+    return null;
   const days = end ? daysBetween(start, end) + 1 : Number.parseInt(hasLength ? length : '', 10);
   return { name: texts.join(' ').slice(0, MAX_NAME_LENGTH), start, ...(days && { days }) };
+}
+
+/**
+ * Separates the name from the days at the start or the end of a line, such as "Tiles 1/11~1/13". Numbers inside the name stay
+ * there.
+ */
+function splitLine(line: string): string[] {
+  // Somebody may paste a whole article, where the search would take long.
+  if (line.length > MAX_NAME_LENGTH) return [line];
+  const text = withoutMarks(line);
+  const gaps = [...text.matchAll(/^|\s+|(?=\()/g)].map(({ index }) => index);
+  // Dates can contain spaces, so the longest text comes first.
+  for (const gap of gaps) {
+    const days = splitDays(text.slice(gap));
+    if (days) return [...splitLine(text.slice(0, gap)), ...days];
+  }
+  for (const gap of gaps.toReversed()) {
+    const days = splitDays(text.slice(0, gap));
+    if (days) return [...days, ...splitLine(text.slice(gap))];
+  }
+  return [text];
+}
+
+/** Returns the days, and the remark of a text such as "1/11~1/13 (3일)". Returns null for other texts. */
+function splitDays(text: string): string[] | null {
+  const period = withoutMarks(text).replace(/^\((.*)\)$/, '$1');
+  const days = splitPeriod(period);
+  if (!days.every((day) => readDay(day))) return null;
+  const remark = WEEKDAY.test(period) ? '' : (REMARK.exec(period)?.[0] ?? '');
+  return [...days, remark.trim().slice(1, -1)];
+}
+
+/** Removes bullets, and marks between the name and the days. */
+const withoutMarks = (text: string) => text.replace(/^[\s:,•·*–-]+|[\s:,•·*–-]+$/g, '');
+
+/** Splits a cell such as "1/11~1/13" or "1/11 - 1/13". Returns other cells unchanged. */
+function splitPeriod(cell: string): string[] {
+  const periods = [...cell.matchAll(/[~–-]/g)].map(({ index }) => [cell.slice(0, index), cell.slice(index + 1)]);
+  const period = periods.find((days) => days.every((day) => readDay(day.trim())));
+  return (period ?? [cell]).map((day) => day.trim());
 }
 
 /** Some lists count only the working days. Any other number without a unit is something else, such as the workers. */
@@ -161,13 +202,16 @@ const ROW_NUMBER = /^\d+\.?$/;
 const DAY = /^(\d{4}|\d\d)(?:년|[-/.]) ?(\d{1,2})(?:월|[-/.]) ?(\d{1,2})[일.]?$/;
 /** Such as "3월 2일", "3/2" and "3. 2.", but not the number "3.2" or the unit "3-2". */
 const DAY_WITHOUT_YEAR = /^(\d{1,2})(?:월 ?|\/|\. ?(?=\d+\.$))(\d{1,2})[일.]?$/;
+/** What remains of "3월 2일 ~ 5일" without the first day. */
+const HALF_PERIOD = /^~|~$/;
 /** Such as the weekday after a date, or the unit in "공기(일)". */
 const REMARK = / ?\([^)]*\)$/;
+const WEEKDAY = / ?\(([월화수목금토일](요일)?|(mon|tue|wed|thu|fri|sat|sun)[a-z]*)\)$/i;
 
 /** Returns the date key, or null for other texts. Without a year, the day is in the half year before `near` or after it. */
 function readDay(text: string, near = dateKeyOf(new Date())): string | null {
-  // "1.11(월)" is a date, too.
-  const date = REMARK.test(text) ? text.replace(REMARK, '').replace(/\d$/, '$&.') : text;
+  // "1.11(월)" is a date, too, but "9.5 (mm)" isn't.
+  const date = WEEKDAY.test(text) ? text.replace(WEEKDAY, '').replace(/\d$/, '$&.') : text.replace(REMARK, '');
   const [, year, month = '', day = ''] = DAY.exec(date) ?? [];
   if (year) return readDateKey([year.padStart(4, '20'), month, day].join('-'));
   const [, ...monthAndDay] = DAY_WITHOUT_YEAR.exec(date) ?? [];
