@@ -13,21 +13,31 @@ const OVERLAP = 0.1;
 
 /** Separates rows and columns where there is empty space, until only single items are left. */
 export function inContentOrder<Item extends ContentItem>(items: readonly Item[]): readonly Item[] {
-  if (items.length < 2) return items;
-  const rows = split(items, 'y', 'height');
-  const parts = rows.length > 1 ? withCaptions(rows) : columnsOf(items);
-  if (parts.length > 1) return parts.flatMap(inContentOrder);
-  // Everything overlaps, such as texts on a photo.
-  const [first, ...others] = items.toSorted((one, other) => one.y - other.y || one.x - other.x);
-  return first ? [first, ...inContentOrder(others)] : [];
+  const order: Item[] = [];
+  // If each removed item was followed by sorting again, copying a large board would freeze the window for seconds.
+  let fromTop = items.toSorted((one, other) => one.y - other.y || one.x - other.x);
+  let fromLeft = sortedBy(items, 'x');
+  while (fromTop.length > 1) {
+    const rows = split(fromTop, 'y', 'height');
+    const parts = rows.length > 1 ? withCaptions(rows) : split(fromLeft, 'x', 'width');
+    if (parts.length > 1) return [...order, ...parts.flatMap(inContentOrder)];
+    // Everything overlaps, such as texts on a photo.
+    const [first] = fromTop;
+    if (first) order.push(first);
+    fromTop = fromTop.slice(1);
+    fromLeft = fromLeft.filter((item) => item !== first);
+  }
+  return [...order, ...fromTop];
 }
 
-const columnsOf = <Item extends Rect>(items: readonly Item[]) => split(items, 'x', 'width');
+const sortedBy = <Item extends Rect>(items: readonly Item[], start: 'x' | 'y') =>
+  items.toSorted((one, other) => one[start] - other[start]);
 
+/** The items must be sorted by `start`. */
 function split<Item extends Rect>(items: readonly Item[], start: 'x' | 'y', size: 'width' | 'height'): Item[][] {
   const parts: Item[][] = [];
   let end = 0;
-  for (const item of items.toSorted((one, other) => one[start] - other[start])) {
+  for (const item of items) {
     const itemEnd = item[start] + item[size] * (1 - OVERLAP);
     const part = parts.at(-1);
     if (part && item[start] < end) {
@@ -50,7 +60,7 @@ function withCaptions<Item extends ContentItem>(rows: readonly Item[][]): Item[]
   let index = 0;
   while (index < rows.length) {
     const [row = [], next = [], following = []] = rows.slice(index, index + 3);
-    const columns = columnsOf([...row, ...next]);
+    const columns = split(sortedBy([...row, ...next], 'x'), 'x', 'width');
     const hasCaptions =
       columns.length > 1 &&
       row.every(({ isImage }) => isImage === row[0]?.isImage) &&
