@@ -226,12 +226,14 @@ function lengthened({ from, to }: LineEnds, { x, y }: Point): LineEnds {
   return isReversed ? { from: moved(from), to } : { from, to: moved(to) };
 }
 
-/** Frames keep their position and width. With the free-form preset they also keep their height. */
+/**
+ * Frames keep their position. They also keep their width, unless their content needs more space. With the free-form preset,
+ * they keep their height, too.
+ */
 export function changeFramePreset(canvas: BoardCanvasCore, { id: presetId, ratio }: FramePreset): void {
   const frames = movable(canvas).filter(({ node }) => node.type === 'frameNode');
   const { scene } = canvas.state.getState();
   const patches = frames.map(({ id, x, y, width, height }) => {
-    // The frame must not leave any of its content outside.
     const content = scene.childrenOf(id).filter((item) => item.x < x + width && item.y < y + height);
     const right = Math.max(width, ...content.map((item) => item.x + item.width - x));
     const bottom = Math.max(0, ...content.map((item) => item.y + item.height - y));
