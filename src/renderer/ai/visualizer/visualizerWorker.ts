@@ -183,7 +183,9 @@ async function decode(file: Blob, side = Number.POSITIVE_INFINITY, size?: Size):
 }
 
 function readMaterial({ material, pattern }: DrawnSurface): Promise<TexturePyramid> {
-  const key = `${material.assetId} ${pattern ? JSON.stringify(pattern) : ''}`;
+  const { assetId, tile, widthM, heightM } = material;
+  // A pattern is made of the tiles in the picture, which depend on its size. Two surfaces can have different sizes for one picture.
+  const key = `${assetId} ${pattern ? JSON.stringify({ pattern, tile, widthM, heightM }) : ''}`;
   return keptIn(textures, MOST_TEXTURES, key, () => openTexture(material, pattern));
 }
 
