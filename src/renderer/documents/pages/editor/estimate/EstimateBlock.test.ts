@@ -394,8 +394,16 @@ test.each([
   root.unmount();
 });
 
-test.each<[string, string, string, { quantity?: string; inserted?: string; items?: string[]; isSilent?: true }]>([
+test.each<
+  [
+    string,
+    string,
+    string,
+    { quantity?: string; inserted?: string; items?: string[]; isSilent?: true; isPastedByBrowser?: true },
+  ]
+>([
   ['lines into a filled name', 'd', 'Oak\r\n\r\nwhite 12\r\n', { inserted: 'Oak white 12', isSilent: true }],
+  ['a line with a price into a filled name', 'd', 'Delivery ₩5,000', { isPastedByBrowser: true }],
   ['lines with prices into a filled name', 'd', 'Oak\n₩5,000', { inserted: 'Oak ₩5,000' }],
   ['lines into filled quantities', 'q', '100\n200', { quantity: '5' }],
   ['quantities with one missing', 'q', '1\n\n3', { items: ['Sofa1', 'Lamp2', ''] }],
@@ -425,7 +433,7 @@ test.each<[string, string, string, { quantity?: string; inserted?: string; items
   const { data } = recordOf(editor.document[0]?.props);
   expect(normalizeEstimateData(data).items.map(({ d, p }) => d + p)).toEqual(expected.items ?? before);
   expect([event.defaultPrevented, insert.mock.calls.map(([, , text]) => text)]).toEqual([
-    true,
+    !expected.isPastedByBrowser,
     expected.inserted ? [expected.inserted] : [],
   ]);
   // The texts of the other warnings aren't loaded here.

@@ -243,7 +243,10 @@ function LiveEstimate({
       const copiedLines = textToLines(copied.text);
       const texts = copiedLines.flat();
       // Spreadsheets write quotes around a single cell with several lines.
-      if (texts.length < 2 && !texts[0]?.includes('\n')) return false;
+      if (texts.length < 2 && !texts[0]?.includes('\n')) {
+        if (place.field === 'd' && texts.some(hasPrice)) warn(i18n.t('estimate:paste.pricesInNames'));
+        return false;
+      }
       // Empty cells would add a step that undoes nothing.
       if (!texts.some((text) => text.trim())) return true;
       const isText = !copied.isTable && copiedLines.every(({ length }) => length < 2);

@@ -42,8 +42,12 @@ export const canBeSumName = (name: string): boolean =>
 
 export const isTaxName = (name: string): boolean => TAX.test(lettersOf(name));
 
+/** The client pays these in addition to the VAT. Duty is often a tenth, too. */
+const OTHER_TAX = /관세|소비세|취득세|등록세|dut(?:y|ies)|customs|import tax|excise/i;
+
 /** Returns whether this can be the VAT if its amount fits, for example "VAT금액" or the misspelled "부과세". */
 export function canBeTaxName(name: string): boolean {
+  if (OTHER_TAX.test(name)) return false;
   // "설계비 (VAT 별도)" is an item, but "부가가치세 별도" alone can be the VAT.
   const isRemark = excludesVat(name) || includesVat(name);
   if (isRemark && /\p{L}/u.test(withoutVatRemarks(name)) && !isSumName(name)) return false;
