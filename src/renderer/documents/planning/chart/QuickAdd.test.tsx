@@ -131,6 +131,19 @@ test.each([
     '',
   ],
   ['Tiles\t3/2\t~\t3/8', [[[{ name: 'Tiles', start: '2027-03-02', days: 7 }]]], ''],
+  [
+    '공종\t일수\t시작\t종료\n철거\t3\t1/4\t1/6\n설비\t2일\t1/7\t\n목공\t7\t\t\n합계\t12\t\t',
+    [
+      [
+        [
+          { name: '철거', start: '2027-01-04', days: 3 },
+          { name: '설비', start: '2027-01-07', days: 2 },
+          { name: '목공', days: 7 },
+        ],
+      ],
+    ],
+    '',
+  ],
   ['Tiles\n', []],
 ])('adds a task for each pasted line, but not for a single name', async (pasted, expected, text = 'Old ') => {
   vi.setSystemTime('2027-01-15');

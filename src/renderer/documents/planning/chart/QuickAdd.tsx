@@ -91,18 +91,23 @@ export function QuickAdd({ text, onType, onAdd, assignees, hint, hasFocus, onFoc
 /** Without headings, only cells with a known assignee are persons. All others become part of the names. */
 function readTasks(text: string, known: ReadonlySet<string>): QuickTask[] {
   const rows = text.split(/\r?\n/).map((line) => line.split('\t').map((cell) => cell.trim()));
-  const assignees = rows.find(isHeadingRow)?.findIndex(isAssigneeHeading) ?? -1;
+  const headings = rows.find(isHeadingRow) ?? [];
+  const assignees = headings.findIndex(isAssigneeHeading);
+  const isLength = (cell: string, column: number) => DAYS.test(cell) && isLengthHeading(headings[column] ?? '');
   // Long tables repeat their headings on each page.
   return rows.flatMap((row) => {
-    if (isHeadingRow(row)) return [];
+    if (isHeadingRow(row) || TOTAL.test(row.find(Boolean) ?? '')) return [];
     // A name in the first cell is that of the task.
     const person = assignees < 0 ? row.findIndex((cell, column) => column > 0 && known.has(cell)) : assignees;
-    const cells = row.filter((_, column) => column !== person);
+    const cells = row.filter((cell, column) => column !== person && !isLength(cell, column));
+    const days = Number.parseInt(row.find(isLength) ?? '', 10);
     const name = cells.join(' ').trim().slice(0, MAX_NAME_LENGTH);
     const assignee = row[person];
-    return name ? { ...(readDatedTask(cells) ?? { name }), ...(assignee && { assignee }) } : [];
+    return name ? { ...(days && { days }), ...(readDatedTask(cells) ?? { name }), ...(assignee && { assignee }) } : [];
   });
 }
+
+const TOTAL = /^((총 ?합|총|합|소)? ?계|총 ?(공사 ?)?(일수|기간)|((sub|grand) ?)?total)$/i;
 
 /** Words such as "착공" and "Start" are also common names of tasks, so one of them beside another text isn't enough. */
 function isHeadingRow(row: readonly string[]): boolean {
@@ -112,13 +117,16 @@ function isHeadingRow(row: readonly string[]): boolean {
 
 const isAssigneeHeading = (cell: string) => ASSIGNEE_HEADING.test(cell.replace(REMARK, ''));
 const ASSIGNEE_HEADING = /^(담당자?|작업자|시공자|담당 ?업체|업체명?|assignee|assigned to|owner|contractor)$/i;
+const isLengthHeading = (cell: string) => LENGTH_HEADING.test(cell.replace(REMARK, ''));
+const LENGTH_HEADING = /^(기간|공기|일수|(공사|작업|소요) ?(일수|기간)|duration|period|days)$/i;
 const HEADING = new RegExp(
   `^(${[
     'no\\.?|번호|순번|구분|(세부 ?)?(공종|공정|공사|작업|내용)( ?(명|내용))?|항목|위치|비고|상태|진행률|공정률',
     // "착공" can be a task, and "완료" its status.
-    '(시작|착수|착공|종료|준공|마감)일?|완료일|기간|일정|공기|일수|(작업|소요) ?(일수|기간)',
+    '(시작|착수|착공|종료|준공|마감)일?|완료일|일정',
     '(task|item|activity|trade)( name)?|name|description|notes?|remarks?|status|progress',
-    '(start|end|finish|due)( date)?|duration|period|days',
+    '(start|end|finish|due)( date)?',
+    LENGTH_HEADING.source.slice(1, -1),
   ].join('|')})$`,
   'i',
 );
