@@ -67,5 +67,14 @@ function differenceOf(from: string, to: string): Omit<VersionChange, 'id'> {
   while (start < shorter && from[start] === to[start]) start += 1;
   let same = 0;
   while (same < shorter - start && from[from.length - 1 - same] === to[to.length - 1 - same]) same += 1;
-  return { start, before: from.slice(start, from.length - same), after: to.slice(start, to.length - same) };
+  return {
+    start,
+    before: copyOf(from.slice(start, from.length - same)),
+    after: copyOf(to.slice(start, to.length - same)),
+  };
+}
+
+/** The result of `slice` would keep the whole version in memory. */
+function copyOf(part: string): string {
+  return JSON.parse(JSON.stringify(part));
 }
