@@ -84,10 +84,28 @@ export async function mergeEdits(versions: EditedVersions): Promise<Pick<ServerC
 async function mergedPage(page: ServerPage, id: string, versions: EditedVersions): Promise<ServerPage> {
   const base = versions.syncedPage(id);
   if (!base) throw conflict(id);
-  const merged = mergeFields(recordOf(base), recordOf(await versions.localPage(id)), recordOf(page.body));
+  const mine = await versions.localPage(id);
+  if (haveBothChangedMeasures(base, mine, page.body)) throw conflict('measure');
+  const merged = mergeFields(recordOf(base), recordOf(mine), recordOf(page.body));
   const options = { pageSetup: versions.server.manifest.pageSetup, requireSchemaVersion: true };
   const body = id === DRAWING_MASTER_PAGE_ID ? normalizeMasterPage(merged, options) : normalizePage(merged, options);
   return { ...page, body, hash: await pageHash(body) };
+}
+
+/**
+ * Only the editor draws the texts of measures. A new length would keep the text of an earlier scale, and a new legend would
+ * lack it. Without a legend, measures of the same scale don't depend on each other.
+ */
+function haveBothChangedMeasures(base: object, mine: object, theirs: object): boolean {
+  const [before, own, other] = [base, mine, theirs].map((page) => {
+    const { measure, overlayJson } = recordOf(page);
+    return { measure, objects: listOf(recordOf(overlayJson).objects).filter((object) => recordOf(object).sornMeasure) };
+  });
+  const hasLegend = [own, other].some((page) =>
+    page?.objects.some((object) => recordOf(recordOf(object).sornMeasure).kind === 'legend'),
+  );
+  if (!hasLegend && isSameValue(own?.measure, other?.measure)) return false;
+  return !isSameValue(own, before) && !isSameValue(other, before);
 }
 
 const keepMine = (_base: unknown, mine: unknown) => mine;

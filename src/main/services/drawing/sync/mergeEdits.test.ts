@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest';
+import { normalizeManifest, pageSummary } from '../../../../shared/drawing/drawingManifest.ts';
+import { DRAWING_MASTER_PAGE_ID, normalizeMasterPage, normalizePage } from '../../../../shared/drawing/drawingPages.ts';
+import { PAGE_PRESETS } from '../../../../shared/drawing/pageSetup.ts';
+import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import { manifestHash, pageHash } from './contentHashes.ts';
+import { mergeEdits } from './mergeEdits.ts';
+import { freshState } from './syncState.ts';
+
+const documentId = `drawing_${'a'.repeat(16)}`;
+const PAGE = `page_${'b'.repeat(16)}`;
+const pageSetup = { preset: 'a4-landscape', ...PAGE_PRESETS['a4-landscape'] } as const;
+const now = '2030-01-01T00:00:00.000Z';
+const master = normalizeMasterPage({ documentId }, { pageSetup });
+
+interface Content {
+  objects?: object[];
+  mmPerPx?: number;
+}
+
+async function versionOf({ objects = [], mmPerPx }: Content) {
+  const fields = { id: PAGE, documentId, overlayJson: { schemaVersion: 1, objects }, measure: { mmPerPx } };
+  const page = normalizePage(fields, { pageSetup, now });
+  const manifest = normalizeManifest({ id: documentId, pageSetup, pages: [pageSummary(page, 0)] }, { now });
+  const hash = await pageHash(page);
+  return { page, hash, manifest, manifestHash: manifestHash(manifest), masterHash: await pageHash(master) };
+}
+
+async function merge(...contents: [base: Content, mine: Content, theirs: Content]) {
+  const [base, mine, theirs] = await Promise.all(contents.map(versionOf));
+  if (!base || !mine || !theirs) throw new Error('A version is missing.');
+  const pages = {
+    [DRAWING_MASTER_PAGE_ID]: { revision: 1, hash: base.masterHash },
+    [PAGE]: { revision: 1, hash: base.hash },
+  };
+  const merged = await mergeEdits({
+    state: { ...freshState(documentId, null), serverRevision: 1, manifestHash: base.manifestHash, pages },
+    local: {
+      ...{ manifest: mine.manifest, manifestHash: mine.manifestHash, masterPage: master },
+      ...{ missing: new Set(), writes: 0 },
+      pages: new Map([
+        [DRAWING_MASTER_PAGE_ID, base.masterHash],
+        [PAGE, mine.hash],
+      ]),
+    },
+    server: {
+      ...{ manifest: theirs.manifest, manifestHash: theirs.manifestHash, boardId: null, revision: 2, mediaIds: [] },
+      rows: new Map(),
+      pages: new Map([[PAGE, { body: theirs.page, hash: theirs.hash, revision: 2 }]]),
+    },
+    localPage: async () => mine.page,
+    syncedManifest: base.manifest,
+    syncedPage: () => base.page,
+  });
+  return listOf(recordOf(merged.pages.get(PAGE)?.body.overlayJson).objects).map((object) => recordOf(object).id);
+}
+
+const sofa = { id: 'sofa', type: 'rect', left: 10 };
+const dimension = (id: string, kind = 'length') => ({ id, type: 'group', sornMeasure: { kind } });
+
+test.each<[string, [Content, Content, Content], string[] | null]>([
+  [
+    'a moved sofa and a new scale',
+    [{ objects: [sofa] }, { objects: [{ ...sofa, left: 50 }] }, { objects: [sofa, dimension('a')], mmPerPx: 5 }],
+    ['sofa', 'a'],
+  ],
+  ['new dimensions of both', [{}, { objects: [dimension('a')] }, { objects: [dimension('b')] }], ['a', 'b']],
+  [
+    'a dimension and a new scale',
+    [{ mmPerPx: 10 }, { objects: [dimension('a')], mmPerPx: 10 }, { mmPerPx: 5, objects: [sofa] }],
+    null,
+  ],
+  [
+    'a new scale and a dimension',
+    [{ mmPerPx: 10 }, { mmPerPx: 5, objects: [sofa] }, { objects: [dimension('a')], mmPerPx: 10 }],
+    null,
+  ],
+  [
+    'a dimension and a new legend',
+    [
+      { objects: [dimension('a')] },
+      { objects: [dimension('a'), dimension('b')] },
+      { objects: [dimension('a'), dimension('l', 'legend')] },
+    ],
+    null,
+  ],
+])('merges %s only if all texts of measures stay right', async (_case, versions, expected) => {
+  const merged = merge(...versions);
+  if (expected) expect((await merged).sort()).toEqual(expected.sort());
+  else await expect(merged).rejects.toMatchObject({ code: 'markup_server_edits_conflict' });
+});
