@@ -5,11 +5,12 @@ import {
   InsertFunctionCommand,
   InsertFunctionOperation,
   IShortcutService,
+  SetCellEditVisibleOperation,
   SetDefinedNameMutation,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core';
 import { ICommandService, type IRange } from '@univerjs/presets';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { whenCalculated } from './calculation.ts';
 import { correctInsertedFunctions } from './insertedFunctions.ts';
 import { openEditedWorkbook, type Value } from './testWorkbook.ts';
@@ -299,9 +300,17 @@ test.each<[string, Value[][], selected: [number, number, number, number], formul
   workbook.close();
 });
 
+test('opens the cell for a sum without any amounts', async () => {
+  const workbook = await openWorkbook([['Oak']]);
+  await workbook.insertSum(workbook.cell(2, 1, 2, 3));
+  expect(workbook.replaceText).toHaveBeenCalledWith('=SUM(');
+  workbook.close();
+});
+
 async function openWorkbook(rows: Value[][]) {
+  const replaceText = vi.fn();
   const workbook = openEditedWorkbook({ Costs: rows }, (injector) => {
-    injector.add([IEditorService, { useValue: {} as never }]);
+    injector.add([IEditorService, { useValue: { getEditor: () => ({ replaceText }) } as never }]);
     injector.add([IEditorBridgeService, { useValue: {} as never }]);
     injector.add([IShortcutService, { useValue: { registerShortcut: () => {} } as never }]);
     injector.add([IMenuManagerService, { useValue: { mergeMenu: () => {} } as never }]);
@@ -311,12 +320,16 @@ async function openWorkbook(rows: Value[][]) {
   const name = { unitId: 'w', id: 'n', name: 'Pair', formulaOrRefString: 'Costs!$A$1:$A$2' };
   commands.syncExecuteCommand(SetDefinedNameMutation.id, name);
   await whenCalculated(workbook.injector);
-  for (const command of [InsertFunctionCommand, InsertFunctionOperation])
+  for (const command of [
+    InsertFunctionCommand,
+    InsertFunctionOperation,
+    { ...SetCellEditVisibleOperation, handler: () => true },
+  ])
     if (!commands.hasCommand(command.id)) commands.registerCommand(command);
   const insertSum = (...ranges: IRange[]) => {
     const selections = ranges.map((range) => ({ range, primary: null, style: null }));
     workbook.injector.get(SheetsSelectionsService).setSelections(selections);
     return commands.executeCommand(InsertFunctionOperation.id, { value: 'SUM' });
   };
-  return { ...workbook, insertSum };
+  return { ...workbook, insertSum, replaceText };
 }

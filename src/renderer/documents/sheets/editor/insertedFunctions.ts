@@ -87,11 +87,12 @@ export function correctInsertedFunctions(injector: Injector): void {
     const hasNumbers = selected.some((selection) => placesIn(selection.range).some(reader.hasNumber));
     const isArea = range.startRow < range.endRow && range.startColumn < range.endColumn;
     const isOneCell = placesIn(range).filter((place) => isVisible(sheet, place)).length === 1;
-    if (selected.length === 1 && (isOneCell || (isArea && !hasNumbers))) {
+    const editFirst = () => {
       const place = { row: primary?.actualRow ?? range.startRow, column: primary?.actualColumn ?? range.startColumn };
       editCell(sheet, formulaOf(reader.amountsFor(place, isSum)));
       return true;
-    }
+    };
+    if (selected.length === 1 && (isOneCell || (isArea && !hasNumbers))) return editFirst();
 
     const added = selected.flatMap((selection) =>
       placesIn(selection.range).some(reader.hasNumber)
@@ -103,7 +104,8 @@ export function correctInsertedFunctions(injector: Injector): void {
     const listOfRangeHasNumber = added
       .filter(({ ranges }) => ranges.length > 0)
       .map(({ place, ranges }) => ({ primary: place, formula: `${formulaOf(ranges)})` }));
-    if (listOfRangeHasNumber.length === 0) return false;
+    // If there are no amounts above or on the left, the user has to choose them.
+    if (listOfRangeHasNumber.length === 0) return selected.length === 1 && !hasNumbers && editFirst();
     return commands.executeCommand(InsertFunctionCommand.id, { list: [], listOfRangeHasNumber });
   }
 
