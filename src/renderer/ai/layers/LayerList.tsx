@@ -15,6 +15,7 @@ import {
   MAX_LAYER_NAME_LENGTH,
   numberLayers,
 } from '../../../shared/layers/layerStack.ts';
+import { type NodePicture, pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { IconButton } from '../../ui/index.ts';
 import { SettingSlider } from '../kit/page/SettingFields.tsx';
@@ -39,6 +40,8 @@ export function LayerList({ canvas, node, stack }: LayerListProps) {
   const [openId, setOpenId] = useState<string | null>(null);
   const shown = withChanges(stack, changes ?? []);
   const numbers = numberLayers(stack.layers);
+  // The files of the layers are stored without the rotation on the board.
+  const { turns } = pictureOf(node);
   const layers = shown?.layers.toReversed() ?? [];
   return (
     <ul className={styles.list}>
@@ -47,6 +50,7 @@ export function LayerList({ canvas, node, stack }: LayerListProps) {
           key={layer.layerId}
           canvas={canvas}
           layer={layer}
+          turns={turns}
           name={layer.name ?? t('layer', { number: numbers.get(layer.layerId) })}
           isVisible={shown?.view.visibleLayerIds.includes(layer.layerId) === true}
           isFirst={index === 0}
@@ -60,7 +64,7 @@ export function LayerList({ canvas, node, stack }: LayerListProps) {
       <li className={styles.layer}>
         <div className={styles.row}>
           <span className={styles.thumbnail}>
-            <Thumbnail assets={canvas.assets} assetId={stack.base.sourceAssetId} />
+            <Thumbnail assets={canvas.assets} assetId={stack.base.sourceAssetId} turns={turns} />
           </span>
           <span className={styles.name}>{t('original')}</span>
         </div>
@@ -72,6 +76,7 @@ export function LayerList({ canvas, node, stack }: LayerListProps) {
 interface LayerRowProps {
   canvas: LayerPlace;
   layer: Layer;
+  turns: NodePicture['turns'];
   name: string;
   isVisible: boolean;
   isFirst: boolean;
@@ -82,7 +87,18 @@ interface LayerRowProps {
   onChange: (change: LayerChange) => void;
 }
 
-function LayerRow({ canvas, layer, name, isVisible, isFirst, isLast, isEditable, isOpen, ...on }: LayerRowProps) {
+function LayerRow({
+  canvas,
+  layer,
+  turns,
+  name,
+  isVisible,
+  isFirst,
+  isLast,
+  isEditable,
+  isOpen,
+  ...on
+}: LayerRowProps) {
   const { t } = useTranslation('layers');
   const [isNaming, setNaming] = useState(false);
   const { layerId, resultAssetId, promptSummary } = layer;
@@ -97,7 +113,7 @@ function LayerRow({ canvas, layer, name, isVisible, isFirst, isLast, isEditable,
           onClick={() => on.onChange({ kind: 'visibility', layerId, isVisible: !isVisible })}
         />
         <span className={styles.thumbnail}>
-          <Thumbnail assets={canvas.assets} assetId={resultAssetId} />
+          <Thumbnail assets={canvas.assets} assetId={resultAssetId} turns={turns} />
         </span>
         {isNaming ? (
           <InlineName
