@@ -15,13 +15,19 @@ const master = normalizeMasterPage({ documentId }, { pageSetup });
 
 interface Content {
   objects?: object[];
+  /** The ids of the images of the document. */
+  images?: string[];
   mmPerPx?: number;
 }
 
-async function versionOf({ objects = [], mmPerPx }: Content) {
+async function versionOf({ objects = [], images = [], mmPerPx }: Content) {
   const fields = { id: PAGE, documentId, overlayJson: { schemaVersion: 1, objects }, measure: { mmPerPx } };
   const page = normalizePage(fields, { pageSetup, now });
-  const manifest = normalizeManifest({ id: documentId, pageSetup, pages: [pageSummary(page, 0)] }, { now });
+  const overlayMedia = images.map((id) => ({ id, mimeType: 'image/png', extension: 'png', width: 9, height: 9 }));
+  const manifest = normalizeManifest(
+    { id: documentId, pageSetup, overlayMedia, pages: [pageSummary(page, 0)] },
+    { now },
+  );
   const hash = await pageHash(page);
   return { page, hash, manifest, manifestHash: manifestHash(manifest), masterHash: await pageHash(master) };
 }
@@ -88,4 +94,11 @@ test.each<[string, [Content, Content, Content], string[] | null]>([
   const merged = merge(...versions);
   if (expected) expect((await merged).sort()).toEqual(expected.sort());
   else await expect(merged).rejects.toMatchObject({ code: 'markup_server_edits_conflict' });
+});
+
+test("doesn't remove an image that the other person has placed on a page", async () => {
+  const image = `media_${'ab'.repeat(16)}`;
+  const placed = { id: 'photo', type: 'sorn-drawing-image', sornDrawingMediaId: image };
+  const merged = merge({ images: [image] }, {}, { images: [image], objects: [placed] });
+  await expect(merged).rejects.toMatchObject({ code: 'markup_server_edits_conflict' });
 });

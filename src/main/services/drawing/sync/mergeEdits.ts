@@ -45,7 +45,10 @@ export async function mergeEdits(versions: EditedVersions): Promise<Pick<ServerC
         ? theirs
         : versions.syncedManifest,
   ) as Partial<DrawingManifest>;
-  if (!base.pages) throw conflict('manifest');
+  if (!base.pages || !base.overlayMedia) throw conflict('manifest');
+  // The other person may have placed an image again that has been removed with an import.
+  const images = [mine, theirs].map(({ overlayMedia }) => new Set(overlayMedia.map(({ id }) => id)));
+  if (base.overlayMedia.some(({ id }) => images.some((ids) => !ids.has(id)))) throw conflict('overlayMedia');
 
   const synced = (id: string) => syncedHash(state.pages[id]);
   // With their hashes, a page is kept if one person has deleted it and the other one has edited it.
