@@ -291,6 +291,20 @@ test('restores what moved pixels have covered when their position is corrected',
   await becomes(undoableState, before);
 });
 
+test('copies only the part of a layer that its mask shows', async () => {
+  const before = await undoableState();
+  await button(page, /^소파$/).click();
+  await page.keyboard.press('m');
+  await drag([0.1, 0.4], [0.6, 0.8]);
+  await page.keyboard.press('Control+j');
+  await becomes(async () => (await layerNames()).length, 4);
+  await undoableState();
+  expect([await colorAt(0.25, 0.6), await colorAt(0.4, 0.6)]).toEqual(['90,60,40', WALL]);
+  for (let step = 0; step < 2; step += 1) await page.keyboard.press('Control+z');
+  await becomes(undoableState, before);
+  await button(page, /^배경$/).click();
+});
+
 test('adds a dropped image where it was dropped', async () => {
   const before = await undoableState();
   const file = join(await makeSharedFolder(), 'lamp.png');

@@ -11,7 +11,7 @@ import { contentBoxes } from './hitLayers.ts';
 import { afterSelecting, type ImageEditor } from './imageEditor.ts';
 import { resizeCanvas } from './layerEdits.ts';
 import { quarterTurns, type SurfaceChange, transformDocument } from './transformLayer.ts';
-import { selectedPixels } from './transformPixels.ts';
+import { visiblePixels } from './transformPixels.ts';
 
 export type DocumentCommands = ReturnType<typeof createDocumentCommands>;
 
@@ -92,7 +92,7 @@ export function createDocumentCommands(editor: ImageEditor) {
     /** Returns the copied picture, for the system's clipboard. */
     copy(): Canvas | null {
       applyTransform();
-      const piece = selectedPixels(editor, selected() ?? wholeFrame(doc()));
+      const piece = visiblePixels(editor, selected() ?? wholeFrame(doc()));
       if (!piece) return null;
       copied = piece;
       return piece.canvas;

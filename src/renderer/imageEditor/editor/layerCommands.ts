@@ -60,7 +60,7 @@ import {
   transformLayers,
   withinCanvasLimit,
 } from './transformLayer.ts';
-import { liftPixels, selectedPixels } from './transformPixels.ts';
+import { liftPixels, visiblePixels } from './transformPixels.ts';
 
 export type LayerCommands = ReturnType<typeof createLayerCommands>;
 
@@ -385,7 +385,7 @@ export function createLayerCommands(editor: ImageEditor) {
     copyToLayer(): void {
       afterSelecting(editor, () => {
         const { selection } = document.state.getState();
-        const piece = selection && selectedPixels(editor, selection);
+        const piece = selection && visiblePixels(editor, selection);
         const layer = { ...newRasterLayer(doc()), ...piece?.box };
         if (piece) add(layer, { surfaces: [[layer.id, 'canvas', piece.canvas]] });
         else this.duplicate();

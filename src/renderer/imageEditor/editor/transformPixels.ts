@@ -2,6 +2,7 @@
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { findLayer, type Matrix } from '../../../shared/imageEditor/imageDocument.ts';
+import { composeDocument } from '../document/compositing/composeDocument.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import type { Painting } from '../document/painting.ts';
 import {
@@ -14,6 +15,7 @@ import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, createCanvas, drawOn } from '../document/surfaces.ts';
 import { boundsOfSelection, transformSelection } from '../selection/selections.ts';
 import type { ImageEditor } from './imageEditor.ts';
+import { shiftLayer } from './layerEdits.ts';
 import { boxAfter, cornersOf, transformCanvas, withinCanvasLimit } from './transformLayer.ts';
 
 /**
@@ -99,15 +101,33 @@ export function selectedPixels(editor: ImageEditor, selection: Selection): { can
   const source = layer && editor.document.surfaces.get(layer.id)?.canvas;
   if (layer?.type !== 'raster' || !source) return null;
   const { x, y, width, height } = boundsOfSelection(selection);
-  const bounds = { x: Math.floor(x), y: Math.floor(y), width: Math.ceil(width) + 1, height: Math.ceil(height) + 1 };
+  const [left, top] = [Math.floor(x), Math.floor(y)];
+  const bounds = { x: left, y: top, width: Math.ceil(x + width) - left, height: Math.ceil(y + height) - top };
   // At a small zoom, a selection can extend far beyond the document. On a canvas of that size, the pixels would be lost.
   const box = withinCanvasLimit(bounds, editor.doc());
-  const canvas = drawOn(createCanvas(box.width, box.height), (pen) => {
+  return { canvas: cutOut(source, layer, selection, box), box };
+}
+
+/** Returns the selected pixels of the active layer without those that its mask hides. */
+export function visiblePixels(editor: ImageEditor, selection: Selection): ReturnType<typeof selectedPixels> {
+  const layer = editor.activeLayer();
+  const piece = selectedPixels(editor, selection);
+  if (!piece || !layer?.mask?.enabled) return piece;
+  const { box } = piece;
+  const { clipped: _, ...own } = shiftLayer(layer, { x: -box.x, y: -box.y });
+  const layers = [{ ...own, visible: true, opacity: 1, blend: 'normal' as const }];
+  const size = { width: box.width, height: box.height };
+  const shown = composeDocument({ ...editor.doc(), ...size }, editor.document.surfaces, { layers });
+  return { canvas: cutOut(shown, box, selection, box), box };
+}
+
+/** Draws the selected part of a picture that lies at `place`, on a canvas for `box`. */
+function cutOut(picture: Canvas, place: Rect, selection: Selection, box: Rect): Canvas {
+  return drawOn(createCanvas(box.width, box.height), (pen) => {
     pen.translate(-box.x, -box.y);
     pen.clip(new Path2D(selectionOutlinePath(selection)));
-    pen.drawImage(source, layer.x, layer.y, layer.width, layer.height);
+    pen.drawImage(picture, place.x, place.y, place.width, place.height);
   });
-  return { canvas, box };
 }
 
 /** Returns null for selections that can't be rotated by any angle. */
