@@ -180,7 +180,7 @@ test('a guest sees the cells of a sheet, and its new title after it was renamed'
   await client.close();
 });
 
-test('a guest deletes a text on an old phone that blocks the storage', async () => {
+test('a guest deletes a text and adds a symbol on an old phone that blocks the storage', async () => {
   const cloud = await openCloud();
   const [program, mina] = await openProgramFor(cloud, { account: 'mina', displayName: '미나' });
   await button(mina, '새 프로젝트').first().click();
@@ -200,6 +200,14 @@ test('a guest deletes a text on an old phone that blocks the storage', async () 
   await fingers.drag({ x: 370, y: toolbar.y + 20 }, { x: 20, y: toolbar.y + 20 });
   await fingers.tap(button(guest, '삭제'));
   await textOnBoard(mina, 'lobby').waitFor({ state: 'detached' });
+
+  await fingers.tap(button(guest, '추가'));
+  await fingers.tap(guest.getByRole('menuitem', { name: '심볼' }));
+  await fingers.tap(button(guest, '승인'));
+  // The symbols covered this place.
+  await guest.getByRole('toolbar').waitFor({ state: 'detached' });
+  await fingers.tapAt({ x: 250, y: 400 });
+  await textOnBoard(mina, '승인').waitFor();
   await guest.close();
 });
 

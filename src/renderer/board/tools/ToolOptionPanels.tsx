@@ -14,6 +14,7 @@ import {
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { FramePreset } from '../../../shared/board/nodes/framePresets.ts';
 import { PAPER_STICKERS } from '../../../shared/board/nodes/stickers.ts';
 import { ColorSwatch, IconButton, SearchField } from '../../ui/index.ts';
 import { useCanvas } from '../canvas/CanvasContext.ts';
@@ -31,7 +32,12 @@ function choose(options: Partial<ToolOptions>): void {
   toolOptions.setState(options);
 }
 
-export function StickerOptions() {
+export interface ToolOptionsProps {
+  /** Called when the user has chosen what the tool adds. */
+  onChoose?: () => void;
+}
+
+export function StickerOptions({ onChoose }: ToolOptionsProps) {
   const { t } = useTranslation('canvas');
   const { sticker, noteColor } = useStore(toolOptions);
   return (
@@ -40,7 +46,10 @@ export function StickerOptions() {
         label={t('tools.sticker')}
         value={sticker}
         choices={PAPER_STICKERS.map((kind) => [kind, t(`sticker.shapes.${kind}`)])}
-        onChange={(kind) => choose({ sticker: kind })}
+        onChange={(kind) => {
+          choose({ sticker: kind });
+          onChoose?.();
+        }}
       />
       {sticker === 'note' && (
         <div className={styles.swatches}>
@@ -50,7 +59,10 @@ export function StickerOptions() {
               color={color}
               label={color}
               selected={color === noteColor}
-              onClick={() => choose({ noteColor: color })}
+              onClick={() => {
+                choose({ noteColor: color });
+                onChoose?.();
+              }}
             />
           ))}
         </div>
@@ -69,7 +81,7 @@ export const SHAPE_ICONS: Readonly<Record<ShapeKind, LucideIcon>> = {
   arrow: ArrowUpRight,
 };
 
-export function ShapeOptions() {
+export function ShapeOptions({ onChoose }: ToolOptionsProps) {
   const { t } = useTranslation('canvas');
   const { shape } = useStore(toolOptions);
   return (
@@ -80,7 +92,10 @@ export function ShapeOptions() {
           icon={SHAPE_ICONS[kind]}
           label={t(`shape.kinds.${kind}`)}
           pressed={kind === shape}
-          onClick={() => choose({ shape: kind })}
+          onClick={() => {
+            choose({ shape: kind });
+            onChoose?.();
+          }}
         />
       ))}
     </div>
@@ -134,12 +149,16 @@ export function PenOptions() {
   );
 }
 
-export function FrameOptions() {
+export function FrameOptions({ onChoose }: ToolOptionsProps) {
   const { framePresetId } = useStore(toolOptions);
-  return <FramePresets chosen={framePresetId} onChoose={({ id }) => choose({ framePresetId: id })} />;
+  const choosePreset = ({ id }: FramePreset) => {
+    choose({ framePresetId: id });
+    onChoose?.();
+  };
+  return <FramePresets chosen={framePresetId} onChoose={choosePreset} />;
 }
 
-export function SymbolOptions() {
+export function SymbolOptions({ onChoose }: ToolOptionsProps) {
   const { t, i18n } = useTranslation('canvas');
   const canvas = useCanvas();
   const { symbolId } = useStore(toolOptions);
@@ -170,7 +189,10 @@ export function SymbolOptions() {
                     icon={icon}
                     label={i18n.language === 'ko' ? name.ko : name.en}
                     pressed={symbol === symbolId}
-                    onClick={() => choose({ symbolId: symbol })}
+                    onClick={() => {
+                      choose({ symbolId: symbol });
+                      onChoose?.();
+                    }}
                     onMouseDown={({ nativeEvent, currentTarget }) => {
                       choose({ symbolId: symbol });
                       dragOntoBoard({ canvas, start: nativeEvent, element: currentTarget, create: newSymbol });

@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textOf } from '../../locales/index.ts';
+import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import { placeInView } from '../gestures/placeGesture.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
@@ -23,6 +24,7 @@ export function ToolRail() {
   const isEditable = useBoardView(({ editable }) => editable);
   const rail = useRef<HTMLElement>(null);
   const [isCompact, setCompact] = useState(false);
+  const [hasOptions, setHasOptions] = useState(true);
 
   useLayoutEffect(() => {
     const element = rail.current;
@@ -36,6 +38,7 @@ export function ToolRail() {
   }, []);
 
   useEffect(() => {
+    setHasOptions(true);
     if (!chosen?.group) return;
     toolOptions.setState(({ lastTools }) => ({ lastTools: { ...lastTools, [String(chosen.group)]: chosen.id } }));
   }, [chosen]);
@@ -45,6 +48,7 @@ export function ToolRail() {
   );
   const entries = railEntries(bundleAppOnlyTools(offered, 'common:appOnly.bundle'));
   const pickUp = (tool: BoardTool) => {
+    setHasOptions(true);
     if (!tool.run) return canvas.setTool(tool.id);
     canvas.endEditing();
     tool.run(canvas);
@@ -65,7 +69,15 @@ export function ToolRail() {
           ))}
         </div>
       </nav>
-      {chosen && isEditable && <ToolOptions chosen={chosen} entries={entries} onPick={pickUp} />}
+      {chosen && isEditable && hasOptions && (
+        <ToolOptions
+          chosen={chosen}
+          entries={entries}
+          onPick={pickUp}
+          // On a phone, the panel covers the place where the user wants to add the node.
+          onChoose={() => setHasOptions(!isPhoneLayout())}
+        />
+      )}
     </>
   );
 }
@@ -121,10 +133,11 @@ interface ToolOptionsProps {
   chosen: BoardTool;
   entries: readonly RailEntry[];
   onPick: (tool: BoardTool) => void;
+  onChoose: () => void;
 }
 
 /** The panel beside the rail, with the other tools of the group and the settings of the current tool. */
-function ToolOptions({ chosen, entries, onPick }: ToolOptionsProps) {
+function ToolOptions({ chosen, entries, onPick, onChoose }: ToolOptionsProps) {
   const entry = entries.find(({ id }) => id === chosen.group);
   const group = entry && 'tools' in entry && entry.group.picksUpLast ? entry : null;
   const { Options } = chosen;
@@ -146,7 +159,7 @@ function ToolOptions({ chosen, entries, onPick }: ToolOptionsProps) {
           onChange={(id) => group.tools.filter((tool) => tool.id === id).forEach(onPick)}
         />
       )}
-      {Options && <Options />}
+      {Options && <Options onChoose={onChoose} />}
     </div>
   );
 }
