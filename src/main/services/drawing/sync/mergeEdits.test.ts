@@ -102,3 +102,20 @@ test("doesn't remove an image that the other person has placed on a page", async
   const merged = merge({ images: [image] }, {}, { images: [image], objects: [placed] });
   await expect(merged).rejects.toMatchObject({ code: 'markup_server_edits_conflict' });
 });
+
+test.each([
+  ['moved', { left: 50 }, true],
+  ['colored a word', { styles: [{ start: 0, end: 3, style: { fill: 'red' } }] }, false],
+])(
+  'merges a longer text unless letters would get the wrong color, if the other person has %s',
+  async (_case, change, isMerged) => {
+    const text = { id: 'text', type: 'textbox', text: 'oak floor', styles: [], left: 10 };
+    const merged = merge(
+      { objects: [text] },
+      { objects: [{ ...text, text: 'new oak floor' }] },
+      { objects: [{ ...text, ...change }] },
+    );
+    if (isMerged) await expect(merged).resolves.toEqual(['text']);
+    else await expect(merged).rejects.toMatchObject({ code: 'markup_server_edits_conflict' });
+  },
+);

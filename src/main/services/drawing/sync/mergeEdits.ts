@@ -127,11 +127,22 @@ const MERGES: Readonly<Record<string, (base: unknown, mine: unknown, theirs: unk
   viewport: keepMine,
 };
 
+/** These fields refer to letters or paragraphs by their position, so they would be misplaced in a text that others have changed. */
+const PARTS_OF_TEXTS = ['styles', 'sornTextAligns', 'sornParagraphSpaces', 'sornLinks'];
+
+/** Returns whether all three versions are different. */
+function haveBothChanged(versions: readonly unknown[]): boolean {
+  return !versions.some((value, index) => isSameValue(value, versions[(index + 1) % 3]));
+}
+
 function mergeFields(base: LooseRecord, mine: LooseRecord, theirs: LooseRecord): LooseRecord {
+  for (const key of PARTS_OF_TEXTS) {
+    if (haveBothChanged([base, mine, theirs].map((item) => [item.text, item[key]]))) throw conflict(key);
+  }
   const merged: Record<string, unknown> = mergeRecords(base, mine, theirs);
   for (const key of Object.keys({ ...mine, ...theirs })) {
     const values = [base[key], mine[key], theirs[key]] as const;
-    if (values.some((value, index) => isSameValue(value, values[(index + 1) % 3]))) continue;
+    if (!haveBothChanged(values)) continue;
     const merge = MERGES[key];
     if (!merge) throw conflict(key);
     merged[key] = merge(...values);
