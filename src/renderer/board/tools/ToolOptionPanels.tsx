@@ -32,12 +32,12 @@ function choose(options: Partial<ToolOptions>): void {
   toolOptions.setState(options);
 }
 
-export interface ToolOptionsProps {
+export interface OptionPanelProps {
   /** Called when the user has chosen what the tool adds. */
   onChoose?: () => void;
 }
 
-export function StickerOptions({ onChoose }: ToolOptionsProps) {
+export function StickerOptions({ onChoose }: OptionPanelProps) {
   const { t } = useTranslation('canvas');
   const { sticker, noteColor } = useStore(toolOptions);
   return (
@@ -81,7 +81,7 @@ export const SHAPE_ICONS: Readonly<Record<ShapeKind, LucideIcon>> = {
   arrow: ArrowUpRight,
 };
 
-export function ShapeOptions({ onChoose }: ToolOptionsProps) {
+export function ShapeOptions({ onChoose }: OptionPanelProps) {
   const { t } = useTranslation('canvas');
   const { shape } = useStore(toolOptions);
   return (
@@ -149,7 +149,7 @@ export function PenOptions() {
   );
 }
 
-export function FrameOptions({ onChoose }: ToolOptionsProps) {
+export function FrameOptions({ onChoose }: OptionPanelProps) {
   const { framePresetId } = useStore(toolOptions);
   const choosePreset = ({ id }: FramePreset) => {
     choose({ framePresetId: id });
@@ -158,7 +158,7 @@ export function FrameOptions({ onChoose }: ToolOptionsProps) {
   return <FramePresets chosen={framePresetId} onChoose={choosePreset} />;
 }
 
-export function SymbolOptions({ onChoose }: ToolOptionsProps) {
+export function SymbolOptions({ onChoose }: OptionPanelProps) {
   const { t, i18n } = useTranslation('canvas');
   const canvas = useCanvas();
   const { symbolId } = useStore(toolOptions);

@@ -4,7 +4,7 @@ import type { TextKey } from '../../locales/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { BeginGesture } from '../gestures/gesture.ts';
 import type { CreateNode } from '../gestures/placeGesture.ts';
-import type { ToolOptionsProps } from './ToolOptionPanels.tsx';
+import type { OptionPanelProps } from './ToolOptionPanels.tsx';
 import type { ToolGroupId } from './toolGroups.ts';
 
 export interface BoardTool {
@@ -23,7 +23,7 @@ export interface BoardTool {
   create?: CreateNode;
   cursor?: string;
   /** The settings beside the rail, shown while the tool is active. */
-  Options?: ComponentType<ToolOptionsProps>;
+  Options?: ComponentType<OptionPanelProps>;
   /** For commands that run immediately and never become the active tool. */
   run?: (canvas: BoardCanvasCore) => void;
   /** The tool does not change the board, so it also works on read-only boards. */
