@@ -96,3 +96,19 @@ test('saves an added empty line when the editor closes', async () => {
   expect(backEnd.content.nodes[0]?.data.textHtml).toBe('oak<div><br></div>');
   await act(async () => root.unmount());
 });
+
+test('zooms in on a text while it is edited on a phone, which shows the whole board too small to read', async () => {
+  vi.stubGlobal('matchMedia', () => ({ matches: true }));
+  const backEnd = createMemoryBackEnd({ boardId: 'b', body: {} });
+  const board = createOpenBoard({ boardId: 'b', backEnd });
+  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  canvas.viewport.setFrame({ x: 0, y: 0, width: 390, height: 780 });
+  canvas.viewport.set({ x: 0, y: 0, zoom: 0.12 });
+  board.edit([{ type: 'nodes.add', nodes: [withText('oak')] }]);
+  const root = await render(canvas);
+  expect(canvas.viewport.get().zoom).toBe(0.12);
+  await act(async () => canvas.editText(node.id));
+  expect(canvas.viewport.get().zoom).toBe(1);
+  await act(async () => root.unmount());
+  vi.unstubAllGlobals();
+});

@@ -16,6 +16,7 @@ import { withShownText } from './shownText.ts';
 import { type TextData, textHtmlOf } from './textData.ts';
 import { cssOf } from './textStyle.ts';
 import { createTextSync, type TextSync } from './textSync.ts';
+import { zoomInOnText } from './zoomInOnText.ts';
 
 interface RichTextProps {
   node: BoardNode;
@@ -117,6 +118,10 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
   }, [canvas]);
 
   useEffect(() => sync.current?.(html, isComposing.current), [html]);
+
+  useEffect(() => {
+    if (!isWaiting && element.current) zoomInOnText(canvas, element.current);
+  }, [canvas, isWaiting]);
 
   useEffect(
     () => () => {

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Point } from '../../../shared/board/model.ts';
 import { createTable } from '../../../shared/board/table/tableModel.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
@@ -32,4 +32,13 @@ test.each([
     return Number({ ...style, ...data }[measure]) * zoom;
   };
   expect(widthAt(0.1)).toBeGreaterThan(0.6 * widthAt(1));
+});
+
+test('gives a new note on a phone, which shows the same board smaller, the size that it has on a computer', () => {
+  const widthAt = (zoom: number) => newSticker({ x: 0, y: 0 }, { zoom }).node.style?.width;
+  const onComputer = widthAt(0.48);
+  vi.stubGlobal('matchMedia', () => ({ matches: true }));
+  vi.stubGlobal('innerWidth', 360);
+  expect(widthAt(0.12)).toBe(onComputer);
+  vi.unstubAllGlobals();
 });

@@ -19,16 +19,19 @@ import {
   withFontSizes,
 } from '../../../shared/board/table/tableModel.ts';
 import { languageSetting } from '../../platform/language.ts';
+import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import type { NewNode, Placing } from '../gestures/placeGesture.ts';
 import { MAX_STROKE_WIDTH } from '../nodes/shape/shapeOf.ts';
 import { isOpenShape, type ShapeKind } from '../nodes/shape/shapes.ts';
+import { SMALLEST_READABLE } from '../text/textStyle.ts';
 import { toolOptions } from './toolOptions.ts';
 
 /** The height of a text node with one line. It puts the first letter at the pressed point. */
 const ONE_LINE = 31;
 /** On a board that is zoomed out, a new text gets the first of these sizes that is readable on the screen. */
 const FONT_SIZES = [DEFAULT_TEXT_STYLE.fontSize, 24, 36, 56, 84, 128, 192, 288, 432, 640] as const;
-const SMALLEST_READABLE = 11;
+/** The width of a usual window on a computer. */
+const DESKTOP_WIDTH = 1440;
 /** The size of a line that is added with a click. */
 const LINE_SIZE = { width: 200, height: 24 };
 
@@ -58,8 +61,11 @@ export function newSticker(position: Point, { zoom }: Placing): NewNode {
 
 /** Returns the factor by which a new text must be enlarged to be readable at this zoom. */
 function readableScale(fontSize: number, zoom: number): number {
+  // A phone shows the same part of the board at a much smaller zoom. Without this, new nodes would be gigantic on a
+  // computer.
+  const desktopZoom = isPhoneLayout() ? (zoom * DESKTOP_WIDTH) / innerWidth : zoom;
   const scales = FONT_SIZES.map((size) => size / DEFAULT_TEXT_STYLE.fontSize);
-  return scales.find((scale) => fontSize * scale * zoom >= SMALLEST_READABLE) ?? scales.at(-1) ?? 1;
+  return scales.find((scale) => fontSize * scale * desktopZoom >= SMALLEST_READABLE) ?? scales.at(-1) ?? 1;
 }
 
 export function newSymbol(position: Point, { zoom }: Placing): NewNode {

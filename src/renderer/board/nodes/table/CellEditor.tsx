@@ -8,6 +8,7 @@ import { isLetter, isWholeTextSelected, WAITING_FIELD } from '../../keyboard/isE
 import { caretAfterChanges } from '../../text/replaceHtmlKeepingCaret.ts';
 import { undoInText } from '../../text/richTextEditing.ts';
 import { createTextSync, type TextSync } from '../../text/textSync.ts';
+import { zoomInOnText } from '../../text/zoomInOnText.ts';
 import { isStepOfCell } from './boardTables.ts';
 import { readSeveralCells, readSingleCell } from './readCells.ts';
 import styles from './TableNode.module.css';
@@ -86,6 +87,9 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
     sync.current = isWaiting ? null : createTextSync(target, editor.value);
   }, [isWaiting, caret]);
   useEffect(() => sync.current?.(text, isComposing.current), [text]);
+  useEffect(() => {
+    if (!isWaiting && field.current) zoomInOnText(canvas, field.current);
+  }, [canvas, isWaiting]);
   const write = () => {
     if (!isWaiting) return sync.current?.(latest.current.text, isComposing.current);
     isTyped.current = true;
