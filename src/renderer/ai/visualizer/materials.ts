@@ -6,12 +6,11 @@ import type { FolderGroup } from '../../../shared/library/online/folderGroups.ts
 import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
+import { measuredPixels, shownWidth } from '../../board/nodes/picture/shownWidth.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
-import type { Pixels } from '../retouch/pixels/filters.ts';
-import { MEASURED_SIDE, shownWidth } from './shownWidth.ts';
 import {
   LAYING_DEFAULTS,
   type MaterialLaying,
@@ -60,32 +59,24 @@ export async function materialOfItem(item: OnlineLibraryListItem, found: Found):
 }
 
 async function realSizeOf(
-  { sizeWidthMm, sizeHeightMm, sizeBasis }: MaterialSize,
-  source: Pick<SourcePicture, 'assetId' | 'boardId'>,
+  { sizeWidthMm, sizeHeightMm, sizeBasis, longSideMm }: MaterialSize,
+  { assetId, boardId }: Pick<SourcePicture, 'assetId' | 'boardId'>,
 ): Promise<Pick<SurfaceMaterial, 'widthM' | 'heightM' | 'tile'>> {
   const size = sizeWidthMm && sizeHeightMm ? { widthM: sizeWidthMm / 1000, heightM: sizeHeightMm / 1000 } : null;
   if (size && sizeBasis === 'texture_repeat') return { ...size, tile: null };
-  const pixels = await readPixels(source);
+  const picture = await readPicture(assetsOfBoard(boardId), assetId);
+  const pixels = measuredPixels(picture);
+  picture.close();
   if (!size || sizeBasis !== 'single_tile') return { ...sizeByWidth(USUAL_MATERIAL_M, pixels), tile: null };
-  const widthM = shownWidth(pixels, { width: size.widthM, height: size.heightM });
+  const widthM = longSideMm
+    ? ((longSideMm / 1000) * pixels.width) / Math.max(pixels.width, pixels.height)
+    : shownWidth(pixels, { width: size.widthM, height: size.heightM });
   return { ...sizeByWidth(widthM ?? USUAL_MATERIAL_M, pixels), tile: widthM ? size : null };
 }
 
 /** Keeps the proportions of the picture, because a stretched material looks wrong. */
 function sizeByWidth(widthM: number, { width, height }: Size): RealSize {
   return { widthM, heightM: (widthM * height) / width };
-}
-
-async function readPixels({ assetId, boardId }: Pick<SourcePicture, 'assetId' | 'boardId'>): Promise<Pixels> {
-  const picture = await readPicture(assetsOfBoard(boardId), assetId);
-  const scale = Math.min(1, MEASURED_SIDE / Math.max(picture.width, picture.height));
-  const [width, height] = [Math.round(picture.width * scale), Math.round(picture.height * scale)];
-  const pen = new OffscreenCanvas(width, height).getContext('2d');
-  if (!pen) throw codedError('canvas_unavailable');
-  pen.drawImage(picture, 0, 0, width, height);
-  picture.close();
-  const { data } = pen.getImageData(0, 0, width, height);
-  return { data, width, height };
 }
 
 /**

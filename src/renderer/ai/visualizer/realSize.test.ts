@@ -1,7 +1,7 @@
 import { describe, expect, it, test } from 'vitest';
 import { normalizeTilePatternSettings } from '../../../shared/tiles/tileManagerSettings.ts';
+import { findTiles, shownWidth } from '../../board/nodes/picture/shownWidth.ts';
 import { changeLayout, knownSizeOf, repeatSizeOf, scaleForWidth } from './realSize.ts';
-import { findTiles, shownWidth } from './shownWidth.ts';
 import { LAYING_DEFAULTS, readMaterial, type SurfaceMaterial } from './surfaces.ts';
 
 const SIDE = 480;

@@ -4,6 +4,7 @@ import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import type { AlphaMask, SurfaceType } from '../../../shared/vision/masks.ts';
+import { findTiles, MEASURED_SIDE } from '../../board/nodes/picture/shownWidth.ts';
 import { serveTasks } from '../../platform/workers/serveTasks.ts';
 import { alphaOf, type MaskShape, maskSurface } from '../kit/mask/maskShapes.ts';
 import type { Pixels } from '../retouch/pixels/filters.ts';
@@ -16,7 +17,6 @@ import { planesForMaterial, type RoomPlanes } from './planes/detectMaskPlanes.ts
 import { repeatSizeOf } from './realSize.ts';
 import { buildMaskRegionPlan, type MaskRegionPlan } from './request/maskRegion.ts';
 import { excludeObjects } from './selection/excludeObjects.ts';
-import { findTiles, MEASURED_SIDE } from './shownWidth.ts';
 import type { MaterialLaying, RealSize, SurfaceMaterial } from './surfaces.ts';
 
 export interface ImageFile {

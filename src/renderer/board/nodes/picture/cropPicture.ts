@@ -36,6 +36,7 @@ export async function cropPicture(
   // The rotation stays a property of the node. Otherwise, somebody who rotates the picture now would be overridden.
   const storedRegion = unrotatedRegion(region, turns);
   const part = drawPicture(image, 0, storedRegion);
+  const materialSize = croppedMaterialSize(item.node, image, storedRegion);
   image.close();
   // Images in other formats may be transparent, which JPEG does not support.
   const type = item.node.data.mimeType === JPEG ? JPEG : 'image/png';
@@ -53,7 +54,7 @@ export async function cropPicture(
     set: {
       position: { x: position.x + rect.x - item.x, y: position.y + rect.y - item.y },
       style: { width: rect.width, height: rect.height },
-      data: { ...saved, width: part.width, height: part.height, ...croppedMaterialSize(now.node, storedRegion) },
+      data: { ...saved, width: part.width, height: part.height, ...materialSize },
     },
   };
   const { ok } = canvas.edit(arrangeEdits(canvas, [patch]));

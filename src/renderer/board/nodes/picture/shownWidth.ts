@@ -2,9 +2,13 @@
  * Calculates the real width of the area that a picture of tiles shows, and finds the tiles. The catalog only contains the
  * size of one tile, so the tiles in the picture are counted by their joints.
  */
-import type { Rect } from '../../../shared/board/geometry/rects.ts';
-import type { Size } from '../../../shared/board/model.ts';
-import type { Pixels } from '../retouch/pixels/filters.ts';
+import type { Rect } from '../../../../shared/board/geometry/rects.ts';
+import type { Size } from '../../../../shared/board/model.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
+
+interface Pixels extends Size {
+  data: Uint8ClampedArray<ArrayBuffer>;
+}
 
 /** The joints of tiles are still visible in a picture of this size. */
 export const MEASURED_SIDE = 1200;
@@ -14,6 +18,17 @@ const NARROWEST_TILE = 12;
 const HERRINGBONE_TILES = 6;
 /** With this many different tiles, nobody notices that they repeat. */
 const MOST_DIFFERENT = 12;
+
+/** Returns the pixels of a smaller picture, in which the joints can be counted. */
+export function measuredPixels(picture: ImageBitmap): Pixels {
+  const scale = Math.min(1, MEASURED_SIDE / Math.max(picture.width, picture.height));
+  const [width, height] = [Math.round(picture.width * scale), Math.round(picture.height * scale)];
+  const pen = new OffscreenCanvas(width, height).getContext('2d');
+  if (!pen) throw codedError('canvas_unavailable');
+  pen.drawImage(picture, 0, 0, width, height);
+  const { data } = pen.getImageData(0, 0, width, height);
+  return { data, width, height };
+}
 
 /** Returns null if the joints can't be counted. The result has the unit of `tile`. */
 export function shownWidth(pixels: Pixels, tile: Size): number | null {
