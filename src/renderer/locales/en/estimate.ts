@@ -108,7 +108,7 @@ const estimate: English<typeof korean> = {
     },
     sameItems:
       'The estimate already has items with the same names. They are part of the total until you delete them: {{names}}',
-    totals: 'Not added, because these are totals of other rows: {{names}}',
+    totals: 'Not added, because these look like totals or VAT: {{names}}',
     replaced: 'Overwritten rows: {{names}}',
     shortened: 'Text too long, end cut off: {{names}}',
     refused: 'Nothing was pasted, because some values can’t be used as “{{label}}”.',

@@ -106,7 +106,7 @@ const estimate = {
       replace: '네, 체크한 항목의 값을 바꿔요',
     },
     sameItems: '견적서에 같은 이름의 항목이 이미 있어요. 삭제하지 않으면 합계에 함께 더해져요: {{names}}',
-    totals: '다른 행의 합계여서 더하지 않은 금액: {{names}}',
+    totals: '합계나 부가세로 보여서 더하지 않은 금액: {{names}}',
     replaced: '덮어쓰는 행: {{names}}',
     shortened: '글이 너무 길어 뒷부분이 빠지는 행: {{names}}',
     refused: '‘{{label}}’에 쓸 수 없는 값이 있어서 붙여넣지 않았어요.',

@@ -133,7 +133,8 @@ test('warns if the answer about VAT contradicts the copied total', async () => {
   await answerVat(false);
   await shows('paste.vat.contradicts');
   await answerVat(true);
-  await vi.waitFor(() => expect(document.querySelector('footer small')).toBeNull());
+  await vi.waitFor(() => expect(document.querySelector('footer')?.textContent).not.toContain('contradicts'));
+  expect(document.querySelector('footer')?.textContent).toContain('paste.totals');
 });
 
 const TABLE = ['품목|금액', '소파|1,000,000', '의자|500,000'];

@@ -216,9 +216,13 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
   );
   const currencies = [...new Set(remarks.filter(mentionsForeignCurrency))];
   const sameItems = isBeside ? [] : listSameItems(data.items, ticked);
-  const totals = copiedRows.flatMap(({ item, isTotal }, row) =>
-    isTotal && !isBeside && !ticks[row] ? describeItem(item) : [],
-  );
+  // No copied amount is left out without a word: a duty can look like the VAT, and the price of a delivery like a total.
+  const leftOut = copiedRows.flatMap(({ item }, row) => {
+    const isByProgram =
+      ticks[row] === undefined && !rows[row]?.isStruckOut && (!rows[row]?.isTicked || rows[row].isHeading);
+    return ticked.length > 0 && !isBeside && isByProgram && estimateLineAmount(item) !== null ? describeItem(item) : [];
+  });
+  const totals = leftOut.filter((text) => !check.missing.includes(text));
   let hint = '';
   if (ticked.length === 0 && rows.some(({ isForeign }) => isForeign)) hint = t('paste.foreign');
   // Before the column with the names is chosen, no row can be an item.
