@@ -110,7 +110,8 @@ async function openSource(bytes: Uint8Array): Promise<Source> {
   const { format, hasAlpha, width, height } = metadata;
   const longSide = Math.max(width, height);
   const isVector = format === 'svg';
-  const options = isVector ? { ...DECODING, density: BROWSER_DENSITY } : DECODING;
+  // The size was checked with the metadata. At this density, it is larger, but the drawing is only rendered at its final size.
+  const options = isVector ? { ...DECODING, limitInputPixels: false, density: BROWSER_DENSITY } : DECODING;
   return {
     format,
     hasAlpha,
