@@ -127,7 +127,7 @@ const MERGES: Readonly<Record<string, (base: unknown, mine: unknown, theirs: unk
   viewport: keepMine,
 };
 
-/** These fields refer to letters or paragraphs by their position, so they would be misplaced in a text that others have changed. */
+/** These fields name letters or paragraphs by their position, which is another one in a text that others have changed. */
 const PARTS_OF_TEXTS = ['styles', 'sornTextAligns', 'sornParagraphSpaces', 'sornLinks'];
 
 /** Returns whether all three versions are different. */
