@@ -82,6 +82,9 @@ const sheets: English<typeof korean> = {
   sort: {
     ascending: 'Sort A to Z',
     descending: 'Sort Z to A',
+    byBalance:
+      'Each value in this column continues from the row above, so you can’t sort by it. Select another column.',
+    dependsOnOrder: 'This list can’t be sorted because some of its formulas depend on the order of the rows.',
     mergedCells: 'Merged cells can’t be sorted. Unmerge them first.',
     noTable: 'Select a cell in the column to sort by.',
   },

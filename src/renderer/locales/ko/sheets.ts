@@ -78,6 +78,8 @@ const sheets = {
   sort: {
     ascending: '오름차순 정렬',
     descending: '내림차순 정렬',
+    byBalance: '이 열의 값은 바로 위 행에 이어서 계산되기 때문에 정렬 기준으로 쓸 수 없어요. 다른 열을 선택해 주세요.',
+    dependsOnOrder: '행 순서에 따라 값이 달라지는 수식이 있어서 정렬할 수 없어요.',
     mergedCells: '병합한 셀은 정렬할 수 없어요. 먼저 병합을 해제해 주세요.',
     noTable: '정렬할 열에서 셀을 선택해 주세요.',
   },

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../tests/support/seededRandom.ts';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
+import { indexesFrom } from './amountsForTotal.ts';
 import { storeFilledFormulas } from './filledFormulas.ts';
 import { keepMovedReferences } from './movedReferences.ts';
-import { keepUnsortedReferences } from './sortRows.ts';
+import { keepSortedReferences } from './sortedReferences.ts';
 import { openEditedWorkbook } from './testWorkbook.ts';
 
 /** A reference points to the cell itself, wherever that is moved. */
@@ -20,7 +21,8 @@ type Grid = Cell[][];
 
 const SIZE = 30;
 const COLUMNS = 30;
-const newCells = (count: number): Cell[] => Array.from({ length: count }, () => ({ formula: null }));
+const newCell = (): Cell => ({ formula: null });
+const newCells = (count: number): Cell[] => Array.from({ length: count }, newCell);
 
 function placeIn(grid: Grid, cell: Cell): [row: number, column: number] | null {
   const row = grid.findIndex((cells) => cells.includes(cell));
@@ -41,7 +43,7 @@ test.each(Array.from({ length: 12 }, (_, seed) => seed))(
     const workbook = openEditedWorkbook(Object.fromEntries(tabs.map((tab) => [tab, [['Item']]])), (injector) => {
       storeFilledFormulas(injector);
       keepMovedReferences(injector);
-      keepUnsortedReferences(injector);
+      keepSortedReferences(injector);
     });
 
     const textOf = (formula: Reference[], ofTab: Tab) => {
@@ -70,10 +72,10 @@ test.each(Array.from({ length: 12 }, (_, seed) => seed))(
         return formula && textOf(formula, tab);
       });
     /** The formula as if it was copied from one row of the shown tab to another. */
-    const copied = (formula: Reference[], rows: number, isKept: (reference: Reference) => boolean = () => false) =>
+    const copied = (formula: Reference[], rows: number) =>
       formula.map((reference) => {
         const place = placeIn(grids[reference.tab], reference.cell);
-        if (reference.isFixed || !place || isKept(reference)) return reference;
+        if (reference.isFixed || !place) return reference;
         return { ...reference, cell: grids[reference.tab][place[0] + rows]?.[place[1]] ?? { formula: null } };
       });
 
@@ -152,18 +154,27 @@ test.each(Array.from({ length: 12 }, (_, seed) => seed))(
         const lastColumn = 3 + below(6);
         if (first === last) continue;
         await workbook.reorder(workbook.cell(first, 0, last, lastColumn), { [first]: last, [last]: first });
-        const formulasOf = (source: number, rows: number) =>
-          grid[source]?.slice(0, lastColumn + 1).map(({ formula }) => {
-            const isKept = ({ tab, cell }: Reference) => {
-              const [row, column] = placeIn(grids[tab], cell) ?? [0, 0];
-              const isOutside = column > lastColumn || row < Math.min(first, source - 1) || row > last;
-              return tab !== shown || (isOutside && row !== source);
+        const changes = indexesFrom(first, last).flatMap((ofRow) =>
+          (grid[ofRow] ?? []).map((cell, ofColumn) => {
+            const isSorted = ofColumn <= lastColumn;
+            const rowAfter = ofRow === first ? last : ofRow === last ? first : ofRow;
+            const readsOwnRow = cell.formula?.some(({ cell: read }) => grid[ofRow]?.includes(read));
+            const references = cell.formula?.map((reference) => {
+              const [row = -1, column = -1] = placeIn(grid, reference.cell) ?? [];
+              const isBesideItem = row === ofRow && column > lastColumn && !reference.isFixed;
+              // All other references follow the cell that they read.
+              if (row < 0 || !(isSorted ? isBesideItem : readsOwnRow)) return () => reference;
+              return () => ({ ...reference, cell: grid[isSorted ? rowAfter : row]?.[column] ?? newCell() });
+            });
+            return () => {
+              if (references) cell.formula = references.map((read) => read());
             };
-            return formula && copied(formula, rows, isKept);
-          }) ?? [];
-        const [top, bottom] = [formulasOf(last, first - last), formulasOf(first, last - first)];
-        for (const [index, formula] of top.entries()) Object.assign(grid[first]?.[index] ?? {}, { formula });
-        for (const [index, formula] of bottom.entries()) Object.assign(grid[last]?.[index] ?? {}, { formula });
+          }),
+        );
+        const [top = [], bottom = []] = [grid[first], grid[last]];
+        const sorted = top.splice(0, lastColumn + 1, ...bottom.slice(0, lastColumn + 1));
+        bottom.splice(0, lastColumn + 1, ...sorted);
+        for (const change of changes) change();
       }
       const after = actual();
       expect(after, log.join('\n')).toEqual(expected());

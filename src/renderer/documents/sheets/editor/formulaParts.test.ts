@@ -3,7 +3,7 @@ import { ICommandService } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { storeFilledFormulas } from './filledFormulas.ts';
 import { formulaParts, keepFormulasWhole } from './formulaParts.ts';
-import { keepUnsortedReferences } from './sortRows.ts';
+import { keepSortedReferences } from './sortedReferences.ts';
 import { openEditedWorkbook } from './testWorkbook.ts';
 
 /** Each formula is in row 2 and begins to read another row or name after the edits. */
@@ -19,7 +19,7 @@ test.each([
     commands = injector.get(ICommandService);
     keepFormulasWhole(injector);
     storeFilledFormulas(injector);
-    keepUnsortedReferences(injector);
+    keepSortedReferences(injector);
   });
   const rate = { unitId: 'w', id: 'rate', formulaOrRefString: '=표!$B$1', localSheetId: 'AllDefaultWorkbook' };
   commands?.syncExecuteCommand(SetDefinedNameCommand.id, { ...rate, name: 'Rate' });

@@ -1,8 +1,9 @@
-import { SetDefinedNameMutation, SheetsSelectionsService } from '@univerjs/preset-sheets-core';
-import { type ICellData, ICommandService, type IWorksheetData, RANGE_TYPE } from '@univerjs/presets';
+import { IDefinedNamesService, SetDefinedNameMutation, SheetsSelectionsService } from '@univerjs/preset-sheets-core';
+import { type ICellData, ICommandService, type IWorksheetData, RANGE_TYPE, UndoCommand } from '@univerjs/presets';
 import { expect, test } from 'vitest';
-import { keepUnsortedReferences, sortedRows, sortTable } from './sortRows.ts';
-import { openEditedWorkbook, openTestWorkbook } from './testWorkbook.ts';
+import { keepSortedReferences } from './sortedReferences.ts';
+import { sortedRows, sortTable } from './sortRows.ts';
+import { openEditedWorkbook, openTestWorkbook, type Value } from './testWorkbook.ts';
 
 const TABLE: (string | number | ICellData)[][] = [
   ['Estimate'],
@@ -14,17 +15,18 @@ const TABLE: (string | number | ICellData)[][] = [
   ['Total', '=SUM(B3:B6)'],
 ];
 
+function toCell(value: string | number | ICellData): ICellData {
+  if (typeof value === 'object') return value;
+  return typeof value === 'string' && value.startsWith('=') ? { f: value } : { v: value };
+}
+
 /** Sorts by the second column, and returns its values or formulas. */
 function sorted(mergeData: IWorksheetData['mergeData'], table = TABLE) {
-  const cellOf = (value: string | number | ICellData): ICellData => {
-    if (typeof value === 'object') return value;
-    return typeof value === 'string' && value.startsWith('=') ? { f: value } : { v: value };
-  };
-  const cellData = Object.fromEntries(table.map((row, index) => [index, { ...row.map(cellOf) }]));
+  const cellData = Object.fromEntries(table.map((row, index) => [index, { ...row.map(toCell) }]));
   const { workbook, injector, close } = openTestWorkbook({ s: { cellData, mergeData, rowData: { 4: { hd: 1 } } } });
   const range = { startRow: 3, endRow: 3, startColumn: 1, endColumn: 1 };
   injector.get(SheetsSelectionsService).setSelections([{ range, primary: null, style: null }]);
-  keepUnsortedReferences(injector);
+  keepSortedReferences(injector);
   const problem = sortTable(injector, false);
   const cells = workbook.getSheetBySheetId('s')?.getCellMatrix();
   const shown = table.map((_, row) =>
@@ -112,6 +114,236 @@ test('keeps running totals in place beside other columns, and a balance that was
   const { items: rows } = sorted([], [['Estimate'], ['Item', 'Price', 'So far', 'Note'], ...items]);
   expect(rows.map(([name]) => name)).toEqual(['Carried over', 'Chair', 'Hidden', 'Lamp']);
   expect(rows.map(([, , total]) => total)).toEqual(items.map(([, , total]) => total));
+});
+
+/** Sorts by the first column if there is no other, and returns the values or formulas of the same number of rows. */
+function sortedList(rows: Value[][], column = 0) {
+  const { cell, value, formula, injector, undo, close } = openEditedWorkbook({ s: rows }, keepSortedReferences);
+  injector.get(SheetsSelectionsService).setSelections([{ range: cell(1, column), primary: null, style: null }]);
+  const shown = () => rows.map((cells, row) => cells.map((_, index) => formula(row, index) ?? value(row, index)));
+  const problem = sortTable(injector, false);
+  const sorted = shown();
+  if (!problem) undo();
+  expect(shown()).toEqual(rows);
+  close();
+  return problem ?? sorted.slice(1);
+}
+
+test.each<[string, heading: Value[], items: Value[][], expected: Value[][] | string, column?: number]>([
+  [
+    'keeps the price of an item that has the same price as another one',
+    ['Item', 'Qty', 'Price', 'Amount'],
+    [
+      ['Tile', 30, 42_000, '=B2*C2'],
+      ['Grout', 10, 8_000, '=B3*C3'],
+      ['Moulding', 5, '=$C$3*2', '=B4*C4'],
+      ['Border tile', 12, '=C2', '=B5*C5'],
+      ['Total', null, null, '=SUM(D2:D5)'],
+      ['VAT', null, null, '=D6*0.1'],
+    ],
+    [
+      ['Border tile', 12, '=C5', '=B2*C2'],
+      ['Grout', 10, 8_000, '=B3*C3'],
+      ['Moulding', 5, '=$C$3*2', '=B4*C4'],
+      ['Tile', 30, 42_000, '=B5*C5'],
+      ['Total', null, null, '=SUM(D2:D5)'],
+      ['VAT', null, null, '=D6*0.1'],
+    ],
+  ],
+  [
+    'keeps the share of an item, and a total of single cells',
+    ['Item', 'Price', 'Share'],
+    [
+      ['Tile', 30, '=B2/SUM(B2:B4)'],
+      ['Lamp', 10, '=B3/SUM(B2:B4)'],
+      ['Chair', 20, '=B4/SUM(B2:B4)'],
+      ['Total', '=B2+B3+B4', null],
+    ],
+    [
+      ['Chair', 20, '=B2/SUM(B2:B4)'],
+      ['Lamp', 10, '=B3/SUM(B2:B4)'],
+      ['Tile', 30, '=B4/SUM(B2:B4)'],
+      ['Total', '=B4+B3+B2', null],
+    ],
+  ],
+  [
+    'closes the gap that an inserted row has left in a running balance',
+    ['Day', 'In', 'Balance'],
+    [
+      [4, 100, '=B2'],
+      [3, 200, '=C2+B3'],
+      [1, 400, '=C3+B4'],
+      [2, 800, '=C3+B5'],
+      [5, 1_600, '=C5+B6'],
+      ['Now', null, '=C6'],
+    ],
+    [
+      [1, 400, '=B2'],
+      [2, 800, '=C2+B3'],
+      [3, 200, '=C3+B4'],
+      [4, 100, '=C4+B5'],
+      [5, 1_600, '=C5+B6'],
+      ['Now', null, '=C6'],
+    ],
+  ],
+  [
+    'continues a running balance in a new row that has none yet',
+    ['Day', 'In', 'Balance'],
+    [
+      [1, 100, '=B2'],
+      [3, 200, '=C2+B3'],
+      [4, 400, '=C3+B4'],
+      [2, 800, null],
+    ],
+    [
+      [1, 100, '=B2'],
+      [2, 800, '=C2+B3'],
+      [3, 200, '=C3+B4'],
+      [4, 400, '=C4+B5'],
+    ],
+  ],
+  [
+    'begins a running balance with a new first row',
+    ['Day', 'In', 'Balance'],
+    [
+      [3, 800, null],
+      [2, 100, '=B3'],
+      [1, 200, '=C3+B4'],
+      [4, 400, '=C4+B5'],
+    ],
+    [
+      [1, 200, '=B2'],
+      [2, 100, '=C2+B3'],
+      [3, 800, '=C3+B4'],
+      [4, 400, '=C4+B5'],
+    ],
+  ],
+  [
+    'moves payments with their formulas below an opening balance',
+    ['Day', 'Amount', 'Balance'],
+    [
+      [0, null, 1_000],
+      [3, 200, '=C2+B3'],
+      [1, 400, '=C3-B4'],
+      [2, 800, '=C4+B5'],
+    ],
+    [
+      [0, null, 1_000],
+      [1, 400, '=C2-B3'],
+      [2, 800, '=C3+B4'],
+      [3, 200, '=C4+B5'],
+    ],
+  ],
+  [
+    'refuses to exchange the first row of a balance with different formulas',
+    ['Day', 'Amount', 'Balance'],
+    [
+      [3, 200, '=B2'],
+      [1, 400, '=C2-B3'],
+      [2, 800, '=C3+B4'],
+    ],
+    'dependsOnOrder',
+  ],
+  [
+    'refuses to overwrite a typed balance',
+    ['Day', 'Amount', 'Balance'],
+    [
+      [3, 200, '=B2'],
+      [1, 400, '=C2+B3'],
+      [2, 800, '=C3+B4'],
+      [5, 100, 5_000],
+      [4, 100, '=C5+B6'],
+    ],
+    'dependsOnOrder',
+  ],
+  [
+    'refuses to sort averages of the last items',
+    ['Day', 'Amount', 'Average'],
+    [
+      [3, 200, null],
+      [1, 400, '=AVERAGE(B2:B3)'],
+      [2, 800, '=AVERAGE(B3:B4)'],
+    ],
+    'dependsOnOrder',
+  ],
+  [
+    'refuses to sort by a running balance',
+    ['Day', 'Amount', 'Balance'],
+    [
+      [3, 200, '=B2'],
+      [1, -400, '=C2+B3'],
+      [2, 800, '=C3+B4'],
+    ],
+    'byBalance',
+    2,
+  ],
+  [
+    'keeps the dates of tasks that begin after another one',
+    ['Task', 'Days', 'Start', 'End'],
+    [
+      ['Tiles', 3, 46_000, '=C2+B2-1'],
+      ['Paint', 2, '=D2+1', '=C3+B3-1'],
+      ['Floor', 4, '=D3+1', '=C4+B4-1'],
+    ],
+    [
+      ['Floor', 4, '=D3+1', '=C2+B2-1'],
+      ['Paint', 2, '=D4+1', '=C3+B3-1'],
+      ['Tiles', 3, 46_000, '=C4+B4-1'],
+    ],
+  ],
+])('%s', (_name, heading, items, expected, column) => {
+  expect(sortedList([heading, ...items], column)).toEqual(expected);
+});
+
+test('shows a new running balance in the format of the others', () => {
+  const amount = (f: string): ICellData => ({ f, s: { n: { pattern: '#,##0' } } });
+  const items = [
+    [1, 2_000, amount('=B4')],
+    [3, 4_000, amount('=C4+B5')],
+    [4, 5_000, amount('=C5+B6')],
+    [2, 3_000],
+  ];
+  const cellData = Object.fromEntries(
+    [['Day', 'In', 'Balance'], ...items].map((row, index) => [index + 2, { ...row.map(toCell) }]),
+  );
+  const { workbook, injector, commands, close } = openTestWorkbook({ s: { cellData } });
+  keepSortedReferences(injector);
+  const range = { startRow: 3, endRow: 3, startColumn: 0, endColumn: 0 };
+  injector.get(SheetsSelectionsService).setSelections([{ range, primary: null, style: null }]);
+  const patterns = () =>
+    [3, 4, 5, 6].map((row) => workbook.getSheetBySheetId('s')?.getComposedCellStyle(row, 2).n?.pattern ?? null);
+  const before = patterns();
+  sortTable(injector, false);
+  expect(patterns()).toEqual(['#,##0', '#,##0', '#,##0', '#,##0']);
+  commands.syncExecuteCommand(UndoCommand.id);
+  expect(patterns()).toEqual(before);
+  close();
+});
+
+test('keeps formulas in other places on the item that they read', () => {
+  const tabs = {
+    s: [
+      ['Item', 'Price', null, '=B2'],
+      ['Tile', 30, null, '=B3'],
+      ['Lamp', 10, null, '=B2+B3'],
+    ],
+    Summary: [['=s!B2', '=SUM(s!B2:B3)', '=Tile']],
+  };
+  const { cell, formula, injector, undo, close } = openEditedWorkbook(tabs, keepSortedReferences);
+  const name = { unitId: 'w', id: 'n', name: 'Tile', formulaOrRefString: 's!$B$2' };
+  injector.get(ICommandService).syncExecuteCommand(SetDefinedNameMutation.id, name);
+  const tile = () => injector.get(IDefinedNamesService).getValueById('w', 'n')?.formulaOrRefString;
+  injector.get(SheetsSelectionsService).setSelections([{ range: cell(1), primary: null, style: null }]);
+  sortTable(injector, false);
+  expect([formula(0, 3), formula(0, 0, 'Summary'), formula(0, 1, 'Summary'), tile()]).toEqual([
+    '=B3',
+    '=s!B3',
+    '=SUM(s!B2:B3)',
+    's!$B$3',
+  ]);
+  undo();
+  expect([formula(0, 3), formula(0, 0, 'Summary'), tile()]).toEqual(['=B2', '=s!B2', 's!$B$2']);
+  close();
 });
 
 test('keeps the numbers of the rows in place', () => {

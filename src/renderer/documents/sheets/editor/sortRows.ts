@@ -1,16 +1,12 @@
 /**
  * Sorts the table around the selected cell by its column. Headings, totals and hidden rows stay where they are. If the table
- * has subtotals, only the section of the selected cell is sorted. The editor adjusts the formulas of the moved rows.
+ * has subtotals, only the section of the selected cell is sorted.
  */
 import {
   expandToContinuousRange,
-  FormulaDataModel,
   getPrimaryForRange,
-  type IReorderRangeCommandParams,
   ReorderRangeCommand,
-  SetRangeValuesMutation,
   SetSelectionsOperation,
-  SheetInterceptorService,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core';
 import {
@@ -22,9 +18,7 @@ import {
   type IRange,
   IUniverInstanceService,
   type Nullable,
-  ObjectMatrix,
   RANGE_TYPE,
-  Range,
   Rectangle,
   UniverInstanceType,
   type Workbook,
@@ -34,22 +28,16 @@ import { columnName } from '../../../../shared/office/sheetFormulas.ts';
 import { isSumName } from '../../pages/editor/estimate/itemNames.ts';
 import type { Place } from './amountsForTotal.ts';
 import { isBoldHeading, isDateHeading, isNumberedColumn, MIN_DAYS, namesAllColumns } from './columnNames.ts';
-import {
-  mapReferences,
-  overlaps,
-  type Reference,
-  readsOtherRows,
-  referencesIn,
-  type Span,
-} from './formulaReferences.ts';
+import { contains, overlaps, referencesIn, type Span } from './formulaReferences.ts';
 import { formulaReader } from './namesInFormulas.ts';
+import { runningBalances } from './runningBalances.ts';
 
 export interface SortTexts {
   ascending: string;
   descending: string;
 }
 
-export type SortProblem = 'mergedCells' | 'noTable' | 'readOnly';
+export type SortProblem = 'byBalance' | 'dependsOnOrder' | 'mergedCells' | 'noTable' | 'readOnly';
 
 interface SortOptions {
   texts: SortTexts;
@@ -78,58 +66,6 @@ export function addSortMenu(api: FUniver, injector: Injector, { texts, isEditabl
     }
 }
 
-/**
- * Keeps references to cells that aren't sorted: to other tabs, such as =Prices!C4, to an exchange rate above or beside the
- * table, such as =B4*H1, and to its total. The editor adjusts them like those to the item's own row, so a sorted item would
- * get another price.
- */
-export function keepUnsortedReferences(injector: Injector): void {
-  const formulas = injector.get(FormulaDataModel);
-  const units = injector.get(IUniverInstanceService);
-  injector.get(SheetInterceptorService).interceptCommand({
-    getMutations({ id, params }) {
-      if (id !== ReorderRangeCommand.id) return { redos: [], undos: [] };
-      const { unitId, subUnitId, range, order } = params as IReorderRangeCommandParams;
-      const name = units.getUnit<Workbook>(unitId)?.getSheetBySheetId(subUnitId)?.getName();
-      const cells = new ObjectMatrix<ICellData>();
-      const formulaAt: FormulaAt = (row, column) =>
-        formulas.getFormulaStringByCell(row, column, subUnitId, unitId) ?? '';
-      const others = Object.keys(order).map(Number).slice(1);
-      const hasRunningTotal = (column: number) =>
-        others.every((row) => addsToCellAbove(formulaAt(row, column), row, column));
-      const runningTotals = columnsOf(range).filter(hasRunningTotal);
-      Range.foreach(range, (row, column) => {
-        const from = order[row] ?? row;
-        // The first one is often only =E3, which would restart the total elsewhere.
-        if (runningTotals.includes(column) && from !== row) {
-          cells.setValue(row, column, { f: formulaAt(row, column) });
-          return;
-        }
-        const formula = formulaAt(from, column);
-        if (from === row || !formula) return;
-        const isSorted = ({ tab, rows, columns }: Reference) =>
-          (tab === null || tab === name) &&
-          (rows.every((end) => end === from) ||
-            // The first item of a running total such as =F2+E3 reads the heading above.
-            (overlaps(columns, [range.startColumn, range.endColumn]) &&
-              overlaps(rows, [Math.min(range.startRow, from - 1), range.endRow])));
-        const f = mapReferences(formula, (reference) => {
-          if (!isSorted(reference)) return reference;
-          const [first, last] = reference.rows.map((end, index) =>
-            reference.areRowsFixed[index] ? end : end + row - from,
-          ) as [number, number];
-          return first < 0 || last < 0 ? null : { ...reference, rows: [first, last] };
-        });
-        if (!referencesIn(formula).every(isSorted)) cells.setValue(row, column, { f });
-      });
-      if (cells.getLength() === 0) return { redos: [], undos: [] };
-      // Undoing the command restores all cells of the range.
-      const redo = { id: SetRangeValuesMutation.id, params: { unitId, subUnitId, cellValue: cells.getMatrix() } };
-      return { redos: [redo], undos: [] };
-    },
-  });
-}
-
 /** `clicked` is the cell with the menu. If it is in a larger selection, for example after pasting, it chooses the column. */
 export function sortTable(injector: Injector, isDescending: boolean, clicked: Place | null = null): SortProblem | null {
   const units = injector.get(IUniverInstanceService);
@@ -147,30 +83,29 @@ export function sortTable(injector: Injector, isDescending: boolean, clicked: Pl
   const first = range.startColumn;
   const isNumbering = (row: number, column: number) =>
     column === first && first < range.endColumn && countsOn(formulaAt(row, column), columnName(first), row);
-  const isRunning = (row: number, column: number) => addsToCellAbove(formulaAt(row, column), row, column);
-  const tableRows = Array.from({ length: range.endRow - range.startRow + 1 }, (_, index) => range.startRow + index);
-  // Otherwise, rows with a running total would be taken for the totals below the items.
-  const runningTotals = columnsOf(range).filter(
-    (column) => tableRows.filter((row) => isRunning(row, column)).length >= tableRows.length / 3,
-  );
-  const isInPlace = (row: number, column: number) =>
-    isNumbering(row, column) || (runningTotals.includes(column) && isRunning(row, column));
   const rows = itemRows(
     sheet,
     range,
-    (row, column) => (isInPlace(row, column) ? '' : formulaAt(row, column)),
+    (row, column) => (isNumbering(row, column) ? '' : formulaAt(row, column)),
     selected,
   );
-  // A balance that was carried over stays in the first row, because all others begin with it.
-  const [top = 0] = rows;
-  if (rows.length > 1 && runningTotals.some((column) => !rowsIn(formulaAt(top, column)).includes(top))) rows.shift();
   const startColumn = rows.some((row) => isNumbering(row, first)) ? first + 1 : first;
+  const rangeOfRows = () => ({ ...range, startColumn, startRow: rows[0] ?? 0, endRow: rows.at(-1) ?? 0 });
+  const ledger = runningBalances(injector, sheet, rangeOfRows());
+  const isEdge = (row = -1) => ledger.some((balance) => balance.isEdge(row));
+  if (isEdge(rows[0])) rows.shift();
+  if (isEdge(rows.at(-1))) rows.pop();
   const merges = sheet.getMergeData().filter((merge) => Rectangle.intersects(merge, range));
   // A section with a single item is sorted already.
   const isSorted = rows.length === 1 && range.endRow > range.startRow;
   if (rows.length < 2) return merges.length > 0 ? 'mergedCells' : isSorted ? null : 'noTable';
-  const items = { ...range, startColumn, startRow: rows[0] ?? 0, endRow: rows.at(-1) ?? 0 };
+  const items = rangeOfRows();
   if (merges.some((merge) => Rectangle.intersects(merge, items))) return 'mergedCells';
+  const balances = runningBalances(injector, sheet, items);
+  if (balances.some((balance) => balance.column === column)) return 'byBalance';
+  const readsNeighbors = (row: number) =>
+    columnsOf(items).some((column) => readsPartOfItems(formulaAt(row, column), row, items));
+  if (!balances.every(({ canBeSorted }) => canBeSorted) || rows.some(readsNeighbors)) return 'dependsOnOrder';
   const sorted = sortedRows(rows, (row) => valueIn(sheet.getCellRaw(row, column)), isDescending);
   const order = Object.fromEntries(rows.map((row, index) => [row, sorted[index] ?? row]));
   const commands = injector.get(ICommandService);
@@ -194,13 +129,15 @@ function countsOn(formula: string, column: string, row: number): boolean {
   return addsOne.test(formula) || countsRows.test(formula);
 }
 
-/** Returns whether the formula reads the cell above and another cell of its own row, such as =F3+E4. */
-function addsToCellAbove(formula: string, row: number, column: number): boolean {
-  const reads = (readRow: number, isColumn: (readColumn: number) => boolean) =>
-    referencesIn(formula).some(
-      ({ tab, isRange, rows, columns }) => tab === null && !isRange && rows[0] === readRow && isColumn(columns[0]),
+/** Returns whether the formula reads for example this item and the two above it. Such a range can't follow its items. */
+function readsPartOfItems(formula: string, row: number, { startRow, endRow, startColumn, endColumn }: IRange): boolean {
+  return referencesIn(formula).some(({ tab, isRange, rows, columns, areRowsFixed }) => {
+    const readsOthers = rows.some(
+      (end, index) => !areRowsFixed[index] && end !== row && contains([startRow, endRow], [end, end]),
     );
-  return reads(row - 1, (read) => read === column) && reads(row, (read) => read < column);
+    const isOfItems = tab === null && isRange && overlaps(columns, [startColumn, endColumn]);
+    return isOfItems && readsOthers && !contains(rows, [startRow, endRow]);
+  });
 }
 
 /** The text of a cell with several lines or formats is in `p`, and its `v` is empty. */
@@ -267,12 +204,8 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
   const days = columns.filter((column) => isNumberedColumn(sheet, first, column));
   if (days.length >= MIN_DAYS && !hasAmount(first)) first += 1;
   let last = endRow;
-  const isTotal = (row: number) =>
-    columns.some((column) => {
-      const formula = formulaAt(row, column);
-      return readsOtherRows(formula, { row, column }) && rowsIn(formula).some((read) => read >= first && read < row);
-    });
-  while (last > first && isTotal(last)) last -= 1;
+  const totals = totalRows(formulaAt, columns, [first, endRow]);
+  while (last > first && totals.has(last)) last -= 1;
   last = lastBeforeCopiedTotals(sheet, columns, [first, last]);
   // If subtotals moved with the items, they would add up other rows than before.
   const [top, end] = [first, last];
@@ -292,6 +225,25 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
   while (subtotals.length > 0 && first < last && hasOneText(first)) first += 1;
   const rows = Array.from({ length: last - first + 1 }, (_, index) => first + index);
   return rows.filter((row) => sheet.getRowVisible(row));
+}
+
+/**
+ * Returns the rows that add up several others, and those that are based on such a total, for example the VAT. An item can read
+ * another one, too, if both have the same price.
+ */
+function totalRows(formulaAt: FormulaAt, columns: readonly number[], [first, last]: Span): Set<number> {
+  const totals = new Set<number>();
+  for (let row = first; row <= last; row += 1) {
+    const isTotal = columns.some((column) => {
+      const above = referencesIn(formulaAt(row, column)).filter(
+        ({ tab, rows, columns: [from] }) => tab === null && columns.includes(from) && rows[0] >= first && rows[1] < row,
+      );
+      const added = new Set(above.flatMap(({ columns: [from], rows }) => (from === column ? rows : [])));
+      return added.size > 1 || above.some(({ isRange, rows }) => isRange || totals.has(rows[0]));
+    });
+    if (isTotal) totals.add(row);
+  }
+  return totals;
 }
 
 /**
@@ -318,10 +270,6 @@ function lastBeforeCopiedTotals(sheet: Worksheet, columns: readonly number[], [f
 
 function columnsOf({ startColumn, endColumn }: IRange): number[] {
   return Array.from({ length: endColumn - startColumn + 1 }, (_, index) => startColumn + index);
-}
-
-function rowsIn(formula: string): number[] {
-  return referencesIn(formula).flatMap(({ tab, rows }) => (tab === null ? rows : []));
 }
 
 /** Returns the first and the last row of each range that begins in these columns. A price list beside the table doesn't. */

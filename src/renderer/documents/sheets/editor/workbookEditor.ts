@@ -95,7 +95,8 @@ import { moveFixedReferencesOfRules } from './ruleReferences.ts';
 import { readSelectedCellAgain } from './selectedCell.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
 import { selectCellInShownTabs } from './shownTabs.ts';
-import { addSortMenu, keepUnsortedReferences, type SortProblem, type SortTexts } from './sortRows.ts';
+import { keepSortedReferences } from './sortedReferences.ts';
+import { addSortMenu, type SortProblem, type SortTexts } from './sortRows.ts';
 import { correctStatistics } from './statusBar.ts';
 import { withStoredResources } from './storedResources.ts';
 import { forgetOldTabStarts } from './tabStart.ts';
@@ -406,7 +407,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       searchBeforeReplacing(univer.__getInjector());
       selectFoundCells(univer.__getInjector());
       keepDialogsInWindow(univer.__getInjector(), container);
-      keepUnsortedReferences(univer.__getInjector());
+      keepSortedReferences(univer.__getInjector());
       addSortMenu(api, univer.__getInjector(), {
         texts: options.sortTexts,
         isEditable: () => isEditable,
