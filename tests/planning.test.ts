@@ -94,8 +94,8 @@ test('shows tasks, dependencies and events on the same days in another time zone
   await dialog.getByLabel('종료일').fill('2027-03-15');
   await button(mina, '저장').click();
   await mina.locator('[data-entry]').filter({ hasText: '현장 미팅' }).waitFor();
-  const today = new Date();
-  const months = (2027 - today.getFullYear()) * 12 + 2 - today.getMonth();
+  // At the start of a month, it is still the last one there.
+  const months = await jun.evaluate(() => (2027 - new Date().getFullYear()) * 12 + 2 - new Date().getMonth());
   for (let month = 0; month < Math.abs(months); month += 1)
     await button(jun, months > 0 ? '다음 달' : '이전 달').click();
   await jun.locator('[data-entry]').filter({ hasText: '현장 미팅' }).first().click();
