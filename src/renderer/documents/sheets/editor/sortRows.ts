@@ -24,8 +24,8 @@ import {
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
+import { isSumName } from '../../../../shared/office/itemNames.ts';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
-import { isSumName } from '../../pages/editor/estimate/itemNames.ts';
 import type { Place } from './amountsForTotal.ts';
 import { isBoldHeading, isDateHeading, isNumberedColumn, MIN_DAYS, namesAllColumns } from './columnNames.ts';
 import { contains, overlaps, referencesIn, type Span } from './formulaReferences.ts';

@@ -9,13 +9,14 @@ import {
 } from 'react';
 import { useTranslation } from 'react-i18next';
 import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
+import { includesVat } from '../../../../../shared/office/vatRemarks.ts';
+import { textOf } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
 import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
 import { editPriceText, FIELD_FORMATS, hasDecimalComma, kindOfField, losesDecimals } from './fieldText.ts';
 import { readCopied } from './pastedTable/copiedCells.ts';
-import { includesVat } from './vatRemarks.ts';
 
 export interface FieldProps {
   model: EstimateSheetModel;
@@ -65,7 +66,7 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
     let message = t('refused', { text, label });
     if (isDiscount) message = t('refusedDiscount');
     else if (isPercentage) message = t('refusedPercentage', { text });
-    else if (kind === 'date') message = t('refusedDate', { label });
+    else if (kind === 'date') message = textOf('common:fields.refusedDate', { label });
     else if (kind === 'price' && includesVat(text)) message = t('refusedVat');
     addToast({ type: 'warning', message, replaceKey: 'estimate-field' });
   };

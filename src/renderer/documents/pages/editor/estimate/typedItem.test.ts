@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { isDiscountName } from '../../../../../shared/office/itemNames.ts';
 import { createEstimateData } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { isDiscountName } from './itemNames.ts';
 import { completeQuantity, wronglyAdded } from './typedItem.ts';
 
 test.each([

@@ -1,11 +1,12 @@
 /** Completes an item when the user leaves a field, and finds amounts that are added to the total by mistake. */
+
+import { canBeSumName, canBeTaxName, isDiscountName, isTaxName } from '../../../../../shared/office/itemNames.ts';
 import { estimateLineAmount } from '../../../../../shared/pages/estimateAmounts.ts';
 import type { EstimateDocument } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import { changeEstimateItem, type EstimateItemField } from './estimateFields.ts';
 import { readQuantityAndUnit } from './fieldText.ts';
-import { canBeSumName, canBeTaxName, isDiscountName, isTaxName } from './itemNames.ts';
 
 export interface TypedValue {
   text: string;

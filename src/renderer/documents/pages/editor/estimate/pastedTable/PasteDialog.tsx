@@ -1,5 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isDiscountName } from '../../../../../../shared/office/itemNames.ts';
+import { mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount, isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import {
@@ -9,8 +11,6 @@ import {
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
-import { isDiscountName } from '../itemNames.ts';
-import { mentionsVat } from '../vatRemarks.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { CopiedTable } from './CopiedTable.tsx';
 import { keyOfCell } from './copiedCells.ts';

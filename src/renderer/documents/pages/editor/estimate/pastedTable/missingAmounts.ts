@@ -3,11 +3,12 @@
  * if copied money is neither in the estimate nor explained by its items. If a warning is missing, don't add a rule for the names in
  * that quote: check which amounts are explained here without a reason.
  */
+
+import { canBeSumName, canBeTaxName, isDiscountName, isTaxName } from '../../../../../../shared/office/itemNames.ts';
+import { excludesVat, includesVat, mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount, isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { canBeSumName, canBeTaxName, isDiscountName, isTaxName } from '../itemNames.ts';
-import { excludesVat, includesVat, mentionsVat } from '../vatRemarks.ts';
 import { describeItem, sumOf } from './pasteRows.ts';
 import { type CopiedRow, isHeadingLine, isVatOf, type Lines, roundingOf, unitsOfColumns } from './tableItems.ts';
 import { signedAmount } from './totals.ts';

@@ -1,4 +1,6 @@
 /** Reads cells that belong into the fields of an estimate as they are, for example a copied column of prices. */
+
+import { includesVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { numberEstimateRows } from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
   createEmptyEstimateItem,
@@ -8,7 +10,6 @@ import {
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { FIELD_FORMATS, readQuantityAndUnit } from '../fieldText.ts';
-import { includesVat } from '../vatRemarks.ts';
 import { pricesInText } from './pricesInText.ts';
 import {
   type ColumnRole,

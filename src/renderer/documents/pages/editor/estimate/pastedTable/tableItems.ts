@@ -5,11 +5,12 @@
  * because a wrong sum costs the designer money: exact headings only prefill the choices. Only totals are recognized by their amounts.
  * If a table is read wrongly, don't add a rule for it. Make it easier to see and to correct in the dialog.
  */
+
+import { canBeTaxName, isSumName } from '../../../../../../shared/office/itemNames.ts';
+import { excludesVat, includesVat, mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { ESTIMATE_ITEM_MAX, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { isForeignCurrency, plainAmount, readPrice, readQuantityAndUnit } from '../fieldText.ts';
-import { canBeTaxName, isSumName } from '../itemNames.ts';
-import { excludesVat, includesVat, mentionsVat } from '../vatRemarks.ts';
 import { pricesInText } from './pricesInText.ts';
 import { findTotals } from './totals.ts';
 

@@ -1,4 +1,4 @@
-/** Recognizes totals, taxes and discounts among the items of an estimate by their names. */
+/** Recognizes totals, taxes and discounts among the items of estimates and sheets by their names. */
 import { excludesVat, includesVat, mentionsVat, withoutVatRemarks } from './vatRemarks.ts';
 
 const SUMS = new Set(
