@@ -1,5 +1,4 @@
 /** Completes an item when the user leaves a field, and finds amounts that are added to the total by mistake. */
-
 import { canBeSumName, canBeTaxName, isDiscountName, isTaxName } from '../../../../../shared/office/itemNames.ts';
 import { estimateLineAmount } from '../../../../../shared/pages/estimateAmounts.ts';
 import type { EstimateDocument } from '../../../../../shared/pages/pageEstimateContract.ts';

@@ -3,7 +3,6 @@
  * if copied money is neither in the estimate nor explained by its items. If a warning is missing, don't add a rule for the names in
  * that quote: check which amounts are explained here without a reason.
  */
-
 import { canBeSumName, canBeTaxName, isDiscountName, isTaxName } from '../../../../../../shared/office/itemNames.ts';
 import { excludesVat, includesVat, mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount, isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';

@@ -66,7 +66,7 @@ export function listSameItems(existing: readonly EstimateItem[], copied: readonl
 
 export function describeItem(item: EstimateItem): string {
   const amount = estimateLineAmount(item);
-  return amount === null ? item.d : `${item.d} ${formatEstimateWon(amount)}`;
+  return amount === null ? item.d : `${item.d} ${formatEstimateWon(amount)}`.trim();
 }
 
 /** Replaces the items at these places. Those without a place are added at the end of the estimate. */

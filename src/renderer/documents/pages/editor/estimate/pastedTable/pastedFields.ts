@@ -1,5 +1,4 @@
 /** Reads cells that belong into the fields of an estimate as they are, for example a copied column of prices. */
-
 import { includesVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { numberEstimateRows } from '../../../../../../shared/pages/estimateAmounts.ts';
 import {

@@ -1,5 +1,4 @@
 /** Finds the names of sections in a copied table, such as "Kitchen" above the items for the kitchen. */
-
 import { isSumName } from '../../../../../../shared/office/itemNames.ts';
 import { isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { type ColumnRole, type CopiedRow, isHeadingLine, type Lines } from './tableItems.ts';

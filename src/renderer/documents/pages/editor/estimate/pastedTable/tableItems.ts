@@ -5,7 +5,6 @@
  * because a wrong sum costs the designer money: exact headings only prefill the choices. Only totals are recognized by their amounts.
  * If a table is read wrongly, don't add a rule for it. Make it easier to see and to correct in the dialog.
  */
-
 import { canBeTaxName, isSumName } from '../../../../../../shared/office/itemNames.ts';
 import { excludesVat, includesVat, mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';

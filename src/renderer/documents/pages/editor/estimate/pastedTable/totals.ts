@@ -2,7 +2,6 @@
  * Finds the totals of sections in a copied table. Suppliers write them beside the name of the section or below its items, with any
  * name. The dialog lists them, because an item can have the same amount by chance.
  */
-
 import { canBeSumName, isDiscountName } from '../../../../../../shared/office/itemNames.ts';
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
