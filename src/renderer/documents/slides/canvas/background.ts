@@ -23,7 +23,6 @@ export function createPaper(size: { width: number; height: number }, background:
     // Without a shadow, because the browser would have to blur it again in every frame of a drag.
     strokeWidth: 0,
     fill: canvasBackgroundFill(background, markScaleOf(size)),
-    objectCaching: false,
     selectable: false,
     evented: false,
     excludeFromExport: true,

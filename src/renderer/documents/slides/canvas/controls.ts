@@ -37,15 +37,7 @@ export function applyControls(object: FabricObject): void {
   }
   // The last controls come first, so that the handles at the sides stay usable.
   if (object.sornTable) object.controls = { sornTableBorder: tableBorderControl(), ...object.controls };
-  if (isBubble(object)) {
-    object.controls = { sornCalloutAnchor: anchorControl() };
-    keepSharp(object);
-  }
-}
-
-/** The canvas library draws cached objects at fractional pixels, which blurs small text. */
-function keepSharp(bubble: Group): void {
-  for (const object of [bubble, ...bubble.getObjects()]) object.objectCaching = false;
+  if (isBubble(object)) object.controls = { sornCalloutAnchor: anchorControl() };
 }
 
 export function lockInteractionProps(object: FabricObject) {
@@ -103,7 +95,6 @@ export function replaceParts(target: Group, next: Group): void {
   target.set({ angle: 0, scaleX: 1, scaleY: 1 });
   // Parts outside of a group have canvas coordinates. The group then adjusts its size to them.
   target.add(...next.removeAll());
-  keepSharp(target);
   target.set({ sornCalloutAnchor: next.sornCalloutAnchor, sornMarkColor: next.sornMarkColor, dirty: true });
   target.setCoords();
 }

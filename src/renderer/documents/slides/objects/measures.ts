@@ -232,7 +232,6 @@ function measureParts(look: MeasureLook, words: LabelTexts): FabricObject[] {
       stroke: color,
       strokeWidth,
       strokeDashArray: DASH.map((length) => length * scale),
-      objectCaching: false,
     });
     return [polygon, ...createLabel(text, polygonLabelPoint(points), { tone: color, filled: true, scale })];
   }
