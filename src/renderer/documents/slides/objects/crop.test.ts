@@ -9,6 +9,7 @@ function picture(look: object): FabricImage {
   Object.defineProperty(image, 'getOriginalSize', { value: () => ({ width: 200, height: 100 }) });
   return image;
 }
+const PAGE = { width: 800, height: 600 };
 const RIGHT_HALF = { x: 0.5, y: 0, width: 0.5, height: 1 };
 
 test.each([
@@ -26,8 +27,18 @@ test.each([
   ],
 ])('keeps the position of the visible part of %j', (look, center) => {
   const image = picture(look);
-  cropImage(image, RIGHT_HALF);
+  cropImage(image, RIGHT_HALF, PAGE);
   expect(image.getCenterPoint().x).toBeCloseTo(center.x);
   expect(image.getCenterPoint().y).toBeCloseTo(center.y);
   expect(shownPart(image)).toEqual(RIGHT_HALF);
+});
+
+test.each([
+  ['on the page', 750, RIGHT_HALF, 750],
+  ['on the page', 750, { x: 0, y: 0, width: 1, height: 1 }, 700],
+  ['as far on the page as before', 790, RIGHT_HALF, 790],
+])('keeps an image at the edge %s when it is cropped again', (_case, left, region, expected) => {
+  const image = picture({ width: 100, height: 100, left });
+  cropImage(image, region, PAGE);
+  expect(image.getCenterPoint().x).toBeCloseTo(expected);
 });

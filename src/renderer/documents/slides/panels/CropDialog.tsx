@@ -17,8 +17,9 @@ export function CropDialog({ image, onClose }: { image: FabricImage; onClose: ()
   const crop = () => {
     // If a newer version of the page was loaded meanwhile, another object now shows the image.
     const shown = surface.ownObjects().find(({ id }) => id === image.id);
-    if (!(shown instanceof FabricImage)) return;
-    cropImage(shown, region);
+    const page = surface.page();
+    if (!(shown instanceof FabricImage) || !page) return;
+    cropImage(shown, region, page);
     surface.commit();
   };
   const close = () => {

@@ -20,7 +20,11 @@ async function openDialog(name: 'scale' | 'crop') {
   const element = Object.assign(new Image(100, 100), { src: 'photo.png' });
   const photo = new FabricImage(element, { id: 'photo' });
   const setMeasure = vi.fn();
-  const surface = { page: () => null, ownObjects: () => [photo], commit() {} };
+  const surface = {
+    page: () => ({ width: 800, height: 600, measure: { unit: 'mm' } }),
+    ownObjects: () => [photo],
+    commit() {},
+  };
   const editor = { store: createStore(() => ({ calibrating: LINE })), chooseTool() {} };
   const openDialogs = new Set<() => void>();
   const workspace = { surface, editor, setMeasure, openDialogs, session: { noteInput() {} } } as unknown as Workspace;
