@@ -413,8 +413,15 @@ test('selects everything that was pasted together, below the texts and tables of
   expect(insertText('Tiles').getBoundingRect().top).toBeGreaterThan(second.getBoundingRect().top);
 });
 
+test('moves a photo that was dropped at the edge onto the page', async () => {
+  const { surface, insertPictures } = await openPage([], { importPicture: async () => PHOTO });
+  await insertPictures([new File([], 'oak.png')], { x: BLANK.width - 5, y: 5 });
+  const corner = new Point(BLANK.width + 1, BLANK.height + 1);
+  expect(surface.ownObjects()[0]?.isContainedWithinRect(new Point(-1, -1), corner)).toBe(true);
+});
+
 test('leaves room below several images for the text that is pasted with them', async () => {
-  const importPicture = async () => ({ id: 'photo', width: 10, height: 10 });
+  const importPicture = async () => PHOTO;
   const files = ['oak', 'ash', 'elm', 'fir'].map((name) => new File([name], `${name}.png`));
   const lowestImage = async (textBelow: string) => {
     const { surface, insertPictures } = await openPage([], { importPicture });
@@ -942,6 +949,9 @@ async function openThreePages(stored: object) {
     order: () => store.getState().document?.pages.map(({ id }) => id),
   };
 }
+
+/** It has the size of the outline that is shown instead, because tests can't load images. */
+const PHOTO = { id: 'photo', width: 240, height: 160 };
 
 const BLANK = {
   width: 800,

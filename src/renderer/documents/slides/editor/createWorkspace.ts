@@ -437,7 +437,12 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       const place = area && picturePlaces(files.length, area, middle)[position];
       return place && { ...place, x: place.x - place.width / 2, y: place.y - place.height / 2 };
     };
-    const parts = files.map((file) => (position: number) => loadPicture(file, () => placeOf(position)));
+    const parts = files.map((file) => async (position: number) => {
+      const images = await loadPicture(file, () => placeOf(position));
+      // The user may have dropped it at the edge.
+      for (const image of images) keepOnPage(image, pageSize());
+      return images;
+    });
     return placeTogether(parts, undoKey, insert);
   }
 
