@@ -75,16 +75,17 @@ test('shows tasks, dependencies and events on the same days in another time zone
   // Daylight saving time starts in Los Angeles on 14 March 2027.
   await field(mina, '철거', '시작일').fill('2027-03-12');
   await field(mina, '목공', '시작일').fill('2027-03-12');
+  await mina.keyboard.press('Enter');
   await bar(mina, '철거').hover();
   await drag(mina, await middleOf(bar(mina, '철거').locator('[data-knob]')), await middleOf(bar(mina, '목공')));
   // The task takes three days, so the next one starts on the following working day.
-  await expect.poll(() => field(jun, '목공', '시작일').inputValue(), SOON).toBe('2027-03-15');
-  expect(await field(jun, '철거', '시작일').inputValue()).toBe('2027-03-12');
+  await expect.poll(() => field(jun, '목공', '시작일').inputValue(), SOON).toBe('2027. 03. 15');
+  expect(await field(jun, '철거', '시작일').inputValue()).toBe('2027. 03. 12');
 
   const start = await middleOf(bar(jun, '철거'));
   await drag(jun, start, { x: start.x + 14, y: start.y });
-  await expect.poll(() => field(mina, '철거', '시작일').inputValue(), SOON).toBe('2027-03-13');
-  await expect.poll(() => field(mina, '목공', '시작일').inputValue(), SOON).toBe('2027-03-16');
+  await expect.poll(() => field(mina, '철거', '시작일').inputValue(), SOON).toBe('2027. 03. 13');
+  await expect.poll(() => field(mina, '목공', '시작일').inputValue(), SOON).toBe('2027. 03. 16');
 
   for (const page of [mina, jun]) await button(page, '캘린더').click();
   await button(mina, '일정 추가').click();
@@ -94,7 +95,7 @@ test('shows tasks, dependencies and events on the same days in another time zone
   await dialog.getByLabel('종료일').fill('2027-03-15');
   await button(mina, '저장').click();
   await mina.locator('[data-entry]').filter({ hasText: '현장 미팅' }).waitFor();
-  // At the start of a month, it is still the last one there.
+  // Jun's time zone is behind, so on the first day of a month it can still be the previous month there.
   const months = await jun.evaluate(() => (2027 - new Date().getFullYear()) * 12 + 2 - new Date().getMonth());
   for (let month = 0; month < Math.abs(months); month += 1)
     await button(jun, months > 0 ? '다음 달' : '이전 달').click();
@@ -136,19 +137,25 @@ test('dragging the bar of a one-day task moves the task and keeps its length', a
     Promise.all([field(mina, '철거', '시작일').inputValue(), field(mina, '철거', '기간(일)').inputValue()]);
   await field(mina, '철거', '기간(일)').fill('1');
   await mina.keyboard.press('Enter');
-  await expect.poll(shown, SOON).toEqual(['2027-03-13', '1']);
+  await expect.poll(shown, SOON).toEqual(['2027. 03. 13', '1']);
   const middle = await middleOf(bar(mina, '철거'));
   await drag(mina, middle, { x: middle.x - 14, y: middle.y });
-  await expect.poll(shown, SOON).toEqual(['2027-03-12', '1']);
+  await expect.poll(shown, SOON).toEqual(['2027. 03. 12', '1']);
 });
 
-test('Tab leads from a typed start date to the end date, which changes with it', async () => {
+test('dates can be typed without a mouse, and the end date moves with the start date', async () => {
   await button(mina, '작업 추가').click();
-  await mina.getByRole('dialog').getByLabel('시작일').focus();
-  await mina.keyboard.press('ArrowUp');
-  // A date has three parts.
-  for (let part = 0; part < 3; part += 1) await mina.keyboard.press('Tab');
-  expect(await mina.evaluate(() => document.activeElement?.ariaLabel)).toBe('종료일');
+  const [start, end] = ['시작일', '종료일'].map((label) => mina.getByRole('dialog').getByLabel(label)) as [
+    Locator,
+    Locator,
+  ];
+  await start.focus();
+  await mina.keyboard.type('3/20');
+  await mina.keyboard.press('Tab');
+  expect(await end.inputValue()).toBe('2027. 03. 22');
+  await mina.keyboard.type('0325');
+  await mina.keyboard.press('Tab');
+  expect([await start.inputValue(), await end.inputValue()]).toEqual(['2027. 03. 20', '2027. 03. 25']);
   await mina.keyboard.press('Escape');
 });
 

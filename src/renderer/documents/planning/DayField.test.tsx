@@ -1,42 +1,67 @@
 // @vitest-environment jsdom
 import { act } from 'react';
-import { createRoot } from 'react-dom/client';
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openTestScreen, typeInto } from '../../ui/testScreen.ts';
 import { DayField } from './DayField.tsx';
 
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+beforeEach(() => vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 0, 20) }));
+afterEach(() => vi.useRealTimers());
+
+async function openField(value: string) {
+  const committed: string[] = [];
+  const { screen, close } = await openTestScreen(<DayField value={value} onCommit={(day) => committed.push(day)} />);
+  const field = screen.querySelector('input') as HTMLInputElement;
+  act(() => field.focus());
+  /** Returns false if the field keeps the key from the dialog around it. */
+  const press = (key: string) => {
+    const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true });
+    act(() => void field.dispatchEvent(event));
+    return !event.defaultPrevented;
+  };
+  return { field, committed, press, close };
+}
 
 test.each([
-  ['2027-03-05', 'Enter', ['2027-03-05']],
-  ['0027-03-05', 'Enter', []],
-  ['2027-03-05', 'Escape', []],
-  ['2027-03-05', null, ['2027-03-05']],
-])('commits a complete date with Enter, or if the field is removed: %s, %s', (typed, key, expected) => {
-  const committed: string[] = [];
-  const root = createRoot(document.body);
-  act(() => root.render(<DayField value="2026-03-05" onCommit={(day) => committed.push(day)} />));
-  const field = document.querySelector('input') as HTMLInputElement;
-  const press = (key: string) =>
-    act(() => void field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })));
-  press('2');
-  field.value = typed;
-  if (key) press(key);
-  act(() => root.unmount());
-  expect(committed).toEqual(expected);
+  ['1/6', '2027-01-06'],
+  ['01.06', '2027-01-06'],
+  ['1월 6일', '2027-01-06'],
+  ['1. 6.(수)', '2027-01-06'],
+  ['0106', '2027-01-06'],
+  ['12/28', '2026-12-28'],
+  ['2027-01-06', '2027-01-06'],
+  ['2027. 1. 6.', '2027-01-06'],
+  ['270106', '2027-01-06'],
+  ['0027-01-06', null],
+  ['2/30', null],
+  ['곧', null],
+  ['', null],
+])('reads the typed date "%s" as %s', async (typed, day) => {
+  const { field, committed, close } = await openField('2026-03-05');
+  await typeInto(field, typed);
+  act(() => field.blur());
+  expect(committed).toEqual(day ? [day] : []);
+  expect(field.value).toBe('2026. 03. 05');
+  close();
 });
 
-test('leaves undo to the page until a date is typed, and then cancels the typing', () => {
-  const root = createRoot(document.body);
-  act(() => root.render(<DayField value="2026-03-05" onCommit={() => {}} />));
-  const field = document.querySelector('input') as HTMLInputElement;
-  const press = (init: KeyboardEventInit) =>
-    act(() => void field.dispatchEvent(new KeyboardEvent('keydown', { ...init, bubbles: true })));
-  const isTyping = () => !field.hasAttribute('data-unchanged');
-  press({ key: 'Control', ctrlKey: true });
-  expect(isTyping()).toBe(false);
-  press({ key: '2' });
-  expect(isTyping()).toBe(true);
-  press({ key: 'z', code: 'KeyZ', ctrlKey: true });
-  expect(isTyping()).toBe(false);
-  act(() => root.unmount());
+test('takes the year of a date from a task that is planned for a later one', async () => {
+  const { field, committed, close } = await openField('2028-12-20');
+  await typeInto(field, '1/6');
+  act(() => field.blur());
+  expect(committed).toEqual(['2029-01-06']);
+  close();
+});
+
+test.each([
+  ['Enter', '1/6', true, ['2027-01-06']],
+  // Otherwise, the dialog would save the old date and close.
+  ['Enter', '1/', false, []],
+  ['Escape', '1/6', true, []],
+  ['the removal of the field', '1/6', true, ['2027-01-06']],
+])('%s after "%s"', async (key, typed, isPassedOn, expected) => {
+  const { field, committed, press, close } = await openField('2026-03-05');
+  await typeInto(field, typed);
+  expect(press(key)).toBe(isPassedOn);
+  close();
+  expect(committed).toEqual(expected);
 });

@@ -327,6 +327,7 @@ const common: English<typeof korean> = {
   fields: {
     showPassword: 'Show password',
     hidePassword: 'Hide password',
+    refusedDate: '“{{label}}” needs a date such as 2027-01-31, so the previous value was restored.',
   },
   unusedFiles: {
     dropped: 'Files can’t be added here. Open a board and drop them there.',

@@ -46,7 +46,6 @@ const estimate: English<typeof korean> = {
     full: 'An estimate can have up to {{max}} rows.',
   },
   refused: '“{{text}}” isn’t valid for “{{label}}”, so the previous value was restored.',
-  refusedDate: '“{{label}}” needs a date such as 2027-01-31, so the previous value was restored.',
   refusedVat: 'Enter the unit price without VAT. The previous value was restored.',
   refusedDiscount: 'A quantity can’t be negative. For a discount, enter a negative unit price.',
   refusedPercentage:

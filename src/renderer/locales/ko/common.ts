@@ -302,6 +302,7 @@ const common = {
   fields: {
     showPassword: '비밀번호 표시',
     hidePassword: '비밀번호 숨기기',
+    refusedDate: '‘{{label}}’에는 ‘2027. 1. 31’ 같은 날짜만 쓸 수 있어서 이전 값으로 되돌렸어요.',
   },
   unusedFiles: {
     dropped: '여기에는 파일을 추가할 수 없어요. 보드를 열고 그 위에 놓아 주세요.',

@@ -45,7 +45,6 @@ const estimate = {
     full: '견적서에는 {{max}}행까지 넣을 수 있어요.',
   },
   refused: '‘{{label}}’에 ‘{{text}}’ 값을 쓸 수 없어서 이전 값으로 되돌렸어요.',
-  refusedDate: '‘{{label}}’에는 ‘2027. 1. 31’ 같은 날짜만 쓸 수 있어서 이전 값으로 되돌렸어요.',
   refusedVat: '단가에는 부가세를 뺀 금액을 입력해 주세요. 이전 값으로 되돌렸어요.',
   refusedDiscount: '수량은 음수로 쓸 수 없어요. 할인은 단가를 음수로 입력해 주세요.',
   refusedPercentage:

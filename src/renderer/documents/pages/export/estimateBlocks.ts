@@ -25,7 +25,8 @@ import {
   PAGE_ESTIMATE_TYPE,
 } from '../../../../shared/pages/pageEstimateContract.ts';
 import { type TextKey, textOf } from '../../../locales/index.ts';
-import { showDate, totalInWords } from '../editor/estimate/fieldText.ts';
+import { showDate } from '../../dateText.ts';
+import { totalInWords } from '../editor/estimate/fieldText.ts';
 
 /** In pixels, for the columns of the items. The last one holds the largest total in bold without a line break. */
 const WIDTHS = { n: 44, d: 180, q: 72, u: 56, p: 110, a: 150 };

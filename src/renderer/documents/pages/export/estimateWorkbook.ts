@@ -27,8 +27,8 @@ import {
   PAGE_ESTIMATE_TYPE,
 } from '../../../../shared/pages/pageEstimateContract.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
+import { showDate } from '../../dateText.ts';
 import { saveExcel } from '../../sheets/sheetCommands.ts';
-import { showDate } from '../editor/estimate/fieldText.ts';
 import { widthOfText } from '../import/textWidth.ts';
 import { partyLines } from './estimateBlocks.ts';
 

@@ -14,6 +14,7 @@ vi.mock('../../../platform/drafts/drafts.ts', () => ({
 }));
 
 const field = (name: string) => document.querySelector(`input[aria-label$="${name}"]`) as HTMLInputElement;
+const calendarOf = (name: string) => field(name).nextElementSibling as HTMLInputElement;
 
 test('keeps the shown end time when the user chooses another end date', async () => {
   const form = { ...calendarEventForm({ start: '2026-03-05' }), allDay: false };
@@ -22,11 +23,11 @@ test('keeps the shown end time when the user chooses another end date', async ()
   );
   await typeInto(field('startTime'), '22:00');
   expect(field('endTime').value).toBe('23:00');
-  await typeInto(field('endDate'), '2026-03-06');
-  expect([field('endDate').value, field('endTime').value]).toEqual(['2026-03-06', '23:00']);
+  await typeInto(calendarOf('endDate'), '2026-03-06');
+  expect([calendarOf('endDate').value, field('endTime').value]).toEqual(['2026-03-06', '23:00']);
   // An end before the start moves the whole event.
-  await typeInto(field('endDate'), '2026-02-20');
-  expect([field('startDate').value, field('endDate').value]).toEqual(['2026-02-19', '2026-02-20']);
+  await typeInto(calendarOf('endDate'), '2026-02-20');
+  expect([calendarOf('startDate').value, calendarOf('endDate').value]).toEqual(['2026-02-19', '2026-02-20']);
   close();
 });
 
@@ -37,6 +38,6 @@ test('restores the times of an existing event that was not saved before the prog
     <EventDialog boardId="board" form={form} isNew={false} onSave={() => {}} onDelete={() => {}} onClose={() => {}} />,
   );
   await vi.waitFor(() => expect(field('startTime').value).toBe('22:00'));
-  expect([field('endDate').value, field('endTime').value]).toEqual(['2026-03-06', '06:00']);
+  expect([calendarOf('endDate').value, field('endTime').value]).toEqual(['2026-03-06', '06:00']);
   close();
 });

@@ -3,15 +3,15 @@ import { commonAmount, isCode } from '../../../../../shared/office/amounts.ts';
 import { includesVat } from '../../../../../shared/office/vatRemarks.ts';
 import { cleanEstimatePriceText, cleanEstimateQuantityText } from '../../../../../shared/pages/estimateFields.ts';
 import {
-  formatEstimateDate,
   formatEstimateQuantity,
   formatEstimateRegNo,
   groupEstimateKrwDigits,
   koreanWonWords,
 } from '../../../../../shared/pages/estimateTexts.ts';
-import { cleanIsoDate, todayIsoDate } from '../../../../../shared/pages/pageEstimateContract.ts';
+import { todayIsoDate } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { addDaysToKey, nearestDay, nextDay } from '../../../../../shared/pages/planning/planningDates.ts';
 import { i18n } from '../../../../locales/index.ts';
+import { readDate, showDate } from '../../../dateText.ts';
 
 export type FieldKind = 'text' | 'date' | 'regNo' | 'quantity' | 'price';
 
@@ -102,7 +102,7 @@ export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
   date: {
     show: showDate,
     edit: (value) => value.replaceAll('-', '. '),
-    read: readDate,
+    read: readEstimateDate,
   },
   regNo: {
     show: formatEstimateRegNo,
@@ -178,45 +178,24 @@ export function hasDecimalComma(price: string): boolean {
 /** A last comma with fewer than three digits behind it. Grouping never creates one, so the user has typed it. */
 const TYPED_COMMA = /\d,\d{0,2}$/;
 
-export function showDate(iso: string): string {
-  return formatEstimateDate(iso, i18n.language === 'en' ? 'iso' : 'dot');
-}
-
 /** The total as it is written out on Korean paper forms. Returns an empty text in English, because the words are Korean. */
 export function totalInWords(total: number | null): string {
   if (total === null || i18n.language !== 'ko') return '';
   return i18n.t('estimate:inWords', { words: koreanWonWords(total) });
 }
 
-const COMPACT_DATE = /^(?<year>\d{4}|\d{2})(?<month>\d{2})(?<day>\d{2})$/;
-const YEAR_FIRST = /^(?<year>\d{4}|\d{2})\D+(?<month>\d{1,2})\D+(?<day>\d{1,2})\D*$/;
-const MONTH_FIRST = /^(?<month>\d{1,2})[-/.](?<day>\d{1,2})[-/.](?<year>\d{4}|\d{2})$/;
-/** For example "1/31", "1. 31.(일)" and "1월 31일까지". */
-const WITHOUT_YEAR = /^(\d{1,2}) ?[-/.월] ?(\d{1,2})(?:[일.( ]\D*)?$/;
 /** For example "14일", "견적일로부터 2주 이내" and "30 days". */
 const PERIOD = /^(?:\D*(?:부터|후) ?)?(\d{1,3}) ?(?:일|days?|(주일?|weeks?))간?(?: ?이?내)?$/i;
 
-/**
- * Accepts common date formats: 2026-1-5, 2026. 1. 5., 26.1.5, 20260105, 260105 or 1/5. As in sheets, 1/5/26 begins with the
- * month in English. After the date `issuedOn`, it can also be a number of days or weeks.
- */
-function readDate(text: string, issuedOn?: string): string | null {
+/** After the date `issuedOn`, the last day can also be a number of days or weeks. */
+function readEstimateDate(text: string, issuedOn?: string): string | null {
   const typed = text.trim();
   if (!typed) return '';
   const start = issuedOn || todayIsoDate();
   const isLastDay = issuedOn !== undefined;
   const [, count, weeks] = (isLastDay && PERIOD.exec(typed)) || [];
   if (count) return addDaysToKey(start, Number(count) * (weeks ? 7 : 1));
-  const [, ...monthAndDay] = WITHOUT_YEAR.exec(typed) ?? [];
-  const monthFirst = i18n.language === 'en' ? MONTH_FIRST.exec(typed) : null;
-  const yearFirst = COMPACT_DATE.exec(typed) ?? YEAR_FIRST.exec(typed);
-  const addYear = isLastDay ? nextDay : nearestDay;
-  return dateOf(monthFirst?.groups) || dateOf(yearFirst?.groups) || addYear(monthAndDay, start);
-}
-
-/** Returns an empty string for dates that don't exist. */
-function dateOf({ year = '', month = '', day = '' }: Record<string, string> = {}): string {
-  return cleanIsoDate(`${year.padStart(4, '20')}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`);
+  return readDate(typed, start, isLastDay ? nextDay : nearestDay);
 }
 
 export interface EditedText {
