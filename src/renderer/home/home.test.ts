@@ -5,6 +5,7 @@ import { listProjects } from '../project/projectItems.ts';
 import { deadlineOf, timeAgo } from '../ui/timeAgo.ts';
 import { windowOf } from '../ui/windowing.ts';
 import { dayLabel, projectCardCounts } from './figures/cardFigures.ts';
+import { upcomingItems } from './upcoming/upcomingItems.ts';
 
 it('sorts and filters projects', () => {
   const board = (id: string, more: Partial<BoardRecord>): BoardRecord => ({ id, name: id, ...more });
@@ -70,4 +71,23 @@ it.each([
 it('shows until when a link works on its last day', () => {
   const time = new Date(new Date().getFullYear(), 0, 5, 9, 30).toISOString();
   expect(deadlineOf(time, 'ko')).toBe('1월 5일 09:30');
+});
+
+it('lists the appointments of a day in the order of their times, after those that last all day', () => {
+  const event = (title: string, start: string) => {
+    const allDay = !start.includes('T');
+    const moment = allDay ? start : new Date(start).toISOString();
+    return { id: title, title, start: moment, end: null, allDay, status: 'planned', color: '' };
+  };
+  const calendarEvents = [
+    event('Client', '2027-01-06T14:00'),
+    event('Site visit', '2027-01-06T09:00'),
+    event('Tiles arrive', '2027-01-06'),
+  ];
+  const project = { boardId: 'b', calendarEvents, ganttTasks: [], truncated: false, readOnly: false };
+  expect(upcomingItems([project], '2027-01-05').map(({ title, time }) => `${title} ${time}`.trim())).toEqual([
+    'Tiles arrive',
+    'Site visit 09:00',
+    'Client 14:00',
+  ]);
 });

@@ -26,7 +26,7 @@ export function UpcomingList({ items, most, nameOfProject }: UpcomingListProps) 
     <>
       <ul className={styles.list}>
         {items.slice(0, isExpanded ? undefined : most).map((item) => {
-          const { kind, id, boardId, title, color, isMilestone, startKey, lastKey, state } = item;
+          const { kind, id, boardId, title, color, isMilestone, startKey, lastKey, time, state } = item;
           const isOneDay = startKey === lastKey;
           const view: Record<string, string> =
             kind === 'event' ? { view: 'calendar', event: id } : { view: 'gantt', task: id };
@@ -35,7 +35,8 @@ export function UpcomingList({ items, most, nameOfProject }: UpcomingListProps) 
               <a href={pageLink('planning', { id: boardId, ...view })}>
                 <i data-milestone={isMilestone || undefined} style={{ '--entry': color } as CSSProperties} />
                 <time dateTime={startKey}>
-                  {isOneDay ? formatDay(startKey, i18n.language) : formatDayRange(startKey, lastKey, i18n.language)}
+                  {isOneDay ? formatDay(startKey, i18n.language) : formatDayRange(startKey, lastKey, i18n.language)}{' '}
+                  {time}
                 </time>
                 <span title={title}>{title}</span>
                 <small>{nameOfProject?.(boardId)}</small>

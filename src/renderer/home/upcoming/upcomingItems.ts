@@ -6,7 +6,9 @@ import { normalizeCalendarEvent } from '../../../shared/pages/planning/calendarE
 import { readPlanningTask } from '../../../shared/pages/planning/planningTask.ts';
 import { lastDayOf, taskDays } from '../../../shared/pages/planning/taskSchedule.ts';
 import { eventDays } from '../../documents/planning/calendar/monthEntries.ts';
+import { formatEventTimes } from '../../documents/planning/dayLabels.ts';
 import { type ItemState, type ItemSummary, summaryOfItem } from '../../documents/planning/planningItems.ts';
+import { i18n } from '../../locales/index.ts';
 
 export interface UpcomingItem extends ItemSummary {
   kind: 'event' | 'task';
@@ -15,6 +17,8 @@ export interface UpcomingItem extends ItemSummary {
   title: string;
   color: string;
   isMilestone: boolean;
+  /** When it starts, such as "09:00". Empty for tasks and all-day events. */
+  time: string;
   state: ItemState;
 }
 
@@ -22,20 +26,31 @@ export interface UpcomingItem extends ItemSummary {
 export function upcomingItems(boards: readonly UpcomingPlanning[], today: string): UpcomingItem[] {
   return boards
     .flatMap(({ boardId, calendarEvents, ganttTasks }) => [
-      ...calendarEvents.map((event) => {
-        const { first, last } = eventDays(normalizeCalendarEvent(event));
-        const { id, title, color, status } = event;
-        return itemOf({ kind: 'event', id, boardId, title, color, isMilestone: false }, first, last, status, today);
+      ...calendarEvents.map((row) => {
+        const event = normalizeCalendarEvent(row);
+        const { first, last } = eventDays(event);
+        const { id, title, color, status } = row;
+        // On phones, there is no space for the end.
+        const time = formatEventTimes({ ...event, end: '' }, i18n.language);
+        const entry = { kind: 'event', id, boardId, title, color, isMilestone: false, time } as const;
+        return itemOf(entry, first, last, status, today);
       }),
       ...ganttTasks.map((row) => {
         const { id, text: title, color, type, status, progress } = row;
         const task = readPlanningTask(row);
-        const entry = { kind: 'task', id, boardId, title, color, isMilestone: type === 'milestone' } as const;
+        const isMilestone = type === 'milestone';
+        const entry = { kind: 'task', id, boardId, title, color, isMilestone, time: '' } as const;
         return itemOf(entry, taskDays(task).start, lastDayOf(task), progress === 100 ? 'done' : status, today);
       }),
     ])
     .filter(({ state }) => state !== 'over')
-    .toSorted((a, b) => compare(b.late, a.late) || compare(a.startKey, b.startKey) || compare(a.title, b.title));
+    .toSorted(
+      (a, b) =>
+        compare(b.late, a.late) ||
+        compare(a.startKey, b.startKey) ||
+        compare(a.time, b.time) ||
+        compare(a.title, b.title),
+    );
 }
 
 /** Returns the number of items on each day. */
