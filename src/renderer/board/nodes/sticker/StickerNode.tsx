@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { Brush } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
-import { SymbolView } from '../../symbols/SymbolView.tsx';
+import { paintSymbol, SymbolView } from '../../symbols/SymbolView.tsx';
 import { RichText } from '../../text/RichText.tsx';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { paintNodeText } from '../paintNodeText.ts';
@@ -27,12 +27,14 @@ function StickerNode({ node }: NodeViewProps) {
 
 function paint(brush: Brush, item: SceneItem): void {
   const { surface, colors } = brush;
-  const { stickerShape: shape, bgColor } = stickerOf(item.node);
-  surface.fillStyle = shape === 'note' ? bgColor : colors.raised;
-  if (shape === 'symbol') surface.fillStyle = colors.muted;
-  const inset = shape === 'symbol' ? item.width / 4 : 0;
-  surface.fillRect(item.x + inset, item.y + inset, item.width - 2 * inset, item.height - 2 * inset);
-  if (shape !== 'symbol') paintNodeText(brush, item, { padding: 12, centered: true });
+  const sticker = stickerOf(item.node);
+  if (sticker.stickerShape === 'symbol') {
+    paintSymbol(brush, item, sticker);
+    return;
+  }
+  surface.fillStyle = sticker.stickerShape === 'note' ? sticker.bgColor : colors.raised;
+  surface.fillRect(item.x, item.y, item.width, item.height);
+  paintNodeText(brush, item, { padding: 12, centered: true });
 }
 
 export const stickerView: NodeView = {
