@@ -84,7 +84,7 @@ const sheets: English<typeof korean> = {
     descending: 'Sort Z to A',
     byBalance:
       'Each value in this column continues from the row above, so you can’t sort by it. Select another column.',
-    dependsOnOrder: 'This list can’t be sorted because some of its formulas depend on the order of the rows.',
+    dependsOnOrder: 'This list can’t be sorted because some formulas depend on the order of its rows.',
     mergedCells: 'Merged cells can’t be sorted. Unmerge them first.',
     noTable: 'Select a cell in the column to sort by.',
   },

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../tests/support/seededRandom.ts';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
-import { indexesFrom } from './amountsForTotal.ts';
 import { storeFilledFormulas } from './filledFormulas.ts';
 import { keepMovedReferences } from './movedReferences.ts';
 import { keepSortedReferences } from './sortedReferences.ts';
@@ -21,8 +20,7 @@ type Grid = Cell[][];
 
 const SIZE = 30;
 const COLUMNS = 30;
-const newCell = (): Cell => ({ formula: null });
-const newCells = (count: number): Cell[] => Array.from({ length: count }, newCell);
+const newCells = (count: number): Cell[] => Array.from({ length: count }, () => ({ formula: null }));
 
 function placeIn(grid: Grid, cell: Cell): [row: number, column: number] | null {
   const row = grid.findIndex((cells) => cells.includes(cell));
@@ -154,27 +152,9 @@ test.each(Array.from({ length: 12 }, (_, seed) => seed))(
         const lastColumn = 3 + below(6);
         if (first === last) continue;
         await workbook.reorder(workbook.cell(first, 0, last, lastColumn), { [first]: last, [last]: first });
-        const changes = indexesFrom(first, last).flatMap((ofRow) =>
-          (grid[ofRow] ?? []).map((cell, ofColumn) => {
-            const isSorted = ofColumn <= lastColumn;
-            const rowAfter = ofRow === first ? last : ofRow === last ? first : ofRow;
-            const readsOwnRow = cell.formula?.some(({ cell: read }) => grid[ofRow]?.includes(read));
-            const references = cell.formula?.map((reference) => {
-              const [row = -1, column = -1] = placeIn(grid, reference.cell) ?? [];
-              const isBesideItem = row === ofRow && column > lastColumn && !reference.isFixed;
-              // All other references follow the cell that they read.
-              if (row < 0 || !(isSorted ? isBesideItem : readsOwnRow)) return () => reference;
-              return () => ({ ...reference, cell: grid[isSorted ? rowAfter : row]?.[column] ?? newCell() });
-            });
-            return () => {
-              if (references) cell.formula = references.map((read) => read());
-            };
-          }),
-        );
         const [top = [], bottom = []] = [grid[first], grid[last]];
         const sorted = top.splice(0, lastColumn + 1, ...bottom.slice(0, lastColumn + 1));
         bottom.splice(0, lastColumn + 1, ...sorted);
-        for (const change of changes) change();
       }
       const after = actual();
       expect(after, log.join('\n')).toEqual(expected());

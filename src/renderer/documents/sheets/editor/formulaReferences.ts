@@ -14,6 +14,8 @@ export interface Reference {
   /** Whether a $ fixes the first and the last row. */
   areRowsFixed: readonly [first: boolean, last: boolean];
   areColumnsFixed: readonly [first: boolean, last: boolean];
+  /** Whether only the place matters, not what is in the cell. Many lists are numbered with =ROW(A1). */
+  isPosition: boolean;
 }
 
 /** A text, which contains no references, or a cell or range. `mapWholeReferences` finds whole columns such as E:E. */
@@ -26,6 +28,7 @@ const WHOLE = {
     /"(?:[^"]|"")*"|(?<![\p{L}\d_.$!:\]])((?:'(?:[^']|'')+'|[\p{L}\d_.]+)!)?(\$?)([A-Z]{1,3}):(\$?)([A-Z]{1,3})(?![\p{L}\d_.(!:])/giu,
 };
 
+const POSITION_FUNCTION = /(?<![\p{L}\d_.])ROWS?\($/iu;
 const RANGE_FUNCTION = /(?<![\p{L}\d_.])(?:SUM|AVERAGE|COUNT|MIN|MAX)\($/iu;
 
 /** Returns false for the amounts of items, such as =IF(C2="","",C2*D2). This is much faster than reading their references. */
@@ -42,15 +45,16 @@ export function mapReferences(
     if (!column) return text;
     const [fixLastColumn = fixColumn, lastColumn = column, fixLastRow = fixRow, lastRow = row, offset] = rest;
     const isWritten = rest[1] !== undefined;
-    const isRange =
-      isWritten || (formula[offset + text.length] === ')' && RANGE_FUNCTION.test(formula.slice(0, offset)));
+    const isOnlyArgumentOf = (name: RegExp) =>
+      formula[offset + text.length] === ')' && name.test(formula.slice(0, offset));
     const reference: Reference = {
       tab: tabIn(prefix),
-      isRange,
+      isRange: isWritten || isOnlyArgumentOf(RANGE_FUNCTION),
       rows: [Number(row) - 1, Number(lastRow) - 1],
       columns: [columnIndex(column), columnIndex(lastColumn)],
       areRowsFixed: [fixRow !== '', Boolean(fixLastRow)],
       areColumnsFixed: [fixColumn !== '', Boolean(fixLastColumn)],
+      isPosition: isOnlyArgumentOf(POSITION_FUNCTION),
     };
     const moved = map(reference);
     if (moved === reference) return text;

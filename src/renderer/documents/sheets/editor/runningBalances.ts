@@ -21,6 +21,21 @@ export interface RunningBalance {
   balanceAfterSorting: (before: number, after: number) => string;
 }
 
+/** Returns the balances, and the rows between an opening and a closing balance, which stay where they are. */
+export function itemsWithBalances(
+  injector: Injector,
+  sheet: Worksheet,
+  range: IRange,
+): { items: IRange; balances: RunningBalance[] } {
+  const balances = runningBalances(injector, sheet, range);
+  const isEdge = (row: number) => balances.some((balance) => balance.isEdge(row));
+  const startRow = range.startRow + (isEdge(range.startRow) ? 1 : 0);
+  const endRow = range.endRow - (isEdge(range.endRow) ? 1 : 0);
+  const items = { ...range, startRow, endRow };
+  const isSame = startRow === range.startRow && endRow === range.endRow;
+  return { items, balances: isSame ? balances : runningBalances(injector, sheet, items) };
+}
+
 export function runningBalances(injector: Injector, sheet: Worksheet, range: IRange): RunningBalance[] {
   const columns = indexesFrom(range.startColumn, range.endColumn);
   return columns.flatMap((column) => runningBalance(injector, sheet, range, column) ?? []);
@@ -50,22 +65,27 @@ function runningBalance(
   // In a schedule, a task often begins after the one above. It keeps its dates when it is sorted.
   if (isDate(sheet, first, column)) return null;
 
+  const readsOwnRow = (row: number) => referencesIn(formulaAt(row)).some((reference) => isOwnRow(reference, row));
+  const canMoveFirst = isRunning(first) || readsOwnRow(first);
   const [pattern = first] = running;
   const formulas = new Set(running.map((row) => movedBalance(formulaAt(row), column, row, pattern)));
+  // The opening balance or the budget can be far above, for example above the heading.
+  const opening = Math.min(previous.get(first) ?? startRow - 1, startRow - 1);
   return {
     column,
-    canBeSorted: running.length === others.length && (formulas.size === 1 || running.length === rows.length),
+    canBeSorted:
+      canMoveFirst && running.length === others.length && (formulas.size === 1 || running.length === rows.length),
     isEdge(row) {
       // A new item has no balance yet, unless the next balance already reads its empty cell.
-      if (isEmpty(row)) return row === startRow && isRunning(first);
-      return !referencesIn(formulaAt(row)).some((reference) => isOwnRow(reference, row));
+      if (isEmpty(row)) return row === startRow && previous.get(first) === row;
+      return !readsOwnRow(row);
     },
     newRows: rows.filter(isEmpty),
     format: sheet.getComposedCellStyle(pattern, column).n?.pattern,
     balanceAfterSorting(before, after) {
       const usual = isRunning(before) ? before : pattern;
       const source = after === startRow && !isRunning(first) ? first : usual;
-      return movedBalance(formulaAt(source), column, source, after);
+      return movedBalance(formulaAt(source), column, source, after, after === startRow ? opening : after - 1);
     },
   };
 }
@@ -85,10 +105,10 @@ function isOwnRow({ tab, rows }: Reference, row: number): boolean {
   return tab === null && contains([row, row], rows);
 }
 
-function movedBalance(formula: string, column: number, from: number, to: number): string {
+function movedBalance(formula: string, column: number, from: number, to: number, previous = to - 1): string {
   return mapReferences(formula, (reference) => {
     if (reference.tab !== null) return reference;
-    if (isPreviousBalance(reference, from, column)) return { ...reference, rows: [to - 1, to - 1] };
+    if (isPreviousBalance(reference, from, column)) return { ...reference, rows: [previous, previous] };
     // Other cells of the row above tell, for example, whether a new month begins.
     const move = (end: number, isFixed: boolean) =>
       !isFixed && (end === from || end === from - 1) ? end + to - from : end;

@@ -291,6 +291,160 @@ test.each<[string, heading: Value[], items: Value[][], expected: Value[][] | str
       ['Tiles', 3, 46_000, '=C4+B4-1'],
     ],
   ],
+  [
+    'begins a running balance with the budget above the heading',
+    ['Budget', null, 10_000],
+    [
+      ['Day', 'Out', 'Rest'],
+      [3, 300, '=C1-B3'],
+      [1, 500, '=C3-B4'],
+      [2, 200, '=C4-B5'],
+    ],
+    [
+      ['Day', 'Out', 'Rest'],
+      [1, 500, '=C1-B3'],
+      [2, 200, '=C3-B4'],
+      [3, 300, '=C4-B5'],
+    ],
+  ],
+  [
+    'refuses to sort a balance that begins with two typed amounts',
+    ['Day', 'In', 'Balance'],
+    [
+      [0, null, 1_000],
+      [4, 300, 1_300],
+      [1, 500, '=C3+B4'],
+      [2, 200, '=C4+B5'],
+    ],
+    'dependsOnOrder',
+  ],
+  [
+    'keeps the current balance beside the list, and the warning beside each balance',
+    ['Day', 'In', 'Balance', 'Warning', null, '=C4'],
+    [
+      [3, -300, '=B2', '=C2<0', null, null],
+      [1, 500, '=C2+B3', '=C3<0', null, null],
+      [2, -100, '=C3+B4', '=C4<0', null, null],
+    ],
+    [
+      [1, 500, '=B2', '=C2<0', null, null],
+      [2, -100, '=C2+B3', '=C3<0', null, null],
+      [3, -300, '=C3+B4', '=C4<0', null, null],
+    ],
+  ],
+  [
+    'moves the costs and margins beside an estimate with its items',
+    ['Item', 'Price', null, 'Cost', 'Margin'],
+    [
+      ['Tile', 400, null, 300, '=B2-D2'],
+      ['Lamp', 350, null, 200, '=B3-D3'],
+      ['Chair', 600, null, 500, '=B4-D4'],
+    ],
+    [
+      ['Lamp', 350, null, 200, '=B2-D2'],
+      ['Tile', 400, null, 300, '=B3-D3'],
+      ['Chair', 600, null, 500, '=B4-D4'],
+    ],
+    3,
+  ],
+  [
+    'keeps an exchange rate that is beside the first item',
+    ['Item', 'Dollars', 'Won', null, 'Rate'],
+    [
+      ['Tile', 3, '=B2*E2', null, 1_300],
+      ['Lamp', 2, '=B3*E2', null, null],
+      ['Chair', 5, '=B4*E2', null, null],
+    ],
+    [
+      ['Chair', 5, '=B2*E2', null, 1_300],
+      ['Lamp', 2, '=B3*E2', null, null],
+      ['Tile', 3, '=B4*E2', null, null],
+    ],
+  ],
+  [
+    'refuses to mix items that two totals add up',
+    ['Item', 'Price'],
+    [
+      ['Tile', 300],
+      ['Sink', 250],
+      ['Chair', 70],
+      ['Lamp', 10],
+      ['Bath', '=SUM(B2:B3)'],
+      ['Hall', '=SUM(B4:B5)'],
+    ],
+    'dependsOnOrder',
+  ],
+  [
+    'keeps numbers that are calculated with the row',
+    ['No.', 'Item'],
+    [
+      ['=ROW(A1)', 'Tile'],
+      ['=ROW(A2)', 'Lamp'],
+      ['=ROW(A3)', 'Chair'],
+    ],
+    [
+      ['=ROW(A1)', 'Chair'],
+      ['=ROW(A2)', 'Lamp'],
+      ['=ROW(A3)', 'Tile'],
+    ],
+    1,
+  ],
+  [
+    'keeps subtotals of single cells in place',
+    ['Item', 'Price'],
+    [
+      ['Tile', 300],
+      ['Lamp', 250],
+      ['Subtotal', '=B2+B3'],
+      ['Rounding', -50],
+      ['Total', '=B4+B5'],
+    ],
+    [
+      ['Lamp', 250],
+      ['Tile', 300],
+      ['Subtotal', '=B3+B2'],
+      ['Rounding', -50],
+      ['Total', '=B4+B5'],
+    ],
+  ],
+  [
+    'keeps subtotals in place that were copied as plain amounts',
+    ['Item', 'Price'],
+    [
+      ['Tile', 300],
+      ['Lamp', 250],
+      ['소계', 550],
+      ['Door', 70],
+      ['Chair', 10],
+      ['소계', 80],
+      ['합계', 630],
+    ],
+    [
+      ['Lamp', 250],
+      ['Tile', 300],
+      ['소계', 550],
+      ['Door', 70],
+      ['Chair', 10],
+      ['소계', 80],
+      ['합계', 630],
+    ],
+  ],
+  [
+    'keeps a heading below the total of the whole table in place',
+    ['Total', '=SUM(B3:B5)'],
+    [
+      ['Item', 'Price'],
+      ['Tile', 300],
+      ['Lamp', 250],
+      ['Chair', 70],
+    ],
+    [
+      ['Item', 'Price'],
+      ['Chair', 70],
+      ['Lamp', 250],
+      ['Tile', 300],
+    ],
+  ],
 ])('%s', (_name, heading, items, expected, column) => {
   expect(sortedList([heading, ...items], column)).toEqual(expected);
 });
@@ -327,7 +481,7 @@ test('keeps formulas in other places on the item that they read', () => {
       ['Tile', 30, null, '=B3'],
       ['Lamp', 10, null, '=B2+B3'],
     ],
-    Summary: [['=s!B2', '=SUM(s!B2:B3)', '=Tile']],
+    Summary: [['=s!B2', '=SUM(s!B2:B3)', '=Tile', '=SUM(s!B2:C2)']],
   };
   const { cell, formula, injector, undo, close } = openEditedWorkbook(tabs, keepSortedReferences);
   const name = { unitId: 'w', id: 'n', name: 'Tile', formulaOrRefString: 's!$B$2' };
@@ -335,12 +489,8 @@ test('keeps formulas in other places on the item that they read', () => {
   const tile = () => injector.get(IDefinedNamesService).getValueById('w', 'n')?.formulaOrRefString;
   injector.get(SheetsSelectionsService).setSelections([{ range: cell(1), primary: null, style: null }]);
   sortTable(injector, false);
-  expect([formula(0, 3), formula(0, 0, 'Summary'), formula(0, 1, 'Summary'), tile()]).toEqual([
-    '=B3',
-    '=s!B3',
-    '=SUM(s!B2:B3)',
-    's!$B$3',
-  ]);
+  const summary = () => [0, 1, 3].map((column) => formula(0, column, 'Summary'));
+  expect([formula(0, 3), ...summary(), tile()]).toEqual(['=B3', '=s!B3', '=SUM(s!B2:B3)', '=SUM(s!B3:C3)', 's!$B$3']);
   undo();
   expect([formula(0, 3), formula(0, 0, 'Summary'), tile()]).toEqual(['=B2', '=s!B2', 's!$B$2']);
   close();

@@ -24,13 +24,15 @@ import {
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
-import { isSumName } from '../../../../shared/office/itemNames.ts';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
 import type { Place } from './amountsForTotal.ts';
 import { isBoldHeading, isDateHeading, isNumberedColumn, MIN_DAYS, namesAllColumns } from './columnNames.ts';
-import { contains, overlaps, referencesIn, type Span } from './formulaReferences.ts';
+import { copiedSubtotals, hasSumName, lastBeforeCopiedTotals } from './copiedTotals.ts';
+import { contains, referencesIn, type Span } from './formulaReferences.ts';
+import { linkedColumns } from './linkedColumns.ts';
 import { formulaReader } from './namesInFormulas.ts';
-import { runningBalances } from './runningBalances.ts';
+import { itemsWithBalances } from './runningBalances.ts';
+import { splitsRanges } from './sortedReferences.ts';
 
 export interface SortTexts {
   ascending: string;
@@ -78,36 +80,19 @@ export function sortTable(injector: Injector, isDescending: boolean, clicked: Pl
   const isSelected = ({ row, column }: Place) =>
     Rectangle.contains(selected, { startRow: row, endRow: row, startColumn: column, endColumn: column });
   const column = clicked && isSelected(clicked) ? clicked.column : (primary?.actualColumn ?? selected.startColumn);
-  const range = tableRange(sheet, selected, column);
-  // A first column that numbers the rows stays where it is, so that it still counts from 1.
-  const first = range.startColumn;
-  const isNumbering = (row: number, column: number) =>
-    column === first && first < range.endColumn && countsOn(formulaAt(row, column), columnName(first), row);
-  const rows = itemRows(
-    sheet,
-    range,
-    (row, column) => (isNumbering(row, column) ? '' : formulaAt(row, column)),
-    selected,
-  );
-  const startColumn = rows.some((row) => isNumbering(row, first)) ? first + 1 : first;
-  const rangeOfRows = () => ({ ...range, startColumn, startRow: rows[0] ?? 0, endRow: rows.at(-1) ?? 0 });
-  const ledger = runningBalances(injector, sheet, rangeOfRows());
-  const isEdge = (row = -1) => ledger.some((balance) => balance.isEdge(row));
-  if (isEdge(rows[0])) rows.shift();
-  if (isEdge(rows.at(-1))) rows.pop();
-  const merges = sheet.getMergeData().filter((merge) => Rectangle.intersects(merge, range));
+  const table = findTable(sheet, formulaAt, selected, column);
+  const { items, balances } = itemsWithBalances(injector, sheet, table.items);
+  const rows = table.rows.filter((row) => contains([items.startRow, items.endRow], [row, row]));
+  const isMerged = (within: IRange) => sheet.getMergeData().some((merge) => Rectangle.intersects(merge, within));
   // A section with a single item is sorted already.
-  const isSorted = rows.length === 1 && range.endRow > range.startRow;
-  if (rows.length < 2) return merges.length > 0 ? 'mergedCells' : isSorted ? null : 'noTable';
-  const items = rangeOfRows();
-  if (merges.some((merge) => Rectangle.intersects(merge, items))) return 'mergedCells';
-  const balances = runningBalances(injector, sheet, items);
+  const isSorted = rows.length === 1 && table.range.endRow > table.range.startRow;
+  if (rows.length < 2) return isMerged(table.range) ? 'mergedCells' : isSorted ? null : 'noTable';
+  if (isMerged(items)) return 'mergedCells';
   if (balances.some((balance) => balance.column === column)) return 'byBalance';
-  const readsNeighbors = (row: number) =>
-    columnsOf(items).some((column) => readsPartOfItems(formulaAt(row, column), row, items));
-  if (!balances.every(({ canBeSorted }) => canBeSorted) || rows.some(readsNeighbors)) return 'dependsOnOrder';
   const sorted = sortedRows(rows, (row) => valueIn(sheet.getCellRaw(row, column)), isDescending);
   const order = Object.fromEntries(rows.map((row, index) => [row, sorted[index] ?? row]));
+  if (!balances.every(({ canBeSorted }) => canBeSorted) || splitsRanges(injector, workbook, sheet, items, order))
+    return 'dependsOnOrder';
   const commands = injector.get(ICommandService);
   commands.syncExecuteCommand(ReorderRangeCommand.id, { unitId, subUnitId, range: items, order });
   // The column can have several sections, so show which of them was sorted.
@@ -119,6 +104,36 @@ export function sortTable(injector: Injector, isDescending: boolean, clicked: Pl
   return null;
 }
 
+interface Table {
+  range: IRange;
+  /** The visible rows with items. */
+  rows: readonly number[];
+  /** The cells that are sorted. */
+  items: IRange;
+}
+
+function findTable(sheet: Worksheet, formulaAt: FormulaAt, selected: IRange, column: number): Table {
+  const range = tableRange(sheet, selected, column);
+  // A first column that numbers the rows stays where it is, so that it still counts from 1.
+  const first = range.startColumn;
+  const isNumbering = (row: number, column: number) =>
+    column === first && first < range.endColumn && countsOn(formulaAt(row, column), columnName(first), row);
+  const rows = itemRows(
+    sheet,
+    range,
+    (row, column) => (isNumbering(row, column) ? '' : formulaAt(row, column)),
+    selected,
+  );
+  const columns: Span = [first, range.endColumn];
+  const [start, endColumn] = linkedColumns(formulaAt, rows, columns, sheet.getLastColumnWithContent());
+  if (start < first) {
+    const table = findTable(sheet, formulaAt, selected, start);
+    if (table.range.startColumn < first) return table;
+  }
+  const startColumn = rows.some((row) => isNumbering(row, first)) ? first + 1 : first;
+  return { range, rows, items: { startRow: rows[0] ?? 0, endRow: rows.at(-1) ?? 0, startColumn, endColumn } };
+}
+
 /**
  * Returns whether the formula adds 1 to the cell above, such as =A2+1, =IF(B3="","",A2+1) or =MAX(A$2:A2)+1, or counts the
  * rows up to its own, such as =COUNTA(B$2:B3). A total doesn't include its own row.
@@ -127,17 +142,6 @@ function countsOn(formula: string, column: string, row: number): boolean {
   const addsOne = new RegExp(`(?<![\\p{L}\\d!])\\$?${column}${row}\\)?\\+1(?![\\d.])`, 'iu');
   const countsRows = new RegExp(`(?:COUNTA?|ROWS|SUBTOTAL)\\([^()]*\\$\\d+:\\$?[A-Z]{1,3}${row + 1}\\)`, 'iu');
   return addsOne.test(formula) || countsRows.test(formula);
-}
-
-/** Returns whether the formula reads for example this item and the two above it. Such a range can't follow its items. */
-function readsPartOfItems(formula: string, row: number, { startRow, endRow, startColumn, endColumn }: IRange): boolean {
-  return referencesIn(formula).some(({ tab, isRange, rows, columns, areRowsFixed }) => {
-    const readsOthers = rows.some(
-      (end, index) => !areRowsFixed[index] && end !== row && contains([startRow, endRow], [end, end]),
-    );
-    const isOfItems = tab === null && isRange && overlaps(columns, [startColumn, endColumn]);
-    return isOfItems && readsOthers && !contains(rows, [startRow, endRow]);
-  });
 }
 
 /** The text of a cell with several lines or formats is in `p`, and its `v` is empty. */
@@ -206,7 +210,8 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
   let last = endRow;
   const totals = totalRows(formulaAt, columns, [first, endRow]);
   while (last > first && totals.has(last)) last -= 1;
-  last = lastBeforeCopiedTotals(sheet, columns, [first, last]);
+  const valuesIn = (row: number) => columns.map((column) => valueIn(sheet.getCellRaw(row, column)));
+  last = lastBeforeCopiedTotals(valuesIn, [first, last]);
   // If subtotals moved with the items, they would add up other rows than before.
   const [top, end] = [first, last];
   const rangesAt = (row: number) =>
@@ -214,14 +219,22 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
       .flatMap((column) => rangesIn(formulaAt(row, column), columns))
       .filter(([from, to]) => from >= top && to <= end);
   const isAboveItems = (row: number) => rangesAt(row).some(([from]) => from > row);
-  const isSubtotal = (row: number) => rangesAt(row).some(([from, to]) => from > row || to < row);
+  const copied = copiedSubtotals(valuesIn, [top, end]);
+  const isSubtotal = (row: number) =>
+    rangesAt(row).some(([from, to]) => from > row || to < row) ||
+    copied.has(row) ||
+    (totals.has(row) && hasSumName(valuesIn(row)));
   const subtotals = Array.from({ length: end - top + 1 }, (_, index) => top + index).filter(isSubtotal);
   let item = Math.max(selected.startRow, top);
   while (isAboveItems(item)) item += 1;
   const next = subtotals.find((row) => row >= item);
   const previous = subtotals.findLast((row) => row < item);
   if (next !== undefined) last = next - 1;
-  if (previous !== undefined) first = previous + 1;
+  if (previous !== undefined) {
+    // A total above the table leaves out its heading.
+    const below = rangesAt(previous).flatMap(([from]) => (from > previous ? from : []));
+    first = below.length > 0 ? Math.min(...below) : previous + 1;
+  }
   while (subtotals.length > 0 && first < last && hasOneText(first)) first += 1;
   const rows = Array.from({ length: last - first + 1 }, (_, index) => first + index);
   return rows.filter((row) => sheet.getRowVisible(row));
@@ -244,28 +257,6 @@ function totalRows(formulaAt: FormulaAt, columns: readonly number[], [first, las
     if (isTotal) totals.add(row);
   }
   return totals;
-}
-
-/**
- * Returns the last row before totals that are plain amounts, because they were copied from another program. The VAT can be among
- * them. Without such totals, it is the last row.
- */
-function lastBeforeCopiedTotals(sheet: Worksheet, columns: readonly number[], [first, last]: Span): number {
-  const valuesIn = (row: number) => columns.map((column) => valueIn(sheet.getCellRaw(row, column)));
-  const nameOf = (row: number) => String(valuesIn(row).find((value) => typeof value === 'string' && value.trim()));
-  let item = last;
-  while (item > first && isSumName(nameOf(item))) item -= 1;
-  const sums = columns.map(() => 0);
-  let sumsOfItems: readonly number[] = [];
-  for (let row = first; row <= last; row += 1) {
-    const amounts = valuesIn(row).map((value) => (typeof value === 'number' ? value : 0));
-    const isSumOf = (above: readonly number[]) =>
-      amounts.some((amount, index) => amount !== 0 && Math.abs(amount - (above[index] ?? 0)) < 0.01);
-    if (row > item && (isSumOf(sumsOfItems) || isSumOf(sums))) return item;
-    for (const [index, amount] of amounts.entries()) sums[index] = (sums[index] ?? 0) + amount;
-    if (row === item) sumsOfItems = [...sums];
-  }
-  return last;
 }
 
 function columnsOf({ startColumn, endColumn }: IRange): number[] {

@@ -23,6 +23,8 @@ import {
   contains,
   mapReferences,
   mapWholeReferences,
+  mayHaveRange,
+  overlaps,
   type Reference,
   referencesIn,
   type Span,
@@ -31,12 +33,17 @@ import { changeNames, definedNames } from './namesInFormulas.ts';
 import { type RunningBalance, runningBalances } from './runningBalances.ts';
 import { type CellFormula, changeFormulas, formulasIn, isOfSheet } from './workbookFormulas.ts';
 
+/** For each row, the row whose item it gets. */
+type Order = IReorderRangeCommandParams['order'];
+
 interface Sorting {
   sheet: Worksheet;
   range: IRange;
   /** Returns the new row of an item. */
   rowAfter: (row: number) => number;
   balances: readonly RunningBalance[];
+  /** The columns with balances and running totals. Their results belong to the row, not to the item. */
+  runningColumns: ReadonlySet<number>;
 }
 
 interface Origin {
@@ -60,9 +67,12 @@ export function keepSortedReferences(injector: Injector): void {
       const workbook = units.getUnit<Workbook>(unitId);
       const sheet = workbook?.getSheetBySheetId(subUnitId);
       if (!workbook || !sheet) return { redos: [], undos: [] };
-      const rowsAfter = new Map(Object.entries(order).map(([after, before]) => [before, Number(after)]));
-      const rowAfter = (row: number) => rowsAfter.get(row) ?? row;
-      const sorting = { sheet, range, rowAfter, balances: runningBalances(injector, sheet, range) };
+      const balances = runningBalances(injector, sheet, range);
+      const runningColumns = new Set([
+        ...balances.map(({ column }) => column),
+        ...columnsWithRunningTotals(injector, workbook, sheet, range),
+      ]);
+      const sorting = { sheet, range, rowAfter: readOrder(order), balances, runningColumns };
       // The editor executes these after its own changes.
       const changes: Changes[] = [
         changedFormulas(injector, workbook, sorting),
@@ -74,6 +84,58 @@ export function keepSortedReferences(injector: Injector): void {
   });
 }
 
+/** Returns whether a formula adds up only some of the items, and would get others after sorting. */
+export function splitsRanges(
+  injector: Injector,
+  workbook: Workbook,
+  sheet: Worksheet,
+  range: IRange,
+  order: Order,
+): boolean {
+  const rowAfter = readOrder(order);
+  const items: Span = [range.startRow, range.endRow];
+  const isSplit = (reference: Reference, ownRow: number | null) => {
+    const { rows, columns, isPosition } = reference;
+    if (isPosition || contains(rows, items) || !overlaps(rows, items) || isInOneRow(reference)) return false;
+    if (!overlaps(columns, [range.startColumn, range.endColumn])) return false;
+    if (isRunningTotal(reference, ownRow)) return false;
+    return indexesFrom(...rows).some((row) => !contains(rows, [rowAfter(row), rowAfter(row)]));
+  };
+  return (
+    formulasIn(injector, workbook, mayHaveRange).some((cell) =>
+      referencesIn(cell.formula).some(
+        (reference) => isOfSheet(reference, sheet, cell) && isSplit(reference, cell.sheet === sheet ? cell.row : null),
+      ),
+    ) ||
+    definedNames(injector, workbook.getUnitId()).some(({ formulaOrRefString }) =>
+      referencesIn(formulaOrRefString).some(
+        (reference) => reference.tab === sheet.getName() && isSplit(reference, null),
+      ),
+    )
+  );
+}
+
+function columnsWithRunningTotals(injector: Injector, workbook: Workbook, sheet: Worksheet, range: IRange): number[] {
+  return formulasIn(injector, workbook, mayHaveRange).flatMap((cell) => {
+    const isInRange = cell.sheet === sheet && contains([range.startRow, range.endRow], [cell.row, cell.row]);
+    const isRunning = () => referencesIn(cell.formula).some((reference) => isRunningTotal(reference, cell.row));
+    return isInRange && isSortedColumn(cell.column, range) && isRunning() ? cell.column : [];
+  });
+}
+
+/** Returns whether the range always ends in the row of its formula, such as =SUM(E$2:E5). */
+function isRunningTotal(
+  { rows, areRowsFixed: [isFirstFixed, isLastFixed] }: Reference,
+  ownRow: number | null,
+): boolean {
+  return isFirstFixed !== isLastFixed && rows[isFirstFixed ? 1 : 0] === ownRow;
+}
+
+function readOrder(order: Order): (row: number) => number {
+  const rowsAfter = new Map(Object.entries(order).map(([after, before]) => [before, Number(after)]));
+  return (row) => rowsAfter.get(row) ?? row;
+}
+
 function changedFormulas(injector: Injector, workbook: Workbook, sorting: Sorting): Changes {
   const { sheet, range, balances } = sorting;
   const isInRows = (cell: CellFormula) =>
@@ -83,10 +145,10 @@ function changedFormulas(injector: Injector, workbook: Workbook, sorting: Sortin
   const formulas = formulasIn(injector, workbook).flatMap((cell) => {
     if (isSorted(cell) && balances.some(({ column }) => column === cell.column)) return [];
     const isAffected = (reference: Pick<Reference, 'tab'>) => isOfSheet(reference, sheet, cell);
-    // Beside the sorted cells, the numbers of the rows stay as they are, even if they compare an item with the one above.
+    // The numbers of the rows stay as they are, even if they compare an item with the one above.
     const belongsToRow = () =>
       referencesIn(cell.formula).some((read) => isAffected(read) && read.rows.every((end) => end === cell.row));
-    if (isInRows(cell) && !isSorted(cell) && belongsToRow()) return [];
+    if (isInRows(cell) && cell.column === range.startColumn - 1 && belongsToRow()) return [];
     const rows = cell.sheet === sheet ? ([cell.row, rowAfter(cell)] as const) : null;
     const formula = formulaAfterSorting(cell.formula, sorting, { isAffected, rows });
     return formula === null ? [] : { ...cell, formula };
@@ -141,14 +203,24 @@ function formulaAfterSorting(formula: string, sorting: Sorting, { isAffected, ro
 }
 
 function spanAfterSorting(
-  { isRange, rows, columns, areRowsFixed }: Reference,
-  { range, rowAfter }: Sorting,
+  reference: Reference,
+  { range, rowAfter, runningColumns }: Sorting,
   byEditor: Span,
   isOwnRow: (row: number) => boolean,
 ): Span {
-  if (!isRange && isSortedColumn(columns[0], range)) return [rowAfter(rows[0]), rowAfter(rows[1])];
-  // Other cells of the formula's row move with it, and so does the end of a running total such as =SUM(E$2:E5).
+  const { rows, columns, areRowsFixed, isPosition } = reference;
+  if (isPosition && byEditor[0] >= 0) return byEditor;
+  const isOfItem = overlaps(columns, [range.startColumn, range.endColumn]) && !runningColumns.has(columns[0]);
+  if (isInOneRow(reference) && isOfItem) return [rowAfter(rows[0]), rowAfter(rows[1])];
+  // The cells on the right belong to another table, for example to a price list.
+  if (columns[0] > range.endColumn) return rows;
+  // The numbers of the rows are on the left and stay there. The end of a running total such as =SUM(E$2:E5) moves, too.
   return rows.every((row, index) => areRowsFixed[index] || isOwnRow(row)) ? byEditor : rows;
+}
+
+/** Returns whether the reference reads cells of a single item. A running total begins like this: =SUM(E$2:E2). */
+function isInOneRow({ rows, areRowsFixed }: Reference): boolean {
+  return rows[0] === rows[1] && areRowsFixed[0] === areRowsFixed[1];
 }
 
 function movedSpan({ rows: [first, last], areRowsFixed }: Reference, distance: number): Span {
