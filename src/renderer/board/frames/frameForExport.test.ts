@@ -8,6 +8,7 @@ import { createCanvas } from '../canvas/canvas.ts';
 import type { BoardDocuments } from '../files/boardDocuments.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
+import { frameExport, openFrameExport } from './frameExportState.ts';
 import { addFrameAroundContent, countArrivingOn, hasContentOutsideFrames } from './frameForExport.ts';
 
 const node = (id: string, x: number): BoardNode => ({
@@ -127,4 +128,18 @@ test('frames around neighboring items do not overlap', () => {
   }
   const [first, second] = canvas.state.getState().scene.frames;
   expect(first && second && overlaps(first, second)).toBe(false);
+});
+
+test.each<[string, Record<string, [x: number, y: number, height: number]>]>([
+  // The names are in the expected order.
+  ['a short frame that starts a little higher', { plan: [0, 60, 1080], legend: [2000, 0, 100] }],
+  ['two frames beside a tall one', { tall: [0, 0, 1080], first: [2010, 0, 500], second: [2000, 520, 500] }],
+  ['rows of different heights', { a: [0, 0, 1080], b: [2000, 0, 1500], c: [0, 1150, 1080], d: [2000, 1600, 1080] }],
+  ['rows that overlap a little', { a: [0, 0, 1000], b: [2000, 50, 1000], c: [0, 980, 1000], d: [2000, 1020, 1000] }],
+])('exports %s in reading order', (_case, places) => {
+  const frames = Object.entries(places).map(([id, [x, y, height]]): BoardNode => {
+    return { id, type: 'frameNode', data: {}, position: { x, y }, style: { width: 1920, height } };
+  });
+  openFrameExport(openCanvas(frames.toReversed()));
+  expect(frameExport.getState().open?.frames.map(({ id }) => id)).toEqual(Object.keys(places));
 });
