@@ -102,6 +102,14 @@ test('creates a folder once and adds it to both tables', async () => {
   expect(foreign.error?.message).toBe('account_mismatch');
 });
 
+test('lists show the first picture that is not rotated on the board', async () => {
+  const rotated = { ...node('n0'), data: { assetId: 'b'.repeat(64), rotation: 90 } };
+  await createBoard('board_rotated', { nodes_json: [rotated, node('n1')] });
+  expect(await readBoard('board_rotated')).toMatchObject({ catalog_thumbnail_asset_id: picture });
+  await createBoard('board_all_rotated', { nodes_json: [rotated] });
+  expect(await readBoard('board_all_rotated')).toMatchObject({ catalog_thumbnail_asset_id: rotated.data.assetId });
+});
+
 test('creates a project together with its first board, and never reuses its id', async () => {
   const { data } = await createBoard('board_new');
   expect(data).toMatchObject({

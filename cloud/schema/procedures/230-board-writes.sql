@@ -15,6 +15,7 @@ begin
   end if;
 end $$;
 
+-- Lists show pictures without their rotation on the board, so pictures that aren't rotated come first.
 create function internal.first_picture(p_nodes json) returns text language sql immutable as $$
   select node #>> '{data,assetId}'
   -- Searching the text is much faster than reading thousands of nodes without pictures.
@@ -22,7 +23,7 @@ create function internal.first_picture(p_nodes json) returns text language sql i
     with ordinality as n(node, place)
   where node ->> 'type' in ('mediaNode', 'referenceNode', 'imageDocNode') and node #>> '{data,assetId}' ~ '^[0-9a-f]{64}$'
     and coalesce(node #>> '{data,mimeType}', 'image/') like 'image/%'
-  order by place limit 1
+  order by coalesce(node #>> '{data,rotation}', '0') <> '0', place limit 1
 $$;
 
 -- Returns the picture that lists show for a project without a thumbnail.

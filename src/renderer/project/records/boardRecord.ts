@@ -11,7 +11,7 @@ import {
   stripBoardBodyFields,
 } from '../../../shared/board/rows/boardBodyLoadState.ts';
 import { normalizeBoardRevision } from '../../../shared/board/rows/boardRevision.ts';
-import { isRecord, type LooseRecord } from '../../../shared/records/looseValues.ts';
+import { isRecord, type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
 import { UNTITLED } from '../../../shared/records/untitled.ts';
 
 const ASSET_ID = /^[0-9a-f]{64}$/;
@@ -118,7 +118,10 @@ export function resolveBoardThumbnailAssetId(board: BoardRecord): string | null 
   const chosen = [board.thumbnailAssetId, board.thumbnail_asset_id, board.thumbnail].find(isAssetId);
   if (chosen) return chosen;
   if (!isBoardBodyLoaded(board)) return isAssetId(board.catalogThumbnailAssetId) ? board.catalogThumbnailAssetId : null;
-  return collectThumbnailAssets(listOf(board.nodes)).assetIds.find(isAssetId) ?? null;
+  const nodes = listOf(board.nodes);
+  // Lists show images without the rotation on the board. The server also prefers one that isn't rotated.
+  const upright = nodes.filter(({ data }) => !recordOf(data).rotation);
+  return collectThumbnailAssets([...upright, ...nodes]).assetIds.find(isAssetId) ?? null;
 }
 
 function isAssetId(value: unknown): value is string {

@@ -51,6 +51,7 @@ describe('board records', () => {
       { data: { assetId: 'no id' } },
       { type: 'documentFileNode', data: { assetId: 'c'.repeat(64) } },
       { data: { assetId: 'd'.repeat(64), mimeType: 'model/gltf-binary' } },
+      { data: { assetId: 'e'.repeat(64), rotation: 90 } },
       { data: { assetId: first } },
     ];
     expect(resolveBoardThumbnailAssetId({ ...whole, nodes, thumbnailAssetId: chosen })).toBe(chosen);
