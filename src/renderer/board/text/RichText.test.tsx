@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { act } from 'react';
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { showUnusedFiles } from '../../platform/errors/fileNotices.ts';
@@ -14,6 +15,9 @@ import { RichText } from './RichText.tsx';
 
 vi.mock('../../platform/errors/fileNotices.ts', () => ({ showUnusedFiles: vi.fn() }));
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+// Node.js does not have these functions.
+Object.assign(document, { execCommand() {} });
+Object.assign(Range.prototype, { getBoundingClientRect: () => ({ height: 0 }) });
 
 const { node } = newText({ x: 0, y: 0 }, { zoom: 1 });
 const withText = (textHtml: string) => ({ ...node, data: { ...node.data, textHtml } });
@@ -74,9 +78,6 @@ test.each([
   const clipboardData = { getData: (type: string) => (type === 'text/html' ? html : ''), files };
   const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
   const editor = document.querySelector('[role=textbox]');
-  // Node.js does not have these functions.
-  Object.assign(document, { execCommand() {} });
-  Object.assign(Range.prototype, { getBoundingClientRect: () => ({ height: 0 }) });
   await act(async () => void editor?.dispatchEvent(event));
   expect(showUnusedFiles).toHaveBeenCalledWith('pasted');
   expect(editor?.textContent).toBe('oak');
@@ -107,7 +108,11 @@ test('zooms in on a text while it is edited on a phone, which shows the whole bo
   board.edit([{ type: 'nodes.add', nodes: [withText('oak')] }]);
   const root = await render(canvas);
   expect(canvas.viewport.get().zoom).toBe(0.12);
-  await act(async () => canvas.editText(node.id));
+  await act(async () => {
+    flushSync(() => canvas.editText(node.id));
+    // A tap on the text now sets the caret at its position in the window.
+    expect(canvas.viewport.get().zoom).toBe(0.12);
+  });
   expect(canvas.viewport.get().zoom).toBe(1);
   await act(async () => root.unmount());
   vi.unstubAllGlobals();

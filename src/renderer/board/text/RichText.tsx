@@ -16,7 +16,7 @@ import { withShownText } from './shownText.ts';
 import { type TextData, textHtmlOf } from './textData.ts';
 import { cssOf } from './textStyle.ts';
 import { createTextSync, type TextSync } from './textSync.ts';
-import { zoomInOnText } from './zoomInOnText.ts';
+import { selectedArea, zoomInOnText } from './zoomInOnText.ts';
 
 interface RichTextProps {
   node: BoardNode;
@@ -238,9 +238,8 @@ const CARET_MARGIN = 12;
 
 /** Scrolls the board if the caret is outside the window. */
 function scrollCaretIntoView({ viewport }: BoardCanvasCore): void {
-  const selection = getSelection();
-  const caret = selection?.rangeCount ? selection.getRangeAt(0).getBoundingClientRect() : null;
-  if (!caret?.height) return;
+  const caret = selectedArea();
+  if (!caret) return;
   const { zoom } = viewport.get();
   viewport.reveal({ ...viewport.toBoard(caret), width: 0, height: caret.height / zoom }, CARET_MARGIN);
 }
