@@ -16,7 +16,7 @@ import { type Canvas, createCanvas, drawOn } from '../document/surfaces.ts';
 import { boundsOfSelection, transformSelection } from '../selection/selections.ts';
 import type { ImageEditor } from './imageEditor.ts';
 import { shiftLayer } from './layerEdits.ts';
-import { boxAfter, cornersOf, transformCanvas, withinCanvasLimit } from './transformLayer.ts';
+import { boxAfter, cornersOf, roundedOut, transformCanvas, withinCanvasLimit } from './transformLayer.ts';
 
 /**
  * The pixels of the last drops, by the selection that each drop has created. Users often correct the position afterwards.
@@ -100,11 +100,8 @@ export function selectedPixels(editor: ImageEditor, selection: Selection): { can
   const layer = editor.activeLayer();
   const source = layer && editor.document.surfaces.get(layer.id)?.canvas;
   if (layer?.type !== 'raster' || !source) return null;
-  const { x, y, width, height } = boundsOfSelection(selection);
-  const [left, top] = [Math.floor(x), Math.floor(y)];
-  const bounds = { x: left, y: top, width: Math.ceil(x + width) - left, height: Math.ceil(y + height) - top };
   // At a small zoom, a selection can extend far beyond the document. On a canvas of that size, the pixels would be lost.
-  const box = withinCanvasLimit(bounds, editor.doc());
+  const box = withinCanvasLimit(roundedOut(boundsOfSelection(selection)), editor.doc());
   return { canvas: cutOut(source, layer, selection, box), box };
 }
 
