@@ -150,10 +150,10 @@ test('dates can be typed without a mouse, and the end date moves with the start 
     Locator,
   ];
   await start.focus();
-  await mina.keyboard.type('3/20');
+  await mina.keyboard.type('27/3/20');
   await mina.keyboard.press('Tab');
   expect(await end.inputValue()).toBe('2027. 03. 22');
-  await mina.keyboard.type('0325');
+  await mina.keyboard.type('270325');
   await mina.keyboard.press('Tab');
   expect([await start.inputValue(), await end.inputValue()]).toEqual(['2027. 03. 20', '2027. 03. 25']);
   await mina.keyboard.press('Escape');
