@@ -32,7 +32,7 @@ async function versionOf({ objects = [], images = [], mmPerPx }: Content) {
   return { page, hash, manifest, manifestHash: manifestHash(manifest), masterHash: await pageHash(master) };
 }
 
-async function merge(...contents: [base: Content, mine: Content, theirs: Content]) {
+async function mergedObjects(...contents: [base: Content, mine: Content, theirs: Content]) {
   const [base, mine, theirs] = await Promise.all(contents.map(versionOf));
   if (!base || !mine || !theirs) throw new Error('A version is missing.');
   const pages = {
@@ -58,8 +58,11 @@ async function merge(...contents: [base: Content, mine: Content, theirs: Content
     syncedManifest: base.manifest,
     syncedPage: () => base.page,
   });
-  return listOf(recordOf(merged.pages.get(PAGE)?.body.overlayJson).objects).map((object) => recordOf(object).id);
+  return listOf(recordOf(merged.pages.get(PAGE)?.body.overlayJson).objects).map(recordOf);
 }
+
+const merge = async (...contents: Parameters<typeof mergedObjects>) =>
+  (await mergedObjects(...contents)).map(({ id }) => id);
 
 const sofa = { id: 'sofa', type: 'rect', left: 10 };
 const dimension = (id: string, kind = 'length') => ({ id, type: 'group', sornMeasure: { kind } });
@@ -119,3 +122,22 @@ test.each([
     else await expect(merged).rejects.toMatchObject({ code: 'markup_server_edits_conflict' });
   },
 );
+
+test('gives a new comment the next free number if the other person has used the same one', async () => {
+  const comment = (id: string, number: number) => ({
+    ...{ id, type: 'group', sornTool: 'review-callout', sornReview: { id, number } },
+    objects: [
+      { type: 'textbox', sornRole: 'callout-text', text: '2' },
+      { type: 'text', text: String(number) },
+    ],
+  });
+  const old = comment('old', 1);
+  const objects = await mergedObjects(
+    { objects: [old] },
+    { objects: [old, comment('mine', 2)] },
+    { objects: [old, comment('theirs', 2), comment('next', 3)] },
+  );
+  const expected = [old, comment('theirs', 2), comment('next', 3), comment('mine', 4)];
+  expect(objects).toHaveLength(expected.length);
+  expect(objects).toEqual(expect.arrayContaining(expected));
+});

@@ -15,6 +15,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { pageHash } from './contentHashes.ts';
 import type { LocalContent } from './localContent.ts';
+import { withFreeMarkNumbers } from './markNumbers.ts';
 import type { ServerContent, ServerPage } from './serverContent.ts';
 import { type DrawingServerSyncState, syncedHash } from './syncState.ts';
 
@@ -76,12 +77,17 @@ export async function mergeEdits(versions: EditedVersions): Promise<Pick<ServerC
     const [own, other] = [mine, theirs].map((manifest) => manifest.pages.find((page) => page.id === id));
     const changed = pages.get(id);
     if (!changed) return { ...(own ?? other), order: position };
-    const reviewMaxNumber = Math.max(own?.reviewMaxNumber ?? 0, other?.reviewMaxNumber ?? 0);
-    return pageSummary(changed.body as DrawingPage, position, { reviewMaxNumber });
+    return pageSummary(changed.body as DrawingPage, position, { reviewMaxNumber: highestMarkNumber(id, versions) });
   });
   const withoutPages = (manifest: object) => ({ ...manifest, pages: null });
   const manifest = mergeFields(withoutPages(base), withoutPages(mine), withoutPages(theirs));
   return { manifest: normalizeManifest({ ...manifest, pages: summaries }, { requireSchemaVersion: true }), pages };
+}
+
+/** Includes the numbers of deleted marks, which are not used again. */
+function highestMarkNumber(pageId: string, { local, server }: EditedVersions): number {
+  const summaries = [...local.manifest.pages, ...server.manifest.pages].filter(({ id }) => id === pageId);
+  return Math.max(0, ...summaries.map(({ reviewMaxNumber }) => reviewMaxNumber));
 }
 
 async function mergedPage(page: ServerPage, id: string, versions: EditedVersions): Promise<ServerPage> {
@@ -89,7 +95,9 @@ async function mergedPage(page: ServerPage, id: string, versions: EditedVersions
   if (!base) throw conflict(id);
   const mine = await versions.localPage(id);
   if (haveBothChangedMeasures(base, mine, page.body)) throw conflict('measure');
-  const merged = mergeFields(recordOf(base), recordOf(mine), recordOf(page.body));
+  const highestNumber = highestMarkNumber(id, versions);
+  const fields = mergeFields(recordOf(base), recordOf(mine), recordOf(page.body));
+  const merged = withFreeMarkNumbers(fields, { base, theirs: page.body, highestNumber });
   const options = { pageSetup: versions.server.manifest.pageSetup, requireSchemaVersion: true };
   const body = id === DRAWING_MASTER_PAGE_ID ? normalizeMasterPage(merged, options) : normalizePage(merged, options);
   return { ...page, body, hash: await pageHash(body) };
