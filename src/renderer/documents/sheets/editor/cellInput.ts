@@ -37,12 +37,16 @@ export function readInput(text: string, { language, pattern = '' }: InputOptions
   const v = zeroFormat ? 0 : parsed?.v;
   if (typeof v !== 'number') return null;
   const format = zeroFormat ?? parsed?.z ?? decimalFormat(input.v);
-  const isNew = format && (!pattern || isDefaultFormat(pattern) || isOtherKind(format, pattern));
+  const isNew = format && replacesFormat(format, pattern);
   return { v, t: CellValueType.NUMBER, ...(isNew && { s: { n: { pattern: format } } }) };
 }
 
-/** An amount keeps the format of its cell, but a date would be shown as 46,385, and 1,200원 among dollars as $1,200. */
-function isOtherKind(format: string, pattern: string): boolean {
+/**
+ * Returns whether a cell with this pattern gets the format of a new number. An amount keeps that of its cell, but a date would
+ * be shown as 46,385, and 1,200원 among dollars as $1,200.
+ */
+export function replacesFormat(format: string, pattern = ''): boolean {
+  if (!pattern || isDefaultFormat(pattern)) return true;
   const currency = currencyIn(format);
   // Amounts without a currency are in won.
   const isOtherCurrency = currency !== undefined && currency !== (currencyIn(pattern) ?? '₩');

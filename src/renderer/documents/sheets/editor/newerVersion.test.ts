@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { SetRangeValuesCommand } from '@univerjs/preset-sheets-core';
 import type { FUniver } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
@@ -29,28 +30,65 @@ test.each<[string, Row[], { row: number; column?: number; f?: string }, boolean]
 });
 
 test('shows the latest version if it arrives right after the cell was closed', async () => {
-  const [shown, listeners]: [string[], Record<string, () => void>] = [[], {}];
-  const version = (id: string): WorkbookSnapshot => ({ id, sheetOrder: [], sheets: {} });
+  const editor = openEditor();
+  editor.show(version('second'));
+  editor.close();
+  editor.show(version('third'));
+  await vi.waitFor(() => expect(editor.newerVersion.isWaiting()).toBe(false));
+  expect(editor.shown.map(({ id }) => id)).toEqual(['third']);
+});
+
+test.each([
+  ['enters', LAMP, 1],
+  ["doesn't enter", ['Lamp', 3, 45_000], 0],
+])('%s cells that were filled at once if the newer version has the row %s', async (_result, lamp, count) => {
+  const editor = openEditor(version('first', OLD));
+  editor.show(version('second', [HEADER, CHAIR, lamp]));
+  const value = { 1: { 1: { v: 7 } }, 2: { 1: { v: 7 } } };
+  editor.execute({ id: SetRangeValuesCommand.id, params: { subUnitId: 'tab', value } });
+  editor.close();
+  await vi.waitFor(() => expect(editor.shown).toHaveLength(1));
+  const entered = [SetRangeValuesCommand.id, { subUnitId: 'tab', value }];
+  expect(editor.syncExecuteCommand.mock.calls).toEqual(Array(count).fill(entered));
+  expect(editor.onNotEntered.mock.calls).toEqual(Array(1 - count).fill(['7', 'changed']));
+});
+
+const version = (id: string, rows: Row[] = []): WorkbookSnapshot => ({
+  id,
+  sheetOrder: ['tab'],
+  sheets: { tab: { cellData: toCells(rows) } },
+});
+
+/** Opens an editor with a cell in which the user is typing. */
+function openEditor(first = version('first')) {
+  const [shown, listeners]: [WorkbookSnapshot[], Record<string, (command?: object) => void>] = [[], {}];
+  const [syncExecuteCommand, onNotEntered] = [vi.fn(), vi.fn()];
   let isCellEditing = true;
   const api = {
     Event: { CommandExecuted: 'executed', SheetEditEnded: 'ended' },
     addEvent: (name: string, listener: () => void) => Object.assign(listeners, { [name]: listener }),
     getActiveWorkbook: () => ({ isCellEditing: () => isCellEditing }),
+    syncExecuteCommand,
   };
   const newerVersion = createNewerVersion(api as unknown as FUniver, {
     container: document.body,
-    snapshot: () => version('first'),
-    replace: ({ id }) => shown.push(String(id)),
+    snapshot: () => shown.at(-1) ?? first,
+    replace: (workbook) => shown.push(workbook),
     isEditable: () => true,
-    onNotEntered: vi.fn(),
+    onNotEntered,
   });
-  const show = (workbook: WorkbookSnapshot) => {
-    if (!newerVersion.waitForTyping(workbook)) shown.push(String(workbook.id));
+  return {
+    newerVersion,
+    shown,
+    syncExecuteCommand,
+    onNotEntered,
+    execute: (command: object) => listeners.executed?.(command),
+    show(workbook: WorkbookSnapshot) {
+      if (!newerVersion.waitForTyping(workbook)) shown.push(workbook);
+    },
+    close() {
+      isCellEditing = false;
+      listeners.ended?.();
+    },
   };
-  show(version('second'));
-  isCellEditing = false;
-  listeners.ended?.();
-  show(version('third'));
-  await vi.waitFor(() => expect(newerVersion.isWaiting()).toBe(false));
-  expect(shown).toEqual(['third']);
-});
+}

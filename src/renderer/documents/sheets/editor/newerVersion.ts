@@ -4,7 +4,7 @@
  * therefore waits until the cell is finished, and then receives its value.
  */
 import { type ISetRangeValuesCommandParams, SetRangeValuesCommand } from '@univerjs/preset-sheets-core';
-import type { FUniver, ICellData, IObjectMatrixPrimitiveType } from '@univerjs/presets';
+import { type FUniver, type ICellData, type IObjectMatrixPrimitiveType, ObjectMatrix } from '@univerjs/presets';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 
 type Cells = IObjectMatrixPrimitiveType<ICellData | null>;
@@ -36,15 +36,21 @@ export function createNewerVersion(
     typed = [];
     replace(workbook);
     const current = entries.length > 0 ? snapshot() : workbook;
-    for (const entry of entries) {
-      const { subUnitId = '', range, value } = entry;
-      const cell = value as ICellData;
-      const keyIn = (version: WorkbookSnapshot) =>
-        cellKey(cellsOf(version, subUnitId), range?.startRow ?? 0, range?.startColumn ?? 0, cell);
-      const isSame = keyIn(old) === keyIn(current);
-      if (!isSame || !isEditable()) onNotEntered(textOf(cell), isEditable() ? 'changed' : 'readOnly');
-      // An id of a style belongs to the old version.
-      else api.syncExecuteCommand(SetRangeValuesCommand.id, { ...entry, value: withoutStyleId(cell) });
+    for (const { range, value, ...ids } of entries) {
+      // Ctrl+Enter writes several cells with one command.
+      const cells = new ObjectMatrix((range ? { [range.startRow]: { [range.startColumn]: value } } : value) as Cells);
+      const [oldCells, newCells] = [cellsOf(old, ids.subUnitId ?? ''), cellsOf(current, ids.subUnitId ?? '')];
+      let text = '';
+      let isSame = true;
+      cells.forValue((row, column, cell) => {
+        if (!cell) return;
+        text ||= textOf(cell);
+        isSame &&= cellKey(oldCells, row, column, cell) === cellKey(newCells, row, column, cell);
+        // An id of a style belongs to the old version.
+        cells.setValue(row, column, withoutStyleId(cell));
+      });
+      if (!isSame || !isEditable()) onNotEntered(text, isEditable() ? 'changed' : 'readOnly');
+      else api.syncExecuteCommand(SetRangeValuesCommand.id, { ...ids, value: cells.getMatrix() });
     }
   }
 

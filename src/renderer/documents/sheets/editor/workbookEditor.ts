@@ -50,6 +50,7 @@ import { reportFailedPaste } from './failedPaste.ts';
 import { storeFilledFormulas } from './filledFormulas.ts';
 import { copySingleNumbers } from './filledNumbers.ts';
 import { continuePatterns } from './filledPatterns.ts';
+import { fillSelectionsWithKey } from './filledSelections.ts';
 import { continueKoreanNames } from './filledSeries.ts';
 import { fixReferencesWithKey } from './fixKey.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
@@ -356,6 +357,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       keepFormulasWhole(univer.__getInjector());
       keepUndoOfLargeTabs(univer.__getInjector());
       storeFilledFormulas(univer.__getInjector());
+      fillSelectionsWithKey(univer.__getInjector());
       copySingleNumbers(univer.__getInjector());
       continueKoreanNames(univer.__getInjector());
       continuePatterns(univer.__getInjector());
