@@ -19,16 +19,14 @@ import {
   SetRangeValuesMutation,
 } from '@univerjs/preset-sheets-core';
 import {
-  CellValueType,
   type ICellData,
   type IUndoRedoService,
   isNullCell,
-  type Nullable,
   ObjectMatrix,
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
-import { isDateHeading, isYearHeading } from './columnNames.ts';
+import { hasAmount, isDateHeading, isYearHeading } from './columnNames.ts';
 import { overlaps, type Span } from './formulaReferences.ts';
 import { placeAfterMove } from './movedReferences.ts';
 import { separateExactNumber } from './pastedLines.ts';
@@ -158,11 +156,6 @@ export function spansOf(rows: readonly number[], isSeparator: (row: number) => b
     else spans.push([row, row]);
   }
   return spans;
-}
-
-/** Totals ignore texts, such as the price "TBD". */
-export function hasAmount(cell: Nullable<ICellData>): boolean {
-  return Boolean(cell?.f || cell?.si) || cell?.t === CellValueType.NUMBER || typeof cell?.v === 'number';
 }
 
 /**

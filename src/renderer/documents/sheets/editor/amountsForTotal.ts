@@ -2,16 +2,9 @@
  * Chooses the cells that a new total adds up. A subtotal already contains the items above it, so adding up all numbers would
  * count them twice.
  */
-import {
-  CellValueType,
-  type ICellData,
-  type Injector,
-  type IRange,
-  type Nullable,
-  type Worksheet,
-} from '@univerjs/presets';
-import { hasAmount, spansOf } from './addedAmounts.ts';
-import { isDate, isDateHeading, isYearHeading, namesRow } from './columnNames.ts';
+import type { Injector, IRange, Worksheet } from '@univerjs/presets';
+import { spansOf } from './addedAmounts.ts';
+import { hasAmount, isDate, isDateHeading, isYearHeading, namesRow } from './columnNames.ts';
 import { contains, readsOtherRows, referencesIn, type Span } from './formulaReferences.ts';
 import { formulaReader } from './namesInFormulas.ts';
 
@@ -55,8 +48,8 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
         ? namesRow(sheet, row, column)
         : isDateHeading(sheet, row, column) || (!isDate(sheet, row, column) && isYearHeading(sheet, row, column));
     return {
-      hasNumber: hasNumber(cell),
-      isAmount: hasNumber(cell) && !isHeading && !(references.length > 0 && STATISTIC.test(formula)),
+      hasNumber: hasAmount(cell),
+      isAmount: hasAmount(cell) && !isHeading && !(references.length > 0 && STATISTIC.test(formula)),
       isTotal: (references.length > 1 || references.some(({ isRange }) => isRange)) && !/[*/%]/.test(formula),
       isDiscount: formula === '' && Number(cell?.v) < 0,
       reads: references.map(({ rows, columns }) => (axis === 'column' ? rows : columns)),
@@ -98,7 +91,7 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
       return [];
     },
 
-    hasNumber: (place: Place): boolean => hasNumber(sheet.getCellRaw(place.row, place.column)),
+    hasNumber: (place: Place): boolean => hasAmount(sheet.getCellRaw(place.row, place.column)),
 
     /** Returns the selected cells of the row or column of this place, for a sum without the items of selected subtotals. */
     selectedAmounts(place: Place, axis: Axis, [first, last]: Span, isSum: boolean): IRange[] {
@@ -160,11 +153,6 @@ function firstRead(cells: readonly LineCell[], index: number): number {
 function isPartOfTotal(cells: readonly LineCell[], first: number): (index: number) => boolean {
   const added = cells.slice(first).flatMap(({ isTotal, reads }) => (isTotal ? reads : []));
   return (index) => added.some((span) => contains(span, [index, index]));
-}
-
-/** New formulas have no result yet. */
-function hasNumber(cell: Nullable<ICellData>): boolean {
-  return hasAmount(cell) && !(cell?.t === CellValueType.STRING && cell.v);
 }
 
 export function indexesFrom(first: number, last: number): number[] {

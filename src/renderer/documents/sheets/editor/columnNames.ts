@@ -1,5 +1,24 @@
 /** Tells headings such as 2025 and 2026 from amounts. */
-import { BooleanNumber, isNullCell, numfmt, type Worksheet } from '@univerjs/presets';
+import { ERROR_TYPE_SET, type ErrorType } from '@univerjs/preset-sheets-core';
+import {
+  BooleanNumber,
+  CellValueType,
+  type ICellData,
+  isNullCell,
+  type Nullable,
+  numfmt,
+  type Worksheet,
+} from '@univerjs/presets';
+
+/**
+ * Returns whether totals include the cell. They leave out texts, such as the price "TBD". A formula that reads this price has no
+ * amount yet, but an error or an empty result, and must be part of the total as soon as the price is known.
+ */
+export function hasAmount(cell: Nullable<ICellData>): boolean {
+  if (cell?.t === CellValueType.NUMBER || typeof cell?.v === 'number') return true;
+  const isFormula = Boolean(cell?.f || cell?.si);
+  return isFormula && !cell?.p && (!cell?.v || ERROR_TYPE_SET.has(cell.v as ErrorType));
+}
 
 /**
  * Returns whether a number is the heading of its column: a date, a year, or one of several months or days. Only the caller
@@ -72,7 +91,7 @@ function countsUp(number: number, before: unknown, after: unknown): boolean {
 }
 
 /** 2000 is a common price, and earlier years hardly ever name a column. */
-const isYear = (number: number) => number > 2000 && number < 2100;
+export const isYear = (number: number) => number > 2000 && number < 2100;
 
 function filledColumns(sheet: Worksheet, row: number): number[] {
   const cells = Object.keys(sheet.getCellMatrix().getRow(row) ?? {}).map(Number);
@@ -86,7 +105,7 @@ export function isDateHeading(sheet: Worksheet, row: number, column: number): bo
   if (numfmt.getFormatInfo(patternOf(sheet, row, column)).type === 'time') return false;
   let below = row + 1;
   while (below < sheet.getRowCount() && isNullCell(sheet.getCellRaw(below, column))) below += 1;
-  return typeof sheet.getCellRaw(below, column)?.v === 'number' && !isDate(sheet, below, column);
+  return hasAmount(sheet.getCellRaw(below, column)) && !isDate(sheet, below, column);
 }
 
 /** Returns whether all of these cells are bold, but not those below them. */

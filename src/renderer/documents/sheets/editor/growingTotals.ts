@@ -27,15 +27,8 @@ import {
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
-import {
-  amountsAddedBy,
-  hasAmount,
-  includesPastedTotal,
-  moveBetweenRows,
-  spansOf,
-  type UndoStep,
-} from './addedAmounts.ts';
-import { namesColumn } from './columnNames.ts';
+import { amountsAddedBy, includesPastedTotal, moveBetweenRows, spansOf, type UndoStep } from './addedAmounts.ts';
+import { hasAmount, namesColumn } from './columnNames.ts';
 import {
   contains,
   mapReferences,

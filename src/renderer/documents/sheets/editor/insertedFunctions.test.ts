@@ -255,6 +255,27 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     [2, 3],
     'D1:D2',
   ],
+  [
+    'errors and empty results above',
+    [
+      ['Item', 'Amount', 'Count', 'Price'],
+      ['Oak', '=C2*D2', 2, 1000],
+      ['Rug', '=C3*D3', '1 set', 700],
+      ['Lamp', '=IF(C4="","",C4*D4)', null, 500],
+    ],
+    [4, 1],
+    'B2:B4',
+  ],
+  [
+    'a text from a formula above',
+    [
+      ['Cost', '="Price "&2026'],
+      ['Oak', 5],
+      ['Lamp', 7],
+    ],
+    [3, 1],
+    'B2:B3',
+  ],
   ['quarters on the left', [['Oak', 1, 1, '=SUM(B1:C1)', 3, 4, '=SUM(E1:F1)']], [0, 7], 'D1,G1'],
   ['a price and its tax on the left', [['Oak', 2, 100, '=B1*C1', '=D1*10%']], [0, 5], 'D1:E1'],
 ])('finds the amounts of a new total with %s', async (_name, rows, [row, column], range) => {
