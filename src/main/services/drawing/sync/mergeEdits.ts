@@ -47,7 +47,7 @@ export async function mergeEdits(versions: EditedVersions): Promise<Pick<ServerC
         : versions.syncedManifest,
   ) as Partial<DrawingManifest>;
   if (!base.pages || !base.overlayMedia) throw conflict('manifest');
-  // The other person may have placed an image again that has been removed with an import.
+  // Canceling an import removes its images from the list, but the other person may have placed one of them on a page.
   const images = [mine, theirs].map(({ overlayMedia }) => new Set(overlayMedia.map(({ id }) => id)));
   if (base.overlayMedia.some(({ id }) => images.some((ids) => !ids.has(id)))) throw conflict('overlayMedia');
 
@@ -104,8 +104,8 @@ async function mergedPage(page: ServerPage, id: string, versions: EditedVersions
 }
 
 /**
- * Only the editor draws the texts of measures. A new length would keep the text of an earlier scale, and a new legend would
- * lack it. Without a legend, measures of the same scale don't depend on each other.
+ * Merging doesn't draw the texts of measures again. A length would keep the text of the earlier scale, and a legend would lack
+ * the lengths of the other person. Without a legend, measures of the same scale don't depend on each other.
  */
 function haveBothChangedMeasures(base: object, mine: object, theirs: object): boolean {
   const [before, own, other] = [base, mine, theirs].map((page) => {
@@ -135,8 +135,8 @@ const MERGES: Readonly<Record<string, (base: unknown, mine: unknown, theirs: unk
   viewport: keepMine,
 };
 
-/** These fields name letters or paragraphs by their position, which is another one in a text that others have changed. */
-const PARTS_OF_TEXTS = ['styles', 'sornTextAligns', 'sornParagraphSpaces', 'sornLinks'];
+/** These fields refer to letters or paragraphs by their position, so they only fit the text that they were saved with. */
+const PARTS_OF_TEXTS = ['styles', 'sornTextAligns', 'sornParagraphSpaces'];
 
 /** Returns whether all three versions are different. */
 function haveBothChanged(versions: readonly unknown[]): boolean {
