@@ -292,6 +292,37 @@ test('changes only totals below the list with the same range', async () => {
   close();
 });
 
+test('adds new items to summaries of the whole list, wherever they are', () => {
+  const running = '=SUMIF(A$2:A3,A3,B$2:B3)';
+  const { write, formula, undo, close } = openWorkbook({
+    Kitchen: [
+      ['Group', 'Price', '=SUMIF(A2:A3,"Floor",B2:B3)'],
+      ['Floor', 5, '=SUMIFS($B$2:$B$3,$A$2:$A$3,"Floor")'],
+      ['Walls', 7, running],
+      [],
+      ['Total', '=SUM(B2:B3)', '=SUMIF(A2:A2,"Floor",B2:B2)'],
+    ],
+    Summary: [['=SUMIF(Kitchen!A2:A3,"Floor",Kitchen!B2:B3)'], ['=SUMIF(A2:A3,"Floor",B2:B3)']],
+  });
+  const shown = () => [
+    ...[0, 1, 2, 4].map((row) => formula(row, 2)),
+    ...[0, 1].map((row) => formula(row, 0, 'Summary')),
+  ];
+  const before = shown();
+  write(3, 0, [['Floor', 9]]);
+  expect(shown()).toEqual([
+    '=SUMIF(A2:A4,"Floor",B2:B4)',
+    '=SUMIFS($B$2:$B$4,$A$2:$A$4,"Floor")',
+    running,
+    '=SUMIF(A2:A2,"Floor",B2:B2)',
+    '=SUMIF(Kitchen!A2:A4,"Floor",Kitchen!B2:B4)',
+    '=SUMIF(A2:A3,"Floor",B2:B3)',
+  ]);
+  undo();
+  expect(shown()).toEqual(before);
+  close();
+});
+
 test('keeps the total of a list beside the new item out of the sum of both lists', () => {
   const { write, formula, close } = openWorkbook({
     Kitchen: [[5, 4], [7, 8], [null, '=SUM(B1:B2)'], ['=SUM(A1:A2)'], ['=SUM(A1:A2)+SUM(B1:B2)']],

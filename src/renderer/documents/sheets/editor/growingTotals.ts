@@ -3,6 +3,7 @@
  * range still ends with the row above, so the total would miss that price without any warning. Totals further below with the
  * same range grow together with it, for example the one with VAT.
  *
+ * So do summaries such as =SUMIF(B2:B9,"Floor",E2:E9), wherever they are, because they choose their items from the whole list.
  * All other sums stay as the user wrote them, even if they have the same range. Beside a list of months, it may be the sum of
  * the first quarter, and in another tab the sum of the first room.
  */
@@ -384,7 +385,8 @@ function rowsBetween(first: number, last: number): number[] {
 /** Returns the formula with the new items, or unchanged if it isn't a total of their list. */
 function formulaWithItems(total: Total, items: Items): string {
   const { sheet, column, rows, list } = items;
-  if (total.sheet !== sheet || total.column !== column || total.row < rows[1]) return total.formula;
+  const isBelow = total.sheet === sheet && total.column === column && total.row >= rows[1];
+  if (!isBelow && !isSummary(total.formula)) return total.formula;
   let grows = false;
   let readsItems = false;
   const formula = mapReferences(total.formula, (reference) => {
@@ -402,6 +404,12 @@ function formulaWithItems(total: Total, items: Items): string {
 
 /** These functions return #VALUE! or a wrong sum if their ranges differ in length. */
 const EQUAL_RANGES = /SUMPRODUCT\(|(?:SUM|COUNT|AVERAGE|MIN|MAX)IFS?\(/i;
+
+/** A running total such as =SUMIF(B$2:B9,B9,E$2:E9) ends in its own row. */
+function isSummary(formula: string): boolean {
+  const isRunning = ({ areRowsFixed: [isFirstFixed, isLastFixed] }: Reference) => isFirstFixed && !isLastFixed;
+  return /(?:SUM|COUNT|AVERAGE|MIN|MAX)IFS?\(/i.test(formula) && !referencesIn(formula).some(isRunning);
+}
 
 /** In =SUM(B2:B9)+SUM(E2:E9), the total of the second list may be beside the new item of the first one. */
 function hasOldAmount({ sheet, rows, isNew }: Items, columns: Span): boolean {
