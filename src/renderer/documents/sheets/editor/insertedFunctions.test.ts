@@ -311,13 +311,35 @@ test.each<[string, Value[][], selected: [number, number, number, number], formul
   ['a subtotal of named cells', [[1], [2], ['=SUM(Pair)'], [4]], [0, 0, 4, 0], { '4,0': 'A3:A4' }],
   ['an empty cell beside the row', [[1, 2, '']], [0, 0, 0, 1], { '0,2': 'A1:B1' }],
   ['a whole column', [[1], [2]], [0, 0, 199, 0], { '2,0': 'A1:A2' }],
+  [
+    'an empty last column',
+    [
+      [1, 5],
+      [2, 5],
+    ],
+    [0, 0, 1, 2],
+    { '0,2': 'A1:B1', '1,2': 'A2:B2' },
+  ],
+  [
+    'an empty last column and row',
+    [
+      [1, 5],
+      [2, 5],
+    ],
+    [0, 0, 2, 2],
+    { '0,2': 'A1:B1', '1,2': 'A2:B2', '2,0': 'A1:A2', '2,1': 'B1:B2', '2,2': 'C1:C2' },
+  ],
 ])('adds up selected amounts with %s', async (_name, rows, selected, formulas) => {
   const workbook = await openWorkbook(rows);
   await workbook.insertSum(workbook.cell(...selected));
-  for (const [place, range] of Object.entries(formulas)) {
-    const [row = 0, column = 0] = place.split(',').map(Number);
-    expect(workbook.formula(row, column)).toBe(`=SUM(${range})`);
-  }
+  const places = [0, 1, 2, 3, 4].flatMap((row) => [0, 1, 2, 3].map((column) => [row, column] as const));
+  const inserted = places.flatMap(([row, column]) => {
+    const formula = workbook.formula(row, column);
+    return formula && formula !== rows[row]?.[column] ? [[`${row},${column}`, formula]] : [];
+  });
+  expect(Object.fromEntries(inserted)).toEqual(
+    Object.fromEntries(Object.entries(formulas).map(([place, range]) => [place, `=SUM(${range})`])),
+  );
   workbook.close();
 });
 

@@ -119,8 +119,28 @@ export function correctInsertedFunctions(injector: Injector): void {
   }
 }
 
-/** The totals of selected amounts are in the next empty row, or beside them if only one row is selected. */
+/** Fills an empty last column of the selection with the totals of its rows, and an empty last row with those of its columns. */
 function totalsOfSelected(sheet: Worksheet, reader: AmountReader, range: IRange, isSum: boolean): NewFunction[] {
+  const { startRow, endRow, startColumn, endColumn } = range;
+  const isEmptyArea = (area: IRange) => placesIn(area).every((place) => isEmpty(sheet, place));
+  const isArea = startRow < endRow && startColumn < endColumn;
+  const isWhole = endRow === sheet.getRowCount() - 1 || endColumn === sheet.getColumnCount() - 1;
+  if (!isArea || isWhole || !isEmptyArea({ ...range, startColumn: endColumn }))
+    return totalsOfLines(sheet, reader, range, isSum);
+  const rowTotals = indexesFrom(startRow, endRow).flatMap((row) =>
+    totalsOfLines(sheet, reader, { ...range, startRow: row, endRow: row }, isSum),
+  );
+  if (!isEmptyArea({ ...range, startRow: endRow })) return rowTotals;
+  const place = { row: endRow, column: endColumn };
+  return [
+    ...rowTotals,
+    ...totalsOfLines(sheet, reader, { ...range, endColumn: endColumn - 1 }, isSum),
+    { place, ranges: reader.selectedAmounts(place, 'column', [startRow, endRow - 1], isSum) },
+  ];
+}
+
+/** The totals of selected amounts are in the next empty row, or beside them if only one row is selected. */
+function totalsOfLines(sheet: Worksheet, reader: AmountReader, range: IRange, isSum: boolean): NewFunction[] {
   const isRow = range.startRow === range.endRow;
   const [first, end, count] = isRow
     ? [range.startColumn, range.endColumn, sheet.getColumnCount()]
