@@ -59,7 +59,7 @@ export function fillSelectionsWithKey(injector: Injector): void {
 }
 
 /** Returns the content of the first cell for the other ones, with moved references. */
-export function filledCells(
+function filledCells(
   sheet: Worksheet,
   first: { row: number; column: number },
   ranges: readonly IRange[],
