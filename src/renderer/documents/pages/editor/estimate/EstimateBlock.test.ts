@@ -298,7 +298,7 @@ test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd', 'i
     send('paste', '5,000\n7,000');
     expect(names(), 'after pasting amounts').toEqual([['Lamp'], ['Sofa']]);
     send('paste', 'Oak\nAsh');
-    expect(names()).toEqual([['Lamp'], ['Sofa', 'Oak', 'Ash']]);
+    expect(names()).toEqual([['Lamp'], ['Sofa', 'Oak', 'Ash', '']]);
     insertImages.mockClear();
     send('paste', '', [new File([], 'sofa.png', { type: 'image/png' })]);
     send('paste', '', [], { 'text/html': `<div data-board-clip="${btoa(JSON.stringify(BOARD_IMAGES))}"></div>` });
@@ -369,10 +369,12 @@ test.each([
     'prices beside names',
     'p',
     '<table><tr><td>1,000</td></tr><tr><td>2,000</td></tr></table>',
-    'existing',
+    'beside.step',
     'moneyUnit',
     'vat',
   ],
+  ['quantities beside names', 'q', '<table><tr><td>1</td></tr><tr><td>2</td></tr></table>', 'beside.step'],
+  ['other names', 'd', '<table><tr><td>Oak</td></tr><tr><td>Ash</td></tr></table>', 'beside.step'],
   ['items from an estimate without VAT', 'd', copyOf({ vat: false }), 'sameItems', 'vat'],
   ['items from two estimates without VAT', 'd', copyOf({ vat: false }).repeat(2), 'sameItems', 'vat'],
   ['estimates with and without VAT', 'd', copyOf({ vat: true }) + copyOf({ vat: false }), 'sameItems', 'vat'],
@@ -388,55 +390,35 @@ test.each([
   const text = () => document.querySelector('[role="dialog"]')?.textContent ?? '';
   await vi.waitFor(() => expect(text()).not.toBe(''));
   expect(
-    ['existing', 'sameItems', 'moneyUnit', 'vat'].filter((question) => text().includes(`paste.${question}`)),
+    ['beside.step', 'sameItems', 'moneyUnit', 'vat'].filter((question) => text().includes(`paste.${question}`)),
   ).toEqual(questions);
   expect(normalizeEstimateData(recordOf(editor.document[0]?.props).data).items).toEqual([LAMP]);
   root.unmount();
 });
 
-test.each<
-  [
-    string,
-    string,
-    string,
-    { quantity?: string; inserted?: string; items?: string[]; isSilent?: true; isPastedByBrowser?: true },
-  ]
->([
-  ['lines into a filled name', 'd', 'Oak\r\n\r\nwhite 12\r\n', { inserted: 'Oak white 12', isSilent: true }],
-  ['a line with a price into a filled name', 'd', 'Delivery ₩5,000', { isPastedByBrowser: true }],
-  ['lines with prices into a filled name', 'd', 'Oak\n₩5,000', { inserted: 'Oak ₩5,000' }],
-  ['lines into filled quantities', 'q', '100\n200', { quantity: '5' }],
-  ['quantities with one missing', 'q', '1\n\n3', { items: ['Sofa1', 'Lamp2', ''] }],
-  [
-    'cells into filled names',
-    'd',
-    '<table><tr><td>Oak</td></tr><tr><td>Ash</td></tr></table>',
-    { items: ['Oak1', 'Ash2'] },
-  ],
-])('pastes %s, but lets only cells overwrite other rows', async (_name, column, copied, expected) => {
+test.each<[string, string, { inserted?: string; isSilent?: true }]>([
+  ['lines', 'Oak\r\n\r\nwhite 12\r\n', { inserted: 'Oak white 12', isSilent: true }],
+  ['a line with a price', 'Delivery ₩5,000', {}],
+  ['lines with prices', 'Oak\n₩5,000', { inserted: 'Oak ₩5,000' }],
+])('adds %s to a filled name as one text', async (_name, copied, { inserted, isSilent }) => {
   vi.mocked(addToast).mockClear();
   const insert = vi.fn<typeof document.execCommand>();
   Object.assign(document, { execCommand: insert });
-  const before = ['Sofa1', 'Lamp2'];
-  const { editor, root } = showEstimate(
-    before.map((text) => ({ d: text.slice(0, 4), q: expected.quantity ?? '', u: '', p: text.slice(4) })),
-  );
+  const { editor, root } = showEstimate([LAMP]);
   const field = await vi.waitFor(() => {
-    const found = document.querySelector<HTMLElement>(`[data-field="items.0.${column}"]`);
+    const found = document.querySelector<HTMLElement>('[data-field="items.0.d"]');
     expect(found).not.toBeNull();
     return found;
   });
-  const getData = (type: string) => ((type === 'text/html') === copied.startsWith('<') ? copied : '');
-  const clipboardData = { getData, files: [] };
+  const clipboardData = { getData: (type: string) => (type === 'text/html' ? '' : copied), files: [] };
   const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
   field?.dispatchEvent(event);
-  const { data } = recordOf(editor.document[0]?.props);
-  expect(normalizeEstimateData(data).items.map(({ d, p }) => d + p)).toEqual(expected.items ?? before);
+  expect(normalizeEstimateData(recordOf(editor.document[0]?.props).data).items).toEqual([LAMP]);
+  // Otherwise, the browser pastes the text itself.
   expect([event.defaultPrevented, insert.mock.calls.map(([, , text]) => text)]).toEqual([
-    !expected.isPastedByBrowser,
-    expected.inserted ? [expected.inserted] : [],
+    inserted !== undefined,
+    inserted ? [inserted] : [],
   ]);
-  // The texts of the other warnings aren't loaded here.
-  if (!expected.items) expect(addToast).toHaveBeenCalledTimes(expected.isSilent ? 0 : 1);
+  expect(addToast).toHaveBeenCalledTimes(isSilent ? 0 : 1);
   root.unmount();
 });

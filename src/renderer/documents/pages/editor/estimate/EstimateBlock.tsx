@@ -34,10 +34,11 @@ import { createEstimateHistory, type EstimateHistory } from './estimateHistory.t
 import { insertEstimateRow } from './estimateRows.ts';
 import { kindOfField } from './fieldText.ts';
 import { type CopiedContent, readCopied } from './pastedTable/copiedCells.ts';
+import { PasteBesideDialog, type PasteBesideDialogProps } from './pastedTable/PasteBesideDialog.tsx';
 import { PasteDialog, type PasteDialogProps } from './pastedTable/PasteDialog.tsx';
 import { PasteEstimateDialog, type PasteEstimateDialogProps } from './pastedTable/PasteEstimateDialog.tsx';
-import { hasPrice, type PastedFields, readFields } from './pastedTable/pastedFields.ts';
-import { insertItems, listNames, listSameItems, pasteFields } from './pastedTable/pasteRows.ts';
+import { canPasteBeside, hasNames, hasPrice, isPriceColumn } from './pastedTable/pastedFields.ts';
+import { insertItems, listNames, listSameItems } from './pastedTable/pasteRows.ts';
 import type { Lines } from './pastedTable/tableItems.ts';
 import { rememberRecipient } from './recentRecipients.ts';
 import { completeQuantity, type TypedValue } from './typedItem.ts';
@@ -138,6 +139,8 @@ function LiveEstimate({
   const [styleTarget, setStyleTarget] = useState<EstimateCell | null>(null);
   /** The copied table of which the user chooses the rows. */
   const [paste, setPaste] = useState<Omit<PasteDialogProps, PastingProps> | null>(null);
+  /** The copied columns of which the user checks that they are beside the right items. */
+  const [pasteBeside, setPasteBeside] = useState<Omit<PasteBesideDialogProps, PastingProps> | null>(null);
   /** The items of another estimate, about which the user has to answer a question. */
   const [pasteEstimate, setPasteEstimate] = useState<Omit<PasteEstimateDialogProps, PastingProps> | null>(null);
   const isNew = isUninitializedEstimateData(text);
@@ -176,19 +179,15 @@ function LiveEstimate({
     change(next);
     focusField(nextField);
   };
-  const pasteIntoFields = (row: number, { fields, items, kept }: PastedFields, isText = false) => {
-    const result = pasteFields(data, row, items, fields);
-    const { replaced, shortened, skippedRows: count } = result;
-    // Only those who copy cells expect that they overwrite others.
-    if (isText && replaced.length > 0) return warn(i18n.t('estimate:paste.filled'));
-    change(result.data);
+  const pasteNames = (row: number, names: readonly string[]) => {
+    const items = names.map((d) => ({ ...createEmptyEstimateItem(), d }));
+    const { data: next, shortened, skippedRows: count } = insertItems(data, row, items);
+    change(next);
     if (editingKey) focusField(editingKey); // Another item may have replaced the one with the cursor.
     const notices = [
       count > 0 && i18n.t('estimate:paste.full', { count, max: ESTIMATE_ITEM_MAX }),
-      replaced.length > 0 && i18n.t('estimate:paste.replaced', { names: listNames(replaced) }),
       shortened.length > 0 && i18n.t('estimate:paste.shortened', { names: listNames(shortened) }),
-      kept.length > 0 && i18n.t('estimate:paste.kept', { names: listNames(kept) }),
-      fields.includes('d') && items.some(({ d }) => hasPrice(d)) && i18n.t('estimate:paste.pricesInNames'),
+      names.some(hasPrice) && i18n.t('estimate:paste.pricesInNames'),
     ].filter(Boolean);
     if (notices.length > 0) warn(notices.join('\n'));
   };
@@ -256,14 +255,10 @@ function LiveEstimate({
       }
       // In a column of numbers, an empty line is an item without a number.
       const lines = isText && place.field === 'd' ? withoutSpacing(copiedLines) : copiedLines;
-      const cells = readFields(lines, place.field, data.items.slice(place.row));
-      // The dialog asks about the unit and the VAT of all prices, and says why it can't read some.
-      const hasPrices = cells
-        ? cells.fields.includes('p')
-        : copied.isTable && place.field === 'p' && data.items[place.row]?.d.trim();
-      if (cells && !hasPrices) pasteIntoFields(place.row, cells, isText);
-      else if (hasPrices || lines.some(({ length }) => length > 1))
-        setPaste({ copied: lines, struckOut: copied.struckOut, row: place.row, field: place.field });
+      const cells = { copied: lines, struckOut: copied.struckOut, row: place.row };
+      if (hasNames(lines, place.field)) setPaste(cells);
+      else if (place.field === 'd' && isEstimateEmptyRow(data.items[place.row])) pasteNames(place.row, lines.flat());
+      else if (canPasteBeside(lines, place.field)) setPasteBeside({ ...cells, field: place.field });
       else warn(i18n.t('estimate:paste.refused', { label: i18n.t(`estimate:columns.${place.field}`) }));
       return true;
     },
@@ -288,12 +283,12 @@ function LiveEstimate({
     const text = copied.text.trim();
     if (!text) return;
     // After a click on an amount, a column of amounts would become names.
-    if (readFields(textToLines(copied.text), 'p')) return warn(i18n.t('estimate:paste.amounts'));
-    if (!model.pasteCells(key, copied))
-      pasteIntoFields(row, { fields: ['d'], items: [{ ...createEmptyEstimateItem(), d: text }], kept: [] });
+    if (isPriceColumn(textToLines(copied.text))) return warn(i18n.t('estimate:paste.amounts'));
+    if (!model.pasteCells(key, copied)) pasteNames(row, [text]);
   });
   const closeDialog = () => {
     setPaste(null);
+    setPasteBeside(null);
     setPasteEstimate(null);
   };
   const pasting: Pick<PasteDialogProps, PastingProps> = {
@@ -308,12 +303,13 @@ function LiveEstimate({
     <EstimateSheet design={design} model={model} frame={frame}>
       <EstimateBar design={design} model={model} onDesign={(next) => write({ design: next }, null)} />
       {paste && <PasteDialog {...paste} {...pasting} />}
+      {pasteBeside && <PasteBesideDialog {...pasteBeside} {...pasting} />}
       {pasteEstimate && <PasteEstimateDialog {...pasteEstimate} {...pasting} />}
     </EstimateSheet>
   );
 }
 
-/** What both dialogs for copied items have in common. */
+/** What the dialogs for copied items have in common. */
 type PastingProps = 'data' | 'onPaste' | 'onClose';
 
 /** Returns the first of the empty rows below the items. */

@@ -1,18 +1,15 @@
 import { useTranslation } from 'react-i18next';
-import {
-  estimateLineAmount,
-  isEstimateEmptyRow,
-  isEstimateTitleRow,
-} from '../../../../../../shared/pages/estimateAmounts.ts';
+import { estimateLineAmount, isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import {
   formatEstimateKrw,
   formatEstimateQuantity,
   groupEstimateKrwDigits,
 } from '../../../../../../shared/pages/estimateTexts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { Checkbox, Select } from '../../../../../ui/index.ts';
+import { Checkbox } from '../../../../../ui/index.ts';
+import { ColumnSelect } from './ColumnSelect.tsx';
 import styles from './CopiedTable.module.css';
-import { COLUMN_ROLES, type ColumnRole, type Lines } from './tableItems.ts';
+import type { ColumnRole, Lines } from './tableItems.ts';
 
 interface TableRow {
   /** The item that the row becomes. */
@@ -31,9 +28,6 @@ export interface CopiedTableProps {
   lines: Lines;
   /** What each column is. */
   roles: readonly ColumnRole[];
-  /** The number of columns at the start that show fields of the estimate. */
-  keptColumns: number;
-  /** `column` is the number of the copied column. */
   onRole: (column: number, role: ColumnRole) => void;
   rows: readonly TableRow[];
   /**
@@ -45,14 +39,12 @@ export interface CopiedTableProps {
 }
 
 /** The copied cells, with a list above each column and a checkbox before each row. The last column shows the result. */
-export function CopiedTable({ lines, roles, keptColumns, rows, items, ...props }: CopiedTableProps) {
+export function CopiedTable({ lines, roles, rows, items, ...props }: CopiedTableProps) {
   const { t } = useTranslation('estimate');
   const tickedRows = rows.flatMap(({ isTicked }, row) => (isTicked ? row : []));
   const rounding = items[tickedRows.length];
-  const isUnanswered = tickedRows.length === 0 || undefined;
   /** This column stays in view. */
   const names = roles.indexOf('d');
-  const labelOf = (role: ColumnRole) => (role === 'none' ? t('paste.none') : t(`columns.${role}`));
   const resultOf = (item: EstimateItem, added: readonly number[] = []) => {
     const amount = estimateLineAmount(item);
     if (amount === null) return t('paste.noAmount');
@@ -66,24 +58,14 @@ export function CopiedTable({ lines, roles, keptColumns, rows, items, ...props }
         <thead>
           <tr>
             <td />
-            {roles.slice(0, keptColumns).map((role) => (
-              <th key={role} scope="col" data-role={role} data-name={role === 'd' || undefined}>
-                {labelOf(role)}
-              </th>
-            ))}
-            {roles.slice(keptColumns).map((role, column) => (
+            {roles.map((role, column) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their order
-              <th key={column} scope="col" data-name={column + keptColumns === names || undefined}>
-                <Select
-                  size="sm"
-                  aria-label={t('paste.column', { number: column + 1 })}
-                  data-unanswered={isUnanswered}
-                  data-chosen={role !== 'none' || undefined}
-                  comboboxProps={{ width: 'max-content', position: 'bottom-start' }}
-                  allowDeselect={false}
-                  data={COLUMN_ROLES.map((value) => ({ value, label: labelOf(value) }))}
-                  value={role}
-                  onChange={(value) => props.onRole(column, value as ColumnRole)}
+              <th key={column} scope="col" data-name={column === names || undefined}>
+                <ColumnSelect
+                  column={column}
+                  role={role}
+                  isUnanswered={tickedRows.length === 0}
+                  onRole={props.onRole}
                 />
               </th>
             ))}
@@ -96,7 +78,7 @@ export function CopiedTable({ lines, roles, keptColumns, rows, items, ...props }
             let result = t(isStruckOut ? 'paste.struckOut' : 'paste.leftOut');
             if (pasted) result = resultOf(pasted, pasted === item ? added : []);
             else if (estimateLineAmount(item) === null) result = resultOf(item);
-            if (isHeading || (keptColumns > 0 && isEstimateTitleRow(item))) result = t('paste.heading');
+            if (isHeading) result = t('paste.heading');
             return (
               // biome-ignore lint/suspicious/noArrayIndexKey: the rows keep their order
               <tr key={row} data-ticked={pasted !== undefined || undefined}>

@@ -3,14 +3,17 @@ import { MantineProvider } from '@mantine/core';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { pickFrom, seededRandom } from '../../../../../../../tests/support/seededRandom.ts';
 import { isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import {
+  createEmptyEstimateItem,
   createEstimateData,
   type EstimateDocument,
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { readCopied } from './copiedCells.ts';
+import { PasteBesideDialog, type PasteBesideDialogProps } from './PasteBesideDialog.tsx';
 import { PasteDialog, type PasteDialogProps } from './PasteDialog.tsx';
 import { sumOf } from './pasteRows.ts';
 
@@ -39,30 +42,27 @@ function openDialogFor(target: Target, lines: readonly string[], later?: Estimat
 /** Below added items, there is an empty row for the next ones. */
 const isFilled = (item: EstimateItem) => !isEstimateEmptyRow(item);
 
-type Target = Pick<PasteDialogProps, 'data' | 'field'> & Partial<PasteDialogProps>;
+type Target = Pick<PasteBesideDialogProps, 'data' | 'field'> & Partial<PasteDialogProps>;
 
 function renderDialog({ data, field, row = 0, struckOut = new Set() }: Target, lines: readonly string[]) {
   const onPaste = vi.fn<PasteDialogProps['onPaste']>();
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   const copied = lines.map((line) => line.split('|'));
+  const props = { struckOut, copied, row, onPaste, onClose: () => {} };
   const show = (shown: EstimateDocument) =>
     flushSync(() =>
       root.render(
         <MantineProvider env="test">
-          <PasteDialog
-            struckOut={struckOut}
-            data={shown}
-            field={field}
-            copied={copied}
-            row={row}
-            onPaste={onPaste}
-            onClose={() => {}}
-          />
+          {field === 'd' ? (
+            <PasteDialog {...props} data={shown} />
+          ) : (
+            <PasteBesideDialog {...props} data={shown} field={field} />
+          )}
         </MantineProvider>,
       ),
     );
   show(data);
-  return { onPaste, show, close: () => root.unmount() };
+  return { onPaste, show, close: () => flushSync(() => root.unmount()) };
 }
 
 const click = (selector: string) =>
@@ -73,7 +73,6 @@ const click = (selector: string) =>
   });
 const shows = (text: string) => vi.waitFor(() => expect(document.querySelector('footer')?.textContent).toContain(text));
 const answerVat = (isIncluded: boolean) => click(`[type="radio"][value="${isIncluded ? 'remove' : 'none'}"]`);
-const replaceExisting = (isReplaced = true) => click(`[type="radio"][value="${isReplaced ? 'replace' : 'keep'}"]`);
 async function choose(field: string, value: string) {
   await click(field);
   // The lists of the other fields can still be in the page.
@@ -201,7 +200,7 @@ test('pastes numbers beside existing names, and changes no field that was not co
   const items = ['소파', '의자', '조명', '거울'].map((d) => ({ d, q: '', u: '개', p: d === '조명' ? '5000' : '' }));
   const numbers = ['1|680,000', '2|210,000', '|', '3|50,000', '|1,250,000'];
   const pasted = openDialogFor({ data: { ...WITHOUT_VAT, items }, field: 'q' }, numbers);
-  await chooseColumn(5, 'p');
+  await chooseColumn(4, 'p');
   await shows('₩1,250,000');
   await answerVat(false);
   await click('[type="submit"]');
@@ -221,7 +220,6 @@ test.each([
   const data = { ...WITHOUT_VAT, items: [SOFA, CHAIR] };
   const pasted = openDialogFor({ data, field: 'p' }, ['단가|비고', '680,000|', '210,000|'], { ...data, items });
   await shows('₩');
-  if (items.includes(SOFA)) await replaceExisting();
   if (items.includes(LAMP)) await answerVat(false);
   await click('[type="submit"]');
   expect(pasted()).toEqual(expected);
@@ -255,17 +253,77 @@ test('adds a quote without changing existing items, and says which ones have the
   ]);
 });
 
-test('pastes no price into a heading between the items', async () => {
-  const items = ['욕실', '양변기 1', '세면대 2', '현관', '센서등 3'].map((text) => {
-    const [d = '', q = ''] = text.split(' ');
-    return { d, q, u: '', p: '' };
-  });
-  const prices = ['250,000', '180,000', '30,000'];
-  const pasted = openDialogFor({ data: { ...createEstimateData(), items }, field: 'p', row: 1 }, prices);
-  await answerVat(false);
-  expect(document.querySelector('tbody')?.textContent).toContain('현관paste.heading');
+const itemOf = (text: string): EstimateItem => {
+  const [d = '', q = '', p = ''] = text.split('|');
+  return { d, q, u: '', p };
+};
+
+interface BesideExample {
+  copied: string;
+  items: string[];
+  cells: string[];
+  warnings: string[];
+  /** The button that moves the cells, and its row. */
+  move?: ['up' | 'down', number];
+  expected: string[];
+}
+
+test.each<BesideExample>([
+  {
+    copied: 'quantities with the empty cell of a subtotal',
+    items: ['커튼|2|150000', '다운라이트|24|12500', '펜던트|3|185000', '감리비|0.1|1535000'],
+    cells: ['3', '', '30', '3'],
+    warnings: ['withoutValue'],
+    move: ['up', 2],
+    expected: ['커튼 3 150000', '다운라이트 30 12500', '펜던트 3 185000', '감리비 0.1 1535000'],
+  },
+  {
+    copied: 'quantities beside a heading that the other list lacks',
+    items: ['소파|1|2400000', '주방', '후드||300000', '의자|4|250000', '조명|2|180000'],
+    cells: ['1', '', '6', '2'],
+    warnings: ['withoutValue'],
+    move: ['down', 2],
+    expected: ['소파 1 2400000', '주방  ', '후드  300000', '의자 6 250000', '조명 2 180000'],
+  },
+  {
+    copied: 'quantities beside an item without a price',
+    items: ['소파||2400000', '러그', '의자||250000'],
+    cells: ['1', '2', '6'],
+    warnings: ['titles'],
+    expected: ['소파 1 2400000', '러그 2 ', '의자 6 250000'],
+  },
+  {
+    copied: 'quantities with a text and a total',
+    items: ['소파|1|2400000', '의자|4|250000'],
+    cells: ['별도', '6', '7'],
+    warnings: ['leftOut'],
+    expected: ['소파 1 2400000', '의자 6 250000'],
+  },
+])('lets the user correct which items the copied cells belong to: $copied', async (example) => {
+  const { items, cells, warnings, move, expected } = example;
+  const pasted = openDialogFor({ data: { ...createEstimateData(), items: items.map(itemOf) }, field: 'q' }, cells);
+  const shown = [...document.querySelectorAll('footer small')].map(({ textContent }) => textContent);
+  expect(shown).toEqual(warnings.map((name) => `paste.beside.${name}`));
+  expect(document.querySelector('[type="submit"][data-autofocus]'), 'Enter would paste them at once').toBeNull();
+  if (move) await click(`tbody tr:nth-child(${move[1]}) [aria-label="paste.beside.${move[0]}"]`);
   await click('[type="submit"]');
-  expect(pasted()).toEqual(['욕실  ', '양변기 1 250000', '세면대 2 180000', '현관  ', '센서등 3 30000']);
+  expect(pasted()).toEqual(expected);
+});
+
+test('writes each copied cell into the row beside it, whatever the estimate contains', () => {
+  const random = seededRandom('copied cells');
+  const kinds = ['제목', '항목||5000', '항목|2|5000', '항목|2', ''] as const;
+  for (let run = 0; run < 60; run += 1) {
+    const [first, ...others] = Array.from({ length: 6 }, () => itemOf(pickFrom(kinds, random)));
+    const items = [{ ...createEmptyEstimateItem(), ...first, d: '첫 항목' }, ...others];
+    const cells = ['7', ...items.slice(1).map(() => pickFrom(['', '7', '8'] as const, random))];
+    const { onPaste, close } = renderDialog({ data: { ...createEstimateData(), items }, field: 'q' }, cells);
+    document.querySelector<HTMLElement>('[type="submit"]')?.click();
+    // Without a name and a price, a row isn't an item yet.
+    const expected = items.map((item, row) => ({ ...item, q: (!isEstimateEmptyRow(item) && cells[row]) || item.q }));
+    expect(onPaste.mock.lastCall?.[0].items, JSON.stringify({ items, cells })).toEqual(expected);
+    close();
+  }
 });
 
 test('pastes a list of items whose prices follow later without questions', async () => {
@@ -275,21 +333,12 @@ test('pastes a list of items whose prices follow later without questions', async
   expect(pasted()).toEqual(['소파 3인 1 ', '조명  ']);
 });
 
-test('fills in only missing prices if the user keeps the others', async () => {
-  const items = itemsOf('소파', '의자', '조명').map((item) => (item.d === '조명' ? item : { ...item, p: '' }));
-  const prices = ['500,000', '400,000', '900,000'];
-  const pasted = openDialogFor({ data: { ...createEstimateData(), items }, field: 'p' }, prices);
-  await answerVat(false);
-  await replaceExisting(false);
-  await click('[type="submit"]');
-  expect(pasted()).toEqual(['소파  500000', '의자  400000', '조명  1000000']);
-});
-
 test('pastes prices before their names', async () => {
-  const pasted = openDialogFor({ data: createEstimateData(), field: 'p' }, ['500,000', '400,000']);
+  const { onPaste, close } = renderDialog({ data: createEstimateData(), field: 'p' }, ['500,000', '', '400,000']);
+  onTestFinished(close);
   await answerVat(false);
   await click('[type="submit"]');
-  expect(pasted()).toEqual(['  500000', '  400000']);
+  expect(onPaste.mock.lastCall?.[0].items.map(({ p }) => p)).toEqual(['500000', '', '400000']);
 });
 
 test('adds the VAT to a quote if the other prices of the estimate include it', async () => {
@@ -344,10 +393,11 @@ test('pastes the sum that the dialog shows, whatever was copied beside whatever 
       );
       for (const box of document.querySelectorAll<HTMLInputElement>('tbody td:first-child [type="checkbox"]'))
         if (!box.checked) box.click();
-      document.querySelector<HTMLElement>('[type="radio"][value="replace"]')?.click();
+      document.querySelector<HTMLElement>('[type="radio"][value="none"]')?.click();
+      const rows = [...document.querySelectorAll('tbody tr')].map((row) => row.matches('[data-ticked]'));
       const shown = document.querySelector('footer strong')?.textContent;
       document.querySelector<HTMLElement>('[type="submit"]')?.click();
-      const sum = formatEstimateWon(sumOf(onPaste.mock.lastCall?.[0].items ?? []));
+      const sum = formatEstimateWon(sumOf(onPaste.mock.lastCall?.[0].items.filter((_, row) => rows[row]) ?? []));
       if (shown !== sum) differences.push(`${lines[0]} beside ${filled}: ${shown} instead of ${sum}`);
       compared += 1;
       close();

@@ -3,39 +3,15 @@ import { useTranslation } from 'react-i18next';
 import { isDiscountName } from '../../../../../../shared/office/itemNames.ts';
 import { mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount, isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
-import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
-import {
-  createEmptyEstimateItem,
-  ESTIMATE_ITEM_FIELDS,
-  type EstimateDocument,
-  type EstimateItem,
-} from '../../../../../../shared/pages/pageEstimateContract.ts';
-import type { EstimateItemField } from '../estimateFields.ts';
+import { createEmptyEstimateItem, type EstimateDocument } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
+import { chooseRole } from './ColumnSelect.tsx';
 import { CopiedTable } from './CopiedTable.tsx';
 import { keyOfCell } from './copiedCells.ts';
-import { ExistingNumbers } from './ExistingNumbers.tsx';
-import {
-  checkAmounts,
-  contradictsVat,
-  findPossibleVat,
-  findSumOfRowsAbove,
-  isSumConfirmed,
-  readVatFromTotals,
-} from './missingAmounts.ts';
+import { checkAmounts, contradictsVat, findPossibleVat, isSumConfirmed, readVatFromTotals } from './missingAmounts.ts';
 import styles from './PasteDialog.module.css';
 import { PasteForm } from './PasteForm.tsx';
-import { findFirstNumbers, findKeptFields, skipHeadings } from './pastedFields.ts';
-import {
-  changeVat,
-  describeItem,
-  insertItems,
-  listNames,
-  listSameItems,
-  pasteBeside,
-  sumOf,
-  type VatChange,
-} from './pasteRows.ts';
+import { changeVat, describeItem, insertItems, listNames, listSameItems, sumOf, type VatChange } from './pasteRows.ts';
 import { findSectionNames } from './sectionNames.ts';
 import {
   areAmountsSmall,
@@ -59,32 +35,19 @@ export interface PasteDialogProps {
   copied: Lines;
   /** The struck-out cells, as `keyOfCell` returns them. */
   struckOut: ReadonlySet<string>;
-  /** The row and the field where the user has pasted. */
+  /** The row where the user has pasted. */
   row: number;
-  field: EstimateItemField;
   /** `nextField` is where the user continues. */
   onPaste: (data: EstimateDocument, nextField: string) => void;
   onClose: () => void;
 }
 
 /** Shows a copied table as it is. The user chooses what its columns are, and which rows become items of the estimate. */
-export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onPaste, onClose }: PasteDialogProps) {
+export function PasteDialog({ data, copied, struckOut, row: firstRow, onPaste, onClose }: PasteDialogProps) {
   const { t } = useTranslation('estimate');
   const existing = useExistingRows(data, firstRow);
-  const [itemBefore] = existing.itemsBefore;
-  /** `firstNumbers` is the first line that belongs to an existing item, or null if the names were copied, too. */
-  const [{ lines: copiedLines, skippedLines, firstNumbers }] = useState(() => {
-    const numbers = readCopiedLines(copied, true);
-    const first = findFirstNumbers(numbers.lines, field, itemBefore);
-    if (first === null) return { ...readCopiedLines(copied), firstNumbers: first };
-    const beside = skipHeadings(numbers.lines.slice(first), existing.itemsBefore);
-    return { ...numbers, lines: [...numbers.lines.slice(0, first), ...beside], firstNumbers: first };
-  });
-  const [copiedRoles, setCopiedRoles] = useState<ColumnRole[]>(() => {
-    const prefilled = prefillRoles(copiedLines);
-    const isUnknown = firstNumbers !== null && prefilled.every((role) => role === 'none');
-    return isUnknown ? [field, ...prefilled.slice(1)] : prefilled;
-  });
+  const [{ lines, numbers, skippedLines }] = useState(() => readCopiedLines(copied));
+  const [roles, setRoles] = useState(() => prefillRoles(lines));
   /** The checkboxes that the user has changed. */
   const [ticks, setTicks] = useState<Readonly<Record<number, boolean>>>({});
   /** The discounts that were copied without a minus sign. */
@@ -92,109 +55,66 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
   /** Null until the user has answered. */
   const [chosenVat, setChosenVat] = useState<VatChange | null>(null);
   const [moneyUnit, setMoneyUnit] = useState<number | null>(null);
-  /** Whether copied numbers replace existing ones. Null until the user has answered. */
-  const [isReplaced, setReplaced] = useState<boolean | null>(null);
-
-  const isBeside = firstNumbers !== null;
-  const placeBeside = (line: number) => (isBeside ? existing.places[line - firstNumbers] : undefined);
-  const itemsBeside = copiedLines.map((_, line) => data.items[placeBeside(line) ?? -1]);
-  const keptFields = isBeside ? findKeptFields(itemsBeside, copiedRoles) : [];
-  const keptText = (item: EstimateItem | undefined, name: EstimateItemField) =>
-    // Existing prices are in won, whatever the copied table says.
-    name === 'p' && item?.p ? formatEstimateWon(Number(item.p)) : (item?.[name] ?? '');
-  const lines = copiedLines.map((line, row) => [
-    ...keptFields.map((name) => keptText(itemsBeside[row], name)),
-    ...line,
-  ]);
-  const roles = [...keptFields, ...copiedRoles];
 
   /** Lists of items are often pasted before their prices are known. Numbers in unknown columns can be amounts. */
   const isWithoutAmounts =
-    !hasAmounts(copiedRoles) &&
+    !hasAmounts(roles) &&
     roles.includes('d') &&
-    copiedRoles.every(
+    roles.every(
       (role, column) =>
         role !== 'none' ||
-        copiedLines.some((line) => roleOfHeading(line[column]) === 'none') ||
-        !copiedLines.some((line) => /\d/.test(line[column] ?? '')),
+        lines.some((line) => roleOfHeading(line[column]) === 'none') ||
+        !lines.some((line) => /\d/.test(line[column] ?? '')),
     );
-  const headings = copiedLines.findIndex(isHeadingLine);
+  const headings = lines.findIndex(isHeadingLine);
 
   const unit = moneyUnit ?? 1;
   const copiedRows = readRows(lines, roles, unit);
-  const sections = isBeside ? new Set<number>() : findSectionNames(lines, roles, copiedRows);
-  /** Prices can be pasted before the names. */
-  const isUnnamed = isBeside && !itemBefore?.d.trim();
+  const sections = findSectionNames(lines, roles, copiedRows);
   const rows = copiedRows.map(({ item: read, isItem, added, ...row }, index) => {
-    let item = read;
-    if (index < (firstNumbers ?? 0)) item = createEmptyEstimateItem();
-    // An amount in a remark has a name of its own, but the existing item keeps its name.
-    else if (row.isRemark) item = { ...read, d: itemsBeside[index]?.d || read.d };
-    const canBeSubtracted = isDiscountName(item.d) && Number(item.p) > 0;
+    const canBeSubtracted = isDiscountName(read.d) && Number(read.p) > 0;
     const isSubtracted = canBeSubtracted && subtracted[index] === true;
-    const line = copiedLines[index] ?? [];
-    const isStruckOut = line.some(
-      (text, column) => copiedRoles[column] !== 'none' && struckOut.has(keyOfCell(line, text)),
+    const isStruckOut = (lines[index] ?? []).some(
+      (text, column) => roles[column] !== 'none' && struckOut.has(keyOfCell(numbers[index] ?? index, text)),
     );
-    const isName = isWithoutAmounts && index > headings && item.d.trim() !== '' && line.some(Boolean);
-    // Until the user has chosen the copied prices, existing ones would give a wrong sum.
-    const isAmount =
-      hasAmounts(copiedRoles) &&
-      (isItem ||
-        sections.has(index) ||
-        // What the user has typed is an item, whatever it costs.
-        (isBeside && row.isTotal) ||
-        (isUnnamed && estimateLineAmount(item) !== null));
+    const isName = isWithoutAmounts && index > headings && read.d.trim() !== '';
+    const isAmount = hasAmounts(roles) && (isItem || sections.has(index));
     const isWanted = (isName || isAmount) && !isStruckOut;
     const tick = ticks[index];
     // The estimate shows the name of the section, unless the user wants the amount, too.
-    const isHeading = row.isHeading && !isBeside && !isStruckOut && tick === undefined;
-    if (isHeading) item = { ...createEmptyEstimateItem(), d: item.d };
-    const isChosen = !isEstimateEmptyRow(item) && (tick ?? (isWanted || isHeading));
-    const earlier = itemsBeside[index];
-    const isOverwriting =
-      isChosen &&
-      ESTIMATE_ITEM_FIELDS.some(
-        (name) => earlier?.[name].trim() && (!keptFields.includes(name) || earlier[name] !== item[name]),
-      );
+    const isHeading = row.isHeading && !isStruckOut && tick === undefined;
+    const item = isHeading ? { ...createEmptyEstimateItem(), d: read.d } : read;
     return {
       ...row,
       item: isSubtracted ? { ...item, p: `-${item.p}` } : item,
       added: isSubtracted ? [] : added,
-      isTicked: isChosen && (tick === true || !isOverwriting || isReplaced !== false),
+      isTicked: !isEstimateEmptyRow(item) && (tick ?? (isWanted || isHeading)),
       isSubtracted: canBeSubtracted ? isSubtracted : null,
       isStruckOut,
       isHeading,
-      isOverwriting,
     };
   });
   const ticked = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
   // The questions are about copied amounts.
-  const remarks = isWithoutAmounts || keptFields.includes('p') ? [] : copiedLines.flat();
+  const remarks = isWithoutAmounts ? [] : lines.flat();
   const vatRemarks = [...new Set(remarks.filter(mentionsVat))];
-  const units = unitsOfColumns(copiedLines);
-  const amountUnit = Math.max(unit, ...copiedRoles.map((role, column) => (hasAmounts([role]) && units[column]) || 1));
+  const units = unitsOfColumns(lines);
+  const amountUnit = Math.max(unit, ...roles.map((role, column) => (hasAmounts([role]) && units[column]) || 1));
   const asksMoneyUnit =
     remarks.length > 0 &&
     // The user must be able to correct the answer after ticking more rows.
-    (moneyUnit !== null || copiedLines.some(mentionsMoneyUnit) || areAmountsSmall(copiedLines, sumOf(ticked) / unit)) &&
-    copiedRoles.some((role, column) => hasAmounts([role]) && !units[column]);
-
-  const overwritten = rows.flatMap(({ isOverwriting }, line) => (isOverwriting && itemsBeside[line]) || []);
-  const tickedPlaces = rows.flatMap(({ isTicked }, line) => (isTicked ? [placeBeside(line)] : []));
+    (moneyUnit !== null || lines.some(mentionsMoneyUnit) || areAmountsSmall(lines, sumOf(ticked) / unit)) &&
+    roles.some((role, column) => hasAmounts([role]) && !units[column]);
 
   // Without VAT, the estimate shows the prices as they were copied, but prices with and without VAT must not be added up.
-  const asksVat = remarks.length > 0 && (data.vat || existing.hasOthers(tickedPlaces));
+  const asksVat = remarks.length > 0 && (data.vat || existing.hasOthers());
   const possibleVat = asksVat && data.vat ? findPossibleVat(rows, amountUnit) : null;
   const isIncluded = data.vat && possibleVat === null ? readVatFromTotals(rows, amountUnit) : null;
   let vatChange: VatChange | null = 'none';
   if (asksVat) vatChange = chosenVat ?? (isIncluded === null ? null : isIncluded ? 'remove' : 'none');
   const hasVat = vatChange === null || (!data.vat && vatChange === 'none') ? null : vatChange === 'remove';
   const items = changeVat(ticked, vatChange ?? 'none', t('rounding'));
-  // The last item can correct the rounding. It has no place, so that it doesn't replace another item.
-  const result = isBeside
-    ? { ...pasteBeside(data, items, tickedPlaces), nextField: `items.${existing.start}.${field}` }
-    : insertItems(data, existing.start, items);
+  const result = insertItems(data, existing.start, items);
   const pasted = items.slice(0, items.length - result.skippedRows);
 
   let count = 0;
@@ -206,21 +126,18 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
     return { ...row, item, others: isLeftOut ? [] : row.others, isTicked: row.isTicked && count <= pasted.length };
   });
   const check = checkAmounts(checkedRows, hasVat, amountUnit);
-  const isVatWrong = asksVat && ticked.length > 0 && hasVat !== null && contradictsVat(copiedLines, rows, unit, hasVat);
-  // The quantities of the estimate would hide that a copied price is the total of the others.
-  const prices = isBeside && copiedRoles.includes('p') ? ticked.map(({ p }) => ({ d: '', q: '', u: '', p })) : [];
-  const total = findSumOfRowsAbove(prices);
+  const isVatWrong = asksVat && ticked.length > 0 && hasVat !== null && contradictsVat(lines, rows, unit, hasVat);
   const quantities = roles.indexOf('q');
   const withoutQuantity = rows.flatMap(({ item, isTicked }, row) =>
     isTicked && !item.q && item.p && /\d/.test(lines[row]?.[quantities] ?? '') ? item.d : [],
   );
   const currencies = [...new Set(remarks.filter(mentionsForeignCurrency))];
-  const sameItems = isBeside ? [] : listSameItems(data.items, ticked);
+  const sameItems = listSameItems(data.items, ticked);
   // No copied amount is left out without a word: a duty can look like the VAT, and the price of a delivery like a total.
   const leftOut = copiedRows.flatMap(({ item }, row) => {
     const isByProgram =
       ticks[row] === undefined && !rows[row]?.isStruckOut && (!rows[row]?.isTicked || rows[row].isHeading);
-    return ticked.length > 0 && !isBeside && isByProgram && estimateLineAmount(item) !== null ? describeItem(item) : [];
+    return ticked.length > 0 && isByProgram && estimateLineAmount(item) !== null ? describeItem(item) : [];
   });
   const totals = leftOut.filter((text) => !check.missing.includes(text));
   let hint = '';
@@ -231,23 +148,16 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
   else if (ticked.length === 0) hint = '';
   else if (!isVatWrong && check.doubtful.length > 0)
     hint = t('paste.differentTotal', { names: listNames(check.doubtful) });
-  else if (!isVatWrong && !isWithoutAmounts && !isSumConfirmed(copiedLines, checkedRows, unit, hasVat))
+  else if (!isVatWrong && !isWithoutAmounts && !isSumConfirmed(lines, checkedRows, unit, hasVat))
     hint = t('paste.compare');
-  const isUnanswered =
-    ticked.length === 0 ||
-    (overwritten.length > 0 && isReplaced === null) ||
-    (asksMoneyUnit && moneyUnit === null) ||
-    vatChange === null;
+  const isUnanswered = ticked.length === 0 || (asksMoneyUnit && moneyUnit === null) || vatChange === null;
   let step: 'names' | 'amounts' | 'added' | 'rows' = 'rows';
   if (!roles.includes('d')) step = 'names';
-  else if (!hasAmounts(copiedRoles) && !isWithoutAmounts) step = 'amounts';
+  else if (!hasAmounts(roles) && !isWithoutAmounts) step = 'amounts';
   else if (roles.filter((role) => role === 'a').length > 1) step = 'added';
 
-  const chooseRole = (column: number, role: ColumnRole) => {
-    const isOnly = role !== 'd' && role !== 'a';
-    setCopiedRoles(
-      copiedRoles.map((other, index) => (index === column ? role : isOnly && other === role ? 'none' : other)),
-    );
+  const onRole = (column: number, role: ColumnRole) => {
+    setRoles(chooseRole(roles, column, role));
     if (!hasAmounts([role])) return;
     // One column can be with VAT or in thousands, and another one not.
     setChosenVat(null);
@@ -263,7 +173,6 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
         sameItems.length > 0 && t('paste.sameItems', { names: listNames(sameItems) }),
         totals.length > 0 && t('paste.totals', { names: listNames(totals) }),
         isVatWrong && t('paste.vat.contradicts'),
-        total !== undefined && t('paste.total', { price: formatEstimateWon(Number(total.p)) }),
         withoutQuantity.length > 0 && t('paste.withoutQuantity', { names: listNames(withoutQuantity) }),
         possibleVat !== null && t('paste.vat.item', { name: possibleVat }),
         ticked.length > 0 && currencies.length > 0 && t('paste.currency', { texts: listNames(currencies) }),
@@ -287,14 +196,12 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, field, onP
           <CopiedTable
             lines={lines}
             roles={roles}
-            keptColumns={keptFields.length}
-            onRole={chooseRole}
+            onRole={onRole}
             rows={rows}
             items={pasted}
             onTick={(row, isTicked) => setTicks({ ...ticks, [row]: isTicked })}
             onSubtract={(row, isSubtracted) => setSubtracted({ ...subtracted, [row]: isSubtracted })}
           />
-          <ExistingNumbers items={overwritten} isReplaced={isReplaced} onReplace={setReplaced} hasError={hasError} />
           <AmountQuestions
             asksMoneyUnit={asksMoneyUnit}
             moneyUnit={moneyUnit}

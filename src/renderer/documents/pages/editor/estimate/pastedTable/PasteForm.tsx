@@ -20,6 +20,8 @@ interface PasteFormProps {
   skippedLines?: number;
   /** Whether a question isn't answered. Its fields have the attribute `data-unanswered`. */
   isUnanswered: boolean;
+  /** Whether the user must look at the items first, so that Enter doesn't paste them at once. */
+  isDoubtful?: boolean;
   onSubmit: () => void;
   onClose: () => void;
   /** `hasError` tells that the user has tried to paste without all answers. */
@@ -54,7 +56,7 @@ export function PasteForm({ items, result, isUnanswered, skippedLines = 0, ...pr
             {props.warnings?.map((warning) => warning && <small key={warning}>{warning}</small>)}
           </p>
           <Button onClick={props.onClose}>{t('common:actions.cancel')}</Button>
-          <Button type="submit" form={form} variant="primary" data-autofocus>
+          <Button type="submit" form={form} variant="primary" data-autofocus={!props.isDoubtful || undefined}>
             {t('paste.confirm')}
           </Button>
         </>

@@ -31,8 +31,8 @@ export function readCopied(transfer: Transfer, key: string): CopiedContent {
   // With VAT, there are three totals below the items.
   const [hasVat = false, ...others] = new Set(totals.map(({ rows }) => rows.length > 1));
   const text = readCopiedCells(transfer, key);
-  const struckOut = textToLines(text).flatMap((line) =>
-    line.filter((cell) => cell.includes(STRUCK_OUT)).map((cell) => keyOfCell(line, cell)),
+  const struckOut = textToLines(text).flatMap((line, row) =>
+    line.filter((cell) => cell.includes(STRUCK_OUT)).map((cell) => keyOfCell(row, cell)),
   );
   return {
     text: text.replaceAll(STRUCK_OUT, ''),
@@ -116,9 +116,8 @@ function markStruckOut(transfer: Transfer): Transfer {
 /** Copied text has no such characters. The second one stands for a table until the text around it is read. */
 const [STRUCK_OUT, TABLE_MARK] = ['\uE001', '\uE000'];
 
-/** Identifies a cell by its text and that of its row, because empty rows and columns are left out later. */
-export const keyOfCell = (line: readonly string[], text: string): string =>
-  [line.join(''), text].map((part) => part.replace(/[\s\uE001]/g, '')).join('\n');
+/** Identifies a cell by its row and its text, because empty columns are left out later. */
+export const keyOfCell = (row: number, text: string): string => `${row} ${text.replace(/[\s\uE001]/g, '')}`;
 
 /** Returns null if nothing is struck out. */
 function parseStruckOut(transfer: Transfer): { body: HTMLElement; isStruckOut: (text: Text) => boolean } | null {

@@ -19,7 +19,8 @@ export interface AmountCheck {
   doubtful: string[];
 }
 
-type Row = Pick<CopiedRow, 'item' | 'isRemark' | 'isTotal' | 'others' | 'unread'> & { isTicked: boolean };
+type TickedItem = Pick<CopiedRow, 'item'> & { isTicked: boolean };
+type Row = TickedItem & Pick<CopiedRow, 'isRemark' | 'isTotal' | 'others' | 'unread'>;
 
 /**
  * `isVatIncluded` is null if the user hasn't said whether the prices include VAT. `unit` is the number of won to which the copied amounts
@@ -128,7 +129,12 @@ export function readVatFromTotals(rows: readonly Row[], unit: number): boolean |
  * Returns whether the copied text says the opposite of the user's answer about VAT. The sum of the items can be the copied total then,
  * but the estimate would add the VAT twice, or not at all.
  */
-export function contradictsVat(lines: Lines, rows: readonly Row[], unit: number, isVatIncluded: boolean): boolean {
+export function contradictsVat(
+  lines: Lines,
+  rows: readonly TickedItem[],
+  unit: number,
+  isVatIncluded: boolean,
+): boolean {
   const { sum, numbers, isNear } = compareNumbers(lines, rows, unit);
   const headings = lines.filter(isHeadingLine);
   /** Returns whether this number or the text around it says that the prices include VAT. */
@@ -155,7 +161,7 @@ const readRemark = (texts: readonly string[]): boolean | undefined =>
   texts.some(includesVat) || (texts.some(excludesVat) ? false : undefined);
 
 /** The sum of the items, and all numbers of the table that can be amounts. */
-function compareNumbers(lines: Lines, rows: readonly Row[], unit: number) {
+function compareNumbers(lines: Lines, rows: readonly TickedItem[], unit: number) {
   const items = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
   const units = unitsOfColumns(lines);
   // An amount can be in the wrong column.

@@ -8,13 +8,11 @@ import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.
 import {
   createEmptyEstimateItem,
   ESTIMATE_DESCRIPTION_MAX,
-  ESTIMATE_ITEM_FIELDS,
   ESTIMATE_ITEM_MAX,
   ESTIMATE_UNIT_MAX,
   type EstimateDocument,
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import type { EstimateItemField } from '../estimateFields.ts';
 
 export interface PasteResult {
   data: EstimateDocument;
@@ -69,7 +67,10 @@ export function describeItem(item: EstimateItem): string {
   return amount === null ? item.d : `${item.d} ${formatEstimateWon(amount)}`.trim();
 }
 
-/** Replaces the items at these places. Those without a place are added at the end of the estimate. */
+/**
+ * Replaces the items at these places. Below the last row, empty ones keep copied numbers beside the names that follow later. Items without
+ * a place are added at the end.
+ */
 export function pasteBeside(
   data: EstimateDocument,
   items: readonly EstimateItem[],
@@ -79,45 +80,14 @@ export function pasteBeside(
   let skippedRows = 0;
   items.forEach((item, index) => {
     const place = places[index] ?? rows.length;
-    const format = rows[place]?.s;
-    if (place >= ESTIMATE_ITEM_MAX) skippedRows += 1;
-    else rows[place] = format ? { ...item, s: format } : item;
+    if (place >= ESTIMATE_ITEM_MAX) {
+      skippedRows += 1;
+      return;
+    }
+    while (rows.length < place) rows.push(createEmptyEstimateItem());
+    rows[place] = item;
   });
   return { data: { ...data, items: rows }, shortened: listShortened(items), skippedRows };
-}
-
-/**
- * Writes copied cells into these fields, beginning at the row `start`, and adds rows if necessary. If the user pastes names into an empty
- * one, the filled ones below it are kept.
- */
-export function pasteFields(
-  data: EstimateDocument,
-  start: number,
-  items: readonly EstimateItem[],
-  fields: readonly EstimateItemField[],
-): PasteResult & { replaced: string[] } {
-  const isFree = (item: EstimateItem | undefined) => !item || fields.every((name) => !item[name].trim());
-  const keepsRows = fields.includes('d') && isFree(data.items[start]);
-  const rows = [...data.items];
-  const replaced: string[] = [];
-  for (const [index, item] of items.entries()) {
-    const row = start + index;
-    const existing = rows[row];
-    const earlier = keepsRows && !isFree(existing) ? undefined : existing;
-    if (!earlier && rows.length >= ESTIMATE_ITEM_MAX) {
-      const shortened = listShortened(items.slice(0, index));
-      return { data: { ...data, items: rows }, replaced, shortened, skippedRows: items.length - index };
-    }
-    const next = { ...(earlier ?? createEmptyEstimateItem()) };
-    for (const name of fields) next[name] = item[name];
-    // A copied quantity such as "5 m" contains the unit.
-    if (item.u) next.u = item.u;
-    rows.splice(row, earlier ? 1 : 0, next);
-    const filled = ESTIMATE_ITEM_FIELDS.filter((name) => earlier?.[name].trim());
-    const [first] = filled;
-    if (earlier && first && filled.some((name) => earlier[name] !== next[name])) replaced.push(earlier[first]);
-  }
-  return { data: { ...data, items: rows }, replaced, shortened: listShortened(items), skippedRows: 0 };
 }
 
 const listShortened = (items: readonly EstimateItem[]): string[] =>

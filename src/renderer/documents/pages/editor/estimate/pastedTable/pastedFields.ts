@@ -1,135 +1,137 @@
-/** Reads cells that belong into the fields of an estimate as they are, for example a copied column of prices. */
-import { includesVat } from '../../../../../../shared/office/vatRemarks.ts';
-import { numberEstimateRows } from '../../../../../../shared/pages/estimateAmounts.ts';
+/** Reads copied columns that belong beside existing rows of an estimate, for example a column of prices. */
+import { mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import {
-  createEmptyEstimateItem,
   ESTIMATE_ITEM_FIELDS,
   ESTIMATE_UNIT_MAX,
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
-import { FIELD_FORMATS, readQuantityAndUnit } from '../fieldText.ts';
+import { readQuantityAndUnit } from '../fieldText.ts';
 import { pricesInText } from './pricesInText.ts';
 import {
   type ColumnRole,
-  hasAmounts,
   type Lines,
   mentionsMoneyUnit,
+  prefillRoles,
   readWon,
   roleOfHeading,
-  unitsOfColumns,
+  withAmount,
+  withoutDash,
 } from './tableItems.ts';
 
-export interface PastedFields {
-  /** The other fields keep their values, except for the unit if a quantity contains one, as in "5 m". */
-  fields: readonly EstimateItemField[];
-  items: EstimateItem[];
-  /** Texts that were copied instead of a number, with the names of their rows. These keep their earlier values. */
-  kept: string[];
-}
-
-/**
- * `start` is the field where the user pastes the first cell, and `earlier` are the items from there on. Returns null if a cell doesn't
- * fit into its field.
- */
-export function readFields(
-  copied: Lines,
-  start: EstimateItemField,
-  earlier: readonly EstimateItem[] = [],
-): PastedFields | null {
-  const isFilled = (line: Lines[number]) => line.some((text) => text.trim());
-  // Empty cells keep names, quantities and prices beside each other if they are copied one after another.
-  const lines = copied.slice(0, copied.findLastIndex(isFilled) + 1);
-  const place = ESTIMATE_ITEM_FIELDS.indexOf(start);
-  const fields = ESTIMATE_ITEM_FIELDS.slice(place, place + Math.max(...lines.map(({ length }) => length)));
-  if (start === 'd')
-    return fields.length > 1 ? null : { fields, items: lines.map(([d = '']) => itemWith({ d })), kept: [] };
-  const first = lines.findIndex(isFilled);
-  const headings = lines[first] ?? [];
-  const hasHeadings = headings.every((text, column) => roleOfHeading(text) === fields[column]);
-  // The user must say what a title such as "(단위: 천원)" is about. Above a whole table, "₩1,000" is a unit, too, but here it is a price.
-  const isUnit = (text: string) => mentionsMoneyUnit([text]) && !/^[^\p{L}\d(]*\d/u.test(text);
-  if (headings.some((text) => includesVat(text) || (isUnit(text) && !hasHeadings))) return null;
-  const units = hasHeadings ? unitsOfColumns([headings]) : [];
-  const items: EstimateItem[] = [];
-  const kept: string[] = [];
-  for (const line of skipHeadings(hasHeadings ? lines.slice(first + 1) : lines, earlier)) {
-    const existing = earlier[items.length];
-    const values = line.map((copiedText, column) => {
-      const [text, field] = [copiedText.trim(), fields[column]];
-      const isNumber = field === 'u' || !field || /^(?:-|.*\d.*)?$/s.test(text);
-      // Above the first number, such a text can also be a heading or the name of an item.
-      if (isNumber || !items.some((item) => item[field])) return readField(text, field, units[column]);
-      // "########" or "free" must not erase a price.
-      kept.push(`${existing?.d ?? ''} ${text}`.trim());
-      return existing?.[field] ?? '';
-    });
-    if (values.includes(null)) return null;
-    const item = itemWith(Object.fromEntries(fields.map((field, column) => [field, values[column] ?? ''])));
-    const count = line[fields.indexOf('q')] ?? '';
-    const counted = /\d/.test(count) ? readQuantityAndUnit(count, item.u) : item;
-    if (!counted) return null;
-    items.push({ ...item, q: counted.q, u: counted.u });
-  }
-  return { fields, items, kept };
-}
-
-/**
- * Adds an empty line for each heading between the items, such as "Kitchen", so that no copied number gets there. An empty cell that was
- * copied beside a heading stays there. Names without any quantity or price around them are items that wait for their numbers.
- */
-export function skipHeadings(lines: Lines, items: readonly EstimateItem[]): Lines {
-  const numbers = numberEstimateRows(items);
-  const [first, last] = [numbers.indexOf(1), numbers.findLastIndex((number) => number !== null)];
-  const result: string[][] = [];
-  for (const line of lines) {
-    const isHeading = () => numbers[result.length] === null && result.length > first && result.length < last;
-    while (line.some((text) => text.trim()) && isHeading()) result.push(line.map(() => ''));
-    result.push([...line]);
-  }
-  return result;
-}
-
-const itemWith = (values: Partial<EstimateItem>): EstimateItem => ({ ...createEmptyEstimateItem(), ...values });
-
-function readField(text: string, field: EstimateItemField | undefined, moneyUnit: number | undefined): string | null {
-  if (field === 'u') return text.length > ESTIMATE_UNIT_MAX || /^[^\p{L}]*\d/u.test(text) ? null : text;
-  if (field !== 'q' && field !== 'p') return null;
-  if (text === '-') return '';
-  if (field === 'q') return FIELD_FORMATS.quantity.read(text);
-  return FIELD_FORMATS.price.read(text) && readWon(text, moneyUnit);
-}
-
-/**
- * Returns the first line of copied numbers that belongs to an item of the estimate. Lines above it are headings. Returns null if
- * the names were copied, too.
- */
-export function findFirstNumbers(
-  lines: Lines,
-  start: EstimateItemField,
-  item: EstimateItem | undefined,
-): number | null {
-  const first = lines.findIndex((line) => line.every((text) => !text) || line.some((text) => /\d/.test(text)));
-  const hasNames =
-    lines.slice(0, first).some((line) => line.some((text) => roleOfHeading(text) === 'd')) ||
-    (start !== 'u' && /^\p{L}/u.test(lines[first]?.[0] ?? ''));
-  // Without a name, only what fits into the fields can belong there.
-  const isBeside = start !== 'd' && (Boolean(item?.d.trim()) || readFields(lines, start) !== null);
-  return isBeside && first >= 0 && !hasNames ? first : null;
-}
-
-/**
- * Returns the fields that the items keep if the copied columns have these roles. They are part of the calculation: an amount beside an
- * existing quantity is the total of several pieces.
- */
-export function findKeptFields(
-  items: readonly (EstimateItem | undefined)[],
-  roles: readonly ColumnRole[],
-): EstimateItemField[] {
-  const isReplaced = (field: EstimateItemField) => roles.includes(field) || (field === 'p' && hasAmounts(roles));
-  return ESTIMATE_ITEM_FIELDS.filter(
-    (field) => field === 'd' || (!isReplaced(field) && items.some((item) => item?.[field].trim())),
+/** Returns whether several columns begin with the names of the items, so that they are a table of their own. */
+export function hasNames(lines: Lines, start: EstimateItemField): boolean {
+  if (lines.every(({ length }) => length < 2)) return false;
+  const first = lines.findIndex((line) => line.some((text) => /\d/.test(text)));
+  return (
+    start === 'd' ||
+    lines.slice(0, Math.max(first, 0)).some((line) => line.some((text) => roleOfHeading(text) === 'd')) ||
+    (start !== 'u' && /^\p{L}/u.test(lines[first]?.[0] ?? ''))
   );
+}
+
+/** Returns whether any cell of the first column can be a value of this field, or whether the user can choose another column. */
+export const canPasteBeside = (lines: Lines, field: EstimateItemField): boolean =>
+  lines.some(([text = '', ...others]) => others.length > 0 || (text.trim() && fits(text.trim(), field)));
+
+export const isPriceColumn = (lines: Lines): boolean => fitsFields(lines.slice(countHeadings(lines, 'p')), 'p');
+
+/**
+ * Returns the number of headings above the values, such as "단가" and "(단위: 천원)". Each line below them stands beside one row of the
+ * estimate, also if it is empty.
+ */
+export function countHeadings(lines: Lines, start: EstimateItemField): number {
+  const isHeading = (text: string) => {
+    const role = roleOfHeading(text);
+    // "경비" can be the heading of amounts, but also the name of an item.
+    return start === 'd' ? role === 'd' : role !== undefined || isMoneyUnit(text) || isVatRemark(text);
+  };
+  return Math.max(
+    0,
+    lines.findIndex((line) => !line.some(isHeading)),
+  );
+}
+
+/** Also "(50,000)", which is a negative amount, but not "(1,000원)". */
+const BEGINS_WITH_NUMBER = /^[^\p{L}\d(]*\d|^\([\d,.]+\)$/u;
+const isVatRemark = (text: string): boolean => mentionsVat(text) && !BEGINS_WITH_NUMBER.test(text);
+/** Above a whole table, "₩1,000" is a unit, too, but here it is a price. */
+export const isMoneyUnit = (text: string): boolean => mentionsMoneyUnit([text]) && !BEGINS_WITH_NUMBER.test(text);
+
+/** Returns what the columns are according to their headings, or else to the fields from `start` on if all cells fit there. */
+export function prefillFields(lines: Lines, start: EstimateItemField): ColumnRole[] {
+  const headings = countHeadings(lines, start);
+  const columns = lines[0]?.length ?? 0;
+  if (columns === 1) {
+    const [role = start] = lines.slice(0, headings).flatMap(([text]) => roleOfHeading(text) ?? []);
+    return [role];
+  }
+  const known = prefillRoles(lines);
+  if (known.some((role) => role !== 'none')) return known;
+  const fields = ESTIMATE_ITEM_FIELDS.slice(ESTIMATE_ITEM_FIELDS.indexOf(start));
+  const isFitting = fitsFields(lines.slice(headings), start);
+  return known.map((_, column) => (isFitting || column === 0 ? (fields[column] ?? 'none') : 'none'));
+}
+
+/** Returns whether all cells can be values of the fields from `start` on. */
+function fitsFields(lines: Lines, start: EstimateItemField): boolean {
+  const fields = ESTIMATE_ITEM_FIELDS.slice(ESTIMATE_ITEM_FIELDS.indexOf(start));
+  return lines.every((line) => line.every((text, column) => !text.trim() || fits(text, fields[column])));
+}
+
+function fits(text: string, field: EstimateItemField | undefined): boolean {
+  if (field === 'u') return text.length <= ESTIMATE_UNIT_MAX && !/^[^\p{L}]*\d/u.test(text);
+  if (field === 'q') return readQuantityAndUnit(text, '') !== null;
+  return field === 'd' || (field === 'p' && readWon(text) !== null);
+}
+
+export interface ChangedItem {
+  item: EstimateItem;
+  /** Whether any copied cell is part of the item. */
+  isChanged: boolean;
+  hasNewPrice: boolean;
+  /** Whether the copied amount isn't the quantity multiplied by a price in whole won. */
+  hasLostQuantity: boolean;
+  /** The copied texts that can't be values of their fields, for example "########". The item keeps its own values then. */
+  unread: string[];
+}
+
+/** Writes a copied line into an item. Empty cells change nothing. `units` are the numbers of won that a plain number stands for. */
+export function changeItem(
+  existing: EstimateItem,
+  line: Lines[number],
+  roles: readonly ColumnRole[],
+  units: readonly number[],
+): ChangedItem {
+  const unread: string[] = [];
+  const item = { ...existing };
+  const columnsOf = (role: ColumnRole) =>
+    roles.flatMap((other, column) => (other === role && withoutDash(line[column]) ? [column] : []));
+  const readAmounts = (role: ColumnRole) => {
+    const columns = columnsOf(role);
+    const amounts = columns.flatMap((column) => readWon(line[column] ?? '', units[column]) ?? []);
+    if (amounts.length === columns.length) return amounts;
+    unread.push(...columns.map((column) => line[column] ?? ''));
+    return [];
+  };
+
+  const name = columnsOf('d')
+    .map((column) => line[column])
+    .join(' ');
+  const [unit, quantity] = (['u', 'q'] as const).map((role) => line[columnsOf(role)[0] ?? -1]);
+  if (name) item.d = name;
+  if (unit) item.u = unit;
+  const counted = quantity ? readQuantityAndUnit(quantity, item.u) : null;
+  if (counted) Object.assign(item, counted);
+  else if (quantity) unread.push(quantity);
+  const [price = null] = readAmounts('p');
+  if (price !== null) item.p = price;
+  const amounts = readAmounts('a').map(Number);
+  const hasNewPrice = price !== null || amounts.length > 0;
+  const isChanged = hasNewPrice || counted !== null || Boolean(name || unit);
+  const sum = amounts.reduce((before, amount) => before + amount, 0);
+  const next = amounts.length > 0 ? withAmount(item, price, sum) : item;
+  return { item: next, isChanged, hasNewPrice, hasLostQuantity: item.q !== '' && next.q === '', unread };
 }
 
 /** Returns true for lines of messages such as "블라인드 350,000원". They are pasted as names, so their prices aren't added up. */

@@ -45,22 +45,34 @@ export function isHeadingLine(line: Lines[number]): boolean {
 
 const hasNumber = (line: Lines[number]): boolean => line.some((text) => /^[^\p{L}\d]*\d[\d,.]*\D?$/u.test(text.trim()));
 
+interface CopiedLines {
+  lines: string[][];
+  /** Where each line was in the copied text. */
+  numbers: number[];
+  /** The number of lines that are too many to be shown. */
+  skippedLines: number;
+}
+
 /**
  * Returns the cells without empty columns. Each row has the same number of cells. Empty rows are only kept if the numbers in the
  * others belong to existing items.
  */
-export function readCopiedLines(copied: Lines, keepsRows = false): { lines: string[][]; skippedLines: number } {
+export function readCopiedLines(copied: Lines, keepsRows = false): CopiedLines {
   const isFilled = (text = '') => text.trim() !== '';
   const isFilledLine = (line: Lines[number]) => line.some(isFilled);
-  const filled = keepsRows ? copied.slice(0, copied.findLastIndex(isFilledLine) + 1) : copied.filter(isFilledLine);
+  const last = copied.findLastIndex(isFilledLine);
+  const filled = [...copied.entries()].filter(([row, line]) => (keepsRows ? row <= last : isFilledLine(line)));
   // Totals are left out, so there can be more rows than an estimate has. A whole database would take too long to show.
   const shown = filled.slice(0, 2 * ESTIMATE_ITEM_MAX);
-  const width = shown.reduce((most, { length }) => Math.max(most, length), 0);
+  const width = shown.reduce((most, [, { length }]) => Math.max(most, length), 0);
   const columns = Array.from({ length: width }, (_, column) => column).filter((column) =>
-    shown.some((line) => isFilled(line[column])),
+    shown.some(([, line]) => isFilled(line[column])),
   );
-  const lines = shown.map((line) => columns.map((column) => line[column]?.trim() ?? ''));
-  return { lines, skippedLines: filled.length - shown.length };
+  return {
+    lines: shown.map(([, line]) => columns.map((column) => line[column]?.trim() ?? '')),
+    numbers: shown.map(([row]) => row),
+    skippedLines: filled.length - shown.length,
+  };
 }
 
 /** Returns what the columns are according to their headings. The others are `none` until the user chooses. */
@@ -264,7 +276,8 @@ const MONEY_WORD =
   /단위|통화|화폐|금액|가격|단가|합계|총액|currenc|\b(?:prices?|amounts?|totals?)\b|(?:[A-Z]{3}\)?|달러|유로|엔|위안)화? ?(?:로 ?)?(?:기준|표시)/i;
 const ABOUT_WON = /\d ?원|원화|환율|(?:달러|유로|엔|위안)화? ?변동|[₩￦]|krw|\bwon\b|exchange/i;
 
-const withoutDash = (text = ''): string => text.replace(/^[-–—]$/, '');
+/** A dash stands for an empty cell. */
+export const withoutDash = (text = ''): string => text.replace(/^[-–—]$/, '');
 
 const addUp = (amounts: readonly (string | null)[]): number => amounts.reduce((sum, amount) => sum + Number(amount), 0);
 
@@ -274,7 +287,7 @@ const IN_WON = /[원₩￦]|won|krw/i;
 const isForeignHeading = (text = ''): boolean => !/\d/.test(text) && isForeignCurrency(text);
 
 /** The client pays the copied amount. If the quantity and the price don't lead to it, the row becomes a lump sum. */
-function withAmount(item: EstimateItem, price: string | null, amount: number): EstimateItem {
+export function withAmount(item: EstimateItem, price: string | null, amount: number): EstimateItem {
   // 2,948,400 / 46.8 is 63,000.00000000001.
   const p = price ?? String(Math.round(amount / Number(item.q || 1)));
   const isExact = /^-?\d+$/.test(p) && estimateLineAmount({ ...item, p }) === amount;

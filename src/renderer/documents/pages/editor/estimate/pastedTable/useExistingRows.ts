@@ -11,8 +11,9 @@ export function useExistingRows(data: EstimateDocument, firstRow: number) {
   return {
     /** The items as they were when the user pasted. */
     itemsBefore: before.items,
-    /** Where these items are now. */
-    places,
+    /** Returns where the row is now, or where a new one below the items will be. Undefined if a colleague has removed it. */
+    placeOf: (row: number): number | undefined =>
+      row < places.length ? places[row] : data.items.length + row - places.length,
     start: places[0] ?? data.items.length,
     /** Whether the estimate has amounts in rows other than these. */
     hasOthers: (rows: readonly (number | undefined)[] = []): boolean =>

@@ -1,0 +1,215 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
+import { isEstimateEmptyRow, isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
+import { createEmptyEstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { Button } from '../../../../../ui/index.ts';
+import type { EstimateItemField } from '../estimateFields.ts';
+import { AmountQuestions } from './AmountQuestions.tsx';
+import { BesideTable } from './BesideTable.tsx';
+import { chooseRole } from './ColumnSelect.tsx';
+import { keyOfCell } from './copiedCells.ts';
+import { contradictsVat, findSumOfRowsAbove } from './missingAmounts.ts';
+import styles from './PasteDialog.module.css';
+import type { PasteDialogProps } from './PasteDialog.tsx';
+import { PasteForm } from './PasteForm.tsx';
+import { changeItem, countHeadings, hasPrice, isMoneyUnit, prefillFields } from './pastedFields.ts';
+import { changeVat, describeItem, listNames, pasteBeside, sumOf, type VatChange } from './pasteRows.ts';
+import {
+  areAmountsSmall,
+  type ColumnRole,
+  hasAmounts,
+  mentionsForeignCurrency,
+  readCopiedLines,
+  unitsOfColumns,
+  withoutDash,
+} from './tableItems.ts';
+import { useExistingRows } from './useExistingRows.ts';
+
+export interface PasteBesideDialogProps extends PasteDialogProps {
+  /** The field where the user has pasted. */
+  field: EstimateItemField;
+}
+
+/** Stands for an empty line between the copied ones. */
+const EMPTY = -1;
+
+/**
+ * Shows copied columns beside the rows of the estimate, line by line. Either side can have headings, subtotals or items that the other one
+ * lacks. Only the user can know that, so the program doesn't guess: it shows each change, and the user moves the lines.
+ */
+export function PasteBesideDialog({
+  data,
+  copied,
+  struckOut,
+  row: firstRow,
+  field,
+  onPaste,
+  onClose,
+}: PasteBesideDialogProps) {
+  const { t } = useTranslation('estimate');
+  const existing = useExistingRows(data, firstRow);
+  const [{ lines, numbers, skippedLines }] = useState(() => readCopiedLines(copied, true));
+  const headings = countHeadings(lines, field);
+  const values = lines.slice(headings);
+  const [roles, setRoles] = useState<readonly ColumnRole[]>(() => prefillFields(lines, field));
+  /** The copied line beside each row. */
+  const [order, setOrder] = useState<readonly number[]>([...values.keys()]);
+  /** The checkboxes that the user has changed, by copied line. */
+  const [ticks, setTicks] = useState<Readonly<Record<number, boolean>>>({});
+  /** Null until the user has answered. */
+  const [chosenVat, setChosenVat] = useState<VatChange | null>(null);
+  const [moneyUnit, setMoneyUnit] = useState<number | null>(null);
+
+  const unit = moneyUnit ?? 1;
+  const units = unitsOfColumns(lines);
+  const lastItem = existing.itemsBefore.findLastIndex((item) => !isEstimateEmptyRow(item));
+  const lastValue = order.findLastIndex((value) => values[value]?.some(Boolean));
+  /** Numbers can be pasted before the names. Otherwise, a number below the items is rather their total. */
+  const isUnnamed = !existing.itemsBefore[0]?.d.trim();
+  const rows = Array.from({ length: Math.max(lastItem, lastValue) + 1 }, (_, row) => {
+    const value = order[row] ?? EMPTY;
+    const line = values[value] ?? [];
+    const place = existing.placeOf(row);
+    const before = data.items[place ?? -1] ?? createEmptyEstimateItem();
+    const change = changeItem(
+      before,
+      line,
+      roles,
+      units.map((own) => own ?? unit),
+    );
+    const isStruckOut = line.some(
+      (text, column) => roles[column] !== 'none' && struckOut.has(keyOfCell(numbers[value + headings] ?? -1, text)),
+    );
+    const isChanged = change.isChanged && place !== undefined;
+    const isWanted = !isStruckOut && (isUnnamed || !isEstimateEmptyRow(before));
+    return {
+      ...change,
+      value,
+      line,
+      place,
+      before,
+      isStruckOut,
+      isChanged,
+      isTicked: isChanged && (ticks[value] ?? isWanted),
+    };
+  });
+
+  const ticked = rows.filter(({ isTicked }) => isTicked);
+  const priced = ticked.filter(({ hasNewPrice }) => hasNewPrice);
+  const asksMoneyUnit =
+    priced.length > 0 &&
+    // The user must be able to correct the answer.
+    (moneyUnit !== null ||
+      lines.some((line) => line.some(isMoneyUnit)) ||
+      areAmountsSmall(lines, sumOf(priced.map(({ item }) => item)) / unit)) &&
+    roles.some((role, column) => hasAmounts([role]) && !units[column]);
+  // Without VAT, the estimate shows the prices as they were copied, but prices with and without VAT must not be added up.
+  const asksVat = priced.length > 0 && (data.vat || existing.hasOthers(priced.map(({ place }) => place)));
+  const vatChange = asksVat ? chosenVat : 'none';
+  const changed = changeVat(
+    priced.map(({ item }) => item),
+    vatChange ?? 'none',
+    t('rounding'),
+  );
+  const items = [...ticked.map((row) => changed[priced.indexOf(row)] ?? row.item), ...changed.slice(priced.length)];
+  const result = pasteBeside(
+    data,
+    items,
+    ticked.map(({ place }) => place),
+  );
+
+  const copiedTexts = priced.length > 0 ? lines.flat() : [];
+  const textOf = (line: readonly string[]) =>
+    line.filter((text, column) => withoutDash(text) && roles[column] !== 'none').join(' ');
+  // Nothing is left out without a word, unless the user has unticked it.
+  const leftOut = values.flatMap((line, value) => {
+    const row = rows.find((other) => other.value === value);
+    const texts = row?.isTicked ? row.unread : [textOf(line)];
+    const isKnown = ticks[value] === false || row?.isStruckOut;
+    return isKnown ? [] : texts.filter(Boolean).map((text) => `${row?.before.d ?? ''} ${text}`.trim());
+  });
+  const isNumbered = ({ before }: (typeof rows)[number]) => Boolean(before.q || before.p);
+  const titles = ticked.filter(({ before }) => isEstimateTitleRow(before) && rows.some(isNumbered));
+  const withoutValue = rows.filter(({ before, line }) => !isEstimateEmptyRow(before) && !textOf(line));
+  const namesOf = (some: typeof rows) => listNames(some.map(({ before }) => before.d || describeItem(before)));
+  // The quantities of the estimate would hide that a copied price is the total of the others.
+  const total = findSumOfRowsAbove(priced.map(({ item: { p } }) => ({ d: '', q: '', u: '', p })));
+  const withoutQuantity = ticked.filter(({ hasLostQuantity }) => hasLostQuantity);
+  const currencies = [...new Set(copiedTexts.filter(mentionsForeignCurrency))];
+  const copiedRows = lines.map(
+    (_, line) =>
+      rows.find(({ value }) => value === line - headings) ?? { item: createEmptyEstimateItem(), isTicked: false },
+  );
+  const isVatWrong =
+    asksVat &&
+    vatChange !== null &&
+    (data.vat || vatChange !== 'none') &&
+    contradictsVat(lines, copiedRows, unit, vatChange === 'remove');
+  return (
+    <PasteForm
+      width={Math.min(1160, 640 + 120 * roles.length)}
+      items={items.slice(0, items.length - result.skippedRows)}
+      addsVat={data.vat}
+      warnings={[
+        withoutValue.length > 0 && t('paste.beside.withoutValue', { names: namesOf(withoutValue) }),
+        titles.length > 0 && t('paste.beside.titles', { names: namesOf(titles) }),
+        leftOut.length > 0 && t('paste.beside.leftOut', { names: listNames(leftOut) }),
+        isVatWrong && t('paste.vat.contradicts'),
+        total !== undefined && t('paste.total', { price: formatEstimateWon(Number(total.p)) }),
+        withoutQuantity.length > 0 && t('paste.withoutQuantity', { names: namesOf(withoutQuantity) }),
+        currencies.length > 0 && t('paste.currency', { texts: listNames(currencies) }),
+        roles.includes('d') && values.some((line) => hasPrice(textOf(line))) && t('paste.pricesInNames'),
+      ]}
+      result={result}
+      skippedLines={skippedLines}
+      isUnanswered={ticked.length === 0 || vatChange === null || (asksMoneyUnit && moneyUnit === null)}
+      isDoubtful={withoutValue.length + titles.length + leftOut.length > 0}
+      onSubmit={() => onPaste(result.data, `items.${existing.start}.${field}`)}
+      onClose={onClose}
+    >
+      {(hasError) => (
+        <>
+          <div className={styles.order}>
+            <p className={styles.step} data-error={(hasError && ticked.length === 0) || undefined}>
+              {t('paste.beside.step')}
+            </p>
+            <Button
+              size="sm"
+              disabled={order.every((value, row) => value === row) && order.length === values.length}
+              onClick={() => setOrder([...values.keys()])}
+            >
+              {t('paste.beside.reset')}
+            </Button>
+          </div>
+          <BesideTable
+            rows={rows}
+            roles={roles}
+            onRole={(column, role) => {
+              setRoles(chooseRole(roles, column, role));
+              // One column can be with VAT or in thousands, and another one not.
+              setChosenVat(null);
+              setMoneyUnit(null);
+            }}
+            items={items}
+            onTick={(row, isTicked) => setTicks({ ...ticks, [rows[row]?.value ?? EMPTY]: isTicked })}
+            onPushDown={(row) => setOrder(order.toSpliced(row, 0, EMPTY))}
+            onPullUp={(row) => setOrder(order.toSpliced(row, 1))}
+          />
+          <AmountQuestions
+            asksMoneyUnit={asksMoneyUnit}
+            moneyUnit={moneyUnit}
+            onMoneyUnit={setMoneyUnit}
+            asksVat={asksVat}
+            vatRemarks={[...new Set(copiedTexts.filter(mentionsVat))]}
+            addsVat={data.vat}
+            vatChange={vatChange}
+            onVat={setChosenVat}
+            hasError={hasError}
+          />
+        </>
+      )}
+    </PasteForm>
+  );
+}
