@@ -112,6 +112,7 @@ const estimate: English<typeof korean> = {
       titles: 'These rows get a value, but are headings or have no price yet: {{names}}',
       leftOut: 'Values that aren’t pasted: {{names}}',
     },
+    besideEstimate: 'Only the items of the copied estimate are pasted. Left out, because it is outside: {{names}}',
     sameItems:
       'The estimate already has items with the same names. They are part of the total until you delete them: {{names}}',
     totals: 'Not added, because these look like totals or VAT: {{names}}',

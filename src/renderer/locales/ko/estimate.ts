@@ -112,6 +112,8 @@ const estimate = {
       titles: '제목이거나 아직 금액이 없는 행에 값이 들어가요: {{names}}',
       leftOut: '넣지 않는 값: {{names}}',
     },
+    /** For copied pages that contain more than an estimate. */
+    besideEstimate: '복사한 견적서의 항목만 붙여넣어요. 견적서 밖에 있어서 빠지는 내용: {{names}}',
     sameItems: '견적서에 같은 이름의 항목이 이미 있어요. 삭제하지 않으면 합계에 함께 더해져요: {{names}}',
     totals: '합계나 부가세로 보여서 더하지 않은 금액: {{names}}',
     shortened: '글이 너무 길어 뒷부분이 빠지는 행: {{names}}',

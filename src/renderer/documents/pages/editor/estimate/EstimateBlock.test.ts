@@ -375,6 +375,13 @@ test.each([
   ],
   ['quantities beside names', 'q', '<table><tr><td>1</td></tr><tr><td>2</td></tr></table>', 'beside.step'],
   ['other names', 'd', '<table><tr><td>Oak</td></tr><tr><td>Ash</td></tr></table>', 'beside.step'],
+  [
+    'an estimate without the table below it',
+    'd',
+    `${copyOf({ vat: true })}<table><tr><td>Oak</td><td>9,000</td></tr></table>`,
+    'besideEstimate',
+    'sameItems',
+  ],
   ['items from an estimate without VAT', 'd', copyOf({ vat: false }), 'sameItems', 'vat'],
   ['items from two estimates without VAT', 'd', copyOf({ vat: false }).repeat(2), 'sameItems', 'vat'],
   ['estimates with and without VAT', 'd', copyOf({ vat: true }) + copyOf({ vat: false }), 'sameItems', 'vat'],
@@ -390,7 +397,9 @@ test.each([
   const text = () => document.querySelector('[role="dialog"]')?.textContent ?? '';
   await vi.waitFor(() => expect(text()).not.toBe(''));
   expect(
-    ['beside.step', 'sameItems', 'moneyUnit', 'vat'].filter((question) => text().includes(`paste.${question}`)),
+    ['beside.step', 'besideEstimate', 'sameItems', 'moneyUnit', 'vat'].filter((question) =>
+      text().includes(`paste.${question}`),
+    ),
   ).toEqual(questions);
   expect(normalizeEstimateData(recordOf(editor.document[0]?.props).data).items).toEqual([LAMP]);
   root.unmount();

@@ -231,12 +231,17 @@ function LiveEstimate({
     pasteCells(key, copied) {
       const place = parseEstimateFieldKey(key);
       if (place?.section !== 'items') return false;
+      const { besideEstimate } = copied;
       if (copied.items) {
         const { data: next, nextField, skippedRows } = insertItems(data, place.row, copied.items);
         const hasSameVat = copied.hasVat === data.vat && (data.vat || data.items.every(isEstimateEmptyRow));
         const hasSameItems = listSameItems(data.items, copied.items).length > 0;
-        if (hasSameVat && !hasSameItems && skippedRows === 0) changeAndContinue(next, nextField);
-        else setPasteEstimate({ copiedItems: copied.items, hasCopiedVat: copied.hasVat, row: place.row });
+        const isClear = hasSameVat && !hasSameItems && skippedRows === 0 && besideEstimate.length === 0;
+        if (isClear) changeAndContinue(next, nextField);
+        else {
+          const { items: copiedItems, hasVat: hasCopiedVat } = copied;
+          setPasteEstimate({ copiedItems, hasCopiedVat, besideEstimate, row: place.row });
+        }
         return true;
       }
       const copiedLines = textToLines(copied.text);

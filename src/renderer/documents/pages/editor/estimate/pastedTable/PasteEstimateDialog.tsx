@@ -12,6 +12,8 @@ export interface PasteEstimateDialogProps {
   copiedItems: readonly EstimateItem[];
   /** Whether the copied estimate adds VAT to its prices. Null if several ones differ. */
   hasCopiedVat: boolean | null;
+  /** What was copied together with the estimate. */
+  besideEstimate: readonly string[];
   /** The row where the user has pasted. */
   row: number;
   /** `nextField` is where the user continues. */
@@ -19,11 +21,12 @@ export interface PasteEstimateDialogProps {
   onClose: () => void;
 }
 
-/** Asks about the VAT of items from another estimate if it is treated differently. They are exact otherwise. */
+/** Asks about the VAT of items from another estimate if it is treated differently, and says what isn't pasted. The items are exact. */
 export function PasteEstimateDialog({
   data,
   copiedItems,
   hasCopiedVat,
+  besideEstimate,
   row,
   onPaste,
   onClose,
@@ -41,7 +44,10 @@ export function PasteEstimateDialog({
       width={640}
       items={items.slice(0, items.length - result.skippedRows)}
       addsVat={data.vat}
-      warnings={[sameItems.length > 0 && t('paste.sameItems', { names: listNames(sameItems) })]}
+      warnings={[
+        sameItems.length > 0 && t('paste.sameItems', { names: listNames(sameItems) }),
+        besideEstimate.length > 0 && t('paste.besideEstimate', { names: listNames(besideEstimate) }),
+      ]}
       result={result}
       isUnanswered={vatChange === null}
       onSubmit={() => onPaste(result.data, result.nextField)}

@@ -17,6 +17,8 @@ export interface CopiedContent {
   items: EstimateItem[] | null;
   /** Whether the copied estimate adds VAT to its prices. Null if several ones differ. */
   hasVat: boolean | null;
+  /** The lines with prices that were copied together with the estimate. Only its items are pasted. */
+  besideEstimate: string[];
   /** The cells whose whole text is struck out, as `keyOfCell` returns them. */
   struckOut: ReadonlySet<string>;
   /** Whether several cells were copied, not the lines of a text. */
@@ -38,6 +40,7 @@ export function readCopied(transfer: Transfer, key: string): CopiedContent {
     text: text.replaceAll(STRUCK_OUT, ''),
     items,
     hasVat: others.length > 0 ? null : hasVat,
+    besideEstimate: items ? readBesideEstimate(transfer.getData('text/html')) : [],
     isTable,
     struckOut: new Set(struckOut),
   };
@@ -74,6 +77,15 @@ export function readCopiedItems(transfer: Transfer): EstimateItem[] | null {
     return normalizeEstimateData({ items: [{ ...Object.fromEntries(texts), s: Object.fromEntries(styles) }] }).items;
   });
   return items.length > 0 ? items : null;
+}
+
+function readBesideEstimate(html: string): string[] {
+  const body = parse(html);
+  for (const cell of body.querySelectorAll('td[data-column="p"]')) cell.closest('article')?.remove();
+  const lines = textToLines(textWithTables(body.innerHTML) ?? textWithLines(body));
+  const hasAmount = (line: readonly string[]) =>
+    line.length > 1 ? line.some((text) => /\d/.test(text)) : pricesInText(line.join()).length > 0;
+  return lines.filter(hasAmount).map((line) => line.filter(Boolean).join(' '));
 }
 
 /** The tables in emails are read one by one, without the styles that tell which numbers are negative. */
