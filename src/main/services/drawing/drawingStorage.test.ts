@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import * as fc from 'fast-check';
-import { afterAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { createDefaultMasterPage } from '../../../shared/drawing/defaultMasterPage.ts';
 import { normalizeManifest } from '../../../shared/drawing/drawingManifest.ts';
 import { normalizePage } from '../../../shared/drawing/drawingPages.ts';
@@ -79,6 +79,21 @@ test('keeps the previous version as backup on a write, and changes nothing when 
   const unreadable = { ...head(3), title: 'a base64 title' };
   await expect(storage.writeManifest(unreadable)).rejects.toThrow('drawing_document_write_verify_failed');
   expect((await storage.readManifest('drawing_1')).manifest?.revision).toBe(2);
+  expect(readdirSync(folder)).toHaveLength(2);
+});
+
+test('replaces the manifest only after the page is written', async () => {
+  const revision = async () => (await storage.readManifest('drawing_1')).manifest?.revision;
+  await storage.writeManifest(head(1));
+  const pageWrite = Promise.withResolvers<void>();
+  const written = storage.writeManifest(head(2), pageWrite.promise);
+  await vi.waitFor(() => expect(readdirSync(folder)).toContain('document.next.json.next'));
+  expect(await revision()).toBe(1);
+  pageWrite.resolve();
+  await written;
+  expect(await revision()).toBe(2);
+  await expect(storage.writeManifest(head(3), Promise.reject(new Error('no page')))).rejects.toThrow('no page');
+  expect(await revision()).toBe(2);
   expect(readdirSync(folder)).toHaveLength(2);
 });
 

@@ -137,13 +137,23 @@ export function createDrawingMultiPageStorage({
     });
   }
 
-  async function writeRecord<Stored extends RecordVersion>(kind: RecordKind<Stored>, record: Stored): Promise<Stored> {
-    const bytes = await recordBytes(record, kind);
+  /** `after` is the write of a record that must exist before this one. Both are written and flushed at the same time. */
+  async function writeRecord<Stored extends RecordVersion>(
+    kind: RecordKind<Stored>,
+    record: Stored,
+    after?: Promise<unknown>,
+  ): Promise<Stored> {
     const { current, next, backup } = kind.files;
     const folder = localFiles.dirname(current);
-    await files.makeFolder(folder);
+    const [staged, earlier] = await Promise.allSettled([stageVerified(kind, next, record), after]);
+    if (staged.status === 'rejected') throw staged.reason;
+    const { staging, bytes } = staged.value;
+    if (earlier.status === 'rejected') {
+      await localFiles.removeFile(staging);
+      throw earlier.reason;
+    }
     // Don't write the next file in place: after a write that failed late, that file is the newest generation.
-    await stageVerified(kind, next, bytes, record);
+    await localFiles.rename(staging, next);
     if (await readRecord(kind, current)) await files.copy(current, backup);
     await localFiles.rename(next, current);
     await files.flushFolder(folder);
@@ -151,12 +161,10 @@ export function createDrawingMultiPageStorage({
     return record;
   }
 
-  async function stageVerified<Stored extends RecordVersion>(
-    kind: RecordKind<Stored>,
-    file: string,
-    bytes: Buffer,
-    record: Stored,
-  ): Promise<void> {
+  /** Writes the record next to the file. The caller renames it. */
+  async function stageVerified<Stored extends RecordVersion>(kind: RecordKind<Stored>, file: string, record: Stored) {
+    const bytes = await recordBytes(record, kind);
+    await files.makeFolder(localFiles.dirname(file));
     const staging = await files.stage(file, bytes);
     // Compare the bytes and validate the record instead of parsing the text, which would block the event loop for a
     // large page.
@@ -167,7 +175,7 @@ export function createDrawingMultiPageStorage({
       throw codedError('drawing_document_write_verify_failed');
     }
     parsed.add(recordKey(kind), bytes, readable);
-    await localFiles.rename(staging, file);
+    return { staging, bytes };
   }
 
   async function readMaster(documentId: string, pageSetup: DrawingPageSetup, expectedRevision?: number) {
@@ -201,7 +209,7 @@ export function createDrawingMultiPageStorage({
       return { manifest: null, masterPage: null, recovered: false, manifestSource: null, masterSource: null };
     },
 
-    writeManifest: (manifest) => writeRecord(manifestKind(manifest.id), manifest),
+    writeManifest: (manifest, after) => writeRecord(manifestKind(manifest.id), manifest, after),
     writePage: (page, pageSetup) => writeRecord(pageKind(page.documentId, page.id, pageSetup), page),
     async writeMaster(masterPage, pageSetup) {
       // The manifest names one version of the master page. After a crash, that version may exist only in the backup,
@@ -216,8 +224,8 @@ export function createDrawingMultiPageStorage({
 
     async alignManifestBackup(manifest) {
       const kind = manifestKind(manifest.id);
-      const bytes = await recordBytes(manifest, kind);
-      await stageVerified(kind, kind.files.backup, bytes, manifest);
+      const { staging } = await stageVerified(kind, kind.files.backup, manifest);
+      await localFiles.rename(staging, kind.files.backup);
       await files.flushFolder(localFiles.dirname(kind.files.backup));
     },
     async discardManifestNext(documentId, revision) {

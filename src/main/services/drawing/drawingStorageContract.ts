@@ -52,8 +52,12 @@ export interface DrawingStorage {
   ): Promise<ReadResult & { masterPage: DrawingMasterPage | null }>;
   /** Reads the newest manifest whose master page exists. */
   readDocumentState(documentId: string): Promise<DrawingDocumentState>;
-  /** A written record is used only if its revision is higher than all stored ones. */
-  writeManifest(manifest: DrawingManifest): Promise<DrawingManifest>;
+  /**
+   * A written record is used only if its revision is higher than all stored ones. Pass the running write of a page as
+   * `pageWrite`: the manifest is flushed at the same time, but takes effect only after the page. If the page can't be written,
+   * the manifest stays unchanged.
+   */
+  writeManifest(manifest: DrawingManifest, pageWrite?: Promise<unknown>): Promise<DrawingManifest>;
   writePage(page: DrawingPage, pageSetup: DrawingPageSetup): Promise<DrawingPage>;
   writeMaster(masterPage: DrawingMasterPage, pageSetup: DrawingPageSetup): Promise<DrawingMasterPage>;
   /** Writes this manifest to the backup too, so that no older one lists pages that were deleted permanently. */

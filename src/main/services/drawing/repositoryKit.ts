@@ -59,9 +59,13 @@ export function nextManifest(
 }
 
 /** Returns true if the write failed but took effect anyway, so that the change counts as done. */
-export async function commitManifest(storage: DrawingStorage, manifest: DrawingManifest): Promise<boolean> {
+export async function commitManifest(
+  storage: DrawingStorage,
+  manifest: DrawingManifest,
+  pageWrite?: Promise<unknown>,
+): Promise<boolean> {
   return committed(
-    () => storage.writeManifest(manifest),
+    () => storage.writeManifest(manifest, pageWrite),
     async () => (await storage.readDocumentState(manifest.id)).manifest,
     manifest,
   );

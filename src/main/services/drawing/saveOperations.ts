@@ -42,9 +42,9 @@ export function createDrawingMultiPageSaveOperations({
         // Build the manifest before writing the page: if its title is refused, the page must not change.
         const head = { ...headFields(input), pages: pagesWith(manifest, page), lastOpenedAt: now };
         const next = nextManifest(manifest, head, now);
-        const isPageRecovered = await commitPage(storage, page, manifest);
-        const isHeadRecovered = await commitManifest(storage, next);
-        return publicDocument({ ...opened, manifest: next, page, recovered: isPageRecovered || isHeadRecovered });
+        const pageWrite = commitPage(storage, page, manifest);
+        const isHeadRecovered = await commitManifest(storage, next, pageWrite);
+        return publicDocument({ ...opened, manifest: next, page, recovered: (await pageWrite) || isHeadRecovered });
       }),
 
     /** The document keeps its revision, so that windows can save several pages in parallel. */
@@ -55,12 +55,13 @@ export function createDrawingMultiPageSaveOperations({
         const { manifest } = opened;
         assertRevisions(['page', input.expectedPageRevision, opened.page.revision]);
         const page = await nextPage(opened, input, new Date().toISOString());
-        const recovered = await commitPage(storage, page, manifest);
         const summarized = normalizeManifest({ ...manifest, pages: pagesWith(manifest, page) }, { previous: manifest });
+        const pageWrite = commitPage(storage, page, manifest);
         try {
-          await storage.writeManifest(summarized);
-          return publicDocument({ ...opened, manifest: summarized, page, recovered });
+          await storage.writeManifest(summarized, pageWrite);
+          return publicDocument({ ...opened, manifest: summarized, page, recovered: await pageWrite });
         } catch (error) {
+          await pageWrite;
           // The page itself is saved, and its next save updates the list of pages.
           const pageSummaryError = messageOf(error) || 'drawing_document_page_summary_save_failed';
           return { ...publicDocument({ ...opened, page, recovered: true }), pageSummaryError };
