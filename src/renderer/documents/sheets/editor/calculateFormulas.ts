@@ -10,6 +10,7 @@ import {
 } from '@univerjs/preset-sheets-core';
 import {
   type ICellData,
+  type Injector,
   type IWorkbookData,
   LifecycleService,
   LifecycleStages,
@@ -25,7 +26,21 @@ import { clearEmptyTexts } from './emptyCells.ts';
 import { askBeforeLoadingImages } from './linkedImages.ts';
 
 /** Returns the workbook with its old results if the calculation takes too long. */
-export async function calculateFormulas(workbook: WorkbookSnapshot): Promise<WorkbookSnapshot> {
+export function calculateFormulas(workbook: WorkbookSnapshot): Promise<WorkbookSnapshot> {
+  return readCalculated(workbook, (calculated) => withResults(workbook, calculated));
+}
+
+interface CalculationOptions {
+  /** Edits the workbook before it is calculated. */
+  change?: (injector: Injector) => void;
+  longestMs?: number;
+}
+
+export async function readCalculated<Result>(
+  workbook: WorkbookSnapshot,
+  read: (calculated: Workbook, injector: Injector) => Result,
+  { change, longestMs }: CalculationOptions = {},
+): Promise<Result> {
   // In every language, functions such as PMT return amounts in won, as in the open editor.
   const univer = new Univer({ locale: LocaleType.KO_KR, locales: { [LocaleType.KO_KR]: {} } });
   try {
@@ -39,13 +54,15 @@ export async function calculateFormulas(workbook: WorkbookSnapshot): Promise<Wor
       UniverInstanceType.UNIVER_SHEET,
       copy as unknown as Partial<IWorkbookData>,
     );
-    correctFormulas(univer.__getInjector());
+    const injector = univer.__getInjector();
+    correctFormulas(injector);
     // Nobody sees the images of a closed workbook.
-    askBeforeLoadingImages(univer.__getInjector(), () => {});
+    askBeforeLoadingImages(injector, () => {});
+    change?.(injector);
     // Without this, the calculation would wait until the workbook is drawn.
-    univer.__getInjector().get(LifecycleService).stage = LifecycleStages.Rendered;
-    await whenCalculated(univer.__getInjector());
-    return withResults(workbook, calculated);
+    injector.get(LifecycleService).stage = LifecycleStages.Rendered;
+    await whenCalculated(injector, longestMs);
+    return read(calculated, injector);
   } finally {
     univer.dispose();
   }

@@ -23,9 +23,9 @@ export const UNKNOWN_FUNCTION = '#NAME?';
 const START_MS = 30;
 
 /** Resolves when the workbook contains the results of all formulas, or when their calculation takes too long. */
-export async function whenCalculated(injector: Injector): Promise<void> {
+export async function whenCalculated(injector: Injector, longestMs = LONGEST_CALCULATION_MS): Promise<void> {
   const calculations = injector.get(FormulaCalculationSessionService);
-  const end = Date.now() + LONGEST_CALCULATION_MS;
+  const end = Date.now() + longestMs;
   for (let last = -1; last !== calculations.state.id && Date.now() < end; ) {
     last = calculations.state.id;
     await calculations.waitForLatestApplied(end - Date.now(), START_MS).catch(() => {});

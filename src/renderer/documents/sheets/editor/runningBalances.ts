@@ -10,7 +10,7 @@ import { contains, mapReferences, type Reference, referencesIn } from './formula
 
 export interface RunningBalance {
   column: number;
-  /** False if it contains typed amounts, or formulas so different that the first one can't be exchanged. */
+  /** False if typed amounts or other formulas would be replaced, or if a new row has a text instead of an amount. */
   canBeSorted: boolean;
   /** Whether this first or last row only contains the opening or closing balance, and isn't an item. */
   isEdge: (row: number) => boolean;
@@ -66,21 +66,23 @@ function runningBalance(
   if (isDate(sheet, first, column)) return null;
 
   const readsOwnRow = (row: number) => referencesIn(formulaAt(row)).some((reference) => isOwnRow(reference, row));
-  const canMoveFirst = isRunning(first) || readsOwnRow(first);
   const [pattern = first] = running;
-  const formulas = new Set(running.map((row) => movedBalance(formulaAt(row), column, row, pattern)));
+  const newRows = rows.filter(isEmpty);
+  const amountColumns = referencesIn(formulaAt(pattern)).flatMap((reference) =>
+    isOwnRow(reference, pattern) ? reference.columns : [],
+  );
+  const hasText = (row: number) => amountColumns.some((amount) => typeof sheet.getCellRaw(row, amount)?.v === 'string');
   // The opening balance or the budget can be far above, for example above the heading.
   const opening = Math.min(previous.get(first) ?? startRow - 1, startRow - 1);
   return {
     column,
-    canBeSorted:
-      canMoveFirst && running.length === others.length && (formulas.size === 1 || running.length === rows.length),
+    canBeSorted: running.length === others.length && (isRunning(first) || readsOwnRow(first)) && !newRows.some(hasText),
     isEdge(row) {
       // A new item has no balance yet, unless the next balance already reads its empty cell.
       if (isEmpty(row)) return row === startRow && previous.get(first) === row;
       return !readsOwnRow(row);
     },
-    newRows: rows.filter(isEmpty),
+    newRows,
     format: sheet.getComposedCellStyle(pattern, column).n?.pattern,
     balanceAfterSorting(before, after) {
       const usual = isRunning(before) ? before : pattern;

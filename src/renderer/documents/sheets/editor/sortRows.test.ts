@@ -1,9 +1,19 @@
 import { IDefinedNamesService, SetDefinedNameMutation, SheetsSelectionsService } from '@univerjs/preset-sheets-core';
-import { type ICellData, ICommandService, type IWorksheetData, RANGE_TYPE, UndoCommand } from '@univerjs/presets';
+import {
+  BooleanNumber,
+  type ICellData,
+  ICommandService,
+  type IWorksheetData,
+  RANGE_TYPE,
+  UndoCommand,
+} from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { keepSortedReferences } from './sortedReferences.ts';
+import { keepsResults } from './sortedResults.ts';
 import { sortedRows, sortTable } from './sortRows.ts';
 import { openEditedWorkbook, openTestWorkbook, type Value } from './testWorkbook.ts';
+
+const CONDITIONS = { isEditable: () => true, keepsResults };
 
 const TABLE: (string | number | ICellData)[][] = [
   ['Estimate'],
@@ -21,13 +31,13 @@ function toCell(value: string | number | ICellData): ICellData {
 }
 
 /** Sorts by the second column, and returns its values or formulas. */
-function sorted(mergeData: IWorksheetData['mergeData'], table = TABLE) {
+async function sorted(mergeData: IWorksheetData['mergeData'], table = TABLE) {
   const cellData = Object.fromEntries(table.map((row, index) => [index, { ...row.map(toCell) }]));
   const { workbook, injector, close } = openTestWorkbook({ s: { cellData, mergeData, rowData: { 4: { hd: 1 } } } });
   const range = { startRow: 3, endRow: 3, startColumn: 1, endColumn: 1 };
   injector.get(SheetsSelectionsService).setSelections([{ range, primary: null, style: null }]);
   keepSortedReferences(injector);
-  const problem = sortTable(injector, false);
+  const problem = await sortTable(injector, false, CONDITIONS);
   const cells = workbook.getSheetBySheetId('s')?.getCellMatrix();
   const shown = table.map((_, row) =>
     [0, 1, 2].map((column) => cells?.getValue(row, column)?.f ?? cells?.getValue(row, column)?.v),
@@ -36,8 +46,8 @@ function sorted(mergeData: IWorksheetData['mergeData'], table = TABLE) {
   return { problem, items: shown.slice(2, 7) };
 }
 
-test('sorts the items with their formulas, but no headings, totals and hidden rows', () => {
-  const { problem, items } = sorted([{ startRow: 0, endRow: 0, startColumn: 0, endColumn: 2 }]);
+test('sorts the items with their formulas, but no headings, totals and hidden rows', async () => {
+  const { problem, items } = await sorted([{ startRow: 0, endRow: 0, startColumn: 0, endColumn: 2 }]);
   expect(problem).toBeNull();
   expect(items).toEqual([
     ['Lamp', 10, '=B3*2'],
@@ -48,18 +58,18 @@ test('sorts the items with their formulas, but no headings, totals and hidden ro
   ]);
 });
 
-test('sorts the last items although they use an exchange rate or a price list', () => {
+test('sorts the last items although they use an exchange rate or a price list', async () => {
   const items = [
     ['Tile', 30, '=B3*$E$3'],
     ['Lamp', 10, '=B4*$E$3'],
     ['Hidden', 5, '=B5*$E$3'],
     ['Chair', 20, '=VLOOKUP(A6,$E$3:$F$5,2,0)'],
   ];
-  const { items: rows } = sorted([], [['Estimate'], ['Item', 'Price', 'In won'], ...items]);
+  const { items: rows } = await sorted([], [['Estimate'], ['Item', 'Price', 'In won'], ...items]);
   expect(rows.map(([name]) => name)).toEqual(['Lamp', 'Chair', 'Hidden', 'Tile']);
 });
 
-test('keeps references to a rate above the items and to the total below', () => {
+test('keeps references to a rate above the items and to the total below', async () => {
   const table = [
     ['Rate', 1_300],
     ['Item', 'Price', 'In won'],
@@ -69,7 +79,7 @@ test('keeps references to a rate above the items and to the total below', () => 
     ['Chair', 20, '=B6*B1'],
     ['Total', '=SUM(B3:B6)'],
   ];
-  const { items } = sorted([], table);
+  const { items } = await sorted([], table);
   expect(items.map(([name, , formula]) => [name, formula])).toEqual([
     ['Lamp', '=B3/B7'],
     ['Chair', '=B4*B1'],
@@ -79,19 +89,19 @@ test('keeps references to a rate above the items and to the total below', () => 
   ]);
 });
 
-test('sorts items with running totals', () => {
+test('sorts items with running totals', async () => {
   const items = [
     ['Tile', 30, '=SUM(B$3:B3)'],
     ['Lamp', 10, '=SUM(B$3:B4)'],
     ['Hidden', 5, '=SUM(B$3:B5)'],
     ['Chair', 20, '=SUM(B$3:B6)'],
   ];
-  const { items: rows } = sorted([], [['Estimate'], ['Item', 'Price', 'So far'], ...items]);
+  const { items: rows } = await sorted([], [['Estimate'], ['Item', 'Price', 'So far'], ...items]);
   expect(rows.map(([name]) => name)).toEqual(['Lamp', 'Chair', 'Hidden', 'Tile']);
   expect(rows.map(([, , total]) => total)).toEqual(items.map(([, , total]) => total));
 });
 
-test('keeps running totals in place if the first one has another formula', () => {
+test('keeps running totals in place if the first one has another formula', async () => {
   const items = [
     ['Tile', 30, '=B3'],
     ['Lamp', 10, '=C3+B4'],
@@ -99,29 +109,29 @@ test('keeps running totals in place if the first one has another formula', () =>
     ['Chair', 20, '=C5+B6'],
     ['Sum', '=SUM(B3:B6)'],
   ];
-  const { items: rows } = sorted([], [['Estimate'], ['Item', 'Price', 'So far'], ...items]);
+  const { items: rows } = await sorted([], [['Estimate'], ['Item', 'Price', 'So far'], ...items]);
   expect(rows.map(([name]) => name)).toEqual(['Lamp', 'Chair', 'Hidden', 'Tile', 'Sum']);
   expect(rows.map(([, , total]) => total)).toEqual(items.map(([, , total]) => total));
 });
 
-test('keeps running totals in place beside other columns, and a balance that was carried over in the first row', () => {
+test('keeps running totals in place beside other columns, and a balance that was carried over in the first row', async () => {
   const items = [
     ['Carried over', '', 100, 'May'],
     ['Lamp', 10, '=C3+B4', 'hall'],
     ['Hidden', 5, '=C4+B5', 'hall'],
     ['Chair', 2, '=C5+B6', 'hall'],
   ];
-  const { items: rows } = sorted([], [['Estimate'], ['Item', 'Price', 'So far', 'Note'], ...items]);
+  const { items: rows } = await sorted([], [['Estimate'], ['Item', 'Price', 'So far', 'Note'], ...items]);
   expect(rows.map(([name]) => name)).toEqual(['Carried over', 'Chair', 'Hidden', 'Lamp']);
   expect(rows.map(([, , total]) => total)).toEqual(items.map(([, , total]) => total));
 });
 
 /** Sorts by the first column if there is no other, and returns the values or formulas of the same number of rows. */
-function sortedList(rows: Value[][], column = 0) {
+async function sortedList(rows: Value[][], column = 0) {
   const { cell, value, formula, injector, undo, close } = openEditedWorkbook({ s: rows }, keepSortedReferences);
   injector.get(SheetsSelectionsService).setSelections([{ range: cell(1, column), primary: null, style: null }]);
   const shown = () => rows.map((cells, row) => cells.map((_, index) => formula(row, index) ?? value(row, index)));
-  const problem = sortTable(injector, false);
+  const problem = await sortTable(injector, false, CONDITIONS);
   const sorted = shown();
   if (!problem) undo();
   expect(shown()).toEqual(rows);
@@ -362,6 +372,97 @@ test.each<[string, heading: Value[], items: Value[][], expected: Value[][] | str
     ],
   ],
   [
+    'refuses to move an item away from its margin beside the list',
+    ['Item', 'Price', null, 'Cost', 'Margin'],
+    [
+      ['Tile', 400, null, 300, '=B2-D2'],
+      ['Lamp', 350, null, null, null],
+      ['Chair', 600, null, null, null],
+    ],
+    'dependsOnOrder',
+  ],
+  [
+    'refuses to sort items whose prices are found with the numbers of their rows',
+    ['No.', 'Item', 'Price', null, 'Prices'],
+    [
+      ['=ROW()-1', 'Tile', '=INDEX(E$2:E$4,A2)', null, 300],
+      ['=ROW()-1', 'Lamp', '=INDEX(E$2:E$4,A3)', null, 200],
+      ['=ROW()-1', 'Chair', '=INDEX(E$2:E$4,A4)', null, 500],
+    ],
+    'dependsOnOrder',
+    1,
+  ],
+  [
+    'refuses to change the result of a lookup above the list',
+    ['Item', 'Price', null, '=OFFSET(B1,1,0)'],
+    [
+      ['Tile', 300],
+      ['Lamp', 250],
+    ],
+    'dependsOnOrder',
+  ],
+  [
+    'keeps a second heading row with units in place',
+    ['Item', 'Qty', 'Price', 'Amount'],
+    [
+      [null, '(m²)', '(won/m²)', '(won)'],
+      ['Tile', 30, 42_000, '=B3*C3'],
+      ['Lamp', 10, 8_000, '=B4*C4'],
+      ['Total', null, null, '=SUM(D3:D4)'],
+    ],
+    [
+      [null, '(m²)', '(won/m²)', '(won)'],
+      ['Lamp', 10, 8_000, '=B3*C3'],
+      ['Tile', 30, 42_000, '=B4*C4'],
+      ['Total', null, null, '=SUM(D3:D4)'],
+    ],
+    1,
+  ],
+  [
+    'keeps years above a heading in place',
+    ['Work', 2026, 2026, 2027],
+    [
+      ['Room', 'Budget', 'Cost', 'Budget'],
+      ['Kitchen', 30, 28, 5],
+      ['Bath', 10, 12, 4],
+    ],
+    [
+      ['Room', 'Budget', 'Cost', 'Budget'],
+      ['Bath', 10, 12, 4],
+      ['Kitchen', 30, 28, 5],
+    ],
+  ],
+  [
+    'recognizes what a total leaves out as a heading',
+    ['Item', 'Price'],
+    [
+      ['(name)', '(won)'],
+      ['Tile', 300],
+      ['Lamp', 250],
+      ['Total', '=SUM(B3:B4)'],
+    ],
+    [
+      ['(name)', '(won)'],
+      ['Lamp', 250],
+      ['Tile', 300],
+      ['Total', '=SUM(B3:B4)'],
+    ],
+  ],
+  [
+    'keeps the heading above an item whose price is unknown',
+    ['Item', 'Price'],
+    [
+      ['Tile', 'TBD'],
+      ['Lamp', 250],
+      ['Chair', 70],
+    ],
+    [
+      ['Chair', 70],
+      ['Lamp', 250],
+      ['Tile', 'TBD'],
+    ],
+  ],
+  [
     'refuses to mix items that two totals add up',
     ['Item', 'Price'],
     [
@@ -445,11 +546,11 @@ test.each<[string, heading: Value[], items: Value[][], expected: Value[][] | str
       ['Tile', 300],
     ],
   ],
-])('%s', (_name, heading, items, expected, column) => {
-  expect(sortedList([heading, ...items], column)).toEqual(expected);
+])('%s', async (_name, heading, items, expected, column) => {
+  expect(await sortedList([heading, ...items], column)).toEqual(expected);
 });
 
-test('shows a new running balance in the format of the others', () => {
+test('shows a new running balance in the format of the others', async () => {
   const amount = (f: string): ICellData => ({ f, s: { n: { pattern: '#,##0' } } });
   const items = [
     [1, 2_000, amount('=B4')],
@@ -467,14 +568,14 @@ test('shows a new running balance in the format of the others', () => {
   const patterns = () =>
     [3, 4, 5, 6].map((row) => workbook.getSheetBySheetId('s')?.getComposedCellStyle(row, 2).n?.pattern ?? null);
   const before = patterns();
-  sortTable(injector, false);
+  await sortTable(injector, false, CONDITIONS);
   expect(patterns()).toEqual(['#,##0', '#,##0', '#,##0', '#,##0']);
   commands.syncExecuteCommand(UndoCommand.id);
   expect(patterns()).toEqual(before);
   close();
 });
 
-test('keeps formulas in other places on the item that they read', () => {
+test('keeps formulas in other places on the item that they read', async () => {
   const tabs = {
     s: [
       ['Item', 'Price', null, '=B2'],
@@ -488,7 +589,7 @@ test('keeps formulas in other places on the item that they read', () => {
   injector.get(ICommandService).syncExecuteCommand(SetDefinedNameMutation.id, name);
   const tile = () => injector.get(IDefinedNamesService).getValueById('w', 'n')?.formulaOrRefString;
   injector.get(SheetsSelectionsService).setSelections([{ range: cell(1), primary: null, style: null }]);
-  sortTable(injector, false);
+  await sortTable(injector, false, CONDITIONS);
   const summary = () => [0, 1, 3].map((column) => formula(0, column, 'Summary'));
   expect([formula(0, 3), ...summary(), tile()]).toEqual(['=B3', '=s!B3', '=SUM(s!B2:B3)', '=SUM(s!B3:C3)', 's!$B$3']);
   undo();
@@ -496,7 +597,7 @@ test('keeps formulas in other places on the item that they read', () => {
   close();
 });
 
-test('keeps the numbers of the rows in place', () => {
+test('keeps the numbers of the rows in place', async () => {
   const table = [
     ['No.', 'Item'],
     [{ f: '=COUNTA(B$4:B4)', v: 1 }, 'Tile'],
@@ -504,7 +605,7 @@ test('keeps the numbers of the rows in place', () => {
     ['=IF(B6="","",A5+1)', 'Lamp'],
     ['=MAX(A$4:A6)+1', 'Chair'],
   ];
-  const { items } = sorted([], [['Estimate'], [], ...table]);
+  const { items } = await sorted([], [['Estimate'], [], ...table]);
   expect(items.map(([number, name]) => [number, name])).toEqual([
     ['No.', 'Item'],
     ['=COUNTA(B$4:B4)', 'Chair'],
@@ -514,7 +615,7 @@ test('keeps the numbers of the rows in place', () => {
   ]);
 });
 
-test('sorts cells with several lines by their text', () => {
+test('sorts cells with several lines by their text', async () => {
   const lines = { p: { id: 'd', documentStyle: {}, body: { dataStream: 'Matte\rwhite\r\n' } } };
   const table = [
     ['Item', 'Finish', 'Price'],
@@ -523,17 +624,17 @@ test('sorts cells with several lines by their text', () => {
     ['Lamp', lines, 2],
     ['Chair', 'Brass', 3],
   ];
-  const { items } = sorted([], [['Estimate'], [], ...table]);
+  const { items } = await sorted([], [['Estimate'], [], ...table]);
   expect(items.map(([name]) => name)).toEqual(['Item', 'Chair', 'Hidden', 'Lamp', 'Tile']);
 });
 
-test('keeps a title and a heading above an item without a price', () => {
+test('keeps a title and a heading above an item without a price', async () => {
   const table = [['Estimate'], ['Kim'], ['Item', 'Price'], ['Tile'], ['Hidden', 5], ['Lamp', 10], ['Chair', 7]];
-  const { items } = sorted([], table);
+  const { items } = await sorted([], table);
   expect(items.map(([name]) => name)).toEqual(['Item', 'Chair', 'Hidden', 'Lamp', 'Tile']);
 });
 
-test('keeps the heading of a list without numbers in place', () => {
+test('keeps the heading of a list without numbers in place', async () => {
   const table = [
     ['Name', 'City'],
     ['Park', 'Seoul'],
@@ -542,7 +643,7 @@ test('keeps the heading of a list without numbers in place', () => {
     ['Choi', 'Jeju'],
     ['Kim', 'Busan'],
   ];
-  const { items } = sorted([], [['Contacts'], ...table]);
+  const { items } = await sorted([], [['Contacts'], ...table]);
   expect(items.map(([name]) => name)).toEqual(['Kim', 'Choi', 'Hidden', 'Park', 'Hong']);
 });
 
@@ -558,13 +659,29 @@ test.each([
   ],
   ['sorts an item with two quantities', ['Desk', 11, 12], ['Chair', 'Desk', 'Hidden', 'Lamp', 'Tile']],
   ['sorts an item with two prices', ['Desk', 2000, 2500], ['Chair', 'Lamp', 'Hidden', 'Tile', 'Desk']],
-])('%s', (_name, first, expected) => {
+])('%s', async (_name, first, expected) => {
   const table = [first, ['Tile', 30, 40], ['Hidden', 5, 6], ['Lamp', 20, 30], ['Chair', 10, 20]];
-  const { items } = sorted([], [['Estimate'], [], ...table]);
+  const { items } = await sorted([], [['Estimate'], [], ...table]);
   expect(items.map(([name]) => name)).toEqual(expected);
 });
 
-test('keeps days below their weekdays in place', () => {
+test('keeps two bold heading rows in place', async () => {
+  const bold = (v: string): ICellData => ({ v, s: { bl: BooleanNumber.TRUE } });
+  const headings = [
+    [bold('Item'), bold('Price')],
+    [bold('and room'), bold('in won')],
+  ];
+  const items = [
+    ['Tile', 30],
+    ['Lamp', 10],
+    ['Hidden', 5],
+    ['Chair', 20],
+  ];
+  const { items: shown } = await sorted([], [...headings, ...items]);
+  expect(shown.map(([name]) => name)).toEqual(['Lamp', 'Chair', 'Hidden', 'Tile']);
+});
+
+test('keeps days below their weekdays in place', async () => {
   const table = [
     ['Hours', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri'],
     ['Day', 4, 5, 6, 7, 8],
@@ -573,18 +690,18 @@ test('keeps days below their weekdays in place', () => {
     ['Kim', 2, 8, 8, 8, 8],
     ['Choi', 3, 8, 8, 8, 8],
   ];
-  const { items } = sorted([], [['Estimate'], ...table]);
+  const { items } = await sorted([], [['Estimate'], ...table]);
   expect(items.map(([name]) => name)).toEqual(['Day', 'Kim', 'Hidden', 'Choi', 'Park']);
 });
 
-test('sorts a task with dates, but without costs', () => {
+test('sorts a task with dates, but without costs', async () => {
   const tasks = [
     ['Paint', dateCell(46_050), dateCell(46_060)],
     ['Tile', dateCell(46_040), dateCell(46_045), 30],
     ['Hidden', dateCell(46_000), dateCell(46_001), 5],
     ['Floor', dateCell(46_030), dateCell(46_035), 20],
   ];
-  const { items } = sorted([], [['Schedule'], [], ...tasks]);
+  const { items } = await sorted([], [['Schedule'], [], ...tasks]);
   expect(items.map(([name]) => name)).toEqual(['Floor', 'Tile', 'Hidden', 'Paint']);
 });
 
@@ -592,7 +709,7 @@ test.each([
   '=SUM(B2:B2)',
   // The editor writes this after other items were deleted.
   '=SUM(B2)',
-])('sorts only the section of the selected cell in a table with the subtotal %s', (subtotal) => {
+])('sorts only the section of the selected cell in a table with the subtotal %s', async (subtotal) => {
   const first = [
     ['Item', 'Price'],
     ['Tile', 30],
@@ -605,7 +722,7 @@ test.each([
     ['Sum', '=SUM(B4:B6)'],
     ['Total', '=B3+B7'],
   ];
-  const { items } = sorted([], [...first, ...second]);
+  const { items } = await sorted([], [...first, ...second]);
   expect(items.map(([name]) => name)).toEqual(['Sum', 'Chair', 'Hidden', 'Lamp', 'Sum']);
 });
 
@@ -627,18 +744,18 @@ test.each([
     ['Tax', 8],
     ['Lamp', 'Tax', 'Hidden', 'Tile'],
   ],
-])('keeps totals in place that were copied as plain amounts: %j', (totals, expected) => {
+])('keeps totals in place that were copied as plain amounts: %j', async (totals, expected) => {
   const rows = totals.flatMap((name, index) => (index % 2 === 0 ? [[name, totals[index + 1] ?? '']] : []));
   const items = [
     ['Tile', 30],
     ['Lamp', -28],
     ['Hidden', 5],
   ];
-  const { items: shown } = sorted([], [['Estimate'], ['Item', 'Price'], ...items, ...rows]);
+  const { items: shown } = await sorted([], [['Estimate'], ['Item', 'Price'], ...items, ...rows]);
   expect(shown.map(([name]) => name)).toEqual(expected);
 });
 
-test('sorts the section below the selected subtotal if subtotals are above their items', () => {
+test('sorts the section below the selected subtotal if subtotals are above their items', async () => {
   const table = [
     ['Item', 'Price'],
     ['Bath', '=SUM(B3:B3)'],
@@ -649,11 +766,11 @@ test('sorts the section below the selected subtotal if subtotals are above their
     ['Lamp', 20],
     ['Chair', 7],
   ];
-  const { items } = sorted([], table);
+  const { items } = await sorted([], table);
   expect(items.map(([name]) => name)).toEqual(['Sink', 'Kitchen', 'Hidden', 'Chair', 'Lamp']);
 });
 
-test('sorts a first item with fewer cells than the next one if there is no heading', () => {
+test('sorts a first item with fewer cells than the next one if there is no heading', async () => {
   const table = [
     ['Tile', 30],
     ['Lamp', 10, 'Brass'],
@@ -661,11 +778,11 @@ test('sorts a first item with fewer cells than the next one if there is no headi
     ['Chair', 20, 'Oak'],
     ['Hidden', 5],
   ];
-  const { items } = sorted([], [...table, ['Desk', 15, 'Oak']]);
+  const { items } = await sorted([], [...table, ['Desk', 15, 'Oak']]);
   expect(items.map(([name]) => name)).toEqual(['Chair', 'Sofa', 'Hidden', 'Tile']);
 });
 
-test('accepts a section with a single item', () => {
+test('accepts a section with a single item', async () => {
   const table = [
     ['Item', 'Price'],
     ['Tile', 30],
@@ -673,11 +790,11 @@ test('accepts a section with a single item', () => {
     ['Lamp', 20],
     ['Sum', '=SUM(B4:B4)'],
   ];
-  expect(sorted([], table).problem).toBeNull();
+  expect((await sorted([], table)).problem).toBeNull();
 });
 
-test('refuses to sort merged cells', () => {
-  expect(sorted([{ startRow: 2, endRow: 3, startColumn: 0, endColumn: 0 }]).problem).toBe('mergedCells');
+test('refuses to sort merged cells', async () => {
+  expect((await sorted([{ startRow: 2, endRow: 3, startColumn: 0, endColumn: 0 }])).problem).toBe('mergedCells');
 });
 
 test('sorts numbers before texts, with empty cells last in both directions', () => {
@@ -688,7 +805,7 @@ test('sorts numbers before texts, with empty cells last in both directions', () 
   expect(valuesIn(true)).toEqual(['A-10', 'A-9', '가구', 30, 4, null, '']);
 });
 
-test('selects the sorted section of a column, so that users see that the next one is unsorted', () => {
+test('selects the sorted section of a column, so that users see that the next one is unsorted', async () => {
   const rows = [
     ['Chair', 30],
     ['Lamp', 10],
@@ -700,13 +817,13 @@ test('selects the sorted section of a column, so that users see that the next on
   const range = { ...cell(0, 1, 199, 1), rangeType: RANGE_TYPE.COLUMN };
   const selections = injector.get(SheetsSelectionsService);
   selections.setSelections([{ range, primary: null, style: null }]);
-  sortTable(injector, false);
+  await sortTable(injector, false, CONDITIONS);
   expect([0, 1, 3, 4].map((row) => value(row, 1))).toEqual([10, 30, 20, 5]);
   expect(selections.getCurrentLastSelection()).toMatchObject({ range: cell(0, 0, 1, 1), primary: { actualColumn: 1 } });
   close();
 });
 
-test('sorts a selected table by the clicked column, without the total of a named list', () => {
+test('sorts a selected table by the clicked column, without the total of a named list', async () => {
   const rows = [
     ['Item', 'Price'],
     ['Chair', 30],
@@ -719,7 +836,7 @@ test('sorts a selected table by the clicked column, without the total of a named
   injector.get(ICommandService).syncExecuteCommand(SetDefinedNameMutation.id, name);
   const selected = { range: cell(0, 0, 4, 1), primary: null, style: null };
   injector.get(SheetsSelectionsService).setSelections([selected]);
-  sortTable(injector, true, { row: 2, column: 1 });
+  await sortTable(injector, true, CONDITIONS, { row: 2, column: 1 });
   expect([0, 1, 2, 3].map((row) => value(row))).toEqual(['Item', 'Chair', 'Lamp', 'Tile']);
   expect(formula(4, 1)).toBe('=SUM(Prices)');
   close();

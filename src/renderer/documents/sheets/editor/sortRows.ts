@@ -10,12 +10,14 @@ import {
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core';
 import {
+  CommandType,
   extractPureTextFromCell,
   type FUniver,
   type ICellData,
   ICommandService,
   type Injector,
   type IRange,
+  IResourceLoaderService,
   IUniverInstanceService,
   type Nullable,
   RANGE_TYPE,
@@ -24,15 +26,17 @@ import {
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
-import { columnName } from '../../../../shared/office/sheetFormulas.ts';
-import type { Place } from './amountsForTotal.ts';
-import { isBoldHeading, isDateHeading, isNumberedColumn, MIN_DAYS, namesAllColumns } from './columnNames.ts';
+import { columnName, hasFormulas } from '../../../../shared/office/sheetFormulas.ts';
+import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import { indexesFrom, type Place } from './amountsForTotal.ts';
+import { isBoldHeading, isDateHeading, isNumberedColumn, isYear, MIN_DAYS, namesAllColumns } from './columnNames.ts';
 import { copiedSubtotals, hasSumName, lastBeforeCopiedTotals } from './copiedTotals.ts';
 import { contains, referencesIn, type Span } from './formulaReferences.ts';
 import { linkedColumns } from './linkedColumns.ts';
 import { formulaReader } from './namesInFormulas.ts';
 import { itemsWithBalances } from './runningBalances.ts';
 import { splitsRanges } from './sortedReferences.ts';
+import type { Sorting } from './sortedResults.ts';
 
 export interface SortTexts {
   ascending: string;
@@ -41,25 +45,33 @@ export interface SortTexts {
 
 export type SortProblem = 'byBalance' | 'dependsOnOrder' | 'mergedCells' | 'noTable' | 'readOnly';
 
-interface SortOptions {
-  texts: SortTexts;
+/** Calculates a sorted copy of the workbook, and returns whether all items and sums keep their results. */
+type ResultCheck = (workbook: WorkbookSnapshot, sorting: Sorting) => Promise<boolean>;
+
+interface SortConditions {
   isEditable: () => boolean;
+  keepsResults: ResultCheck;
+}
+
+interface SortMenuOptions extends SortConditions {
+  texts: SortTexts;
   onRefused: (problem: SortProblem) => void;
 }
 
 type FormulaAt = (row: number, column: number) => string;
 
 /** Adds both directions to the menus of cells and columns. */
-export function addSortMenu(api: FUniver, injector: Injector, { texts, isEditable, onRefused }: SortOptions): void {
+export function addSortMenu(api: FUniver, injector: Injector, options: SortMenuOptions): void {
+  const { texts, onRefused } = options;
   let clicked: Place | null = null;
   api.addEvent(api.Event.CellPointerDown, ({ row, column }) => {
     clicked = { row, column };
   });
   for (const direction of ['ascending', 'descending'] as const)
     for (const menu of ['contextMenu.mainArea', 'contextMenu.colHeader']) {
-      const action = () => {
+      const action = async () => {
         const place = menu === 'contextMenu.mainArea' ? clicked : null;
-        const problem = isEditable() ? sortTable(injector, direction === 'descending', place) : 'readOnly';
+        const problem = await sortTable(injector, direction === 'descending', options, place);
         if (problem) onRefused(problem);
       };
       api
@@ -69,18 +81,62 @@ export function addSortMenu(api: FUniver, injector: Injector, { texts, isEditabl
 }
 
 /** `clicked` is the cell with the menu. If it is in a larger selection, for example after pasting, it chooses the column. */
-export function sortTable(injector: Injector, isDescending: boolean, clicked: Place | null = null): SortProblem | null {
+export async function sortTable(
+  injector: Injector,
+  isDescending: boolean,
+  { isEditable, keepsResults }: SortConditions,
+  clicked: Place | null = null,
+): Promise<SortProblem | null> {
   const units = injector.get(IUniverInstanceService);
-  const workbook = units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET);
-  const sheet = workbook?.getActiveSheet();
+  const commands = injector.get(ICommandService);
+  const resources = injector.get(IResourceLoaderService);
   const { range: selected, primary } = injector.get(SheetsSelectionsService).getCurrentLastSelection() ?? {};
-  if (!workbook || !sheet || !selected) return 'noTable';
-  const [unitId, subUnitId] = [workbook.getUnitId(), sheet.getSheetId()];
-  const formulaAt = formulaReader(injector, sheet);
+  const shown = units.getCurrentUnitOfType<Workbook>(UniverInstanceType.UNIVER_SHEET);
+  if (!shown || !selected) return 'noTable';
+  const [unitId, subUnitId] = [shown.getUnitId(), shown.getActiveSheet().getSheetId()];
   const isSelected = ({ row, column }: Place) =>
     Rectangle.contains(selected, { startRow: row, endRow: row, startColumn: column, endColumn: column });
   const column = clicked && isSelected(clicked) ? clicked.column : (primary?.actualColumn ?? selected.startColumn);
-  const table = findTable(sheet, formulaAt, selected, column);
+
+  for (;;) {
+    const workbook = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET);
+    const sheet = workbook?.getSheetBySheetId(subUnitId);
+    // The user has left the sheet.
+    if (!workbook || !sheet) return null;
+    if (!isEditable()) return 'readOnly';
+    const sorting = planSorting(injector, workbook, sheet, { selected, column, isDescending });
+    if (!sorting || typeof sorting === 'string') return sorting;
+    let isEdited = false;
+    const edits = commands.onCommandExecuted(({ type }, options) => {
+      isEdited ||= type === CommandType.MUTATION && !options?.onlyLocal;
+    });
+    const snapshot = resources.saveUnit(unitId) as unknown as WorkbookSnapshot;
+    const isKept = !hasFormulas(snapshot) || (await keepsResults(snapshot, { sheetId: subUnitId, ...sorting }));
+    edits.dispose();
+    // The user may have typed meanwhile, or a newer version may have appeared.
+    if (isEdited || units.getUnit(unitId) !== workbook || !isEditable()) continue;
+    if (!isKept) return 'dependsOnOrder';
+
+    const { range, order } = sorting;
+    commands.syncExecuteCommand(ReorderRangeCommand.id, { unitId, subUnitId, range, order });
+    // The column can have several sections, so show which of them was sorted.
+    if (selected.rangeType === RANGE_TYPE.COLUMN) {
+      const primary = getPrimaryForRange({ ...range, startColumn: column }, sheet);
+      const selections = [{ range, primary, style: null }];
+      commands.syncExecuteCommand(SetSelectionsOperation.id, { unitId, subUnitId, selections });
+    }
+    return null;
+  }
+}
+
+/** Returns null if the rows are sorted already. */
+function planSorting(
+  injector: Injector,
+  workbook: Workbook,
+  sheet: Worksheet,
+  { selected, column, isDescending }: { selected: IRange; column: number; isDescending: boolean },
+): Pick<Sorting, 'range' | 'order'> | SortProblem | null {
+  const table = findTable(sheet, formulaReader(injector, sheet), selected, column);
   const { items, balances } = itemsWithBalances(injector, sheet, table.items);
   const rows = table.rows.filter((row) => contains([items.startRow, items.endRow], [row, row]));
   const isMerged = (within: IRange) => sheet.getMergeData().some((merge) => Rectangle.intersects(merge, within));
@@ -91,17 +147,9 @@ export function sortTable(injector: Injector, isDescending: boolean, clicked: Pl
   if (balances.some((balance) => balance.column === column)) return 'byBalance';
   const sorted = sortedRows(rows, (row) => valueIn(sheet.getCellRaw(row, column)), isDescending);
   const order = Object.fromEntries(rows.map((row, index) => [row, sorted[index] ?? row]));
-  if (!balances.every(({ canBeSorted }) => canBeSorted) || splitsRanges(injector, workbook, sheet, items, order))
+  if (balances.some(({ canBeSorted }) => !canBeSorted) || splitsRanges(injector, workbook, sheet, items, order))
     return 'dependsOnOrder';
-  const commands = injector.get(ICommandService);
-  commands.syncExecuteCommand(ReorderRangeCommand.id, { unitId, subUnitId, range: items, order });
-  // The column can have several sections, so show which of them was sorted.
-  if (selected.rangeType === RANGE_TYPE.COLUMN) {
-    const primary = getPrimaryForRange({ ...items, startColumn: column }, sheet);
-    const selections = [{ range: items, primary, style: null }];
-    commands.syncExecuteCommand(SetSelectionsOperation.id, { unitId, subUnitId, selections });
-  }
-  return null;
+  return { range: items, order };
 }
 
 interface Table {
@@ -169,12 +217,12 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
     typeof valueIn(sheet.getCellRaw(row, column)) === 'string' || isDateHeading(sheet, row, column);
   const isEmpty = (row: number, column: number) => valueIn(sheet.getCellRaw(row, column)) == null;
   const isMerged = (row: number) => columns.some((column) => sheet.getMergedCell(row, column));
-  const hasNumberBelow = (row: number, column: number) => {
-    let next = row + 1;
-    while (next < endRow && isEmpty(next, column)) next += 1;
-    return !isText(next, column) && !isEmpty(next, column);
-  };
-  const rowsOfRange = Array.from({ length: endRow - startRow + 1 }, (_, index) => startRow + index);
+  const rowsOfRange = indexesFrom(startRow, endRow);
+  // Some amounts have no result yet, or an error because a price is unknown.
+  const isNumber = (row: number, column: number) =>
+    formulaAt(row, column) !== '' || (!isText(row, column) && !isEmpty(row, column));
+  const lastNumbers = new Map(columns.map((column) => [column, rowsOfRange.findLast((row) => isNumber(row, column))]));
+  const hasNumberBelow = (row: number, column: number) => row < (lastNumbers.get(column) ?? row);
   const isChosen = selected.startRow < selected.endRow && selected.endRow === endRow;
   // No number tells the heading of an address list from its items. Almost all lists with several columns have one, and users
   // who select the rows can sort the others.
@@ -197,13 +245,27 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
   let first = Math.max(startRow, sheet.getFreeze().startRow);
   while (first < endRow && isMerged(first)) first += 1;
   const cellsIn = (row: number) => columns.filter((column) => !isEmpty(row, column)).length;
-  // The date or an exchange rate is often directly above the heading, in a row with fewer cells.
-  const isDetail = (row: number) => !isHeading(row) && cellsIn(row) < cellsIn(row + 1);
+  const hasOnlyNames = (row: number) =>
+    columns.every((column) => {
+      const value = valueIn(sheet.getCellRaw(row, column));
+      return typeof value !== 'number' || isText(row, column) || isYear(value);
+    });
+  // The date or an exchange rate is often directly above the heading, in a row with fewer cells. Years are often above
+  // "Budget" and "Expenses".
+  const isAboveHeading = (row: number) => !isHeading(row) && (cellsIn(row) < cellsIn(row + 1) || hasOnlyNames(row));
+  // The units can be in a second row, for example "(m²)" and "(won)".
+  const continuesHeading = (row: number) => {
+    const filled = columns.filter((column) => !isEmpty(row, column));
+    const isAboveNumbers =
+      filled.length > 0 && filled.every((column) => isText(row, column) && hasNumberBelow(row, column));
+    return row < endRow && (isAboveNumbers || (isBoldHeading(sheet, row, columns) && !hasAmount(row)));
+  };
   const hasOneText = (row: number) => cellsIn(row) === 1;
   let heading = first;
-  while (heading < endRow && (hasOneText(heading) || isDetail(heading))) heading += 1;
+  while (heading < endRow && (hasOneText(heading) || isAboveHeading(heading))) heading += 1;
   if (isHeading(heading)) first = heading;
   if (isHeading(first) && sheet.getFreeze().startRow !== first) first += 1;
+  while (continuesHeading(first)) first += 1;
   // The heading can have a second row, with the days below their weekdays.
   const days = columns.filter((column) => isNumberedColumn(sheet, first, column));
   if (days.length >= MIN_DAYS && !hasAmount(first)) first += 1;
@@ -236,8 +298,11 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
     first = below.length > 0 ? Math.min(...below) : previous + 1;
   }
   while (subtotals.length > 0 && first < last && hasOneText(first)) first += 1;
-  const rows = Array.from({ length: last - first + 1 }, (_, index) => first + index);
-  return rows.filter((row) => sheet.getRowVisible(row));
+  // What the total below leaves out is another heading.
+  const added = columns.flatMap((column) => rangesIn(formulaAt(last + 1, column), columns));
+  const firstAdded = Math.min(...added.flatMap(([from]) => (from >= first && from <= last ? from : [])), last);
+  while (added.length > 0 && first < firstAdded && hasOnlyNames(first)) first += 1;
+  return indexesFrom(first, last).filter((row) => sheet.getRowVisible(row));
 }
 
 /**

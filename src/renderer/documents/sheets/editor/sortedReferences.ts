@@ -34,7 +34,7 @@ import { type RunningBalance, runningBalances } from './runningBalances.ts';
 import { type CellFormula, changeFormulas, formulasIn, isOfSheet } from './workbookFormulas.ts';
 
 /** For each row, the row whose item it gets. */
-type Order = IReorderRangeCommandParams['order'];
+export type Order = IReorderRangeCommandParams['order'];
 
 interface Sorting {
   sheet: Worksheet;
@@ -84,7 +84,10 @@ export function keepSortedReferences(injector: Injector): void {
   });
 }
 
-/** Returns whether a formula adds up only some of the items, and would get others after sorting. */
+/**
+ * Returns whether a formula adds up only some of the items, and would get others after sorting. While amounts are missing, the
+ * results don't show this.
+ */
 export function splitsRanges(
   injector: Injector,
   workbook: Workbook,
@@ -115,7 +118,12 @@ export function splitsRanges(
   );
 }
 
-function columnsWithRunningTotals(injector: Injector, workbook: Workbook, sheet: Worksheet, range: IRange): number[] {
+export function columnsWithRunningTotals(
+  injector: Injector,
+  workbook: Workbook,
+  sheet: Worksheet,
+  range: IRange,
+): number[] {
   return formulasIn(injector, workbook, mayHaveRange).flatMap((cell) => {
     const isInRange = cell.sheet === sheet && contains([range.startRow, range.endRow], [cell.row, cell.row]);
     const isRunning = () => referencesIn(cell.formula).some((reference) => isRunningTotal(reference, cell.row));
@@ -131,7 +139,7 @@ function isRunningTotal(
   return isFirstFixed !== isLastFixed && rows[isFirstFixed ? 1 : 0] === ownRow;
 }
 
-function readOrder(order: Order): (row: number) => number {
+export function readOrder(order: Order): (row: number) => number {
   const rowsAfter = new Map(Object.entries(order).map(([after, before]) => [before, Number(after)]));
   return (row) => rowsAfter.get(row) ?? row;
 }

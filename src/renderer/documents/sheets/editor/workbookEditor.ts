@@ -29,6 +29,7 @@ import { pause } from '../../../../shared/async/pause.ts';
 import { separateFilledFormulas } from '../../../../shared/office/sheetFormulas.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { untilTextComposed } from '../../../platform/pages/earlyInput.ts';
+import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
 import {
   dropResultsOfMovedFormulas,
   hasNewResults,
@@ -36,6 +37,7 @@ import {
   keepResultsOfUnknownFunctions,
   whenCalculated,
 } from './calculation.ts';
+import type { CalculationTasks } from './calculationWorker.ts';
 import { selectFoundCells } from './cellSearch.ts';
 import { openClickedLinks } from './clickedLinks.ts';
 import { widenForNumbers } from './columnWidths.ts';
@@ -141,6 +143,7 @@ const MUTATION = 2;
 export const CELL_INPUT = `__editor_${DOCS_NORMAL_EDITOR_UNIT_ID_KEY}`;
 const PLACEHOLDER = '[data-u-comp^="workbench-skeleton"]';
 const PLACEHOLDER_CHECK_MS = 20;
+const TYPING_CHECK_MS = 100;
 
 const LOCALES = {
   ko: {
@@ -205,6 +208,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   const units = univer.__getInjector().get(IUniverInstanceService);
   const columns = widenForNumbers(api);
   askBeforeLoadingImages(univer.__getInjector(), options.onLinkedImages);
+  const calculations = createWorkerClient<CalculationTasks>(
+    () => new Worker(new URL('./calculationWorker.ts', import.meta.url), { type: 'module' }),
+  );
   let hasChanged = false;
   let hasWorkbook = false;
   let opened: WorkbookSnapshot | null = null;
@@ -413,6 +419,13 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       addSortMenu(api, univer.__getInjector(), {
         texts: options.sortTexts,
         isEditable: () => isEditable,
+        async keepsResults(workbook, sorting) {
+          // If the results can't be calculated, nobody would notice wrong sums.
+          const isKept = await calculations.run('checkSorting', { workbook, sorting }).catch(() => false);
+          // Otherwise, the text that is being typed would be stored in the row of another item.
+          while (!isDisposed && api.getActiveWorkbook()?.isCellEditing()) await pause(TYPING_CHECK_MS);
+          return isKept;
+        },
         onRefused: options.onSortRefused,
       });
       copyLateResults(univer.__getInjector());
@@ -473,6 +486,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       columns.dispose();
       univer.dispose();
       worker.terminate();
+      calculations.stop();
     },
   };
 }
