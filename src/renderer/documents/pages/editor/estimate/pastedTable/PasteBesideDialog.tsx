@@ -98,21 +98,18 @@ export function PasteBesideDialog({
 
   const ticked = rows.filter(({ isTicked }) => isTicked);
   const priced = ticked.filter(({ hasNewPrice }) => hasNewPrice);
+  const pricedItems = priced.map(({ item }) => item);
   const asksMoneyUnit =
     priced.length > 0 &&
     // The user must be able to correct the answer.
     (moneyUnit !== null ||
       lines.some((line) => line.some(isMoneyUnit)) ||
-      areAmountsSmall(lines, sumOf(priced.map(({ item }) => item)) / unit)) &&
+      areAmountsSmall(lines, sumOf(pricedItems) / unit)) &&
     roles.some((role, column) => hasAmounts([role]) && !units[column]);
   // Without VAT, the estimate shows the prices as they were copied, but prices with and without VAT must not be added up.
   const asksVat = priced.length > 0 && (data.vat || existing.hasOthers(priced.map(({ place }) => place)));
   const vatChange = asksVat ? chosenVat : 'none';
-  const changed = changeVat(
-    priced.map(({ item }) => item),
-    vatChange ?? 'none',
-    t('rounding'),
-  );
+  const changed = changeVat(pricedItems, vatChange ?? 'none', t('rounding'));
   const items = [...ticked.map((row) => changed[priced.indexOf(row)] ?? row.item), ...changed.slice(priced.length)];
   const result = pasteBeside(
     data,
@@ -134,8 +131,9 @@ export function PasteBesideDialog({
   const titles = ticked.filter(({ before }) => isEstimateTitleRow(before) && rows.some(isNumbered));
   const withoutValue = rows.filter(({ before, line }) => !isEstimateEmptyRow(before) && !textOf(line));
   const namesOf = (some: typeof rows) => listNames(some.map(({ before }) => before.d || describeItem(before)));
-  // The quantities of the estimate would hide that a copied price is the total of the others.
-  const total = findSumOfRowsAbove(priced.map(({ item: { p } }) => ({ d: '', q: '', u: '', p })));
+  // Either the copied amounts or the copied unit prices can end with their total.
+  const total =
+    findSumOfRowsAbove(pricedItems) ?? findSumOfRowsAbove(pricedItems.map(({ p }) => ({ d: '', q: '', u: '', p })));
   const withoutQuantity = ticked.filter(({ hasLostQuantity }) => hasLostQuantity);
   const currencies = [...new Set(copiedTexts.filter(mentionsForeignCurrency))];
   const copiedRows = lines.map(

@@ -333,6 +333,15 @@ test('pastes a list of items whose prices follow later without questions', async
   expect(pasted()).toEqual(['소파 3인 1 ', '조명  ']);
 });
 
+test.each([
+  ['unit prices', '단가', ['100,000', '200,000', '300,000']],
+  ['amounts', '금액', ['200,000', '800,000', '1,000,000']],
+])('warns if pasted %s contain their total', async (_name, heading, prices) => {
+  const items = ['의자|2|5000', '조명|4|5000', '가구|'].map(itemOf);
+  openDialogFor({ data: { ...createEstimateData(), items }, field: 'p' }, [heading, ...prices]);
+  await shows('paste.total');
+});
+
 test('pastes prices before their names', async () => {
   const { onPaste, close } = renderDialog({ data: createEstimateData(), field: 'p' }, ['500,000', '', '400,000']);
   onTestFinished(close);
