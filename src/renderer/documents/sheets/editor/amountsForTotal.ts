@@ -2,9 +2,11 @@
  * Chooses the cells that a new total adds up. A subtotal already contains the items above it, so adding up all numbers would
  * count them twice.
  */
+import { expandToContinuousRange } from '@univerjs/preset-sheets-core';
 import type { Injector, IRange, Worksheet } from '@univerjs/presets';
+import { canBeSumName, isSumName } from '../../../../shared/office/itemNames.ts';
 import { spansOf } from './addedAmounts.ts';
-import { hasAmount, isDate, isDateHeading, isYearHeading, namesRow } from './columnNames.ts';
+import { hasAmount, isBoldHeading, isDate, isDateHeading, isYearHeading, namesRow } from './columnNames.ts';
 import { contains, readsOtherRows, referencesIn, type Span } from './formulaReferences.ts';
 import { formulaReader } from './namesInFormulas.ts';
 
@@ -26,6 +28,8 @@ interface LineCell {
   isDiscount: boolean;
   /** The cells of this line that its formula reads. */
   reads: readonly Span[];
+  /** Whether the list continues above this cell although it has no amount, for example because the price is "TBD". */
+  isGap: boolean;
 }
 
 const STATISTIC = /^=\s*(?:AVERAGE|COUNT|MEDIAN|MIN|MAX)/i;
@@ -53,14 +57,36 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
       isTotal: (references.length > 1 || references.some(({ isRange }) => isRange)) && !/[*/%]/.test(formula),
       isDiscount: formula === '' && Number(cell?.v) < 0,
       reads: references.map(({ rows, columns }) => (axis === 'column' ? rows : columns)),
+      isGap: false,
     };
   }
 
   /** Returns the first cells of the row or column of this place. */
   function readLine({ row, column }: Place, axis: Axis, length: number): LineCell[] {
-    return Array.from({ length }, (_, index) =>
+    const cells = Array.from({ length }, (_, index) =>
       readCell(axis === 'column' ? { row: index, column } : { row, column: index }, axis),
     );
+    const last = cells.findLastIndex(({ isAmount }) => isAmount);
+    if (axis === 'row' || last === -1) return cells;
+    const amount = { startRow: last, endRow: last, startColumn: column, endColumn: column };
+    const table = expandToContinuousRange(amount, { left: true, right: true, up: true }, sheet);
+    const columns = indexesFrom(table.startColumn, table.endColumn);
+    const isInTable = (index: number) => contains([table.startRow, last], [index, index]);
+    return cells.map((cell, index) => {
+      return { ...cell, isGap: isInTable(index) && !cell.hasNumber && continuesList({ row: index, column }, columns) };
+    });
+  }
+
+  /** Returns false for headings, and for subtotals that have no amount yet. */
+  function continuesList({ row, column }: Place, columns: readonly number[]): boolean {
+    const textIn = (of: number) => String(sheet.getCellRaw(row, of)?.v ?? '');
+    if (columns.some((of) => isSumName(textIn(of)))) return false;
+    const text = textIn(column);
+    if (!text || columns.some((of) => hasAmount(sheet.getCellRaw(row, of)))) return true;
+    // An item can have the quantity "1 set", and the same remark instead of its price and its amount.
+    const isName = (name: string) => name !== '' && name !== text && !/\d/.test(name);
+    const namesNumbers = columns.some((of) => isName(textIn(of)) && hasAmount(sheet.getCellRaw(row + 1, of)));
+    return !namesNumbers && !canBeSumName(text) && !isBoldHeading(sheet, row, columns);
   }
 
   /** Returns whether a new total belongs to its row, although there may be numbers above it. */
@@ -117,7 +143,8 @@ function amountsOfTotal(cells: readonly LineCell[]): number[] {
     return countedOnce(cells, first).reverse();
   }
   const start = items.at(-1) ?? last + 1;
-  const isReduction = cells[start - 1]?.isTotal && items.every((index) => cells[index]?.isDiscount);
+  const isReduction =
+    cells.slice(0, start).findLast(({ isGap }) => !isGap)?.isTotal && items.every((index) => cells[index]?.isDiscount);
   if (!isReduction) return items;
   // Directly below a subtotal or its discount, the total consists of all subtotals.
   return countedOnce(cells, 0)
@@ -139,11 +166,13 @@ function lastItems(cells: readonly LineCell[]): number[] {
   );
 }
 
-/** Returns the amounts from this one back to the last total, heading or empty cell. */
+/** Returns the amounts from this one back to the last total or the start of the list. */
 function itemsBefore(cells: readonly LineCell[], last: number): number[] {
   let first = last;
-  while (cells[first]?.isAmount && !cells[first]?.isTotal) first -= 1;
-  return indexesFrom(first + 1, last).reverse();
+  while (cells[first]?.isGap || (cells[first]?.isAmount && !cells[first]?.isTotal)) first -= 1;
+  return indexesFrom(first + 1, last)
+    .filter((index) => cells[index]?.isAmount)
+    .reverse();
 }
 
 function firstRead(cells: readonly LineCell[], index: number): number {

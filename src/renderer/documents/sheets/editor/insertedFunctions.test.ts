@@ -256,6 +256,53 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'D1:D2',
   ],
   [
+    'items without a price above',
+    [
+      ['Budget', 9_000],
+      ['품명', '금액'],
+      ['철거', 1_500],
+      ['에어컨', '별도'],
+      ['도배', 1_760],
+      ['청소'],
+      ['필름', 1_020],
+    ],
+    [7, 1],
+    'B3:B7',
+  ],
+  [
+    'items without a price above, but no heading',
+    [
+      ['철거', 1_500],
+      ['에어컨', '별도'],
+      ['도배', 1_760],
+    ],
+    [3, 1],
+    'B1:B3',
+  ],
+  [
+    'a rate above the heading',
+    [
+      ['Rate', null, null, 1_300],
+      ['Item', 'Count', 'Price', 'Won'],
+      ['Oak', 1, 5, 6_500],
+      ['Rug', '1 set', 'TBD', 'TBD'],
+      ['Lamp', 3, 5, 19_500],
+    ],
+    [5, 3],
+    'D3:D5',
+  ],
+  [
+    'another list above, and one beside both',
+    [
+      ['Oak', 5, null, 'Kim'],
+      [null, null, null, 'Lee'],
+      ['Lamp', 7, null, 'Park'],
+    ],
+    [3, 1],
+    'B3',
+  ],
+  ['a section above whose subtotal is still missing', [['Oak', 5], ['소계'], ['Lamp', 7], ['Rug']], [4, 1], 'B3:B4'],
+  [
     'errors and empty results above',
     [
       ['Item', 'Amount', 'Count', 'Price'],
