@@ -25,6 +25,7 @@ import { i18n } from '../../../locales/index.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
 import { cursorInToggles, selectHiddenLines } from './closedToggles.ts';
+import { cursorAt, cursorBetweenBlocks } from './cursorBetweenBlocks.ts';
 import { clearHistory, keepForeignText } from './foreignText.ts';
 import { CellMenu } from './layout/CellMenu.tsx';
 import { cellLines } from './layout/cellLines.ts';
@@ -64,7 +65,7 @@ import { isTextEdit } from './typing/isTextEdit.ts';
 import { keepCursor } from './typing/keepCursor.ts';
 import { keepFocus } from './typing/keepFocus.ts';
 import { linkEnds } from './typing/linkEnds.ts';
-import { leavePastedTable, pasteBelowText } from './typing/pastedBlocks.ts';
+import { leavePastedCells, pasteBelowText } from './typing/pastedBlocks.ts';
 import { pasteIntoCells, selectTextOfCell } from './typing/pastedCells.ts';
 import { endLinksAtLineBreaks } from './typing/pastedLinks.ts';
 import { emptyPastedLines, pasteAsWritten } from './typing/pastedText.ts';
@@ -138,7 +139,7 @@ export default function PageEditor(props: PageEditorProps) {
         beginUndoStep(target);
         selectTextOfCell(target);
         selectHiddenLines(target);
-        return leavePastedTable(
+        return leavePastedCells(
           target,
           () =>
             pasteCorrected(event, target) ||
@@ -183,6 +184,7 @@ export default function PageEditor(props: PageEditorProps) {
         visibleCursor(),
         keepFocus(),
         emptyLines(),
+        cursorBetweenBlocks(),
         indentedLines(),
         continuedNumbers(),
         selectAll(),
@@ -219,7 +221,7 @@ export default function PageEditor(props: PageEditorProps) {
   useEffect(() => {
     onReady(() => {
       // A photo or an estimate at the start would be selected as a whole, and the next paste would replace it.
-      const startOf = (doc: Node) => Selection.findFrom(doc.resolve(0), 1, true) ?? Selection.atStart(doc);
+      const startOf = (doc: Node) => Selection.findFrom(doc.resolve(0), 1, true) ?? cursorAt(doc.resolve(1));
       editor.transact((change) => change.setSelection(startOf(change.doc)));
       editor.focus();
     });

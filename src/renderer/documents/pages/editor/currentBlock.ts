@@ -1,6 +1,8 @@
 /** Finds the block that a command or a handle changes. */
+import { getNodeById } from '@blocknote/core';
 import type { Node, ResolvedPos } from 'prosemirror-model';
 import { Selection } from 'prosemirror-state';
+import { continueAt, isBetweenBlocks } from './cursorBetweenBlocks.ts';
 import type { PageEditorCore } from './pageSchema.tsx';
 
 /** Returns the outer block with this id, otherwise the one with the cursor, otherwise the last one. */
@@ -25,6 +27,16 @@ export function blockIdAt(place: ResolvedPos): string | null {
   return null;
 }
 
+/** Returns where to insert images for a selection: beside which block, and whether they belong above it. */
+export function placeForImages({ $from, $to }: Pick<Selection, '$from' | '$to'>): {
+  blockId: string | null;
+  isAbove: boolean;
+} {
+  if (!isBetweenBlocks($to)) return { blockId: blockIdAt($from), isAbove: isBeforeText($from) };
+  const { nodeAfter, nodeBefore } = $to;
+  return { blockId: (nodeAfter ?? nodeBefore)?.attrs.id ?? null, isAbove: nodeAfter !== null };
+}
+
 /** Returns whether blocks that are inserted at this place belong above its line, for example a letterhead. */
 export function isBeforeText({ parent, parentOffset }: ResolvedPos): boolean {
   // The text of a table cell is not a block of its own.
@@ -37,8 +49,10 @@ export function isBeforeText({ parent, parentOffset }: ResolvedPos): boolean {
  * only replace text and other images.
  */
 export function isKeptByImages(selected: Node | null): boolean {
-  const isBlock = selected?.type.isInGroup('blockContent') && !selected.isTextblock;
-  return isBlock === true && selected?.type.name !== 'image';
+  // After a copy, the editor selects the whole block instead of its content.
+  const content = selected?.type.name === 'blockContainer' ? selected.firstChild : selected;
+  const isBlock = content?.type.isInGroup('blockContent') && !content.isTextblock;
+  return isBlock === true && content?.type.name !== 'image';
 }
 
 export type PageBlockInEditor = NonNullable<ReturnType<PageEditorCore['getBlock']>>;
@@ -85,11 +99,11 @@ export function emptyLineBelow(editor: PageEditorCore, block: PageBlockInEditor)
   return isEmptyParagraph(next) ? next : editor.insertBlocks([{ type: 'paragraph' }], above, 'after')[0];
 }
 
-/** Moves the cursor to the next block. If there is none, adds a paragraph. */
+/** Moves the cursor below the block, so that the user can write on there. */
 export function moveCursorBelow(editor: PageEditorCore, block: PageBlockInEditor): void {
-  editor.transact(() => {
-    const next = editor.getNextBlock(blockBesideNewLine(editor, block)) ?? emptyLineBelow(editor, block);
-    if (next) editor.setTextCursorPosition(next, 'start');
+  editor.transact((change) => {
+    const placed = getNodeById(blockBesideNewLine(editor, block).id, change.doc);
+    if (placed) continueAt(change, placed.posBeforeNode + placed.node.nodeSize);
   });
 }
 

@@ -308,7 +308,8 @@ test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd', 'i
     const image = block('<div data-content-type="image" data-name="sofa.png"></div>');
     const row = `<div data-node-type="imageRow">${image}</div>`;
     send('paste', 'sofa.png', [], { 'blocknote/html': endOfLine + row + endOfLine });
-    expect(editor.document.map(({ type }) => type)).toEqual([PAGE_ESTIMATE_TYPE, PAGE_ESTIMATE_TYPE, 'imageRow']);
+    const types = [PAGE_ESTIMATE_TYPE, PAGE_ESTIMATE_TYPE, 'imageRow', 'paragraph'];
+    expect(editor.document.map(({ type }) => type)).toEqual(types);
     document.querySelector<HTMLElement>('[data-field="items.0.d"]')?.focus();
     send('paste', '', [new File([], 'sofa.png', { type: 'image/png' })]);
     expect(insertImages, 'after pasting into a field').toHaveBeenCalledTimes(3);

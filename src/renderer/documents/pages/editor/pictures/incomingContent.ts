@@ -2,7 +2,7 @@
  * Handles content from other programs that is pasted into a page or dropped on it. Pages can only show stored images.
  */
 import { createExtension, trackPosition } from '@blocknote/core';
-import type { ResolvedPos, Slice } from 'prosemirror-model';
+import type { Slice } from 'prosemirror-model';
 import { Plugin, Selection, TextSelection } from 'prosemirror-state';
 import { cellAround, isInTable } from 'prosemirror-tables';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
@@ -16,11 +16,12 @@ import {
   blockIdAt,
   emptyLineBelow,
   findLowestBlock,
-  isBeforeText,
   isEmptyParagraph,
   isKeptByImages,
   type PageBlockInEditor,
+  placeForImages,
 } from '../currentBlock.ts';
+import { cursorAt, isBetweenBlocks } from '../cursorBetweenBlocks.ts';
 import { deleteText } from '../layout/textAcrossCells.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { markdownAsWritten } from '../typing/pastedText.ts';
@@ -134,12 +135,15 @@ function ownContentTarget(editor: PageEditorCore): (html: string) => void {
     const current = editor.prosemirrorState.selection;
     const paste = () => pasteBelowTable(editor, html) || editor.pasteHTML(html, true);
     if (current.eq(selection)) return void paste();
-    const cursor = trackPosition(editor, current.head);
+    const cursor = trackPosition(editor, current.anchor);
     editor.transact((change) =>
       change.setSelection(TextSelection.between(change.doc.resolve(from()), change.doc.resolve(to()))),
     );
     paste();
-    editor.transact((change) => change.setSelection(Selection.near(change.doc.resolve(cursor()))));
+    editor.transact((change) => {
+      const place = change.doc.resolve(cursor());
+      change.setSelection(isBetweenBlocks(place) ? cursorAt(place) : Selection.near(place));
+    });
   };
 }
 
@@ -180,12 +184,14 @@ export const dropWithPictures = createExtension(({ editor }) => ({
   },
 }));
 
-/** `y` is where the content was dropped in the window. */
-function takeContent(
-  data: DataTransfer,
-  editor: PageEditorCore,
-  range: { from: number; to: number; y?: number },
-): boolean {
+interface DropRange {
+  from: number;
+  to: number;
+  /** Where the content was dropped in the window. */
+  y?: number;
+}
+
+function takeContent(data: DataTransfer, editor: PageEditorCore, range: DropRange): boolean {
   const html = data.getData('text/html');
   const fromBoard = readCopiedFromBoard(html);
   if (fromBoard?.hasImages) {
@@ -203,7 +209,7 @@ function takeContent(
     if (images.length === 0) return true;
   }
   if (images.length > 0 && (!html || isShownByImage(html))) {
-    void insertFiles(editor, images, range.from, range.y);
+    void insertFiles(editor, images, range);
     return true;
   }
   const words = data.getData('text/plain');
@@ -227,20 +233,19 @@ function takeContent(
   return true;
 }
 
-function insertFiles(editor: PageEditorCore, images: readonly File[], at: number, y?: number): Promise<void> {
-  const place = editor.prosemirrorState.doc.resolve(at);
-  return cellAround(place)
-    ? insertPicturesInCell(editor, images, at)
-    : insertPictures(editor, images, blockIdAt(place), { isAbove: isAboveBlock(editor, place, y) });
+function insertFiles(editor: PageEditorCore, images: readonly File[], { from, to, y }: DropRange): Promise<void> {
+  const { doc } = editor.prosemirrorState;
+  const [$from, $to] = [doc.resolve(from), doc.resolve(to)];
+  if (cellAround($from)) return insertPicturesInCell(editor, images, from);
+  const { blockId, isAbove } = placeForImages({ $from, $to });
+  return insertPictures(editor, images, blockId, { isAbove: isInUpperHalf(editor, blockId, y) ?? isAbove });
 }
 
-function isAboveBlock(editor: PageEditorCore, place: ResolvedPos, y?: number): boolean {
-  const id = blockIdAt(place);
-  const hasText = Array.isArray(editor.getBlock(id ?? '')?.content);
-  if (y === undefined || hasText) return isBeforeText(place);
-  // Otherwise, a letterhead that is dropped at the top of an estimate would appear below it.
-  const box = editor.domElement?.querySelector(`[data-id="${id}"]`)?.getBoundingClientRect();
-  return box !== undefined && y < box.top + box.height / 2;
+/** Otherwise, a letterhead that is dropped at the top of an estimate would appear below it. Returns null for texts. */
+function isInUpperHalf(editor: PageEditorCore, blockId: string | null, y: number | undefined): boolean | null {
+  if (y === undefined || Array.isArray(editor.getBlock(blockId ?? '')?.content)) return null;
+  const box = editor.domElement?.querySelector(`[data-id="${blockId}"]`)?.getBoundingClientRect();
+  return box ? y < box.top + box.height / 2 : null;
 }
 
 async function insertImagesOfBoard(
@@ -259,7 +264,7 @@ async function insertImagesOfBoard(
     if (images.length === 0) return;
     if (editor.headless && page) return await addToClosedPage(page, images, blockId ?? undefined);
     requireOpenPage(editor);
-    await insertFiles(editor, images, place());
+    await insertFiles(editor, images, { from: place(), to: place() });
   } catch (error) {
     console.error('[pages] images of a board could not be pasted:', error);
     showPasteFailure();
@@ -310,7 +315,11 @@ function pasteTargetAt(
     editor.transact((change) => {
       const isWaiting = isAtCursor && isSelected(change.selection, { from: from(), to: to() });
       const isInCell = cellAround(change.selection.$from) !== null;
-      const blockAtStart = () => editor.getBlock(blockIdAt(change.doc.resolve(from())) ?? '');
+      const placeAtStart = () => {
+        const $from = change.doc.resolve(from());
+        return placeForImages({ $from, $to: $from });
+      };
+      const blockAtStart = () => editor.getBlock(placeAtStart().blockId ?? '');
       const selected = blockAtStart();
       const hasText = blocks.some(({ type }) => type !== 'image');
       // Text can't replace an image in a row, so it comes below the row, and the image stays.
@@ -320,7 +329,8 @@ function pasteTargetAt(
       const block = row || blockAtStart();
       if (!block || blocks.length === 0) return;
       const isEmptyLine = isEmptyParagraph(block);
-      const isAbove = !isEmptyLine && isBeforeText(change.doc.resolve(from()));
+      const isInRow = row && row.id !== selected?.id;
+      const isAbove = !isEmptyLine && !isInRow && placeAtStart().isAbove;
       const inserted = isEmptyLine
         ? editor.replaceBlocks([block], blocks).insertedBlocks
         : editor.insertBlocks(blocks, block, isAbove ? 'before' : 'after');

@@ -11,10 +11,10 @@ import { noteInsert } from '../../state/pictureInserts.ts';
 import {
   blockIdAt,
   findCurrentBlock,
-  isBeforeText,
   isEmptyParagraph,
   moveCursorBelow,
   type PageBlockInEditor,
+  placeForImages,
 } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { leaveSelectedNode } from '../typing/keepCursor.ts';
@@ -31,8 +31,7 @@ const FILES = 'image/*';
 
 /** Inserts the selected images below the block that has the cursor now, or above it if the cursor is at its start. */
 export function choosePictureFor(editor: PageEditorCore): void {
-  const blockId = findCurrentBlock(editor, null)?.id ?? null;
-  const isAbove = isBeforeText(editor.prosemirrorState.selection.$from);
+  const { blockId, isAbove } = placeForImages(editor.prosemirrorState.selection);
   // The user may open another page before the dialog is closed.
   const page = openPage();
   void chooseFiles(FILES).then((files) => insertPictures(editor, files, blockId, { page, isAbove }));

@@ -2,6 +2,7 @@ import { useBlockNoteEditor, useDictionary, useEditorState } from '@blocknote/re
 import { TextAlignCenter, TextAlignEnd, TextAlignStart } from 'lucide-react';
 import { setCellAttr } from 'prosemirror-tables';
 import { recordOf, textOf } from '../../../../../shared/records/looseValues.ts';
+import { placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
 import { selectedCellFormatting } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { RibbonButton } from './RibbonButton.tsx';
@@ -45,5 +46,6 @@ function alignmentOf(editor: PageEditorCore): string {
 }
 
 function selectedBlocks(editor: PageEditorCore) {
+  if (placeBetweenBlocks(editor.prosemirrorState.selection)) return [];
   return editor.getSelection()?.blocks ?? [editor.getTextCursorPosition().block];
 }

@@ -14,6 +14,7 @@ import {
 } from '@blocknote/react';
 import { Columns3, Eraser, Redo2, Undo2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
 import { CellMenu } from '../layout/CellMenu.tsx';
 import { SpacingMenu } from '../layout/SpacingMenu.tsx';
 import { clearTableCells, evenColumnWidths, selectedCellRect } from '../layout/tableCommands.ts';
@@ -30,6 +31,11 @@ export function PageRibbon({ place }: { place: HTMLElement }) {
   const { t } = useTranslation(['pages', 'common']);
   const editor = useBlockNoteEditor() as unknown as PageEditorCore;
   const isInTable = useEditorState({ editor, selector: () => selectedCellRect(editor.prosemirrorState) !== null });
+  // Otherwise, the buttons for images would apply to the one below the cursor, which is not selected.
+  const isBetweenBlocks = useEditorState({
+    editor,
+    selector: () => placeBetweenBlocks(editor.prosemirrorState.selection) !== null,
+  });
   return (
     <RenderInPortalElement target={place}>
       <div role="presentation" {...useReturnToText(editor)}>
@@ -61,8 +67,12 @@ export function PageRibbon({ place }: { place: HTMLElement }) {
             </>
           )}
           <CreateLinkButton />
-          <FileCaptionButton />
-          <FileDeleteButton />
+          {!isBetweenBlocks && (
+            <>
+              <FileCaptionButton />
+              <FileDeleteButton />
+            </>
+          )}
           <InsertMenu />
         </FormattingToolbar>
       </div>

@@ -5,6 +5,7 @@
 import { createExtension } from '@blocknote/core';
 import { type EditorState, NodeSelection, type Selection } from 'prosemirror-state';
 import { isInTable } from 'prosemirror-tables';
+import { placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
 
 export const indentedLines = createExtension(({ editor }) => ({
   key: 'indentedLines',
@@ -34,9 +35,11 @@ function canIndent({ selection }: EditorState): boolean {
 function canOutdent({ selection }: EditorState): boolean {
   const isBlock = selection instanceof NodeSelection && selection.node.isBlock;
   const lines = selectedLines(selection);
-  return !isBlock || lines?.endIndex === lines?.parent.childCount;
+  return lines !== null && (!isBlock || lines.endIndex === lines.parent.childCount);
 }
 
-function selectedLines({ $from, $to }: Selection) {
+function selectedLines(selection: Selection) {
+  const { $from, $to } = selection;
+  if (placeBetweenBlocks(selection)) return null;
   return $from.blockRange($to, ({ type }) => type.isInGroup('childContainer'));
 }

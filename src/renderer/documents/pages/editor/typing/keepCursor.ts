@@ -6,13 +6,14 @@ import { addRowAfter, CellSelection, cellAround, goToNextCell, nextCell, selecti
 import { Mapping } from 'prosemirror-transform';
 import { closedToggles, openToggles, selectHiddenLines } from '../closedToggles.ts';
 import {
-  blockBesideNewLine,
   emptyLineBelow,
   findBlockAbove,
   findBlockBelow,
   findLowestBlock,
   moveCursorBelow,
+  type PageBlockInEditor,
 } from '../currentBlock.ts';
+import { addLine, cursorAt, placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
 import { isForeign } from '../foreignText.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
@@ -27,6 +28,7 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
     return true;
   }
 
+  const moveToBlock = (direction: 1 | -1) => leavePlaceBetweenBlocks(editor, direction);
   // Both return false unless the whole page is selected.
   const moveToPageStart = () => leaveWholePage(editor, 'start');
   const moveToPageEnd = () => leaveWholePage(editor, 'end');
@@ -37,12 +39,13 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
       // The editor would give up the focus. It only needs the key to close the "/" menu.
       Escape: () => !editor.getExtension(SuggestionMenu)?.shown(),
       'Mod-Enter': leaveTable,
-      Enter: () => leaveImageRow(editor) || (isInLastRow(editor) ? leaveTable() : moveToCellBelow(editor)),
-      ArrowLeft: () => moveToPageStart() || collapseInCell(editor, 'from'),
-      ArrowRight: () => moveToPageEnd() || collapseInCell(editor, 'to'),
-      ArrowUp: moveToPageStart,
+      Enter: () => leaveBlock(editor) || (isInLastRow(editor) ? leaveTable() : moveToCellBelow(editor)),
+      ArrowLeft: () => moveToPageStart() || moveToBlock(-1) || collapseInCell(editor, 'from'),
+      ArrowRight: () => moveToPageEnd() || moveToBlock(1) || collapseInCell(editor, 'to'),
+      ArrowUp: () => moveToPageStart() || moveToBlock(-1),
       ArrowDown: () =>
         moveToPageEnd() ||
+        moveToBlock(1) ||
         (isInLastRow(editor) && editor.prosemirrorView?.endOfTextblock('down') === true && leaveTable()),
       'Shift-ArrowUp': () => selectPastTable(editor, -1),
       'Shift-ArrowDown': () => selectPastTable(editor, 1),
@@ -62,8 +65,8 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
         if (area?.bottom !== area?.map.height || area?.right !== area?.map.width) return false;
         return editor.exec(addRowAfter) && editor.exec(goToNextCell(1));
       },
-      Backspace: () => keepBlockAbove(editor),
-      Delete: () => keepBlockBelow(editor),
+      Backspace: () => selectBesideCursor(editor, -1) || keepBlockAbove(editor),
+      Delete: () => selectBesideCursor(editor, 1) || keepBlockBelow(editor),
     },
     prosemirrorPlugins: [
       new Plugin({
@@ -193,12 +196,9 @@ function selectTextInstead(editor: PageEditorCore): void {
 export function leaveSelectedNode(editor: PageEditorCore): void {
   const { selection } = editor.prosemirrorState;
   if (!editor.isEditable) return;
-  const { $from: place, empty } = selection;
-  if (empty && !place.parent.inlineContent) {
-    // The cursor is beside a block without text. The editor would make that block a child of the new text.
-    const block = blockBesideNewLine(editor, editor.getTextCursorPosition().block);
-    const [line] = editor.insertBlocks([{ type: 'paragraph' }], block, place.nodeAfter ? 'before' : 'after');
-    if (line) editor.setTextCursorPosition(line, 'start');
+  const place = placeBetweenBlocks(selection);
+  if (place) {
+    editor.transact((change) => addLine(change, place));
     return;
   }
   if (!(selection instanceof NodeSelection)) return;
@@ -210,12 +210,33 @@ export function leaveSelectedNode(editor: PageEditorCore): void {
   if (line) editor.setTextCursorPosition(line, 'start');
 }
 
-/** At a selected image in a row of images, the editor would add the new line to the row, as a column. */
-function leaveImageRow(editor: PageEditorCore): boolean {
-  const { selection } = editor.prosemirrorState;
-  if (!(selection instanceof NodeSelection) || selection.$from.node(-1)?.type.name !== 'imageRow') return false;
-  leaveSelectedNode(editor);
+/** Moves a cursor that is between two blocks to the photo, estimate or text beside it. */
+function leavePlaceBetweenBlocks(editor: PageEditorCore, direction: 1 | -1): boolean {
+  const place = placeBetweenBlocks(editor.prosemirrorState.selection);
+  const next = place && Selection.findFrom(place, direction);
+  if (next) editor.transact((change) => change.setSelection(next).scrollIntoView());
+  return place !== null;
+}
+
+/** Selects the block beside a cursor that is between two blocks, so that only the next Backspace or Delete removes it. */
+function selectBesideCursor(editor: PageEditorCore, direction: 1 | -1): boolean {
+  const place = placeBetweenBlocks(editor.prosemirrorState.selection);
+  const table = direction > 0 ? place?.nodeAfter : place?.nodeBefore;
+  if (!place || table?.firstChild?.type.name !== 'table') return leavePlaceBetweenBlocks(editor, direction);
+  const start = direction > 0 ? place.pos : place.pos - table.nodeSize;
+  editor.transact((change) => change.setSelection(NodeSelection.create(change.doc, start)).scrollIntoView());
   return true;
+}
+
+/**
+ * Enter at a selected block, or between two blocks, continues in a line of its own. The editor would add the line to a row of
+ * images, as a column, and fail if a whole table is selected.
+ */
+function leaveBlock(editor: PageEditorCore): boolean {
+  const { selection } = editor.prosemirrorState;
+  const isAtBlock = selection instanceof NodeSelection ? !isInlineNode(selection) : placeBetweenBlocks(selection);
+  if (isAtBlock) leaveSelectedNode(editor);
+  return Boolean(isAtBlock);
 }
 
 /**
@@ -261,9 +282,9 @@ function keepBlockBelow(editor: PageEditorCore): boolean {
 
 const KEPT_BLOCKS: readonly string[] = ['table', 'codeBlock', 'imageRow'];
 
-/** Selects an estimate or image, so that only the next Backspace or Delete removes it. */
-function selectBlockFirst(editor: PageEditorCore, block: { id: string; type: string } | undefined): boolean {
-  if (block?.type !== 'estimate' && block?.type !== 'image') return false;
+/** Selects a block without text, such as an estimate or image, so that only the next Backspace or Delete removes it. */
+function selectBlockFirst(editor: PageEditorCore, block: PageBlockInEditor | undefined): boolean {
+  if (!block || block.content !== undefined) return false;
   editor.setTextCursorPosition(block);
   return true;
 }
@@ -275,7 +296,7 @@ function selectBlockFirst(editor: PageEditorCore, block: { id: string; type: str
 function leaveWholePage(editor: PageEditorCore, end: 'start' | 'end'): boolean {
   const { doc, selection } = editor.prosemirrorState;
   if (!(selection instanceof AllSelection)) return false;
-  const start = Selection.findFrom(doc.resolve(0), 1, true) ?? Selection.atStart(doc);
+  const start = Selection.findFrom(doc.resolve(0), 1, true) ?? cursorAt(doc.resolve(1));
   if (end === 'end') moveCursorToEnd(editor);
   else editor.transact((change) => change.setSelection(start).scrollIntoView());
   return true;

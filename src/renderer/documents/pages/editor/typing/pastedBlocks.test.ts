@@ -4,10 +4,11 @@ import type { Node } from 'prosemirror-model';
 import { TextSelection } from 'prosemirror-state';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { COPIED_LINES } from '../../../../board/text/testCopiedLines.ts';
+import { cursorBetweenBlocks } from '../cursorBetweenBlocks.ts';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { beginUndoStep } from '../undo.ts';
 import { correctedHtml } from './foreignClipboard.ts';
-import { leavePastedTable, pasteBelowText } from './pastedBlocks.ts';
+import { leavePastedCells, pasteBelowText } from './pastedBlocks.ts';
 import { pasteIntoCells } from './pastedCells.ts';
 import { emptyPastedLines } from './pastedText.ts';
 
@@ -35,7 +36,7 @@ test.each<[string, string, string, string[]]>([
   editor.mount(document.body.appendChild(document.createElement('div')));
   const core = editor as unknown as PageEditorCore;
   core.setTextCursorPosition(core.document[0]?.id ?? '', 'end');
-  leavePastedTable(core, () => core.pasteHTML(html, true));
+  leavePastedCells(core, () => core.pasteHTML(html, true));
   core.insertInlineContent('3 days');
   expect(core.document.map(typeAndText)).toEqual(expected);
   core.undo();
@@ -177,7 +178,7 @@ test('pastes a table above a line if the cursor is at its start, and writes on i
   editor.mount(document.body.appendChild(document.createElement('div')));
   const core = editor as unknown as PageEditorCore;
   core.setTextCursorPosition('line', 'start');
-  leavePastedTable(core, () => core.pasteHTML(TABLE, true));
+  leavePastedCells(core, () => core.pasteHTML(TABLE, true));
   core.insertInlineContent('Our ');
   expect(core.document.map(({ type }) => type)).toEqual(['table', 'heading']);
   expect(core.getBlock('line')?.content).toMatchObject([{ text: 'Our Contract' }]);
@@ -191,7 +192,7 @@ test('keeps the cells that were pasted into a table when the user writes on', ()
   editor.mount(document.body.appendChild(document.createElement('div')));
   const core = editor as unknown as PageEditorCore;
   core.setTextCursorPosition('table', 'start');
-  leavePastedTable(core, () => core.pasteHTML('<table><tr><td>Oak</td><td>12</td></tr></table>', true));
+  leavePastedCells(core, () => core.pasteHTML('<table><tr><td>Oak</td><td>12</td></tr></table>', true));
   core.insertInlineContent('0');
   expect(core.domElement?.querySelector('table')?.textContent).toBe('Oak120');
 });
@@ -201,12 +202,13 @@ test('undoes a pasted table and the new line below it in one step, even if the t
   onTestFinished(() => void vi.useRealTimers());
   vi.stubGlobal('ClipboardEvent', Event);
   const initialContent: PagePartialBlock[] = ['Intro', ''].map((content) => ({ type: 'paragraph', content }));
-  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [pasteBelowText()] });
+  const extensions = [pasteBelowText(), cursorBetweenBlocks()];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions });
   editor.mount(document.body.appendChild(document.createElement('div')));
   const core = editor as unknown as PageEditorCore;
   core.setTextCursorPosition(core.document[1]?.id ?? '', 'end');
   const table = '<table><tr><td>Oak</td><td>12</td></tr><tr><td>Door</td><td>2</td></tr></table>';
-  leavePastedTable(core, () => {
+  leavePastedCells(core, () => {
     core.pasteHTML(`<p>Kitchen notes</p>${table}`, true);
     vi.setSystemTime(Date.now() + 1_000);
   });

@@ -4,7 +4,8 @@ import { Fragment, type Node, Slice } from 'prosemirror-model';
 import { type EditorState, NodeSelection, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
 import { CellSelection, isInTable } from 'prosemirror-tables';
 import { isInClosedTitle } from '../closedToggles.ts';
-import { isBeforeText, isKeptByImages, moveCursorBelow } from '../currentBlock.ts';
+import { isBeforeText, isKeptByImages } from '../currentBlock.ts';
+import { addLine, continueAt, isBetweenBlocks, placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { endOfCell } from './keepCursor.ts';
 
@@ -16,9 +17,11 @@ export const pasteBelowText = createExtension(() => ({
       props: {
         transformPasted: withoutEmptyParents,
         handlePaste(view, _event, slice) {
+          const place = placeBetweenBlocks(view.state.selection);
+          if (place && imagesIn(slice).length === 0) view.dispatch(addLine(view.state.tr, place));
           const change =
             insertBelowImages(view.state, slice) ??
-            insertBelowSelectedBlock(view.state, slice) ??
+            insertImages(view.state, slice) ??
             insertAboveLine(view.state, slice) ??
             insertBelowText(view.state, slice) ??
             (isInClosedTitle(view, view.state.selection.$from) ? insertInTitle(view.state, slice) : null);
@@ -85,21 +88,41 @@ function insertBelowImages(state: EditorState, slice: Slice): Transaction | null
   const isText = blocks.some(({ firstChild }) => firstChild?.type.name !== 'image');
   if ($to.node(-1)?.type.name !== 'imageRow' || !isText || !blocks.every(({ type }) => type.isInGroup('bnBlock')))
     return null;
-  const change = state.tr.insert($to.after(-1), blocks);
-  return change.setSelection(Selection.near(change.doc.resolve($to.after(-1) + Fragment.from(blocks).size), -1));
+  return continueBelow(state.tr.insert($to.after(-1), blocks), $to.after(-1), blocks);
 }
 
 /**
- * Inserts images below a selected estimate or card, like image files. The editor would replace the whole block. Returns null
- * elsewhere, and for other content. Images are often selected together with the ends of the lines around them.
+ * Inserts images at a cursor between two blocks, or below a selected estimate or card, like image files. The editor would
+ * replace the whole block. Returns null elsewhere, and for other content.
  */
-function insertBelowSelectedBlock({ selection, tr: change }: EditorState, slice: Slice): Transaction | null {
-  const blocks = blocksOf(slice.content.content).filter((block) => typesIn(block).length > 0);
+function insertImages({ selection, tr: change }: EditorState, slice: Slice): Transaction | null {
+  const copied = imagesIn(slice);
   const isKept = selection instanceof NodeSelection && isKeptByImages(selection.node);
-  if (!isKept || blocks.length === 0 || !blocks.flatMap(typesIn).every((type) => type === 'image')) return null;
-  const place = selection.$to.after();
-  change.insert(place, blocks);
-  return change.setSelection(Selection.near(change.doc.resolve(place + Fragment.from(blocks).size), -1));
+  const $place = isKept ? placeBelow(selection) : placeBetweenBlocks(selection);
+  if (!$place || copied.length === 0) return null;
+  const isInRow = $place.parent.type.name === 'imageRow';
+  const images = isInRow
+    ? copied.flatMap((block) => (block.type.name === 'imageRow' ? block.children : block))
+    : copied;
+  return continueBelow(change.insert($place.pos, images), $place.pos, images);
+}
+
+const placeBelow = ({ $to }: NodeSelection) => (isBetweenBlocks($to) ? $to : $to.doc.resolve($to.after()));
+
+/** Moves the cursor to the end of the inserted text, or below inserted images and tables. */
+function continueBelow(change: Transaction, start: number, blocks: readonly Node[]): Transaction {
+  const end = start + Fragment.from(blocks).size;
+  const isText = blocks.at(-1)?.firstChild?.isTextblock;
+  return isText ? change.setSelection(Selection.near(change.doc.resolve(end), -1)) : continueAt(change, end);
+}
+
+/**
+ * Returns the blocks if all of them are images, otherwise nothing. Images are often selected together with the ends of the
+ * lines around them.
+ */
+function imagesIn(slice: Slice): Node[] {
+  const blocks = blocksOf(slice.content.content).filter((block) => typesIn(block).length > 0);
+  return blocks.flatMap(typesIn).every((type) => type === 'image') ? blocks : [];
 }
 
 /** Returns the types of the blocks in this one, without empty lines. */
@@ -114,14 +137,9 @@ function typesIn(block: Node): string[] {
 /** Returns null if the editor can insert the blocks itself, because they begin with text or belong into a cell. */
 function insertBelowText(state: EditorState, slice: Slice): Transaction | null {
   const blocks = blocksOf(slice.content.content);
-  const [first, last] = [blocks[0]?.firstChild, blocks.at(-1)?.firstChild];
-  if (
-    !first ||
-    !last ||
-    (first.isTextblock && slice.openStart > 0) ||
-    !blocks.every(({ type }) => type.isInGroup('bnBlock'))
-  )
-    return null;
+  const first = blocks[0]?.firstChild;
+  const isJoined = !first || (first.isTextblock && slice.openStart > 0);
+  if (isJoined || !blocks.every(({ type }) => type.isInGroup('bnBlock'))) return null;
   if (isInTable(state) || !(state.selection instanceof TextSelection)) return null;
   const change = state.tr.deleteSelection();
   const { $from } = change.selection;
@@ -131,8 +149,7 @@ function insertBelowText(state: EditorState, slice: Slice): Transaction | null {
   const isAbove = isBeforeText($from);
   const start = isEmpty || isAbove ? $from.before(-1) : $from.after(-1);
   change.replaceWith(start, isAbove ? start : $from.after(-1), blocks);
-  const end = change.doc.resolve(start + Fragment.from(blocks).size);
-  return change.setSelection(Selection.near(end, last.isTextblock ? -1 : 1));
+  return continueBelow(change, start, blocks);
 }
 
 /**
@@ -153,22 +170,12 @@ function insertInTitle(state: EditorState, slice: Slice): Transaction | null {
 }
 
 /**
- * Moves the cursor below a table that was pasted at the end of the page. Otherwise, the next letters would change the
- * last cell, which often contains the total. Cells that were pasted into a table stay selected in the editor, and the
- * next letter would delete all their texts, so the cursor is set behind them.
+ * Cells that were pasted into a table stay selected in the editor, and the next letter would delete all their texts, so the
+ * cursor is set behind them.
  */
-export function leavePastedTable<Result>(editor: PageEditorCore, paste: () => Result): Result {
-  const wasInTable = isInTable(editor.prosemirrorState);
+export function leavePastedCells<Result>(editor: PageEditorCore, paste: () => Result): Result {
   const result = paste();
   const { selection } = editor.prosemirrorState;
-  if (!wasInTable && isInTable(editor.prosemirrorState)) {
-    editor.transact((change) => {
-      // Undo removes the new line together with the table. Otherwise, the first Ctrl+Z would seem to do nothing.
-      change.setMeta('appendedTransaction', change);
-      moveCursorBelow(editor, editor.getTextCursorPosition().block);
-    });
-  } else if (selection instanceof CellSelection) {
-    editor.transact((change) => change.setSelection(endOfCell(selection)));
-  }
+  if (selection instanceof CellSelection) editor.transact((change) => change.setSelection(endOfCell(selection)));
   return result;
 }
