@@ -234,8 +234,11 @@ test("closes the project's pages for a person who is removed, also in separate w
   await button(mina, '공유').click();
   await button(mina, '박준 님 제외하기').click();
   await button(mina, '제외하기').last().click();
-  await window.getByText('보드가 삭제됐거나 접근 권한이 없어져 닫았어요.').waitFor();
   await jun.getByText('첫 프로젝트를 시작해 보세요').waitFor();
+  await jun.keyboard.press('Tab');
+  const focused = await jun.evaluate(() => document.activeElement?.tagName);
+  expect(focused, 'keys for the closed page must not reach the buttons of the home screen').toBe('BODY');
+  await window.getByText('보드가 삭제됐거나 접근 권한이 없어져 닫았어요.').waitFor();
 });
 
 test('keeps edits of a person who was removed while offline, and saves them as a new project', async () => {

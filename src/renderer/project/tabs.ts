@@ -6,7 +6,7 @@ import { codeOf } from '../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../shared/ids.ts';
 import { i18n } from '../locales/index.ts';
 import { commonFailureTextOr } from '../platform/errors/commonFailures.ts';
-import { openPage, type Place, placeOf } from '../platform/pages/navigation.ts';
+import { openPage, openPageAutomatically, type Place, placeOf } from '../platform/pages/navigation.ts';
 import { showTopBarTabs, type TopBarTab } from '../platform/topBarTabs.ts';
 import { addToast, dismissToast } from '../ui/index.ts';
 import { projectRightsOf } from './access/editRights.ts';
@@ -79,7 +79,7 @@ function noteProjectOpened(boardId: ProjectId): void {
     .catch((error) => console.warn('[projects] last opening not noted:', codeOf(error)));
 }
 
-export async function closeBoardTab(boardId: ProjectId): Promise<void> {
+export async function closeBoardTab(boardId: ProjectId, open = openPage): Promise<void> {
   const wasShown = isShown(boardId);
   try {
     await openBoards.close(boardId);
@@ -91,8 +91,8 @@ export async function closeBoardTab(boardId: ProjectId): Promise<void> {
   if (!wasShown && isShown(boardId)) return;
   const fallbackTab = removeTab(boardId);
   if (!isShown(boardId)) return;
-  if (fallbackTab) openPage('board', { id: fallbackTab.boardId });
-  else openPage('home');
+  if (fallbackTab) open('board', { id: fallbackTab.boardId });
+  else open('home');
 }
 
 /** Returns the tab that replaces the removed one if that was active. */
@@ -145,9 +145,10 @@ async function closeLostBoard(place: PlacedBoard, now: Pick<ProjectsState, 'proj
     removeTab(id);
     return;
   }
+  const open = openerAfterLossOf(place);
   showLostAccessNotice(place, now, hasLostEdits);
-  await closeBoardTab(id);
-  if (placeOf(location.hash).params.id === id) openPage('home');
+  await closeBoardTab(id, open);
+  if (placeOf(location.hash).params.id === id) open('home');
 }
 
 /**
@@ -158,17 +159,25 @@ function leaveLostDocuments(before: Pick<ProjectsState, 'projects'>, now: Pick<P
   const { route, params } = placeOf(location.hash);
   const place = route === 'board' ? null : findBoard(before.projects, params.id);
   if (!place || !isBoardReadOnly(place.board) || findBoard(now.projects, params.id)) return;
+  const open = openerAfterLossOf(place);
   showLostAccessNotice(place, now);
-  openPage('home');
+  open('home');
 }
 
+/** A user who has removed the project here is not typing into it any more. */
+const openerAfterLossOf = (place: PlacedBoard) => (isRemovedHere(place) ? openPage : openPageAutomatically);
+
+const isRemovedHere = ({ board, project }: PlacedBoard) =>
+  [board.id, project.organizationId, board.membershipSourceInviteId].some(isOwnRemoval);
+
 function showLostAccessNotice(
-  { board, project }: PlacedBoard,
+  place: PlacedBoard,
   { projects: left }: Pick<ProjectsState, 'projects'>,
   hasUnsyncedEdits = false,
 ) {
+  if (isRemovedHere(place)) return;
+  const { board, project } = place;
   const { organizationId } = project;
-  if ([board.id, organizationId, board.membershipSourceInviteId].some(isOwnRemoval)) return;
   const isTeamGone = organizationId && !left.some((folder) => folder.organizationId === organizationId);
   const reason = isTeamGone
     ? i18n.t('common:board.teamEnded', { team: teamNameOf(project) })

@@ -23,6 +23,34 @@ export function openPage(route: PageRoute, params?: Record<string, string>): voi
   location.hash = pageLink(route, params);
 }
 
+/** The user needs this time to notice the new page and read why the old one has disappeared. */
+const NOTICE_MS = 3_000;
+
+/**
+ * For changes that the user has not asked for, for example because somebody else deleted the open project. Keys are then
+ * ignored until the user pauses or clicks. They are meant for the previous page, and would press buttons of the new one.
+ */
+export function openPageAutomatically(route: PageRoute, params?: Record<string, string>): void {
+  const ending = new AbortController();
+  const settings = { capture: true, signal: ending.signal };
+  const end = () => ending.abort();
+  let timer = setTimeout(end, NOTICE_MS);
+  addEventListener('pointerdown', end, settings);
+  addEventListener(
+    'keydown',
+    (event) => {
+      clearTimeout(timer);
+      timer = setTimeout(end, NOTICE_MS);
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      // An input method writes into a focused text field even if the key is ignored.
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    },
+    settings,
+  );
+  openPage(route, params);
+}
+
 /**
  * For pages that have to be created first. Call it before the request, and the returned function after it: it opens the
  * page only if the user has not gone to another one in the meantime.
