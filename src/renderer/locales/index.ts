@@ -50,8 +50,9 @@ export async function startTexts(language: LanguageSetting, namespaces: TextName
       interpolation: { escapeValue: false, defaultVariables: limits },
     });
   i18n.services.formatter?.add('size', (bytes, language) => sizeLimitText(bytes, language ?? 'ko'));
-  document.documentElement.lang = language.value();
   language.subscribe(() => void follow());
+  // The setting may have changed while the texts were loading.
+  await follow();
 }
 
 /** Returns "20 MB" or "2 GB". */

@@ -32,10 +32,13 @@ test.each(korean)('%s and its English twin say something everywhere, with the sa
   }
 });
 
-test('shows limits in the form of the language', async () => {
-  let language = 'en';
+test('shows limits in the form of the language, also if that changes while the texts are loading', async () => {
+  let language = 'ko';
   let follow = () => {};
-  await startTexts({ value: () => language, subscribe: (listener) => (follow = listener) }, ['library', 'fileLibrary']);
+  const setting = { value: () => language, subscribe: (listener: () => void) => (follow = listener) };
+  const started = startTexts(setting, ['library', 'fileLibrary']);
+  language = 'en';
+  await started;
   expect(i18n.t('fileLibrary:errors.tooLarge')).toBe('The file is too large. The limit is 2 GB.');
   const changed = new Promise((resolve) => i18n.on('languageChanged', resolve));
   language = 'ko';
