@@ -5,7 +5,7 @@ import { TextSelection } from 'prosemirror-state';
 import { CellSelection } from 'prosemirror-tables';
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { copyWithPictures } from './copyWithPictures.ts';
 
@@ -164,4 +164,38 @@ test('copies the numbers of a list as the page shows them', () => {
   expect(copyFrom(0).getData('text/plain')).toBe('1. Term\n30 days\n2. Price\n  1. Deposit\n3. Warranty\nSignature');
   expect(copyFrom(2).getData('text/plain')).toBe('3. Warranty\nSignature');
   expect(copyFrom(2).getData('text/html')).toContain('<ol start="3"><li value="3">');
+});
+
+test('pastes cut cells where they were', () => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const rows = [
+    ['Oak', '12', 'a'],
+    ['Ash', '15', 'b'],
+    ['Sum', '', ''],
+  ].map((cells) => ({ cells }));
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: [{ type: 'table', content: { type: 'tableContent', rows } }],
+    extensions: [copyWithPictures()],
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const cells: number[] = [];
+  editor.prosemirrorState.doc.descendants((node, position) => {
+    if (node.type.name === 'tableCell') cells.push(position);
+  });
+  const before = editor.prosemirrorState.doc.toString();
+  for (const [first, last] of [
+    [1, 4],
+    [4, 1],
+    [3, 5],
+  ]) {
+    editor.transact((change) =>
+      change.setSelection(CellSelection.create(change.doc, cells[first ?? 0] ?? 0, cells[last ?? 0])),
+    );
+    const clipboardData = clipboard();
+    editor.domElement?.dispatchEvent(Object.assign(new Event('cut', { cancelable: true }), { clipboardData }));
+    expect(editor.prosemirrorState.doc.toString()).not.toBe(before);
+    editor.pasteHTML(clipboardData.getData('blocknote/html'), true);
+    expect(editor.prosemirrorState.doc.toString()).toBe(before);
+  }
 });

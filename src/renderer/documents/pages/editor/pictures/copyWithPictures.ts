@@ -3,7 +3,8 @@
  * images, and would show broken ones.
  */
 import { type BlockNoteEditor, createExtension, selectedFragmentToHTML } from '@blocknote/core';
-import { Selection } from 'prosemirror-state';
+import { type EditorState, Selection } from 'prosemirror-state';
+import { CellSelection, selectedRect } from 'prosemirror-tables';
 import { parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { pages } from '../../state/index.ts';
 import { selectHiddenLines } from '../closedToggles.ts';
@@ -19,6 +20,7 @@ export const copyWithPictures = createExtension(({ editor }) => ({
   mount({ dom, root, signal }) {
     let shown = new Map<string, string>();
     let visibleSelection: Selection | null = null;
+    let firstCell: number | null = null;
     for (const type of ['copy', 'cut', 'dragstart'] as const) {
       // The editor removes cut images from the page before it writes the clipboard, so read them first.
       const prepare = ({ target }: Event) => {
@@ -28,11 +30,13 @@ export const copyWithPictures = createExtension(({ editor }) => ({
         const isInText = target instanceof Node && dom.contains(target);
         visibleSelection = isInText && selectHiddenLines(editor as unknown as PageEditorCore) ? selection : null;
         copyWholeRows(editor.prosemirrorState.selection);
+        firstCell = selection instanceof CellSelection ? firstCellOf(editor.prosemirrorState) : null;
       };
       const embed = (event: Event & Partial<ClipboardEvent & DragEvent>) => {
         const data = event.clipboardData ?? event.dataTransfer;
         if (type === 'copy' && !editor.isEditable && copyReadOnly(editor, event)) event.preventDefault();
         if (visibleSelection && type !== 'dragstart') selectAgain(editor, visibleSelection);
+        if (type === 'cut' && firstCell !== null && editor.isEditable) moveToCell(editor, firstCell);
         if (!data?.types.includes(OWN_CONTENT)) return;
         noteSourceProject(data);
         const { html, text } = correctCopied(data.getData('text/html'), data.getData(OWN_CONTENT));
@@ -72,6 +76,16 @@ function selectAgain(editor: BlockNoteEditor, visible: Selection): void {
     const isCut = change.doc !== visible.$from.doc;
     change.setSelection(isCut ? Selection.near(change.doc.resolve(visible.from)) : visible);
   });
+}
+
+function firstCellOf(state: EditorState): number {
+  const { map, top, left, table, tableStart } = selectedRect(state);
+  return tableStart + map.positionAt(top, left, table);
+}
+
+/** The editor moves the cursor to the last cell that was cut, and the cells would be pasted from there on. */
+function moveToCell(editor: BlockNoteEditor, cell: number): void {
+  editor.transact((change) => change.setSelection(Selection.near(change.doc.resolve(cell + 1))));
 }
 
 /** Maps the stored addresses to the loaded images. */
