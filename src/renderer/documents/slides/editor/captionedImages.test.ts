@@ -8,6 +8,7 @@ beforeAll(() => {
 });
 
 const photo = (name: string) => `<img alt="${name}" src="data:image/png;base64,${'AAAA'.repeat(600)}">`;
+const LONG = `Ash${' with white oil'.repeat(9)}`;
 
 test.each([
   ['above', `<p>Oak</p>${photo('oak')}<p>Ash</p>${photo('ash')}`, ['Oak', 'image_0', 'Ash', 'image_1']],
@@ -16,6 +17,11 @@ test.each([
     'below, and a title above all',
     `<h1>Floors</h1>${photo('oak')}<p>Oak</p>${photo('ash')}<p>Ash</p>`,
     ['Floors', 'image_0', 'Oak', 'image_1', 'Ash'],
+  ],
+  [
+    'above, even if one has several lines',
+    `<p>Oak</p>${photo('oak')}<p>${LONG}</p>${photo('ash')}`,
+    ['Oak', 'image_0', LONG, 'image_1'],
   ],
 ])('places photos beside each other with their captions %s', async (_case, html, order) => {
   const copied = captionedImages(html);

@@ -11,13 +11,13 @@ import type { CopiedFromBoard } from '../../../project/pictures/copiedFromBoard.
 const IMAGE = { width: 320, height: 240 };
 const GAP = 24;
 const LINE = 32;
-/** Longer texts would not fit beside the photos of a page. */
-const MAX_CAPTION_LENGTH = 120;
+/** About as tall as its photo. Longer texts belong to an article, and would make everything too small to read. */
+const MAX_CAPTION_LENGTH = 300;
 
 /** Matches if there is nothing between a heading and the end. */
 const TITLE = /<\/h[1-6]>(?:\s|<[^>]*>)*$/i;
 
-/** Returns null unless photos separate several short texts. */
+/** Returns null unless photos separate several texts that are short enough. */
 export function captionedImages(html: string): Omit<CopiedFromBoard, 'readHtml'> | null {
   const texts = textsAroundImages(html);
   const words = texts.map(plainTextOf);
