@@ -1,5 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
+import { normalizeTable } from '../../../../shared/board/table/tableModel.ts';
+import { tableToHtml } from '../../../../shared/board/table/tableTransfer.ts';
 import { COPIED_LINES } from '../../../board/text/testCopiedLines.ts';
 import { separateLines, TEXT_MARK } from './pastedLines.ts';
 
@@ -100,5 +102,16 @@ test('keeps the fill colors and centered texts of LibreOffice', () => {
   expect(styles).toEqual([
     ['rgb(217, 226, 243)', 'center'],
     ['', ''],
+  ]);
+});
+
+test('gives the texts of a board table the usual size of the sheet', () => {
+  const cells = [{ text: 'Oak', fontSize: 49, fontWeight: 700 }, { text: '12' }];
+  const html = separateLines(tableToHtml(normalizeTable({ rows: 1, columns: 2, cells })));
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const styles = [...body.querySelectorAll('td')].map(({ style }) => [style.fontSize, style.fontWeight]);
+  expect(styles).toEqual([
+    ['', '700'],
+    ['', '400'],
   ]);
 });

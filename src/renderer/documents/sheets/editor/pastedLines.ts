@@ -4,6 +4,7 @@
  */
 import { ISheetClipboardService } from '@univerjs/preset-sheets-core';
 import type { Injector } from '@univerjs/presets';
+import { TABLE_ATTRIBUTE } from '../../../../shared/board/table/tableTransfer.ts';
 import { BLOCKS as COPIED_BLOCKS, replaceSmallDigits } from '../../../board/text/copiedLines.ts';
 import { withShownText } from '../../../board/text/shownText.ts';
 import { withBullets } from '../../../board/text/wordBullets.ts';
@@ -33,6 +34,8 @@ export const TEXT_MARK = '\u2063\u2060';
 /** Cells with numbers of Google Sheets and LibreOffice. Their text can be rounded. */
 const EXACT_NUMBER = /(?:data-sheets-value="\{&quot;1&quot;:3,&quot;3&quot;:|\bsdval=")(-?[\d.]+)(?=[}"])/;
 const PRIVATE_CHARACTERS = 0xe000;
+/** Letters that were written while a board was zoomed out would be much larger than those of the sheet. */
+const SIZE_ON_BOARD = /font-size:[\d.]+px;?/g;
 
 export function keepPastedLines(injector: Injector): void {
   const clipboard = injector.get(ISheetClipboardService);
@@ -55,7 +58,8 @@ export function keepPastedLines(injector: Injector): void {
  * below a table become its last rows, because the editor would put them above it.
  */
 export function separateLines(copied: string, plain = ''): string {
-  const visible = withShownText(markCells(copied.replace(HIDDEN_LAST_ROWS, '')), plain);
+  const sized = copied.includes(TABLE_ATTRIBUTE) ? copied.replace(SIZE_ON_BOARD, '') : copied;
+  const visible = withShownText(markCells(sized.replace(HIDDEN_LAST_ROWS, '')), plain);
   const html = withBullets(visible.replace(TEXT_FORMAT, 'mso-number-format:General'));
   if (EXCEL.test(html) && !/<su[bp]\b/i.test(html)) return html;
   const isSeparated = KNOWN_SOURCES.test(html);
