@@ -16,6 +16,7 @@ import { shownPlainText, withShownText } from '../../../board/text/shownText.ts'
 import { textWithBullets } from '../../../board/text/wordBullets.ts';
 import { i18n } from '../../../locales/index.ts';
 import { type CopiedFromBoard, readBoardSelection } from '../../../project/pictures/copiedFromBoard.ts';
+import { showMissingImages } from '../../../project/pictures/missingImages.ts';
 import { addToast } from '../../../ui/index.ts';
 import { isPageKey } from '../canvas/textKeys.ts';
 import { isUnknownToSlides } from '../editor/boardObjects.ts';
@@ -221,11 +222,6 @@ function insertParts(
   if (parts.some(({ table }) => table?.isWhole === false)) {
     addToast({ type: 'warning', message: i18n.t('markup:notice.tableAsText') });
   }
-}
-
-async function showMissingImages(): Promise<void> {
-  await i18n.loadNamespaces('canvas');
-  addToast({ type: 'warning', message: i18n.t('canvas:notices.imagesNotPasted') });
 }
 
 /**

@@ -279,13 +279,16 @@ test.each([
   expect(editor.document.map(({ type }) => type).slice(0, 2)).toEqual(types);
 });
 
-test('pastes text from Word without its images, which are local files', async () => {
+test('pastes text from Word without its images, which are local files, and tells how to add them', async () => {
+  const notice = vi.spyOn(notifications, 'update');
   const editor = openEditor();
   const html = '<p>Oak</p><img src="file:///C:/Temp/clip_image001.png">';
   expect(pasteWithPictures(clipboard({ 'text/html': html }), editor)).toBe(true);
   await vi.waitUntil(() => shown(editor).includes('Oak'));
   expect(editor.document.some(({ type }) => type === 'image')).toBe(false);
   expect(copyImage).not.toHaveBeenCalled();
+  const words = i18n.t('canvas:notices.imagesNotPasted');
+  await expect.poll(() => JSON.stringify(notice.mock.lastCall)).toContain(words);
 });
 
 test.each([

@@ -10,6 +10,7 @@ import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
 import { captureAccountScope, invokeMain } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { type CopiedFromBoard, readCopiedFromBoard } from '../../../../project/pictures/copiedFromBoard.ts';
+import { showMissingImages } from '../../../../project/pictures/missingImages.ts';
 import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
 import {
@@ -367,8 +368,9 @@ function showPasteFailure(): void {
 /** Hides the progress of a paste that the user cancels. */
 function noticeUntil(signal: AbortSignal, content: 'pictures' | 'blocks' = 'pictures'): PasteNotice {
   signal.addEventListener('abort', () => dismissToast(PASTE_NOTICE));
-  return (kind, { failedCount = 0 }) => {
+  return (kind, { failedCount = 0, copiedCount }) => {
     if (signal.aborted) return;
+    if (kind === 'failed' && copiedCount === 0) return void showMissingImages(PASTE_NOTICE);
     const words = {
       copying: i18n.t(`pages:editor.${content}Copying`),
       copied: i18n.t(`pages:editor.${content}Copied`),
