@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
+import { filesOfDrop } from '../platform/arrivingFiles.ts';
 import { addToast } from '../ui/index.ts';
 import { openTestScreen } from '../ui/testScreen.ts';
 import { readOnlinePicture } from './board/onlineItems.ts';
@@ -10,11 +11,12 @@ vi.mock('../locales/index.ts', () => ({ i18n: { t: String, loadNamespaces: async
 vi.mock('./board/onlineItems.ts', () => ({ readOnlinePicture: vi.fn() }));
 vi.mock('./draggedItems.ts', () => ({
   readDraggedItems: () => null,
-  readDraggedOnlineItems: ({ files }: DataTransfer) => (files.length ? null : ['oak']),
+  readDraggedOnlineItems: ({ online }: Transfer) => online,
 }));
 vi.mock('./readItemFile.ts', () => ({}));
 
 class Transfer {
+  online: string[] | null = null;
   files: File[] = [];
   items = { add: (file: File) => this.files.push(file) };
 }
@@ -33,27 +35,22 @@ function Window() {
   return <div data-slide-stage="first" />;
 }
 
-test.each([
-  ['inserts an online item', 'first', 1],
-  ['does not insert an online item into the next page', 'second', 0],
-])('%s', async (_case, pageAfterwards, count) => {
+test('drops a material on the page that the slides show now, even if the user turns the page during the download', async () => {
   const download = Promise.withResolvers<File>();
   vi.mocked(readOnlinePicture).mockReturnValue(download.promise);
-  vi.mocked(addToast).mockClear();
   const { screen, close } = await openTestScreen(<Window />);
   const stage = screen.querySelector('[data-slide-stage]') as HTMLElement;
-  const inserted = vi.fn();
+  const inserted = vi.fn(async (event: Event) => (await filesOfDrop(event as DragEvent)).map(({ name }) => name));
   stage.addEventListener('drop', inserted);
-  stage.dispatchEvent(new FileDrop('drop', { bubbles: true, cancelable: true }));
-  // The page is turned while the item is being downloaded.
-  await Promise.resolve();
   stage.setAttribute('aria-busy', 'true');
+  const dataTransfer = Object.assign(new Transfer(), { online: ['oak'] });
+  stage.dispatchEvent(new FileDrop('drop', { bubbles: true, cancelable: true, dataTransfer }));
+  await Promise.resolve();
+  expect(inserted, 'the page is still loading').not.toHaveBeenCalled();
+  stage.setAttribute('aria-busy', 'false');
+  await vi.waitFor(() => expect(inserted).toHaveBeenCalledOnce());
   download.resolve(new File(['x'], 'oak.png'));
-  setTimeout(() => {
-    stage.dataset.slideStage = pageAfterwards;
-    stage.setAttribute('aria-busy', 'false');
-  }, 20);
-  await vi.waitFor(() => expect(inserted.mock.calls.length + vi.mocked(addToast).mock.calls.length).toBe(1));
-  expect(inserted).toHaveBeenCalledTimes(count);
+  expect(await inserted.mock.results[0]?.value).toEqual(['oak.png']);
+  expect(addToast).not.toHaveBeenCalled();
   close();
 });

@@ -6,13 +6,15 @@ import { useEffect } from 'react';
 import { pause } from '../../shared/async/pause.ts';
 import { messageOf } from '../../shared/errors/codedError.ts';
 import { i18n } from '../locales/index.ts';
+import { dropArrivingFiles } from '../platform/arrivingFiles.ts';
 import { addToast } from '../ui/index.ts';
 import { readOnlinePicture } from './board/onlineItems.ts';
 import { readDraggedItems, readDraggedOnlineItems } from './draggedItems.ts';
 import { readItemFile } from './readItemFile.ts';
 
 const PAGE_CHECK_MS = 50;
-const EDITORS = '[data-slide-stage], [data-page-detail], [data-source-drop], [data-image-editor]';
+const SLIDES = '[data-slide-stage]';
+const EDITORS = `${SLIDES}, [data-page-detail], [data-source-drop], [data-image-editor]`;
 
 export function useDropsOnDocuments(): void {
   useEffect(() => {
@@ -36,26 +38,36 @@ async function dropAsFiles(event: DragEvent): Promise<void> {
   if (!editor) return;
   event.preventDefault();
   event.stopPropagation();
-  const address = location.hash;
   const reading = [
     ...(readDraggedOnlineItems(event.dataTransfer) ?? []).map(readOnlinePicture),
     ...(readDraggedItems(event.dataTransfer) ?? []).map(async (item) => (await readItemFile(item))?.[0]),
   ].map((file) => file.catch((error) => console.warn('[library] an item could not be read:', messageOf(error))));
-  const page = await shownPage(editor);
-  const files = (await Promise.all(reading)).filter((file) => file !== undefined);
-  // Reading takes long with a slow connection, and the window may show another document or page by then.
-  const isOpen = (await shownPage(editor)) === page && editor.isConnected && location.hash === address;
-  if (isOpen && files.length > 0) editor.dispatchEvent(withFiles(event, files));
-  const missing = reading.length - (isOpen ? files.length : 0);
+  const files = Promise.all(reading).then((all) => all.filter((file) => file !== undefined));
+  const isInserted = editor.matches(SLIDES)
+    ? await dropOnSlides(editor, event, files)
+    : await dropWhenRead(editor, event, files);
+  const missing = reading.length - (isInserted ? (await files).length : 0);
   if (missing === 0) return;
   await i18n.loadNamespaces('library');
   addToast({ type: 'error', message: i18n.t('library:notInserted', { count: missing }), replaceKey: 'library-drop' });
 }
 
-/** Slides show the previous page until the next one is loaded. The address is the same for all of their pages. */
-async function shownPage(editor: Element): Promise<string | null> {
+/** Returns false if the slides were closed before. */
+async function dropOnSlides(editor: Element, event: DragEvent, files: Promise<readonly File[]>): Promise<boolean> {
   while (editor.isConnected && editor.getAttribute('aria-busy') === 'true') await pause(PAGE_CHECK_MS);
-  return editor.getAttribute('data-slide-stage');
+  if (!editor.isConnected) return false;
+  // The user may turn the page while the files are being downloaded.
+  dropArrivingFiles(editor, withFiles(event, []), files);
+  return true;
+}
+
+/** Returns false if the window shows another document by then. Reading takes long with a slow connection. */
+async function dropWhenRead(editor: Element, event: DragEvent, files: Promise<readonly File[]>): Promise<boolean> {
+  const address = location.hash;
+  const read = await files;
+  if (!editor.isConnected || location.hash !== address) return false;
+  if (read.length > 0) editor.dispatchEvent(withFiles(event, read));
+  return true;
 }
 
 function editorBelow({ target, dataTransfer }: DragEvent): Element | null {

@@ -8,6 +8,7 @@ import { DECK_FILES } from '../../../../shared/files/slideSources.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { isEditingText } from '../../../board/keyboard/isEditableTarget.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
+import { filesOfDrop } from '../../../platform/arrivingFiles.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
 import { keepInputOf } from '../../../platform/pages/earlyInput.ts';
@@ -181,13 +182,20 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   }
 
   /** Handles dropped and pasted files: images are placed on the page, PDFs and presentations become new pages. */
-  function take({ insertPictures }: Workspace, files: readonly File[], place?: XY): void {
+  function take({ insertPictures }: Workspace, files: readonly File[] | Promise<readonly File[]>, place?: XY): void {
+    const images = files instanceof Promise ? files.then(importDocuments) : importDocuments(files);
+    if (images instanceof Promise || images.length) void insertPictures(images, place);
+  }
+
+  /** Returns the images that are not a part of the import. */
+  function importDocuments(files: readonly File[]): readonly File[] {
     const presentations = files.filter(isDeck);
     if (presentations.length) setDecks(presentations);
     const known = files.filter(isImportable);
     if (known.length + presentations.length < files.length) addToast({ type: 'error', message: t('unsupportedImage') });
-    if (known.some(({ type }) => type === 'application/pdf')) setImporting(known);
-    else if (known.length) void insertPictures(known, place);
+    if (!known.some(({ type }) => type === 'application/pdf')) return known;
+    setImporting(known);
+    return [];
   }
 
   return (
@@ -244,7 +252,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           onDrop={(event) => {
             if (!workspace) return; // The drop is kept until the slides are open.
             event.preventDefault();
-            const files = [...event.dataTransfer.files];
+            const files = filesOfDrop(event.nativeEvent);
             workspace.whenLoaded(() => {
               if (canEdit(workspace)) take(workspace, files, workspace.surface.canvas.getScenePoint(event.nativeEvent));
             });
