@@ -28,6 +28,9 @@ export interface BoardColors {
   hairline: string;
   outline: string;
   accent: string;
+  success: string;
+  warning: string;
+  danger: string;
 }
 
 const NAMES: Readonly<Record<keyof BoardColors, string>> = {
@@ -39,6 +42,9 @@ const NAMES: Readonly<Record<keyof BoardColors, string>> = {
   hairline: '--sorn-hairline',
   outline: '--sorn-outline',
   accent: '--sorn-tarvex',
+  success: '--sorn-success',
+  warning: '--sorn-warning',
+  danger: '--sorn-danger',
 };
 
 export function readBoardColors(element: Element): BoardColors {

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
-import type { Brush } from '../../canvas/far/brush.ts';
+import type { CalloutTone } from '../../../../shared/board/nodes/stickers.ts';
+import type { BoardColors, Brush } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { paintSymbol, SymbolView } from '../../symbols/SymbolView.tsx';
 import { RichText } from '../../text/RichText.tsx';
@@ -25,6 +26,16 @@ function StickerNode({ node }: NodeViewProps) {
   );
 }
 
+/** For the far view, the same as in the style sheet. */
+const TONE_COLORS: Readonly<Record<CalloutTone, keyof BoardColors>> = {
+  neutral: 'muted',
+  info: 'accent',
+  success: 'success',
+  warning: 'warning',
+  danger: 'danger',
+};
+const CALLOUT_BAR = 6;
+
 function paint(brush: Brush, item: SceneItem): void {
   const { surface, colors } = brush;
   const sticker = stickerOf(item.node);
@@ -32,8 +43,18 @@ function paint(brush: Brush, item: SceneItem): void {
     paintSymbol(brush, item, sticker);
     return;
   }
-  surface.fillStyle = sticker.stickerShape === 'note' ? sticker.bgColor : colors.raised;
+  const tone = colors[TONE_COLORS[sticker.calloutTone]];
+  const fills = {
+    note: sticker.bgColor,
+    text: colors.raised,
+    callout: `color-mix(in srgb, ${tone} 10%, ${colors.canvas})`,
+  };
+  surface.fillStyle = fills[sticker.stickerShape];
   surface.fillRect(item.x, item.y, item.width, item.height);
+  if (sticker.stickerShape === 'callout') {
+    surface.fillStyle = tone;
+    surface.fillRect(item.x, item.y, CALLOUT_BAR, item.height);
+  }
   paintNodeText(brush, item, { padding: 12, centered: true });
 }
 
