@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { BoardSession } from '../../project/session/boardSession.ts';
+import { pictureKey } from '../kit/page/toolState.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { photoOfNode, type SourcePicture } from '../kit/source/sourcePicture.ts';
@@ -15,9 +16,11 @@ const openedResults = new Set<string>();
  */
 export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
   const { source, picture, assets, board, boardId, settings, version } = session;
-  const [work, setWork] = useState<{ assetId: string; work: VisualizerWork } | null>(null);
+  const [opened, setOpened] = useState<{ id: string; work: VisualizerWork } | null>(null);
   const image = picture instanceof HTMLImageElement ? picture : null;
   const isWaiting = board.status === 'opening';
+  // Two copies of a photo on a board have the same asset.
+  const id = source ? `${pictureKey(source)} ${source.assetId}` : '';
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other changes of the settings come from this page
   useEffect(() => {
@@ -30,27 +33,31 @@ export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
       if (version) openedResults.add(version);
       const size = { width: image.naturalWidth, height: image.naturalHeight };
       const { assetId } = source;
-      const opened = openWork({ ...photoOf(source, board.session), assetId, assets, size, restored, version });
-      await opened.loaded;
-      if (isCurrent) setWork({ assetId, work: opened });
+      const work = openWork({ ...photoOf(source, board.session), assetId, assets, size, restored, version });
+      await work.loaded;
+      if (isCurrent) setOpened({ id, work });
     };
     void open();
     return () => {
       isCurrent = false;
     };
-  }, [source?.assetId, image, isWaiting, version]);
-  return work?.assetId === source?.assetId ? (work?.work ?? null) : null;
+  }, [id, image, isWaiting, version]);
+  return opened?.id === id ? opened.work : null;
 }
 
 /**
  * Returns the photo without its layers. If the board shows it rotated, a rotated copy is used, which includes the
  * layers.
  */
-export function photoOf({ assetId, nodeId, boardId, photo: known }: SourcePicture, session: BoardSession | null) {
+export function photoOf(source: SourcePicture, session: BoardSession | null) {
+  const { assetId, nodeId, boardId, photo: known } = source;
   const nodes = session?.boardId === boardId ? session.board.store.getState().content.nodes : [];
   const node = nodes.find(({ id }) => id === nodeId);
-  const photo = known ?? (node && photoOfNode(node));
-  if (!photo) return { key: assetId, photoId: assetId };
-  const { assetId: photoId, turns } = photo;
-  return turns ? { key: `${photoId}:turned-${turns}`, photoId: assetId } : { key: photoId, photoId };
+  const photo = known ?? (node && photoOfNode(node)) ?? { assetId, turns: 0 };
+  const formerKey = photo.turns ? `${photo.assetId}:turned-${photo.turns}` : photo.assetId;
+  return {
+    key: `${pictureKey(source)} ${formerKey}`,
+    formerKey,
+    photoId: photo.turns ? assetId : photo.assetId,
+  };
 }

@@ -11,6 +11,7 @@ vi.mock('../../platform/drafts/drafts.ts', () => ({
     of: (key: string) => ({
       read: async () => drafts.get(key),
       write: async (content: unknown) => drafts.set(key, content),
+      remove: async () => drafts.delete(key),
     }),
   }),
 }));
@@ -20,8 +21,16 @@ const cage = cageFromVanishingPoint({ x: 0.5, y: 0.5 });
 const planOf = (...types: string[]): VisualizerPlan =>
   readPlan({ surfaces: types.map((type, index) => ({ id: String(index + 1), type })), cage });
 
-async function open(photoId: string, result?: VisualizerPlan) {
-  const photo = { key: photoId, assetId: photoId, photoId, size: { width: 4, height: 3 } };
+const photoOf = (photoId: string, key = photoId) => ({
+  key,
+  formerKey: photoId,
+  assetId: photoId,
+  photoId,
+  size: { width: 4, height: 3 },
+});
+
+async function open(photoId: string, result?: VisualizerPlan, key?: string) {
+  const photo = photoOf(photoId, key);
   const restored = result && { restored: { plan: result, masks: {} }, version: 'result' };
   const work = openWork({ ...photo, assets: {} as ReadableAssets, ...restored });
   await work.loaded;
@@ -54,8 +63,7 @@ it('keeps the surfaces of the last session when a result of the same photo is re
 
 it('lets the user undo a search and a change from before the room was measured, but keeps the perspective', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
-  const photo = { key: 'new', assetId: 'new', photoId: 'new', size: { width: 4, height: 3 } };
-  const { store, loaded, addSurface, inserts, undo } = openWork({ ...photo, assets: {} as ReadableAssets });
+  const { store, loaded, addSurface, inserts, undo } = openWork({ ...photoOf('new'), assets: {} as ReadableAssets });
   await loaded;
   addSurface('wall');
   expect(store.getState().cage).toBeNull();
@@ -69,4 +77,11 @@ it('lets the user undo a search and a change from before the room was measured, 
   expect([search?.aborted, store.getState().surfaces.length]).toEqual([true, 2]);
   undo();
   expect(store.getState()).toMatchObject({ surfaces: [{}], cage });
+});
+
+it('keeps the surfaces of two copies of a photo apart, and gives the work of an earlier release to the first one', async () => {
+  drafts.set('hall', planOf('wall', 'ceiling'));
+  const first = await open('hall', undefined, 'first copy');
+  const second = await open('hall', undefined, 'second copy');
+  expect([first.shown, second.shown]).toEqual(['wall,ceiling', 'floor']);
 });

@@ -69,10 +69,12 @@ export interface VisualizerWork {
 
 export interface OpenWork {
   /**
-   * Identifies the photo. It stays the same when the picture gets new layers, so that the selections can be found
-   * again.
+   * Identifies the picture and its photo. It stays the same when the picture gets new layers, so that the selections can be
+   * found again.
    */
   key: string;
+  /** Identifies only the photo. Earlier releases saved the work under this key, for all copies of the photo. */
+  formerKey: string;
   /** The current picture, including its layers. */
   assetId: string;
   /** The picture without its layers. */
@@ -132,7 +134,7 @@ function lastShown(key: string): VisualizerWork | undefined {
 }
 
 function createWork(
-  { key, assetId, photoId, assets, size, restored }: OpenWork,
+  { key, formerKey, assetId, photoId, assets, size, restored }: OpenWork,
   previous: Promise<void> = Promise.resolve(),
 ): VisualizerWork {
   const draft = plans.of(key);
@@ -178,6 +180,7 @@ function createWork(
 
   async function load(): Promise<void> {
     await previous;
+    if (!restored) await moveSaved(formerKey, key);
     const plan = restored?.plan ?? readPlan(await draft.read());
     const masks: Record<string, readonly MaskShape[]> = {};
     for (const { id } of plan.surfaces) {
@@ -342,6 +345,20 @@ function changeKeyOf(before: VisualizerSurface, changes: Partial<VisualizerSurfa
     return fields.map(([field]) => `${group}.${field}`);
   });
   return `${before.id} ${changed}`;
+}
+
+/** Moves the work to a new key, unless there is already some. */
+async function moveSaved(from: string, to: string): Promise<void> {
+  const saved = await plans.of(from).read();
+  if (!saved || (await plans.of(to).read())) return;
+  const { surfaces } = readPlan(saved);
+  for (const { id } of surfaces) {
+    const selection = await loadMaskDraft(maskKey(from, id));
+    if (selection) await saveMaskDraft(maskKey(to, id), selection);
+  }
+  if (!(await plans.of(to).write(saved))) return;
+  await plans.of(from).remove();
+  for (const { id } of surfaces) await clearMaskDraft(maskKey(from, id));
 }
 
 /** The first surface uses the key of the picture itself. */
