@@ -54,6 +54,12 @@ async function selectFloor(page: Page): Promise<void> {
   await vi.waitFor(async () => expect(await button(page, '가구 제외').isEnabled()).toBe(true), PATIENCE);
 }
 
+async function chooseOak(page: Page): Promise<void> {
+  await button(page, '자재 선택').click();
+  await page.getByLabel('자재 검색').fill('오크 내추럴 마루');
+  await page.getByRole('dialog').getByRole('button', { name: '오크 내추럴 마루' }).first().click(PATIENCE);
+}
+
 async function resultOf(program: Program, page: Page) {
   await button(page, '저장').click();
   await button(page, '다운로드').waitFor(PATIENCE);
@@ -74,9 +80,7 @@ test('covers only the floor with planks, and restores the selection and perspect
   const photo = await photograph();
   await openPhotograph(page, photo);
   await selectFloor(page);
-  await button(page, '자재 선택').click();
-  await page.getByLabel('자재 검색').fill('오크 내추럴 마루');
-  await page.getByRole('dialog').getByRole('button', { name: '오크 내추럴 마루' }).first().click(PATIENCE);
+  await chooseOak(page);
   // Enter applies the width, but must not save the image.
   await page.getByLabel(/너비$/).press('Enter');
   expect(await button(page, '저장').getAttribute('aria-busy')).toBeNull();
@@ -116,7 +120,7 @@ test('covers only the floor with planks, and restores the selection and perspect
   await again.getByText('직접 맞춘 원근이에요', { exact: false }).waitFor();
 });
 
-test('keeps the selections although the photo is rotated on its board', async () => {
+test('keeps the selections of a photo that is rotated on its board, and adds its new layer to the history', async () => {
   const cloud = await openCloud();
   const [program, page] = await openProgramFor(cloud, { account: 'jun', displayName: 'Jun' });
   const { user } = await program.invoke('auth:get-session');
@@ -144,4 +148,10 @@ test('keeps the selections although the photo is rotated on its board', async ()
   await button(page, '오른쪽으로 90° 회전').click();
   await page.evaluate((address) => location.assign(address), tool);
   await vi.waitFor(async () => expect(await button(page, '가구 제외').isEnabled()).toBe(true), PATIENCE);
+
+  await chooseOak(page);
+  await page.getByText('레이어', { exact: true }).click();
+  await button(page, '저장').click();
+  const results = () => program.invoke('history:query', { type: 'MATERIAL_VISUALIZER' });
+  await expect.poll(results, PATIENCE).toMatchObject([{ sourceNodeId: 'photo', status: 'success' }]);
 });

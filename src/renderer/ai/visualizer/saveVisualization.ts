@@ -6,12 +6,14 @@
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
+import { genId } from '../../../shared/history/historyFields.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { textOf } from '../../locales/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { addToast } from '../../ui/index.ts';
 import { hardenEdges, joinedMaskFile } from '../kit/mask/maskShapes.ts';
-import { saveResult } from '../kit/page/saveResult.ts';
+import { addToHistory, saveResult } from '../kit/page/saveResult.ts';
 import { showToolResult } from '../kit/page/toolState.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
@@ -67,7 +69,7 @@ export async function saveVisualization(
       const settings = await settingsFor(boardId);
       if (!place) return await saveResult(session, settings, make);
       // Drawing the full size takes seconds, so do it first: `prepareLayer` refuses a picture that was cut meanwhile.
-      const drawnId = output.mode === 'shown' ? await storeDrawing(session, make) : null;
+      const drawn = output.mode === 'shown' ? await storeDrawing(session, make) : null;
       const layer = await prepareLayer(place.board, place.node, {
         promptSummary: summaryOf(request),
         intentMask: await joinedMaskFile(selectionsOf(request, state), size, hardenEdges),
@@ -76,7 +78,7 @@ export async function saveVisualization(
         madeFrom: source.assetId,
         madeFromTurns: source.photo?.turns,
       });
-      if (drawnId) await addLayer(session, layer.destination.target, drawnId);
+      if (drawn) await addLayer(session, { settings, layer, drawn });
       else await renderLayer(session, { settings, layer, place });
     } catch (error) {
       console.warn('[MaterialVisualizer] the result could not be saved:', messageOf(error));
@@ -99,26 +101,47 @@ function summaryOf({ surfaces }: LaidPicture): string {
     .join(', ');
 }
 
+interface Drawing {
+  assetId: string;
+  mime: string;
+}
+
 type Layer = Awaited<ReturnType<typeof prepareLayer>>;
 
 async function storeDrawing(
   { boardId }: ToolSession,
   make: () => ReturnType<typeof encodeLaidPicture>,
-): Promise<string> {
+): Promise<Drawing> {
   const { file } = await make();
-  return storePicture(file, { boardId, feature: VISUALIZER_TOOL });
+  return { assetId: await storePicture(file, { boardId, feature: VISUALIZER_TOOL }), mime: file.type };
 }
 
-async function addLayer(session: ToolSession, target: PlainRecord, assetId: string): Promise<void> {
-  const { source, boardId } = session;
+async function addLayer(
+  session: ToolSession,
+  { settings, layer, drawn }: { settings: PlainRecord; layer: Layer; drawn: Drawing },
+): Promise<void> {
+  const { source, boardId, tool } = session;
   if (!source) return;
   const { placeLayer } = await import('../layers/placeLayer.ts');
+  const { assetId } = drawn;
   const job = { id: crypto.randomUUID(), createdAt: new Date().toISOString(), assetId };
-  if ((await placeLayer({ job, target })) !== 'placed') return;
+  if ((await placeLayer({ job, target: layer.destination.target })) !== 'placed') return;
   showToolResult(VISUALIZER_TOOL, session, {
     settings: session.settings,
     shown: { kind: 'made', assetId, boardId, source },
   });
+  // The server writes the history of a team itself, but only for results of its own jobs.
+  if (namesTeamBoard(boardId)) return;
+  await addToHistory(tool, {
+    id: genId(),
+    settings,
+    boardId,
+    nodeId: null,
+    sourceAssetId: source.assetId,
+    sourceNodeId: source.nodeId,
+    resultAssetId: assetId,
+    resultMime: drawn.mime,
+  }).catch((error) => console.warn('[MaterialVisualizer] the history could not be written:', messageOf(error)));
 }
 
 async function renderLayer(

@@ -1,7 +1,9 @@
 /** Saves the results of tools that run in the window. */
 import { mimeToExt } from '../../../../shared/assets/assetMimeUtils.ts';
 import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
+import type { HistorySaveAnswer } from '../../../../shared/channels/history.ts';
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import type { HistoryEntryDraft } from '../../../../shared/history/historyEntry.ts';
 import { genId } from '../../../../shared/history/historyFields.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import type { OpenBoard } from '../../../board/store/openBoard.ts';
@@ -12,7 +14,7 @@ import { refreshHistoryLists } from '../../history/historyList.ts';
 import { addResult, type WindowResult } from '../../run/addResult.ts';
 import { failureText } from '../../run/failures.ts';
 import { discardPicture, savePicture } from '../../run/storePicture.ts';
-import { aiToolOf } from '../../tools/registry.ts';
+import { type AiTool, aiToolOf } from '../../tools/registry.ts';
 import { isSourceFailure, type SourcePicture, sourceFailureText, sourceFor } from '../source/sourcePicture.ts';
 import { showToolResult } from './toolState.ts';
 import { boardForResult, finishBeforeClosing } from './useResultBoard.ts';
@@ -96,24 +98,36 @@ export async function storeResult(result: StoredResult): Promise<string> {
     throw error;
   }
   if (!historyId) return assetId;
-  const entry = {
+  const saved = await addToHistory(tool, {
     id: historyId,
-    type,
-    status: 'success',
+    settings,
     boardId,
     nodeId,
     sourceAssetId,
     sourceNodeId,
     resultAssetId: assetId,
     resultMime: mimeType,
-    ...(tool.historyFeatures && { historyFeature: tool.historyFeatures[0] }),
-    options: { settings },
-  };
-  const saved = await invokeMain('history:save', { entry });
+  });
   // If the server can't be reached, the main process sends the entry later.
   if (!saved.cache.success && !board) throw codedError(saved.reason ?? 'history_not_saved');
-  refreshHistoryLists();
   return assetId;
+}
+
+type HistoryResult = Pick<
+  HistoryEntryDraft,
+  'id' | 'boardId' | 'nodeId' | 'sourceAssetId' | 'sourceNodeId' | 'resultAssetId' | 'resultMime'
+> & { settings: PlainRecord };
+
+export async function addToHistory(
+  { historyTypes: [type], historyFeatures }: AiTool,
+  { settings, ...result }: HistoryResult,
+): Promise<HistorySaveAnswer> {
+  if (!type) throw codedError('ai_tool_unknown');
+  const feature = historyFeatures && { historyFeature: historyFeatures[0] };
+  const entry = { ...result, type, status: 'success', ...feature, options: { settings } } as const;
+  const saved = await invokeMain('history:save', { entry });
+  refreshHistoryLists();
+  return saved;
 }
 
 /** Most sources are named after their files, so the extension is removed. */
