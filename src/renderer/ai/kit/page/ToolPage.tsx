@@ -9,7 +9,7 @@ import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import { textOf } from '../../../locales/index.ts';
 import type { BoardSession } from '../../../project/session/boardSession.ts';
-import { ActionMenu, Button, IconButton, SettingsForm } from '../../../ui/index.ts';
+import { ActionMenu, Button, IconButton, Progress, SettingsForm } from '../../../ui/index.ts';
 import { HistoryList } from '../../history/HistoryPanel.tsx';
 import { TeamHistoryList } from '../../history/TeamHistoryList.tsx';
 import { teamScopeOf } from '../../run/teamScope.ts';
@@ -54,7 +54,7 @@ export function ToolPage({ session, settings, action, startsWithoutHistory = fal
   const { tool, isStarting } = session;
   useRestoreUndo(tool.id);
   const isBlocked = destinationProblemOf(session)?.isBlocking === true;
-  const isReady = action.isPossible && session.board.status !== 'opening' && !isStarting && !isBlocked;
+  const isReady = action.isPossible && session.board.status !== 'opening' && !isBlocked;
   return (
     <div className={styles.page} data-history={isHistoryShown || undefined}>
       <section className={styles.settings} aria-label={textOf(tool.label)}>
@@ -63,6 +63,7 @@ export function ToolPage({ session, settings, action, startsWithoutHistory = fal
           <div className={styles.fields}>{settings}</div>
           <footer className={styles.footer}>
             <DestinationChoice session={session} />
+            {isStarting && <Progress label={t('activity:job.preparing')} percent={null} />}
             <Button
               variant="primary"
               icon={tool.icon}
