@@ -413,11 +413,16 @@ test('selects everything that was pasted together, below the texts and tables of
   expect(insertText('Tiles').getBoundingRect().top).toBeGreaterThan(second.getBoundingRect().top);
 });
 
-test('moves a photo that was dropped at the edge onto the page', async () => {
+test.each([
+  ['upper', 5],
+  ['lower', 595],
+])('moves photos that were dropped at the %s right corner onto the page, and beside each other', async (_corner, y) => {
   const { surface, insertPictures } = await openPage([], { importPicture: async () => PHOTO });
-  await insertPictures([new File([], 'oak.png')], { x: BLANK.width - 5, y: 5 });
+  for (let count = 0; count < 3; count += 1) await insertPictures([new File([], 'oak.png')], { x: 795, y });
   const corner = new Point(BLANK.width + 1, BLANK.height + 1);
-  expect(surface.ownObjects()[0]?.isContainedWithinRect(new Point(-1, -1), corner)).toBe(true);
+  const photos = surface.ownObjects();
+  expect(photos.filter((photo) => !photo.isContainedWithinRect(new Point(-1, -1), corner))).toEqual([]);
+  expect(new Set(photos.map(({ left }) => left)).size).toBe(3);
 });
 
 test('leaves room below several images for the text that is pasted with them', async () => {

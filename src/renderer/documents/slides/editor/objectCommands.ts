@@ -1,8 +1,8 @@
 /** Commands for all kinds of objects: copy, order, group, lock and move. */
-import { FabricImage, type FabricObject, FabricText, Group, Point } from 'fabric';
+import { FabricImage, type FabricObject, FabricText, Group, Point, type XY } from 'fabric';
 import type { PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
 import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
-import { unionOf } from '../../../../shared/board/geometry/rects.ts';
+import { contains, unionOf } from '../../../../shared/board/geometry/rects.ts';
 import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -11,7 +11,7 @@ import { newObjectId } from '../canvas/markupObject.ts';
 import { renewLabelLinks, withLabels } from '../canvas/shapeLabels.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
-import { boxOf, shiftOntoPage } from '../objects/geometry.ts';
+import { boxOf, moved, shiftOntoPage } from '../objects/geometry.ts';
 import { isDimension, keepDimensions, keepLegendRows } from '../objects/measures.ts';
 import { newReviewMark, nextReviewNumber } from '../objects/reviewMarks.ts';
 import { type CopiedObjects, moveCopied, setCopiedObjects } from './clipboard.ts';
@@ -319,22 +319,42 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
   };
 }
 
+/** To the lower right. Near an edge of the page, copies are moved in another direction. */
+const COPY_DIRECTIONS: readonly XY[] = [
+  { x: 1, y: 1 },
+  { x: -1, y: 1 },
+  { x: 1, y: -1 },
+  { x: -1, y: -1 },
+];
+
 /** Copies keep their place, such as a logo on several pages, unless they would cover the same objects. */
 export function moveBesideCopies(
-  surface: Pick<SlideCanvas, 'ownObjects' | 'markScale'>,
+  surface: Pick<SlideCanvas, 'ownObjects' | 'markScale' | 'page'>,
   objects: readonly FabricObject[],
 ): void {
   const [first] = objects;
-  const placeOf = (object: FabricObject, distance = 0) => {
+  const { width = 0, height = 0 } = surface.page() ?? {};
+  for (const object of objects) object.setCoords();
+  const box = unionOf(objects.map(boxOf));
+  if (!first || !box) return;
+  const placeOf = (object: FabricObject, by: XY = { x: 0, y: 0 }) => {
     const { x, y } = object.getCenterPoint();
-    return [object.type, object.sornDrawingMediaId, Math.round(x + distance), Math.round(y + distance)].join();
+    return [object.type, object.sornDrawingMediaId, Math.round(x + by.x), Math.round(y + by.y)].join();
   };
   const taken = new Set(surface.ownObjects().map((object) => placeOf(object)));
   const step = PASTE_OFFSET * surface.markScale();
-  let distance = 0;
-  while (first && taken.has(placeOf(first, distance))) distance += step;
+  const shifts = COPY_DIRECTIONS.map(({ x, y }) => {
+    const shift = { x: 0, y: 0 };
+    while (taken.has(placeOf(first, shift))) {
+      shift.x += x * step;
+      shift.y += y * step;
+    }
+    return shift;
+  });
+  const isOnPage = (by: XY) => contains({ x: 0, y: 0, width, height }, moved(box, by));
+  const { x, y } = shifts.find(isOnPage) ?? shifts[0] ?? { x: 0, y: 0 };
   for (const object of objects) {
-    object.set({ left: object.left + distance, top: object.top + distance });
+    object.set({ left: object.left + x, top: object.top + y });
     object.setCoords();
   }
 }
