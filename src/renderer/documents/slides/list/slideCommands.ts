@@ -45,8 +45,11 @@ export async function createSlides(boardId: ProjectId, canvas: string | null = n
   );
 }
 
-/** Creates a full copy and opens it instead of the original. */
-export async function saveSlidesAs(session: SlideSession, boardId: ProjectId, canvas: string | null): Promise<void> {
+/** Creates a full copy and opens it instead of the original. Without a name, it gets a free one. */
+export async function saveSlidesAs(
+  session: SlideSession,
+  { boardId, canvas, name }: { boardId: ProjectId; canvas: string | null; name: string | null },
+): Promise<void> {
   const openNext = openPageFromHere();
   // What the user does from now on belongs to the copy. The original would otherwise get it.
   await keepInputWhile(async () => {
@@ -57,7 +60,7 @@ export async function saveSlidesAs(session: SlideSession, boardId: ProjectId, ca
       documentSpace: session.documentSpace,
       boardId,
       cloneDocumentFromId: session.id,
-      title: await freeTitleOfCopy(boardId, document.title),
+      title: name ?? (await freeTitleOfCopy(boardId, document.title)),
       activePageId: document.activePageId,
     });
     // The copy of the open page, where the user goes on working.
@@ -72,6 +75,11 @@ async function freeTitleOfCopy(boardId: ProjectId, title: string): Promise<strin
     ({ documents }) => documents.map((other) => other.title),
     () => [],
   );
+  return nameOfCopy(title, taken);
+}
+
+/** `taken` are the names of the other slides. */
+export function nameOfCopy(title: string, taken: readonly string[] = []): string {
   return freeCopyName(title, taken, (name) => i18n.t('markup:documents.copyOf', { name }));
 }
 

@@ -63,12 +63,7 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, o
               data-guide={canEdit ? 'slides.save' : undefined}
               onClick={() => void session.flush({ withPreview: true, isLeaving: false })}
             />
-            <IconButton
-              icon={SaveAll}
-              label={t('documents.saveAs')}
-              disabled={!canEdit}
-              onClick={ignoreDoubleClick(onSaveAs)}
-            />
+            <IconButton icon={SaveAll} label={t('documents.saveAs')} disabled={!canEdit} onClick={onSaveAs} />
           </fieldset>
         }
         result={

@@ -39,6 +39,7 @@ import { Notices } from './Notices.tsx';
 import { objectMenu } from './objectMenu.ts';
 import { PageStrip } from './PageStrip.tsx';
 import { PropertyPanel } from './PropertyPanel.tsx';
+import { SaveAsDialog } from './SaveAsDialog.tsx';
 import { ToolRail } from './ToolRail.tsx';
 import { canEdit, useShortcuts } from './useShortcuts.ts';
 import styles from './Workspace.module.css';
@@ -57,7 +58,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const { t } = useTranslation('markup');
   const stage = useRef<HTMLDivElement>(null);
   const [workspace, setWorkspace] = useState<Workspace | null>(null);
-  const [dialog, setDialog] = useState<'open' | 'pdf' | 'print' | 'documents' | null>(null);
+  const [dialog, setDialog] = useState<'open' | 'save-as' | 'pdf' | 'print' | 'documents' | null>(null);
   const [importing, setImporting] = useState<File[] | null>(null);
   const [decks, setDecks] = useState<File[]>([]);
   const [isBusy, setBusy] = useState(true);
@@ -208,7 +209,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
               canvas={canvas}
               onNew={() => openWhenCreated(createSlides(boardId, canvas))}
               onOpen={() => setDialog('open')}
-              onSaveAs={() => openWhenCreated(saveSlidesAs(session, boardId, canvas))}
+              onSaveAs={() => setDialog('save-as')}
               onDownload={() => setDialog('pdf')}
               onPrint={() => setDialog('print')}
             />
@@ -276,6 +277,15 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
                 // Slides of another project must not be exported with the name of this one.
                 const ownId = row.boardId && !isHomeProject(row.boardId) ? row.boardId : boardId;
                 openSlides(ownId, id, ownId === boardId ? canvas : null);
+              }}
+            />
+          )}
+          {dialog === 'save-as' && (
+            <SaveAsDialog
+              onClose={() => setDialog(null)}
+              onSave={(name) => {
+                setDialog(null);
+                openWhenCreated(saveSlidesAs(session, { boardId, canvas, name }));
               }}
             />
           )}
