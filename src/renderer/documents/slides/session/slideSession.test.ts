@@ -22,6 +22,7 @@ function createStore() {
     overlayJson: {} as object,
     canvasBackground: background('#ffffff'),
     masterObjects: [] as object[],
+    pages: [{ id: 'page_1', title: 'Page 1', thumbnailUrl: 'shown' }],
   };
   const calls: string[] = [];
   const created: Record<string, unknown>[] = [];
@@ -43,7 +44,6 @@ function createStore() {
         chromeOverrides: {},
       },
       masterPage: { revision: stored.masterRevision, overlayJson: { objects: stored.masterObjects } },
-      pages: [{ id: 'page_1', title: 'Page 1', thumbnailUrl: 'shown' }],
     },
   });
   const ask = async (channel: string, request: Record<string, unknown>) => {
@@ -261,6 +261,22 @@ test('shows the first page if another user has deleted the open one', async () =
   calls.length = 0;
   await session.open();
   expect(calls.filter((call) => call === 'load')).toHaveLength(1);
+});
+
+test('shows the next page if another user has deleted the open one, and the previous page after the last one', async () => {
+  const { session, stored, loading } = await openSession();
+  stored.pages = ['plan', 'hall', 'kitchen', 'bath'].map((id) => ({ id, title: id, thumbnailUrl: 'shown' }));
+  loading.run = async ({ pageId }) => {
+    if (pageId && !stored.pages.some(({ id }) => id === pageId)) throw codedError('drawing_document_page_not_found');
+  };
+  await session.openPage('hall');
+  const shown = [];
+  for (const remaining of [['plan', 'bath'], ['plan']]) {
+    stored.pages = stored.pages.filter(({ id }) => remaining.includes(id));
+    await session.reload();
+    shown.push(session.store.getState().document?.activePageId);
+  }
+  expect(shown).toEqual(['bath', 'plan']);
 });
 
 test('retries a new title with the latest revision if the server has a newer version', async () => {

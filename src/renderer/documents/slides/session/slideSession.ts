@@ -114,15 +114,16 @@ export function createSlideSession(
     if (get().access === 'editing') previewSoon.schedule();
   }
 
-  const loadAgain = (options?: { refillsCanvas: boolean }) => loadPageOrFirst(get().document?.activePageId, options);
+  const loadAgain = (options?: { refillsCanvas: boolean }) => loadPageOrNext(get().document?.activePageId, options);
 
-  /** Loads the first page if the other one was deleted, for example by another user. */
-  async function loadPageOrFirst(pageId?: string, options?: { refillsCanvas: boolean }): Promise<void> {
+  /** If the page was deleted, for example by another user, loads the page that took its place, or else the first one. */
+  async function loadPageOrNext(pageId?: string, options?: { refillsCanvas: boolean }): Promise<void> {
     try {
       await load(pageId, options);
     } catch (error) {
       if (!pageId || codeOf(error) !== 'drawing_document_page_not_found') throw error;
-      await load();
+      const { document } = await ask('drawing-document:load', { ...place, editToken, pageId: null });
+      await load(nearestPageTo(pageId, get().document?.pages ?? [], document.pages));
     }
   }
 
@@ -132,7 +133,7 @@ export function createSlideSession(
       await claim();
       // If the user opens the same slides again at once, their last changes are still being saved.
       await waitForClosingSlides(place.id);
-      await runQueued(() => loadPageOrFirst(pageId));
+      await runQueued(() => loadPageOrNext(pageId));
       void readServerStatus();
     } catch (error) {
       set({ status: 'failed', error: codeOf(error) ?? messageOf(error) });
@@ -641,6 +642,18 @@ export function createSlideSession(
       return isSaved;
     },
   };
+}
+
+/** Returns the next of the remaining pages, or the previous one after the last page. */
+function nearestPageTo(
+  pageId: string,
+  before: PublicDrawingDocument['pages'],
+  remaining: PublicDrawingDocument['pages'],
+): string | undefined {
+  const index = before.findIndex(({ id }) => id === pageId);
+  if (index < 0) return undefined;
+  const byDistance = [...before.slice(index + 1), ...before.slice(0, index).reverse()];
+  return byDistance.find(({ id }) => remaining.some((page) => page.id === id))?.id;
 }
 
 /** Returns whether the canvas looks the same. Edits of other pages must not interrupt a user who reads or copies. */
