@@ -5,11 +5,11 @@
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { isMenuClick } from '../keyboard/shortcuts.ts';
+import { edgePull } from './edgePull.ts';
 import { type BeginGesture, CLICK_DISTANCE, type Gesture } from './gesture.ts';
 import { beginPan, isTouch } from './touch.ts';
 
-/** The distance from the window's edge at which scrolling starts, and its maximum speed, both in window pixels. */
-const EDGE = 32;
+/** The maximum speed of scrolling at the window's edge, in window pixels per frame. */
 const EDGE_SPEED = 14;
 
 export interface PointerInput {
@@ -95,13 +95,13 @@ export function createPointerInput({ canvas, gestureOf }: PointerInputOptions): 
     frame = 0;
     if (!gesture || !last || !element) return;
     const { left, top, right, bottom } = element.getBoundingClientRect();
-    const push = {
-      x: speedAt(last.clientX, { from: pressed.clientX, start: left, end: right }),
-      y: speedAt(last.clientY, { from: pressed.clientY, start: top, end: bottom }),
+    const pull = {
+      x: edgePull(last.clientX, { from: pressed.clientX, start: left, end: right }),
+      y: edgePull(last.clientY, { from: pressed.clientY, start: top, end: bottom }),
     };
-    if (!push.x && !push.y) return;
+    if (!pull.x && !pull.y) return;
     const { x, y, zoom } = canvas.viewport.get();
-    canvas.viewport.set({ x: x + push.x, y: y + push.y, zoom });
+    canvas.viewport.set({ x: x - pull.x * EDGE_SPEED, y: y - pull.y * EDGE_SPEED, zoom });
     // Pass only the last position. A stroke has already used the coalesced ones, and would go back and forth.
     const { clientX, clientY, shiftKey, altKey, ctrlKey, metaKey } = last;
     gesture.move(placeOf(last), { clientX, clientY, shiftKey, altKey, ctrlKey, metaKey });
@@ -156,10 +156,4 @@ function clearTextSelection({ target, button, detail, shiftKey }: MouseEvent): v
 /** Floating elements that handle the pointer themselves have the attribute `data-own-pointer`. */
 function isOwnPointer(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest('[data-own-pointer]') !== null;
-}
-
-/** A drag that starts near the edge scrolls only when the pointer moves closer to the edge. */
-function speedAt(place: number, { from, start, end }: { from: number; start: number; end: number }): number {
-  const share = Math.max(0, Math.min(start + EDGE, from) - place) - Math.max(0, place - Math.max(end - EDGE, from));
-  return Math.max(-1, Math.min(1, share / EDGE)) * EDGE_SPEED;
 }
