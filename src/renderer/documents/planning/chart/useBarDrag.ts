@@ -3,6 +3,8 @@ import { addDaysToKey } from '../../../../shared/pages/planning/planningDates.ts
 import type { PlanningLink } from '../../../../shared/pages/planning/planningLinks.ts';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { rescheduleTask, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
+import { edgePull } from '../../../board/gestures/edgePull.ts';
+import { CLICK_DISTANCE } from '../../../board/gestures/gesture.ts';
 
 export type BarDragMode = 'move' | 'start' | 'end' | 'link';
 
@@ -21,17 +23,18 @@ interface BarDrag {
   /** Relative to the scrolled content, because that moves under the pointer. */
   from: { x: number; y: number };
   by: { x: number; y: number };
+  /** False during a click, even if the chart is scrolling under the pointer. */
+  hasMoved: boolean;
 }
 
-const LEAST_TRAVEL = 4;
-/** The chart scrolls while the pointer is this close to an edge. */
-const EDGE = 36;
 const SCROLL_STEP = 12;
 const SCROLL_EVERY_MS = 16;
 
 /** Moves and resizes bars and creates dependencies by dragging. Shows a preview of the result during the drag. */
 export function useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink }: BarDragOptions) {
   const [drag, setDrag] = useState<BarDrag | null>(null);
+  const pressed = useRef({ x: 0, y: 0 });
+  /** Null until the pointer has moved. */
   const pointer = useRef<{ x: number; y: number } | null>(null);
   const isDragging = drag !== null;
 
@@ -39,7 +42,10 @@ export function useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink }:
     const [at, element] = [pointer.current, scroller.current];
     if (!at || !element) return;
     const place = { x: at.x + element.scrollLeft, y: at.y + element.scrollTop };
-    setDrag((current) => current && { ...current, by: { x: place.x - current.from.x, y: place.y - current.from.y } });
+    setDrag(
+      (current) =>
+        current && { ...current, by: { x: place.x - current.from.x, y: place.y - current.from.y }, hasMoved: true },
+    );
   };
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the listeners stay for the whole drag
@@ -50,10 +56,12 @@ export function useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink }:
       if (!at || !element) return;
       const { right, top, bottom } = element.getBoundingClientRect();
       const grid = element.querySelector('[data-gantt-grid]')?.getBoundingClientRect().right ?? 0;
-      const direction = (place: number, low: number, high: number) =>
-        Number(place > high - EDGE) - Number(place < low + EDGE);
+      const { x, y } = pressed.current;
       const before = [element.scrollLeft, element.scrollTop];
-      element.scrollBy(SCROLL_STEP * direction(at.x, grid, right), (SCROLL_STEP / 2) * direction(at.y, top, bottom));
+      element.scrollBy(
+        SCROLL_STEP * edgePull(at.x, { from: x, start: grid, end: right }),
+        (SCROLL_STEP / 2) * edgePull(at.y, { from: y, start: top, end: bottom }),
+      );
       if (before[0] !== element.scrollLeft || before[1] !== element.scrollTop) follow();
     }, SCROLL_EVERY_MS);
     const cancel = (event: KeyboardEvent) => {
@@ -76,19 +84,22 @@ export function useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink }:
     [tasks, links, taskId, start, days],
   );
   return {
-    drag: drag && Math.hypot(drag.by.x, drag.by.y) >= LEAST_TRAVEL ? drag : null,
+    drag: drag?.hasMoved ? drag : null,
     shownTasks,
     begin(event: PointerEvent<HTMLElement>, taskId: string, mode: BarDragMode) {
       const element = scroller.current;
       if (event.button !== 0 || !element) return;
       event.stopPropagation();
       event.currentTarget.setPointerCapture(event.pointerId);
-      pointer.current = { x: event.clientX, y: event.clientY };
+      pressed.current = { x: event.clientX, y: event.clientY };
+      pointer.current = null;
       const from = { x: event.clientX + element.scrollLeft, y: event.clientY + element.scrollTop };
-      setDrag({ taskId, mode, from, by: { x: 0, y: 0 } });
+      setDrag({ taskId, mode, from, by: { x: 0, y: 0 }, hasMoved: false });
     },
     move(event: PointerEvent) {
-      if (!isDragging) return;
+      const { x, y } = pressed.current;
+      const distance = Math.hypot(event.clientX - x, event.clientY - y);
+      if (!isDragging || (!pointer.current && distance < CLICK_DISTANCE)) return;
       pointer.current = { x: event.clientX, y: event.clientY };
       follow();
     },
