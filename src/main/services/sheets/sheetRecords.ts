@@ -36,9 +36,16 @@ export function sheetRecordOf(row: LooseRecord): SheetRecord {
     revision: Number.isSafeInteger(row.revision) ? Number(row.revision) : 0,
     snapshotBytes: Number(row.snapshotBytes ?? 0),
     updatedAt: textOrNull(row.updatedAt),
-    ...(isRecord(row.snapshot) && { snapshot: row.snapshot as WorkbookSnapshot }),
+    ...(isRecord(row.snapshot) && { snapshot: withExistingTabs(row.snapshot) }),
     ...(row.deleted === true && { deleted: true }),
   };
+}
+
+/** The editor would show an empty page if the order named a tab that doesn't exist. */
+function withExistingTabs(snapshot: LooseRecord): WorkbookSnapshot {
+  const sheets = recordOf(snapshot.sheets);
+  const sheetOrder = listOf(snapshot.sheetOrder).filter((id) => typeof id === 'string' && Object.hasOwn(sheets, id));
+  return { ...snapshot, sheetOrder, sheets } as WorkbookSnapshot;
 }
 
 export function listEntriesOf(rows: unknown): SheetListEntry[] {

@@ -59,6 +59,12 @@ describe('sheets', () => {
     expect(calls).toEqual([]);
   });
 
+  it('are read without tabs that are only in their order', async () => {
+    const stored = { sheetOrder: ['gone', 'a', 'toString'], sheets: { a: { name: 'Costs' } } };
+    const { sheets } = setUp({ rpc_sheet_get: { success: true, sheet: { id: SHEET, snapshot: stored } } });
+    expect(await sheets.getSheet(SHEET)).toMatchObject({ sheet: { snapshot: { ...stored, sheetOrder: ['a'] } } });
+  });
+
   it('report who edits them, and the current revision after a refused save', async () => {
     const { sheets } = setUp({
       rpc_sheet_edit_acquire: { success: true, granted: false, locked: true, error: 'sheet_edit_locked' },
