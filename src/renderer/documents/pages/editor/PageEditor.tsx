@@ -71,6 +71,7 @@ import { endLinksAtLineBreaks } from './typing/pastedLinks.ts';
 import { emptyPastedLines, pasteAsWritten } from './typing/pastedText.ts';
 import { quickTyping } from './typing/quickTyping.ts';
 import { selectAll } from './typing/selectAll.ts';
+import { selectSeveralBlocks } from './typing/selectSeveralBlocks.ts';
 import { textTypeShortcuts } from './typing/textTypeShortcuts.ts';
 import { typedDates } from './typing/typedDates.ts';
 import { undoShortcuts } from './typing/undoShortcuts.ts';
@@ -188,6 +189,7 @@ export default function PageEditor(props: PageEditorProps) {
         indentedLines(),
         continuedNumbers(),
         selectAll(),
+        selectSeveralBlocks(),
       ],
       // Pages have no blocks of this kind, but the extension would read the whole table on every key press.
       disableExtensions: ['sourceBlockWithPreview'],

@@ -17,6 +17,7 @@ import { addLine, cursorAt, placeBetweenBlocks } from '../cursorBetweenBlocks.ts
 import { isForeign } from '../foreignText.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
+import { hasSeveralBlocks } from './selectSeveralBlocks.ts';
 
 export const keepCursor = createExtension(({ editor: anyEditor }) => {
   const editor = anyEditor as unknown as PageEditorCore;
@@ -119,8 +120,9 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
       dom.addEventListener('compositionstart', onCompositionStart, { capture: true, signal });
       // Emoji pickers and dictation insert text without a key press. It would replace the selected image or estimate.
       const onInsertText = (event: InputEvent) => {
-        const isReplacing = event.target === dom && editor.prosemirrorState.selection instanceof NodeSelection;
-        if (!isReplacing || event.inputType !== 'insertText' || !event.data) return;
+        const { selection } = editor.prosemirrorState;
+        const isInText = selection.$from.parent.inlineContent && !(selection instanceof NodeSelection);
+        if (event.target !== dom || isInText || event.inputType !== 'insertText' || !event.data) return;
         event.preventDefault();
         leaveSelectedNode(editor);
         editor.insertInlineContent(event.data);
@@ -196,7 +198,7 @@ function selectTextInstead(editor: PageEditorCore): void {
 export function leaveSelectedNode(editor: PageEditorCore): void {
   const { selection } = editor.prosemirrorState;
   if (!editor.isEditable) return;
-  const place = placeBetweenBlocks(selection);
+  const place = hasSeveralBlocks(selection) ? selection.$to : placeBetweenBlocks(selection);
   if (place) {
     editor.transact((change) => addLine(change, place));
     return;
@@ -234,7 +236,8 @@ function selectBesideCursor(editor: PageEditorCore, direction: 1 | -1): boolean 
  */
 function leaveBlock(editor: PageEditorCore): boolean {
   const { selection } = editor.prosemirrorState;
-  const isAtBlock = selection instanceof NodeSelection ? !isInlineNode(selection) : placeBetweenBlocks(selection);
+  const isBetween = hasSeveralBlocks(selection) || placeBetweenBlocks(selection);
+  const isAtBlock = selection instanceof NodeSelection ? !isInlineNode(selection) : isBetween;
   if (isAtBlock) leaveSelectedNode(editor);
   return Boolean(isAtBlock);
 }

@@ -1,0 +1,56 @@
+// @vitest-environment jsdom
+import { BlockNoteEditor } from '@blocknote/core';
+import { expect, test } from 'vitest';
+import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
+import { keepCursor } from './keepCursor.ts';
+import { selectSeveralBlocks } from './selectSeveralBlocks.ts';
+
+const image = (id: string) => ({ id, type: 'image' }) as PagePartialBlock;
+const BLOCKS = [
+  image('a'),
+  image('b'),
+  { id: 'row', type: 'imageRow', children: ['c', 'd', 'e'].map(image) } as PagePartialBlock,
+  { id: 'text', type: 'paragraph', content: 'Oak' } as PagePartialBlock,
+];
+
+test.each([
+  ['a', ['ArrowDown'], ['row', 'text']],
+  ['a', ['ArrowDown', 'ArrowDown', 'ArrowUp'], ['row', 'text']],
+  ['b', ['ArrowUp', 'ArrowUp'], ['row', 'text']],
+  ['b', ['ArrowDown', 'ArrowDown', 'ArrowDown'], ['a']],
+  ['a', ['click b'], ['row', 'text']],
+  ['b', ['click d'], ['a', 'text']],
+  ['e', ['click d'], ['a', 'b', 'row', 'text']],
+])('extends the selection from image %s with %j', (first, steps, left) => {
+  const extensions = [selectSeveralBlocks(), keepCursor()];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: BLOCKS, extensions });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.setTextCursorPosition(first);
+  for (const step of steps) {
+    const [, clicked] = step.split(' ');
+    const target = clicked
+      ? editor.domElement?.querySelector(`[data-id=${clicked}] [data-content-type=image]`)
+      : editor.domElement;
+    const more = { shiftKey: true, bubbles: true, cancelable: true };
+    target?.dispatchEvent(
+      clicked ? new MouseEvent('mousedown', more) : new KeyboardEvent('keydown', { ...more, key: step }),
+    );
+  }
+  const view = editor.prosemirrorView;
+  view.dispatch(view.state.tr.deleteSelection());
+  expect(editor.document.map(({ id }) => id)).toEqual(left);
+  if (first === 'e') expect(editor.getBlock('row')?.children.map(({ id }) => id)).toEqual(['c']);
+});
+
+test('letters go to a line below several selected images, and do not replace them', () => {
+  const extensions = [selectSeveralBlocks(), keepCursor()];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: BLOCKS, extensions });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.setTextCursorPosition('a');
+  const press = (key: string, shiftKey = false) =>
+    editor.domElement?.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));
+  press('ArrowDown', true);
+  press('Process');
+  editor.insertInlineContent('!');
+  expect(editor.document.map(({ type }) => type)).toEqual(['image', 'image', 'paragraph', 'imageRow', 'paragraph']);
+});
