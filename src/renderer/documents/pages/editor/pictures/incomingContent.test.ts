@@ -553,3 +553,17 @@ test.each([
   expect(table?.children.map((row) => row.children.map(textOf))).toEqual([cells]);
   expect(editor.document.slice(1).map(({ type }) => type)).toEqual(below);
 });
+
+test('adds screenshots above the first image in their order, if the cursor is there', async () => {
+  const editor = openEditor();
+  editor.replaceBlocks(editor.document, [{ id: 'plan', type: 'image', props: { name: 'plan' } }]);
+  editor.setTextCursorPosition('plan');
+  const view = editor.prosemirrorView;
+  view?.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key: 'ArrowUp' })));
+  for (const name of ['a', 'b']) {
+    pasteWithPictures(clipboard({}, [new File([IMAGE], name, { type: 'image/png' })]), editor);
+    await waitForInserts();
+  }
+  const names = editor.document.map(({ props }) => ('name' in props ? props.name : ''));
+  expect(names.slice(0, 3)).toEqual(['a', 'b', 'plan']);
+});

@@ -22,7 +22,7 @@ import {
   type PageBlockInEditor,
   placeForImages,
 } from '../currentBlock.ts';
-import { cursorAt, isBetweenBlocks } from '../cursorBetweenBlocks.ts';
+import { cursorAt, isBetweenBlocks, placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
 import { deleteText } from '../layout/textAcrossCells.ts';
 import type { PageEditorCore, PagePartialBlock } from '../pageSchema.tsx';
 import { markdownAsWritten } from '../typing/pastedText.ts';
@@ -51,7 +51,9 @@ const PASTE_NOTICE = 'page-paste';
 export function pasteWithPictures({ clipboardData }: ClipboardEvent, editor: PageEditorCore): boolean {
   if (!clipboardData) return false;
   const isOwn = clipboardData.types.includes(OWN_CONTENT);
-  const { from, to } = editor.prosemirrorState.selection;
+  const { selection } = editor.prosemirrorState;
+  const place = placeBetweenBlocks(selection)?.pos;
+  const { from, to } = place === undefined ? selection : { from: place, to: place };
   return (
     (isOwn
       ? takeFromOtherProject(editor, clipboardData, () => ownContentTarget(editor))

@@ -16,6 +16,7 @@ import {
   type PageBlockInEditor,
   placeForImages,
 } from '../currentBlock.ts';
+import { placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { leaveSelectedNode } from '../typing/keepCursor.ts';
 import { insertsOf } from '../undo.ts';
@@ -31,7 +32,9 @@ const FILES = 'image/*';
 
 /** Inserts the selected images below the block that has the cursor now, or above it if the cursor is at its start. */
 export function choosePictureFor(editor: PageEditorCore): void {
-  const { blockId, isAbove } = placeForImages(editor.prosemirrorState.selection);
+  const { selection } = editor.prosemirrorState;
+  const place = placeBetweenBlocks(selection);
+  const { blockId, isAbove } = placeForImages(place ? { $from: place, $to: place } : selection);
   // The user may open another page before the dialog is closed.
   const page = openPage();
   void chooseFiles(FILES).then((files) => insertPictures(editor, files, blockId, { page, isAbove }));
