@@ -44,7 +44,12 @@ test.each([
   expect(parseLinkInviteDeepLink(link)).toEqual(valid ? { token: INVITE } : null);
 });
 
-function setUp(consume: () => Promise<ConsumedTokens>, facts: Partial<Application> = {}, devProfileSuffix?: string) {
+function setUp(
+  consume: () => Promise<ConsumedTokens>,
+  facts: Partial<Application> = {},
+  devProfileSuffix?: string,
+  pending: 'sign-in' | 'confirmation' | null = null,
+) {
   const { window, sent } = createFakeWindow();
   const listeners = new Map<string, (...args: never[]) => void>();
   const application = {
@@ -57,7 +62,7 @@ function setUp(consume: () => Promise<ConsumedTokens>, facts: Partial<Applicatio
   const manager = createDeepLinkManager({
     application,
     dialogs: { message },
-    auth: { consumeOAuthTokens, consumePendingReauthOAuth: () => null },
+    auth: { consumeOAuthTokens, pendingBrowserSignIn: () => pending },
     linkInvites: { setPendingToken: () => true },
     getMainWindow: () => window,
     devProfileSuffix,
@@ -132,8 +137,22 @@ test('uses the link of an unexpected account only if the user agrees', async () 
   expect(sent.map(({ channel }) => channel)).toEqual(['auth:oauth-complete']);
 });
 
-test('reports an expired mail link without the raw server message', async () => {
-  const { manager, sent } = setUp(async () => ({ ok: false }));
-  await manager.handleDeepLink('tarvexboard://auth/#error=access_denied&error_code=otp_expired');
-  expect(sent[0]?.payload).toEqual({ error: 'auth_email_link_invalid_or_expired', reauth: false });
+test.each([
+  [null, 'error=access_denied&error_code=otp_expired', { error: 'auth_email_link_invalid_or_expired', reauth: false }],
+  [null, 'error=access_denied&error_description=Call+us', undefined],
+  [
+    'sign-in',
+    'error=access_denied&error_description=Call+us',
+    { error: 'oauth_provider_error', message: 'access_denied', reauth: false },
+  ],
+  [
+    'sign-in',
+    'error=access_denied&error_code=user_banned',
+    { error: 'oauth_provider_error', message: 'user_banned', reauth: false },
+  ],
+  ['confirmation', 'error=Call+us', { error: 'oauth_provider_error', message: '', reauth: true }],
+] as const)('shows no text of an error link (pending: %s, %s)', async (pending, fields, expected) => {
+  const { manager, sent } = setUp(async () => ({ ok: false }), {}, undefined, pending);
+  await manager.handleDeepLink(`tarvexboard://auth/#${fields}`);
+  expect(sent[0]?.payload).toEqual(expected);
 });

@@ -25,6 +25,15 @@ const WORDED_REFUSALS: readonly string[] = [
   'reauth_account_mismatch',
   'reauth_expired',
 ];
+/** Any web page can open an error link, so the page never receives other texts from it. */
+const PROVIDER_ERRORS: readonly (string | null)[] = [
+  'access_denied',
+  'provider_disabled',
+  'server_error',
+  'signup_disabled',
+  'temporarily_unavailable',
+  'user_banned',
+];
 /** After these errors the token is used up, so opening the same link again would only fail again. */
 const SPENDING_REFUSALS: readonly string[] = ['account_deletion_in_progress', 'account_banned'];
 
@@ -54,8 +63,8 @@ export interface DeepLinkParts {
   dialogs: Pick<Dialogs, 'message'>;
   auth: {
     consumeOAuthTokens(tokens: OAuthCallbackTokens & { confirmedEmail?: string }): Promise<ConsumedTokens>;
-    /** Clears the flag that the account screen set before it opened the browser for a repeated sign-in. */
-    consumePendingReauthOAuth(): unknown;
+    /** Returns what the user was sent to the browser for, or null. */
+    pendingBrowserSignIn(): 'sign-in' | 'confirmation' | null;
   };
   linkInvites: { setPendingToken(token: string): boolean };
   getMainWindow: () => AppWindow | null;
@@ -118,20 +127,26 @@ export function createDeepLinkManager({
       console.warn('[Auth/OAuth] Deep link parse 실패 (invalid URL or not OAuth callback)');
       return;
     }
-    if ('error' in callback) reportErrorLink(callback);
-    else if (!(await takeTokens(callback))) return;
-    bringToFront();
+    if ('error' in callback ? reportErrorLink(callback) : await takeTokens(callback)) bringToFront();
   }
 
-  function reportErrorLink({ error, error_code, type }: OAuthCallbackError): void {
+  /**
+   * Returns whether the window should come to the front. The sign-in in the browser stays pending, because the link can be
+   * from another web page.
+   */
+  function reportErrorLink({ error, error_code, type }: OAuthCallbackError): boolean {
     console.warn('[Auth/OAuth] Deep link error:', error, `(type: ${type ?? 'unknown'})`);
-    const reauth = Boolean(auth.consumePendingReauthOAuth());
-    notifyPage(
-      IPC_CHANNELS.AUTH.OAUTH_ERROR,
-      error_code === 'otp_expired'
-        ? { error: 'auth_email_link_invalid_or_expired', reauth }
-        : { error: 'oauth_provider_error', message: error, reauth },
-    );
+    const pending = auth.pendingBrowserSignIn();
+    const reauth = pending === 'confirmation';
+    // Links in emails can be opened after the program has forgotten that it requested them.
+    if (error_code === 'otp_expired') {
+      notifyPage(IPC_CHANNELS.AUTH.OAUTH_ERROR, { error: 'auth_email_link_invalid_or_expired', reauth });
+      return true;
+    }
+    if (!pending) return false;
+    const message = [error_code, error].find((code) => PROVIDER_ERRORS.includes(code)) ?? '';
+    notifyPage(IPC_CHANNELS.AUTH.OAUTH_ERROR, { error: 'oauth_provider_error', message, reauth });
+    return true;
   }
 
   /**

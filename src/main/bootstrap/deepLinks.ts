@@ -59,8 +59,8 @@ export function parseOAuthDeepLink(link: unknown): OAuthCallbackTokens | OAuthCa
       ...(providerRefreshToken && { provider_refresh_token: providerRefreshToken }),
     };
   }
-  const text = error || errorCode;
-  return text ? { error: text, error_code: errorCode || null, type } : null;
+  const code = error || errorCode;
+  return code ? { error: code, error_code: errorCode || null, type } : null;
 }
 
 function readCallback(parameters: URLSearchParams) {
@@ -68,7 +68,7 @@ function readCallback(parameters: URLSearchParams) {
   return {
     accessToken: text('access_token'),
     refreshToken: text('refresh_token'),
-    error: text('error_description') || text('error'),
+    error: text('error'),
     errorCode: text('error_code'),
     type: text('type'),
   };

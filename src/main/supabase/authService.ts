@@ -12,8 +12,9 @@ import { authSessionProvider } from './auth/authSessionProvider.ts';
 import { finishBeforeSignOut } from './auth/beforeSignOut.ts';
 import { initAuth as restoreSession } from './auth/startupRestore.ts';
 
-export { consumeOAuthTokens, consumePendingReauthOAuth } from './auth/authCoordinator.ts';
+export { consumeOAuthTokens } from './auth/authCoordinator.ts';
 export { endAbandonedPasswordRecovery } from './auth/passwordRecovery.ts';
+export { pendingBrowserSignIn } from './auth/pendingBrowserSignIn.ts';
 export { ensureFreshSession } from './auth/sessionRefresh.ts';
 export { captureStartupAuthReadiness } from './auth/startupRestore.ts';
 

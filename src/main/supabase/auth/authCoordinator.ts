@@ -19,7 +19,7 @@ import { handleSocialSigninUnlocked } from './socialSignIn.ts';
 export { handleResendConfirmation } from './emailSignIn.ts';
 export { handleRequestPasswordRecovery } from './passwordRecovery.ts';
 export { handleGetReauthState } from './reauthentication.ts';
-export { consumePendingReauthOAuth, peekAppleRevocationGrant } from './reauthRecords.ts';
+export { peekAppleRevocationGrant } from './reauthRecords.ts';
 export { handleAcceptedAccountDeletion, handleForceSignout, handleGetSession } from './signOut.ts';
 
 export const handleSignup = oneAtATime('signup', handleSignupUnlocked);

@@ -29,11 +29,16 @@ export function setPendingReauthOAuth(userId: string, socialProvider: SocialProv
   state.appleRevocationGrant = null;
 }
 
+export function peekPendingReauthOAuth(): PendingReauthOAuth | null {
+  const pending = state.pendingReauthOAuth;
+  return pending && Date.now() <= pending.expiresAt ? pending : null;
+}
+
 /** Returns the pending confirmation and removes it, so that it can be used only once. */
 export function consumePendingReauthOAuth(): PendingReauthOAuth | null {
-  const pending = state.pendingReauthOAuth;
+  const pending = peekPendingReauthOAuth();
   state.pendingReauthOAuth = null;
-  return pending && Date.now() <= pending.expiresAt ? pending : null;
+  return pending;
 }
 
 export function clearPendingReauthOAuth(): void {

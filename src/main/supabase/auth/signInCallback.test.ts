@@ -62,3 +62,11 @@ it('reports a confirmation in the browser that took too long', async () => {
   const refused = { ok: false, error: 'reauth_expired', reauth: true };
   expect(await consumeOAuthTokensUnlocked(socialTokens(U))).toEqual(refused);
 });
+
+it('still accepts the confirmation after another web page has opened a link of its own account', async () => {
+  provider.beginSessionIncarnation(testSession(U));
+  setPendingReauthOAuth(U, 'google');
+  const foreign = await consumeOAuthTokensUnlocked(socialTokens(V));
+  expect(foreign).toMatchObject({ ok: false, error: 'reauth_account_mismatch' });
+  expect(await consumeOAuthTokensUnlocked(socialTokens(U))).toMatchObject({ ok: true, reauth: true });
+});
