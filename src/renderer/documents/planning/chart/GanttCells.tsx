@@ -6,6 +6,7 @@ import { taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { DayField } from '../DayField.tsx';
 import { useGanttPage } from './ganttPageContext.ts';
+import { readDuration } from './readDuration.ts';
 
 export function GanttAssigneeCell({ task }: { task: PlanningTask }) {
   const { t } = useTranslation('canvas');
@@ -38,9 +39,6 @@ export function GanttStartDateCell({ task }: { task: PlanningTask }) {
   );
 }
 
-/** A number of days or weeks. Days need no unit. */
-const DURATION = /^(\d+(?:\.\d+)?)\s*(?:일|days?|d|(주일?|weeks?|w))?$/i;
-
 export function GanttDurationCell({ task }: { task: PlanningTask }) {
   const { t } = useTranslation('canvas');
   const page = useGanttPage();
@@ -51,9 +49,8 @@ export function GanttDurationCell({ task }: { task: PlanningTask }) {
       value={String(taskDays(task).days)}
       disabled={!page || page.groupIds.has(task.id) || task.type === 'milestone'}
       onCommit={(value) => {
-        const [, number, weeks] = DURATION.exec(value.normalize('NFKC').trim()) ?? [];
-        const days = Math.round(Number(number) * (weeks ? 7 : 1));
-        if (days >= 1 && days <= 3_650) page?.moveTask(task.id, { days });
+        const days = readDuration(value);
+        if (days) page?.moveTask(task.id, { days });
       }}
     />
   );

@@ -5,7 +5,7 @@ import { openTestScreen } from '../../../ui/testScreen.ts';
 import { QuickAdd } from './QuickAdd.tsx';
 
 test.each([
-  ['Tiles\r\n\r\n  Paint\t3 days \n', [[[{ name: 'Old Tiles' }, { name: 'Paint 3 days' }]]]],
+  ['Tiles\r\n\r\n  Paint\t3 days \n', [[[{ name: 'Old Tiles' }, { name: 'Paint', days: 3 }]]]],
   [
     'Tiles\t2027-02-27\t2027. 3. 1.\nPaint\t2027/3/2\nDoors\t2027-02-24\t2027-02-22\nLamps\t2027-02-31\n',
     [
@@ -139,6 +139,39 @@ test.each([
           { name: '철거', start: '2027-01-04', days: 3 },
           { name: '설비', start: '2027-01-07', days: 2 },
           { name: '목공', days: 7 },
+        ],
+      ],
+    ],
+    '',
+  ],
+  [
+    [
+      '보양 1일',
+      '목공: 7일',
+      '욕실 방수 2회 (3 days)',
+      '도장 2주',
+      '필름\t2일\t3일 뒤 검수',
+      '타일 1/18 4일',
+      '거실 렌더링 3D',
+      '욕실 2',
+      '청소 1월 4일 ~ 6일',
+      '준공 1월 29일',
+      '7일',
+    ].join('\n'),
+    [
+      [
+        [
+          { name: '보양', days: 1 },
+          { name: '목공', days: 7 },
+          { name: '욕실 방수 2회', days: 3 },
+          { name: '도장', days: 14 },
+          { name: '필름 3일 뒤 검수', days: 2 },
+          { name: '타일', start: '2027-01-18', days: 4 },
+          { name: '거실 렌더링 3D' },
+          { name: '욕실 2' },
+          { name: '청소 1월 4일 ~ 6일' },
+          { name: '준공', start: '2027-01-29' },
+          { name: '7일' },
         ],
       ],
     ],

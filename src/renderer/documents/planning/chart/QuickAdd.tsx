@@ -6,6 +6,7 @@ import { PLANNING_TRADES } from '../../../../shared/pages/planning/planningValue
 import { dateKeyOf, readDateKey } from '../../../../shared/records/dateKeys.ts';
 import { ActionMenu, Button } from '../../../ui/index.ts';
 import styles from './GanttPage.module.css';
+import { readDuration } from './readDuration.ts';
 
 export type Trade = (typeof PLANNING_TRADES)[number];
 
@@ -30,8 +31,6 @@ interface QuickAddProps {
 }
 
 const MAX_NAME_LENGTH = 200;
-/** A cell such as "5", "5일" or "5 days". */
-const DAYS = /^([1-9]\d{0,2}) ?(일|d|days?)?$/i;
 
 /** Adds a task with only a name, or one of the common trades. */
 export function QuickAdd({ text, onType, onAdd, assignees, hint, hasFocus, onFocus }: QuickAddProps) {
@@ -55,7 +54,8 @@ export function QuickAdd({ text, onType, onAdd, assignees, hint, hasFocus, onFoc
           const joined = text.slice(0, selectionStart ?? 0) + pasted + text.slice(selectionEnd ?? 0);
           const tasks = readTasks(joined, assignees);
           // The browser would join the lines of a list, or a name and its dates, to a single name.
-          const isList = pasted.trim().includes('\n') || tasks.some(({ start, assignee }) => start || assignee);
+          const isList =
+            pasted.trim().includes('\n') || tasks.some(({ start, days, assignee }) => start || days || assignee);
           if (tasks.length === 0 || !isList) return;
           event.preventDefault();
           onAdd(tasks);
@@ -93,18 +93,36 @@ function readTasks(text: string, known: ReadonlySet<string>): QuickTask[] {
   const rows = text.split(/\r?\n/).map((line) => line.split('\t').map((cell) => cell.trim()));
   const headings = rows.find(isHeadingRow) ?? [];
   const assignees = headings.findIndex(isAssigneeHeading);
-  const isLength = (cell: string, column: number) => DAYS.test(cell) && isLengthHeading(headings[column] ?? '');
+  const isLength = (cell: string, column: number) =>
+    isLengthHeading(headings[column] ?? '') && readDuration(cell) !== null;
+  const isLengthWithUnit = (cell: string, column: number) =>
+    column > 0 && !isHeading(headings[column] ?? '') && hasUnit(cell);
   // Long tables repeat their headings on each page.
   return rows.flatMap((row) => {
     if (isHeadingRow(row) || TOTAL.test(row.find(Boolean) ?? '')) return [];
     // A name in the first cell is that of the task.
     const person = assignees < 0 ? row.findIndex((cell, column) => column > 0 && known.has(cell)) : assignees;
-    const cells = row.filter((cell, column) => column !== person && !isLength(cell, column));
-    const days = Number.parseInt(row.find(isLength) ?? '', 10);
+    const length = row.some(isLength) ? row.findIndex(isLength) : row.findIndex(isLengthWithUnit);
+    const texts = row.filter((cell, column) => column !== person && column !== length && !isLength(cell, column));
+    const line = texts.filter(Boolean).length === 1 ? splitLength(texts.join('')) : null;
+    const cells = line ? [line.text] : texts;
+    const days = readDuration(line?.length ?? row[length] ?? '');
     const name = cells.join(' ').trim().slice(0, MAX_NAME_LENGTH);
     const assignee = row[person];
     return name ? { ...(days && { days }), ...(readDatedTask(cells) ?? { name }), ...(assignee && { assignee }) } : [];
   });
+}
+
+/** A number without a unit can be anything, and "3D" isn't a duration. */
+const hasUnit = (text: string) => /일|주|day|week/i.test(text) && readDuration(text) !== null;
+
+/** Separates the name from the duration at the end, as in "Tiles 3 days" or "Paint (2일)". Returns null for other lines. */
+function splitLength(line: string): { text: string; length: string } | null {
+  if (line.length > MAX_NAME_LENGTH) return null;
+  const [, text = '', marks = '', length = ''] = /^(.+?)([\s:,(–-]+)(\d+ ?[a-z일주]+)\)?$/i.exec(line) ?? [];
+  // In "3월 2일" and "3/2 - 5일", the last number is a day of the month.
+  const isDate = /[월~]\s*$|\d일|\d\s*[–-]\s*$/.test(text + marks);
+  return hasUnit(length) && !isDate ? { text, length } : null;
 }
 
 const TOTAL = /^((총 ?합|총|합|소)? ?계|총 ?(공사 ?)?(일수|기간)|((sub|grand) ?)?total)$/i;
@@ -112,9 +130,10 @@ const TOTAL = /^((총 ?합|총|합|소)? ?계|총 ?(공사 ?)?(일수|기간)|((
 /** Words such as "착공" and "Start" are also common names of tasks, so one of them beside another text isn't enough. */
 function isHeadingRow(row: readonly string[]): boolean {
   if (row.filter(Boolean).length < 2 || row.some((cell) => /^\d/.test(cell))) return false;
-  return row.some(isAssigneeHeading) || row.filter((cell) => HEADING.test(cell.replace(REMARK, ''))).length > 1;
+  return row.some(isAssigneeHeading) || row.filter(isHeading).length > 1;
 }
 
+const isHeading = (cell: string) => HEADING.test(cell.replace(REMARK, ''));
 const isAssigneeHeading = (cell: string) => ASSIGNEE_HEADING.test(cell.replace(REMARK, ''));
 const ASSIGNEE_HEADING = /^(담당자?|작업자|시공자|담당 ?업체|업체명?|assignee|assigned to|owner|contractor)$/i;
 const isLengthHeading = (cell: string) => LENGTH_HEADING.test(cell.replace(REMARK, ''));
@@ -146,12 +165,12 @@ function readDatedTask(row: readonly string[]): QuickTask | null {
   if (!start) return null;
   const end = readDay(cells[first + 1] ?? '', start);
   const length = cells[first + (end ? 2 : 1)] ?? '';
-  const hasLength = end ? isLengthOf(length, start, end) : DAYS.test(length);
+  const hasLength = end ? isLengthOf(length, start, end) : readDuration(length) !== null;
   const texts = cells.toSpliced(first, [start, end, hasLength].filter(Boolean).length);
   if (texts.length > 1 && ROW_NUMBER.test(texts[0] ?? '')) texts.shift();
   if (texts.length === 0 || texts.some((cell) => readDay(cell) || HALF_PERIOD.test(cell)) || (end && end < start))
     return null;
-  const days = end ? daysBetween(start, end) + 1 : Number.parseInt(hasLength ? length : '', 10);
+  const days = end ? daysBetween(start, end) + 1 : readDuration(hasLength ? length : '');
   return { name: texts.join(' ').slice(0, MAX_NAME_LENGTH), start, ...(days && { days }) };
 }
 
@@ -197,10 +216,10 @@ function splitPeriod(cell: string): string[] {
 
 /** Some lists count only the working days. Any other number without a unit is something else, such as the workers. */
 function isLengthOf(cell: string, start: string, end: string): boolean {
-  const [, number, unit] = DAYS.exec(cell) ?? [];
+  if (hasUnit(cell)) return true;
+  const length = readDuration(cell);
   const days = Array.from({ length: Math.max(0, daysBetween(start, end) + 1) }, (_, day) => addDaysToKey(start, day));
-  const isPossible = Number(number) <= days.length && Number(number) >= days.filter((day) => !isDayOff(day)).length;
-  return number !== undefined && (unit !== undefined || isPossible);
+  return length !== null && length <= days.length && length >= days.filter((day) => !isDayOff(day)).length;
 }
 
 /** The first cell of many lists. */
