@@ -115,6 +115,25 @@ test('repeats keys, clicks and drops in the order in which they happened', async
   expect(document.querySelector('textarea')).toBeNull();
 });
 
+test('keeps the order of Ctrl+Down and Down if the user presses the second one while the first is repeated', async () => {
+  await open('#/sheets?id=a&sheet=b');
+  const received: string[] = [];
+  section().addEventListener('keydown', ({ key, ctrlKey }) => received.push(`${ctrlKey ? 'Ctrl+' : ''}${key}`));
+  const send = (key: string, ctrlKey: boolean) =>
+    document.activeElement?.dispatchEvent(
+      new KeyboardEvent('keydown', { key, code: key, ctrlKey, bubbles: true, cancelable: true }),
+    );
+  const repeat = (input: RepeatedInput) => input.type === 'key' && send(input.key, input.modifiers === 2);
+  send('ArrowDown', true);
+  hearRepeated.mockImplementation(repeat);
+  hearRepeated.mockImplementationOnce((input) => {
+    send('ArrowDown', false);
+    repeat(input);
+  });
+  await repeatEarlyInput(section());
+  expect(received).toEqual(['Ctrl+ArrowDown', 'ArrowDown']);
+});
+
 test.each([
   ['earlier', ['search', 'document']],
   ['later, because the window has started with the document', ['document', 'search']],

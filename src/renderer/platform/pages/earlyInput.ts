@@ -349,15 +349,18 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
 
 /**
  * Returns whether the browser repeats this event. All later ones of the same type come from the user. Several listeners can
- * ask about the same event.
+ * ask about the same event. The modifiers are compared, too: a user who presses Ctrl+Down and Down to get below a table may
+ * press the second one while the browser repeats the first.
  */
 function isRepeated({ repeated, received }: EarlyInput, event: KeyboardEvent | MouseEvent): boolean {
+  if (!repeated || repeated.type === 'text') return false;
   const isSame =
     event instanceof KeyboardEvent
-      ? repeated?.type === 'key' && repeated.code === event.code && repeated.key === event.key
-      : repeated?.type === 'click' &&
+      ? repeated.type === 'key' && repeated.code === event.code && repeated.key === event.key
+      : repeated.type === 'click' &&
         [repeated, ...(repeated.path ?? [])].some(({ x, y }) => x === event.clientX && y === event.clientY);
-  if (isSame && !received.has(event.type)) received.set(event.type, event);
+  const isFirst = isSame && repeated.modifiers === modifiersOf(event) && !received.has(event.type);
+  if (isFirst) received.set(event.type, event);
   return received.get(event.type) === event;
 }
 
