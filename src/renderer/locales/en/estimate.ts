@@ -29,7 +29,7 @@ const estimate: English<typeof korean> = {
   inWords: '{{words}} won',
   withVat: 'VAT included',
   /** The program can't know whether the typed prices already include VAT. */
-  withoutVat: 'VAT not added',
+  withoutVat: 'VAT not shown separately',
   subtotal: 'Subtotal',
   vat: 'VAT 10%',
   total: 'Total',
@@ -80,6 +80,7 @@ const estimate: English<typeof korean> = {
     compare: 'Check that this is the total of the quote.',
     differentTotal: 'May differ from the copied total. Check whether an amount is missing or counted twice: {{names}}',
     missing: 'Missing amounts: {{names}}',
+    withoutAmount: 'Not pasted, because they have no amount: {{names}}',
     withoutQuantity: 'Pasted as an amount only, because it can’t be written as quantity × unit price: {{names}}',
     foreign: 'Foreign currencies can’t be pasted. Enter the prices in won.',
     currency: 'The copied text mentions a foreign currency: {{texts}}. Check that the amounts are in won.',

@@ -171,7 +171,7 @@ const pages: English<typeof korean> = {
     hidden: 'This page is in a project that you can’t open',
     picture: 'Image',
     estimate: 'Estimate',
-    withoutVat: 'VAT not added',
+    withoutVat: 'VAT not shown separately',
   },
   import: {
     toPage: 'Import as page',

@@ -27,7 +27,7 @@ const estimate = {
   inWords: '일금 {{words}}원정',
   withVat: '부가세 포함',
   /** The program can't know whether the typed prices already include VAT. */
-  withoutVat: '부가세를 더하지 않은 금액',
+  withoutVat: '부가세를 따로 표시하지 않은 금액',
   subtotal: '공급가액',
   vat: '부가세 10%',
   total: '합계',
@@ -78,6 +78,7 @@ const estimate = {
     compare: '원래 견적서의 합계와 같은지 확인해 주세요.',
     differentTotal: '복사한 합계와 다를 수 있어요. 빠지거나 두 번 들어간 금액이 있는지 확인해 주세요: {{names}}',
     missing: '빠진 금액: {{names}}',
+    withoutAmount: '금액이 없어서 넣지 않는 행: {{names}}',
     withoutQuantity: '수량 × 단가로 나타낼 수 없어서 금액만 넣는 행: {{names}}',
     foreign: '외화 금액은 넣을 수 없어요. 원화로 바꾼 단가를 입력해 주세요.',
     currency: '복사한 글에 외화가 있어요: {{texts}}. 금액이 원화인지 확인해 주세요.',

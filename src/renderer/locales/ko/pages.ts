@@ -155,7 +155,7 @@ const pages = {
     hidden: '볼 수 없는 프로젝트의 페이지예요',
     picture: '이미지',
     estimate: '견적서',
-    withoutVat: '부가세를 더하지 않은 금액',
+    withoutVat: '부가세를 따로 표시하지 않은 금액',
   },
   import: {
     toPage: '페이지로 가져오기',

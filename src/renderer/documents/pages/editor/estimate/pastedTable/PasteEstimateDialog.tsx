@@ -10,7 +10,7 @@ export interface PasteEstimateDialogProps {
   /** The current estimate. A colleague can edit it while the dialog is open. */
   data: EstimateDocument;
   copiedItems: readonly EstimateItem[];
-  /** Whether the copied estimate adds VAT to its prices. Null if several ones differ. */
+  /** Whether the copied estimate adds VAT to its prices. Null if this isn't known. */
   hasCopiedVat: boolean | null;
   /** What was copied together with the estimate. */
   besideEstimate: readonly string[];
@@ -46,6 +46,8 @@ export function PasteEstimateDialog({
       addsVat={data.vat}
       warnings={[
         sameItems.length > 0 && t('paste.sameItems', { names: listNames(sameItems) }),
+        // Prices to which the copied estimate adds VAT don't include it.
+        hasCopiedVat === true && vatChange === 'remove' && t('paste.vat.contradicts'),
         besideEstimate.length > 0 && t('paste.besideEstimate', { names: listNames(besideEstimate) }),
       ]}
       result={result}
@@ -56,7 +58,7 @@ export function PasteEstimateDialog({
       {(hasError) =>
         asksVat && (
           <VatQuestion
-            vatRemarks={hasCopiedVat === null ? [t('vat'), t('withoutVat')] : [t(hasCopiedVat ? 'vat' : 'withoutVat')]}
+            vatRemarks={hasCopiedVat ? [t('vat')] : []}
             addsVat={data.vat}
             vatChange={vatChange}
             onVat={setChosenVat}
