@@ -18,7 +18,7 @@ import { addToast } from '../../../../ui/index.ts';
 import { pageSchema } from '../pageSchema.tsx';
 import { keepFocus } from '../typing/keepFocus.ts';
 import { pasteBelowText } from '../typing/pastedBlocks.ts';
-import { readCopiedItems } from './pastedTable/copiedCells.ts';
+import { readCopied, readCopiedItems } from './pastedTable/copiedCells.ts';
 
 vi.mock('../../../../bridge/index.ts', async (original) => ({
   ...(await original<object>()),
@@ -133,6 +133,37 @@ test('pastes a copied estimate without its empty rows, but otherwise unchanged, 
     const html = editor.blocksToHTMLLossy([{ type: PAGE_ESTIMATE_TYPE, props }]);
     expect(readCopiedItems({ getData: () => html })).toEqual(items.filter(({ p, d }) => p || d));
   }
+});
+
+test('reads the prices if the whole window was copied, with the text fields of the estimate', async () => {
+  const { root } = showEstimate([LAMP, { d: '', q: '', u: '', p: '' }]);
+  const html = await vi.waitFor(() => {
+    expect(document.querySelector('[data-column="p"] input')).not.toBeNull();
+    return document.body.innerHTML;
+  });
+  expect(readCopied({ getData: () => html }, 'items.0.d')).toMatchObject({ items: [LAMP], hasVat: null });
+  root.unmount();
+});
+
+test('warns if VAT is removed from copied prices that don’t include it', async () => {
+  const { editor, root } = showEstimate([LAMP]);
+  const props = { data: serializeEstimateData({ ...createEstimateData(), items: [LAMP], vat: false }) };
+  editor.updateBlock(String(editor.document[0]?.id), { props });
+  await vi.waitFor(() => expect(document.querySelector('[data-field="items.0.d"]')).not.toBeNull());
+  const clipboardData = { getData: (type: string) => (type === 'text/html' ? copyOf({ vat: true }) : ''), files: [] };
+  const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
+  document.querySelector('[data-field="items.0.d"]')?.dispatchEvent(event);
+  for (const [answer, isWrong] of [
+    ['none', false],
+    ['remove', true],
+  ] as const) {
+    await vi.waitFor(() => expect(document.querySelector(`[type="radio"][value="${answer}"]`)).not.toBeNull());
+    document.querySelector<HTMLElement>(`[type="radio"][value="${answer}"]`)?.click();
+    await vi.waitFor(() =>
+      expect(document.querySelector('footer')?.textContent.includes('paste.vat.contradicts')).toBe(isWrong),
+    );
+  }
+  root.unmount();
 });
 
 test('undoes inserting an estimate, although its first data is filled in later', async () => {

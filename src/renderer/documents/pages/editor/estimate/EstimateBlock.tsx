@@ -260,7 +260,7 @@ function LiveEstimate({
       }
       // In a column of numbers, an empty line is an item without a number.
       const lines = isText && place.field === 'd' ? withoutSpacing(copiedLines) : copiedLines;
-      const cells = { copied: lines, struckOut: copied.struckOut, row: place.row };
+      const cells = { copied: lines, marks: copied.marks, row: place.row };
       if (hasNames(lines, place.field)) setPaste(cells);
       else if (place.field === 'd' && isEstimateEmptyRow(data.items[place.row])) pasteNames(place.row, lines.flat());
       else if (canPasteBeside(lines, place.field)) setPasteBeside({ ...cells, field: place.field });

@@ -9,19 +9,19 @@ import type { EstimateItemField } from '../estimateFields.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { BesideTable } from './BesideTable.tsx';
 import { chooseRole } from './ColumnSelect.tsx';
-import { keyOfCell } from './copiedCells.ts';
 import { contradictsVat, findSumOfRowsAbove } from './missingAmounts.ts';
 import styles from './PasteDialog.module.css';
 import type { PasteDialogProps } from './PasteDialog.tsx';
 import { PasteForm } from './PasteForm.tsx';
 import { changeItem, countHeadings, hasPrice, isMoneyUnit, prefillFields } from './pastedFields.ts';
-import { changeVat, describeItem, listNames, pasteBeside, sumOf, type VatChange } from './pasteRows.ts';
+import { changeVat, describeItem, listNames, pasteBeside, type VatChange } from './pasteRows.ts';
 import {
   areAmountsSmall,
   type ColumnRole,
   hasAmounts,
   mentionsForeignCurrency,
   readCopiedLines,
+  readMergedCells,
   unitsOfColumns,
   withoutDash,
 } from './tableItems.ts';
@@ -42,7 +42,7 @@ const EMPTY = -1;
 export function PasteBesideDialog({
   data,
   copied,
-  struckOut,
+  marks,
   row: firstRow,
   field,
   onPaste,
@@ -50,10 +50,11 @@ export function PasteBesideDialog({
 }: PasteBesideDialogProps) {
   const { t } = useTranslation('estimate');
   const existing = useExistingRows(data, firstRow);
-  const [{ lines, numbers, skippedLines }] = useState(() => readCopiedLines(copied, true));
-  const headings = countHeadings(lines, field);
+  const [{ lines: allLines, hasMark, skippedLines }] = useState(() => readCopiedLines(copied, true));
+  const [roles, setRoles] = useState<readonly ColumnRole[]>(() => prefillFields(allLines, field));
+  const lines = readMergedCells(allLines, roles, (row, column) => hasMark(marks.repeated, row, column));
+  const headings = countHeadings(allLines, field);
   const values = lines.slice(headings);
-  const [roles, setRoles] = useState<readonly ColumnRole[]>(() => prefillFields(lines, field));
   /** The copied line beside each row. */
   const [order, setOrder] = useState<readonly number[]>([...values.keys()]);
   /** The checkboxes that the user has changed, by copied line. */
@@ -80,7 +81,7 @@ export function PasteBesideDialog({
       units.map((own) => own ?? unit),
     );
     const isStruckOut = line.some(
-      (text, column) => roles[column] !== 'none' && struckOut.has(keyOfCell(numbers[value + headings] ?? -1, text)),
+      (_, column) => roles[column] !== 'none' && hasMark(marks.struckOut, value + headings, column),
     );
     const isChanged = change.isChanged && place !== undefined;
     const isWanted = !isStruckOut && (isUnnamed || !isEstimateEmptyRow(before));
@@ -102,9 +103,7 @@ export function PasteBesideDialog({
   const asksMoneyUnit =
     priced.length > 0 &&
     // The user must be able to correct the answer.
-    (moneyUnit !== null ||
-      lines.some((line) => line.some(isMoneyUnit)) ||
-      areAmountsSmall(lines, sumOf(pricedItems) / unit)) &&
+    (moneyUnit !== null || lines.some((line) => line.some(isMoneyUnit)) || areAmountsSmall(lines, pricedItems, unit)) &&
     roles.some((role, column) => hasAmounts([role]) && !units[column]);
   // Without VAT, the estimate shows the prices as they were copied, but prices with and without VAT must not be added up.
   const asksVat = priced.length > 0 && (data.vat || existing.hasOthers(priced.map(({ place }) => place)));

@@ -44,11 +44,14 @@ const isFilled = (item: EstimateItem) => !isEstimateEmptyRow(item);
 
 type Target = Pick<PasteBesideDialogProps, 'data' | 'field'> & Partial<PasteDialogProps>;
 
-function renderDialog({ data, field, row = 0, struckOut = new Set() }: Target, lines: readonly string[]) {
+function renderDialog(
+  { data, field, row = 0, marks = { struckOut: new Set(), repeated: new Set() } }: Target,
+  lines: readonly string[],
+) {
   const onPaste = vi.fn<PasteDialogProps['onPaste']>();
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   const copied = lines.map((line) => line.split('|'));
-  const props = { struckOut, copied, row, onPaste, onClose: () => {} };
+  const props = { marks, copied, row, onPaste, onClose: () => {} };
   const show = (shown: EstimateDocument) =>
     flushSync(() =>
       root.render(
@@ -149,11 +152,24 @@ test.each<[string, string[], string[], string?]>([
   ['about hidden amounts', [...TABLE, '조명|########'], ['vat'], 'paste.missing'],
   [
     'about an amount that isn’t quantity × unit price',
-    ['품목|수량|단가|금액', '문|5|100,000|300,000'],
+    ['품목|수량|단가(원)|금액(원)', '문|5|100,000|300,000'],
     ['vat'],
     'paste.withoutQuantity',
   ],
   ['for the unit of small amounts', ['품목|금액', '소파|1,000', '의자|500'], ['unit', 'vat']],
+  [
+    'for the unit of a large quote in thousands',
+    [
+      '품목|금액',
+      '철거|12,000',
+      '목공|45,000',
+      '타일|28,000',
+      '설비|40,000',
+      '사다리차 150,000원 별도|',
+      '합계|125,000',
+    ],
+    ['unit', 'vat'],
+  ],
 ])('asks %s', async (_name, lines, questions, hint = '') => {
   openDialog(...lines);
   const unanswered = (field: string) => document.querySelector(`form > div:last-child ${field}[data-unanswered]`);
@@ -171,15 +187,15 @@ test('keeps prices as they were copied if the estimate adds no VAT', async () =>
 
 test('leaves out items that are struck out', async () => {
   const rows = [
-    ['품목', '정가', '금액'],
+    ['품목', '정가', '금액(원)'],
     ['<s>소파</s>', '', '900,000'],
     ['책상', '', '<p class="old">800,000</p>'],
     ['의자', '<s>300,000</s>', '200,000'],
   ];
   const html = `<style>.old { text-decoration: line-through; }</style><table>${rows.map((row) => `<tr>${row.map((text) => `<td>${text}</td>`).join('')}</tr>`).join('')}</table>`;
-  const { text, struckOut } = readCopied({ getData: (type) => (type === 'text/html' ? html : '') }, 'items.0.d');
+  const { text, marks } = readCopied({ getData: (type) => (type === 'text/html' ? html : '') }, 'items.0.d');
   const lines = text.split('\n').map((line) => line.replaceAll('\t', '|'));
-  const pasted = openDialogFor({ data: createEstimateData(), field: 'd', struckOut }, lines);
+  const pasted = openDialogFor({ data: createEstimateData(), field: 'd', marks }, lines);
   await chooseColumn(3, 'a');
   await answerVat(false);
   expect(document.querySelector('tbody')?.textContent).toContain('paste.struckOut');
@@ -375,8 +391,8 @@ test('names the items that do not fit into a full estimate', async () => {
 test('pastes the sum that the dialog shows, whatever was copied beside whatever fields', async () => {
   const cells = {
     수량: ['3', '', '5'],
-    단가: ['680,000', '210,000', ''],
-    금액: ['1,360,000', '', '100,000'],
+    '단가(원)': ['680,000', '210,000', ''],
+    '금액(원)': ['1,360,000', '', '100,000'],
     비고: ['A', '', 'B'],
   };
   const combinations = <Value,>(values: readonly Value[]) =>
@@ -422,7 +438,7 @@ test.each([
     [
       '견적서',
       '서울시 강남구',
-      '품목|수량|금액',
+      '품목|수량|금액(원)',
       '1층',
       '거실',
       '도배|1|300,000',
@@ -435,17 +451,17 @@ test.each([
   ],
   [
     'sections with column titles of their own',
-    ['목공사', '품목|수량|금액', '합판|1|50,000', '전기공사', '품목|수량|금액', '조명|1|70,000'],
+    ['목공사', '품목|수량|금액(원)', '합판|1|50,000', '전기공사', '품목|수량|금액(원)', '조명|1|70,000'],
     ['목공사  ', '합판 1 50000', '전기공사  ', '조명 1 70000'],
   ],
   [
     'no title and client if only the column titles are repeated',
-    ['견적서', '김민수 고객님', '품목|수량|금액', '도배|1|300,000', '품목|수량|금액', '타일|1|300,000'],
+    ['견적서', '김민수 고객님', '품목|수량|금액(원)', '도배|1|300,000', '품목|수량|금액(원)', '타일|1|300,000'],
     ['도배 1 300000', '타일 1 300000'],
   ],
   [
     'no items without an amount',
-    ['품목|금액|비고', '철거|별도|', '커튼||추후 협의', '도배|300,000|'],
+    ['품목|금액(원)|비고', '철거|별도|', '커튼||추후 협의', '도배|300,000|'],
     ['도배  300000'],
   ],
 ])('ticks %s', async (_name, lines, expected) => {
@@ -454,4 +470,118 @@ test.each([
   await click('[type="submit"]');
   expect(pasted()).toEqual(expected);
   expect(document.querySelector('footer')?.textContent).not.toContain('paste.differentTotal');
+});
+
+/** Returns the HTML of a random quote, and the sum of its items. */
+function createQuote(random: () => number): { html: string; sum: number } {
+  const chance = (part: number) => random() < part;
+  const numberTo = (most: number) => 1 + Math.floor(random() * most);
+  const hasAmounts = chance(0.7);
+  const headings = ['품목', ...(chance(0.5) ? ['규격'] : []), '수량', '단가', ...(hasAmounts ? ['금액'] : []), '비고'];
+  const rows: string[] = [];
+  const won = (amount: number) => amount.toLocaleString('en-US');
+  /** `rowSpan` is 0 for a cell that is covered by the one above. */
+  const addRow = (cells: Record<string, string>, spans: Record<string, number> = {}) => {
+    const html = headings.map((name) =>
+      spans[name] === 0 ? '' : `<td rowspan="${spans[name] ?? 1}">${cells[name] ?? ''}</td>`,
+    );
+    rows.push(`<tr>${html.join('')}</tr>`);
+  };
+  const addAmount = (name: string, amount: string) => addRow({ 품목: name, [hasAmounts ? '금액' : '단가']: amount });
+  addRow(Object.fromEntries(headings.map((name) => [name, name])));
+
+  let [sum, items] = [0, 0];
+  for (let section = numberTo(3); section > 0; section -= 1) {
+    const before = sum;
+    if (chance(0.5)) addRow({ 품목: `${section}층` });
+    for (let group = numberTo(3); group > 0; group -= 1) {
+      const merged = pickFrom(['', '', '수량', '단가', '금액', '비고', '품목'] as const, random);
+      const count = merged ? 1 + numberTo(2) : 1;
+      const shared = { quantity: numberTo(9), price: numberTo(90) * 10_000 };
+      const lines = Array.from({ length: count }, () => {
+        const quantity = merged === '수량' ? shared.quantity : numberTo(9);
+        const price = merged === '단가' ? shared.price : numberTo(90) * 10_000;
+        return { quantity, price, amount: quantity * price };
+      });
+      const all = lines.reduce((total, { amount }) => total + amount, 0);
+      sum += all;
+      lines.forEach(({ quantity, price, amount }, line) => {
+        items += 1;
+        const isEmpty = merged === '' && chance(0.05);
+        const shown = merged === '금액' ? all : amount;
+        addRow(
+          {
+            품목: merged === '품목' ? `가구 ${group}` : `항목 ${items}`,
+            규격: chance(0.5) ? `W${numberTo(9)}00` : '',
+            수량: String(quantity),
+            단가: isEmpty || (merged === '금액' && chance(0.5)) ? '' : won(price),
+            금액: isEmpty ? '' : won(shown),
+            비고: merged === '비고' ? '설치비 50,000원 별도' : '',
+          },
+          merged ? { [merged]: line === 0 ? count : 0 } : {},
+        );
+      });
+    }
+    if (chance(0.4)) addAmount('소계', won(sum - before));
+  }
+  if (chance(0.6)) {
+    const discount = numberTo(9) * 10_000;
+    sum -= discount;
+    addAmount(pickFrom(['할인', '특별 조정'] as const, random), `${chance(0.5) ? '-' : ''}${won(discount)}`);
+  }
+  if (chance(0.5)) addAmount(pickFrom(['합계', '총액', '공급가액', '모두'] as const, random), won(sum));
+  if (chance(0.3)) addAmount('부가세', won(sum / 10));
+  if (chance(0.3)) addAmount('총계', won(sum * 1.1));
+  return { html: `<table>${rows.join('')}</table>`, sum };
+}
+
+test('warns about each quote of which it pastes another sum, or that has no total', () => {
+  const random = seededRandom('quotes');
+  const sums = { right: 0, wrong: 0 };
+  for (let run = 0; run < 40; run += 1) {
+    const { html, sum } = createQuote(random);
+    const { close } = renderCopied(html, run % 2 > 0);
+    const isRight = document.querySelector('footer strong')?.textContent === formatEstimateWon(sum);
+    sums[isRight ? 'right' : 'wrong'] += 1;
+    const asksUnit = document.querySelector('form [aria-haspopup][data-unanswered]') !== null;
+    const isConfirmed = isRight && /소계|합계|총액|공급가액|총계/.test(html);
+    expect(isConfirmed || asksUnit || hints().length > 0, html).toBe(true);
+    close();
+  }
+  expect(Math.min(sums.right, sums.wrong), 'both kinds of quotes').toBeGreaterThan(5);
+});
+
+/** The warnings that the sum can be wrong. */
+const hints = () =>
+  [...document.querySelectorAll('footer small')].flatMap(
+    ({ textContent }) => /paste\.(?:compare|differentTotal|missing|withoutAmount)/.exec(textContent ?? '')?.[0] ?? [],
+  );
+
+function renderCopied(html: string, vat: boolean) {
+  const { text, marks } = readCopied({ getData: (type) => (type === 'text/html' ? html : '') }, 'items.0.d');
+  const lines = text.split('\n').map((line) => line.replaceAll('\t', '|'));
+  return renderDialog({ data: { ...createEstimateData(), vat }, field: 'd', marks }, lines);
+}
+
+test.each<[string, string[], string, string[]]>([
+  ['unit price', ['수량|단가', '1|3>1,800,000', '1', '1', '|5,400,000'], '₩5,400,000', []],
+  ['quantity', ['수량|단가|금액', '2>10|8,000|80,000', '15,000|150,000', '||230,000'], '₩230,000', []],
+  ['quantity without amounts', ['수량|단가', '2>10|80,000', '150,000', '|2,300,000'], '₩2,300,000', []],
+  [
+    'amount',
+    ['수량|단가|금액', '1||2>3,000,000', '2|', '||3,000,000'],
+    '₩3,000,000',
+    ['paste.withoutAmount', 'paste.compare'],
+  ],
+  ['remark below an item', ['수량|단가|비고', '2>2|2>500,000|oak', '2 m', '|1,000,000'], '₩1,000,000', []],
+])('reads a merged %s', (name, [headings = '', ...rows], sum, expected) => {
+  const cell = (text: string) => text.replace(/^(?:(\d)>)?(.*)$/, '<td rowspan="$1">$2</td>').replace('""', '"1"');
+  const names = rows.map((_, row) => (row === rows.length - 1 ? '합계' : `항목 ${row + 1}`));
+  if (name.startsWith('remark')) names.splice(0, 2, '2>항목', '');
+  const html = [`품목|${headings}`, ...rows.map((row, index) => [names[index], row].filter(Boolean).join('|'))].map(
+    (line) => `<tr>${line.split('|').map(cell).join('')}</tr>`,
+  );
+  const { close } = renderCopied(`<table>${html.join('')}</table>`, false);
+  onTestFinished(close);
+  expect([document.querySelector('footer strong')?.textContent, ...hints()]).toEqual([sum, ...expected]);
 });

@@ -7,11 +7,18 @@ import { createEmptyEstimateItem, type EstimateDocument } from '../../../../../.
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { chooseRole } from './ColumnSelect.tsx';
 import { CopiedTable } from './CopiedTable.tsx';
-import { keyOfCell } from './copiedCells.ts';
-import { checkAmounts, contradictsVat, findPossibleVat, isSumConfirmed, readVatFromTotals } from './missingAmounts.ts';
+import type { CellMarks } from './copiedCells.ts';
+import {
+  checkAmounts,
+  contradictsVat,
+  findPossibleVat,
+  isSumConfirmed,
+  listWithoutAmount,
+  readVatFromTotals,
+} from './missingAmounts.ts';
 import styles from './PasteDialog.module.css';
 import { PasteForm } from './PasteForm.tsx';
-import { changeVat, describeItem, insertItems, listNames, listSameItems, sumOf, type VatChange } from './pasteRows.ts';
+import { changeVat, describeItem, insertItems, listNames, listSameItems, type VatChange } from './pasteRows.ts';
 import { findSectionNames } from './sectionNames.ts';
 import {
   areAmountsSmall,
@@ -23,6 +30,7 @@ import {
   mentionsMoneyUnit,
   prefillRoles,
   readCopiedLines,
+  readMergedCells,
   readRows,
   roleOfHeading,
   unitsOfColumns,
@@ -33,8 +41,7 @@ export interface PasteDialogProps {
   /** The current estimate. A colleague can edit it while the dialog is open. */
   data: EstimateDocument;
   copied: Lines;
-  /** The struck-out cells, as `keyOfCell` returns them. */
-  struckOut: ReadonlySet<string>;
+  marks: CellMarks;
   /** The row where the user has pasted. */
   row: number;
   /** `nextField` is where the user continues. */
@@ -43,11 +50,12 @@ export interface PasteDialogProps {
 }
 
 /** Shows a copied table as it is. The user chooses what its columns are, and which rows become items of the estimate. */
-export function PasteDialog({ data, copied, struckOut, row: firstRow, onPaste, onClose }: PasteDialogProps) {
+export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClose }: PasteDialogProps) {
   const { t } = useTranslation('estimate');
   const existing = useExistingRows(data, firstRow);
-  const [{ lines, numbers, skippedLines }] = useState(() => readCopiedLines(copied));
-  const [roles, setRoles] = useState(() => prefillRoles(lines));
+  const [{ lines: allLines, hasMark, skippedLines }] = useState(() => readCopiedLines(copied));
+  const [roles, setRoles] = useState(() => prefillRoles(allLines));
+  const lines = readMergedCells(allLines, roles, (row, column) => hasMark(marks.repeated, row, column));
   /** The checkboxes that the user has changed. */
   const [ticks, setTicks] = useState<Readonly<Record<number, boolean>>>({});
   /** The discounts that were copied without a minus sign. */
@@ -75,7 +83,7 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, onPaste, o
     const canBeSubtracted = isDiscountName(read.d) && Number(read.p) > 0;
     const isSubtracted = canBeSubtracted && subtracted[index] === true;
     const isStruckOut = (lines[index] ?? []).some(
-      (text, column) => roles[column] !== 'none' && struckOut.has(keyOfCell(numbers[index] ?? index, text)),
+      (_, column) => roles[column] !== 'none' && hasMark(marks.struckOut, index, column),
     );
     const isName = isWithoutAmounts && index > headings && read.d.trim() !== '';
     const isAmount = hasAmounts(roles) && (isItem || sections.has(index));
@@ -103,7 +111,7 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, onPaste, o
   const asksMoneyUnit =
     remarks.length > 0 &&
     // The user must be able to correct the answer after ticking more rows.
-    (moneyUnit !== null || lines.some(mentionsMoneyUnit) || areAmountsSmall(lines, sumOf(ticked) / unit)) &&
+    (moneyUnit !== null || lines.some(mentionsMoneyUnit) || areAmountsSmall(lines, ticked, unit)) &&
     roles.some((role, column) => hasAmounts([role]) && !units[column]);
 
   // Without VAT, the estimate shows the prices as they were copied, but prices with and without VAT must not be added up.
@@ -140,16 +148,18 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, onPaste, o
     return ticked.length > 0 && isByProgram && estimateLineAmount(item) !== null ? describeItem(item) : [];
   });
   const totals = leftOut.filter((text) => !check.missing.includes(text));
-  let hint = '';
-  if (ticked.length === 0 && rows.some(({ isForeign }) => isForeign)) hint = t('paste.foreign');
+  const isForeign = ticked.length === 0 && rows.some((row) => row.isForeign);
   // Before the column with the names is chosen, no row can be an item.
-  else if (check.missing.length > 0 && (ticked.length > 0 || roles.includes('d')))
-    hint = t('paste.missing', { names: listNames(check.missing) });
+  const hasMissing = !isForeign && check.missing.length > 0 && (ticked.length > 0 || roles.includes('d'));
+  const doubtful = check.doubtful.filter((text) => !check.missing.includes(text));
+  const withoutAmount = isWithoutAmounts || ticked.length === 0 ? [] : listWithoutAmount(lines, roles, checkedRows);
+  const isConfirmed =
+    isWithoutAmounts || (withoutAmount.length === 0 && isSumConfirmed(lines, checkedRows, unit, hasVat));
+  let hint = '';
+  if (isForeign) hint = t('paste.foreign');
   else if (ticked.length === 0) hint = '';
-  else if (!isVatWrong && check.doubtful.length > 0)
-    hint = t('paste.differentTotal', { names: listNames(check.doubtful) });
-  else if (!isVatWrong && !isWithoutAmounts && !isSumConfirmed(lines, checkedRows, unit, hasVat))
-    hint = t('paste.compare');
+  else if (doubtful.length > 0) hint = t('paste.differentTotal', { names: listNames(doubtful) });
+  else if (!isConfirmed) hint = t('paste.compare');
   const isUnanswered = ticked.length === 0 || (asksMoneyUnit && moneyUnit === null) || vatChange === null;
   let step: 'names' | 'amounts' | 'added' | 'rows' = 'rows';
   if (!roles.includes('d')) step = 'names';
@@ -176,6 +186,8 @@ export function PasteDialog({ data, copied, struckOut, row: firstRow, onPaste, o
         withoutQuantity.length > 0 && t('paste.withoutQuantity', { names: listNames(withoutQuantity) }),
         possibleVat !== null && t('paste.vat.item', { name: possibleVat }),
         ticked.length > 0 && currencies.length > 0 && t('paste.currency', { texts: listNames(currencies) }),
+        hasMissing && t('paste.missing', { names: listNames(check.missing) }),
+        withoutAmount.length > 0 && t('paste.withoutAmount', { names: listNames(withoutAmount) }),
         hint,
       ]}
       result={result}

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import { COPIED_LINES } from '../../../../../board/text/testCopiedLines.ts';
-import { readCopiedCells } from './copiedCells.ts';
+import { readCopied } from './copiedCells.ts';
 
 const cells = (...texts: string[]) => `<tr>${texts.map((text) => `<td><p>${text}</p></td>`).join('')}</tr>`;
 
@@ -39,10 +39,10 @@ test.each<[string, string, string, string]>([
     'Walls\nPaint\t5,000',
   ],
   [
-    'merged names, but no merged amounts, in each row',
+    'merged cells in each row',
     '',
     `<table><tr><td rowspan="2">Blind</td><td>90</td><td rowspan="2">50,000</td></tr>${cells('120')}${cells('Rug', '', '9,000')}</table>`,
-    'Blind\t90\t50,000\nBlind\t120\t\nRug\t\t9,000',
+    'Blind\t90\t50,000\nBlind\t120\t50,000\nRug\t\t9,000',
   ],
   ['a message as it is', '도배 1,500,000원\n문 2개 x 350,000원', '', '도배 1,500,000원\n문 2개 x 350,000원'],
   [
@@ -54,10 +54,10 @@ test.each<[string, string, string, string]>([
   ['a single line', 'Door ₩20,000\r\n', '', 'Door ₩20,000\r\n'],
 ])('reads %s', (_name, plain, html, expected) => {
   const getData = (type: string) => (type === 'text/html' ? html : plain);
-  expect(readCopiedCells({ getData }, 'items.0.d')).toBe(expected);
+  expect(readCopied({ getData }, 'items.0.d').text).toBe(expected);
 });
 
 test.each(COPIED_LINES)('keeps the lines of a list item above a table apart: %s', (html, lines) => {
   const getData = () => `<ul><li>${html}</li></ul><table>${cells('Paint', '5,000')}</table>`;
-  expect(readCopiedCells({ getData }, 'items.0.d')).toBe(`${lines.join('\n')}\nPaint\t5,000`);
+  expect(readCopied({ getData }, 'items.0.d').text).toBe(`${lines.join('\n')}\nPaint\t5,000`);
 });

@@ -1,6 +1,7 @@
 /** Reads copied tables for the items of an estimate. */
 import type { TableModel } from '../../../../../../shared/board/table/tableModel.ts';
 import { tableToText, textToLines } from '../../../../../../shared/board/table/tableTransfer.ts';
+import { isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { type EstimateItem, normalizeEstimateData } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { createStyleReader } from '../../../../../board/nodes/table/copiedStyles.ts';
 import { readSeveralCells, readSingleCell, readWholeTable } from '../../../../../board/nodes/table/readCells.ts';
@@ -11,16 +12,23 @@ import { pricesInText } from './pricesInText.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
+/** Copied cells with a special meaning, as `keyOfCell` returns them. */
+export interface CellMarks {
+  /** Their whole text is struck out. */
+  struckOut: ReadonlySet<string>;
+  /** They are covered by a merged cell, and repeat its text. */
+  repeated: ReadonlySet<string>;
+}
+
 export interface CopiedContent {
   text: string;
   /** Only if an estimate of this program was copied. */
   items: EstimateItem[] | null;
-  /** Whether the copied estimate adds VAT to its prices. Null if several ones differ. */
+  /** Whether the copied estimate adds VAT to its prices. Null if several ones differ, or if its totals weren't copied. */
   hasVat: boolean | null;
   /** The lines with prices that were copied together with the estimate. Only its items are pasted. */
   besideEstimate: string[];
-  /** The cells whose whole text is struck out, as `keyOfCell` returns them. */
-  struckOut: ReadonlySet<string>;
+  marks: CellMarks;
   /** Whether several cells were copied, not the lines of a text. */
   isTable: boolean;
 }
@@ -31,18 +39,20 @@ export function readCopied(transfer: Transfer, key: string): CopiedContent {
   const items = readCopiedItems(transfer);
   const totals = items ? [...parse(transfer.getData('text/html')).querySelectorAll('tfoot')] : [];
   // With VAT, there are three totals below the items.
-  const [hasVat = false, ...others] = new Set(totals.map(({ rows }) => rows.length > 1));
+  const [hasVat = null, ...others] = new Set(totals.map(({ rows }) => rows.length > 1));
   const text = readCopiedCells(transfer, key);
-  const struckOut = textToLines(text).flatMap((line, row) =>
-    line.filter((cell) => cell.includes(STRUCK_OUT)).map((cell) => keyOfCell(row, cell)),
-  );
+  const lines = textToLines(text);
+  const cellsWith = (mark: string) =>
+    new Set(
+      lines.flatMap((line, row) => line.flatMap((cell, column) => (cell.includes(mark) ? keyOfCell(row, column) : []))),
+    );
   return {
-    text: text.replaceAll(STRUCK_OUT, ''),
+    text: text.replaceAll(STRUCK_OUT, '').replaceAll(REPEATED, ''),
     items,
     hasVat: others.length > 0 ? null : hasVat,
     besideEstimate: items ? readBesideEstimate(transfer.getData('text/html')) : [],
     isTable,
-    struckOut: new Set(struckOut),
+    marks: { struckOut: cellsWith(STRUCK_OUT), repeated: cellsWith(REPEATED) },
   };
 }
 
@@ -50,11 +60,11 @@ export function readCopied(transfer: Transfer, key: string): CopiedContent {
  * Returns the visible cells as tab-separated text. In their plain text, Hangul, Word and websites can write each paragraph
  * of a cell on a line of its own, so that an amount would become an item. `key` is the field for the first cell.
  */
-export function readCopiedCells(copied: Transfer, key: string): string {
+function readCopiedCells(copied: Transfer, key: string): string {
   const transfer = markStruckOut(withShownCells(copied));
   // The table of another estimate also contains the totals.
   const table = readCopiedItems(transfer) ? null : readWholeTable(transfer);
-  if (table?.isWhole) return tableToText(repeatNames(table.table));
+  if (table?.isWhole) return tableToText(key.startsWith('items.') ? repeatMergedCells(table.table) : table.table);
   const html = transfer.getData('text/html');
   const text = readSingleCell(transfer) ?? visibleText(transfer.getData('text/plain'), html);
   if (table || !key.startsWith('items.')) return text;
@@ -69,12 +79,16 @@ export function readCopiedItems(transfer: Transfer): EstimateItem[] | null {
   const rows = [...parse(html).querySelectorAll('tbody tr')].filter((row) => row.querySelector('td[data-column="p"]'));
   const items = rows.flatMap((row) => {
     const cells = [...row.querySelectorAll<HTMLElement>('td[data-column]')];
-    const texts = cells.map(({ dataset, textContent }) => [dataset.column, textContent]);
+    // If the whole window was copied, the numbers are in text fields.
+    const texts = cells.map((cell) => [cell.dataset.column, cell.querySelector('input')?.value ?? cell.textContent]);
     const styles = cells.map(({ dataset: { column, size, weight, colour: color } }) => [
       column,
       { size, weight, color },
     ]);
-    return normalizeEstimateData({ items: [{ ...Object.fromEntries(texts), s: Object.fromEntries(styles) }] }).items;
+    const { items: read } = normalizeEstimateData({
+      items: [{ ...Object.fromEntries(texts), s: Object.fromEntries(styles) }],
+    });
+    return read.filter((item) => !isEstimateEmptyRow(item));
   });
   return items.length > 0 ? items : null;
 }
@@ -94,15 +108,14 @@ function withShownCells(transfer: Transfer): Transfer {
   return { getData: (type) => (type === 'text/html' ? html : transfer.getData(type)) };
 }
 
-/** The text of a merged cell belongs to each of its rows. An amount doesn't, because it would be added several times. */
-function repeatNames(table: TableModel): TableModel {
+/** Only the columns tell later whether a merged number belongs to each row that it covers, or is the amount of all of them. */
+function repeatMergedCells(table: TableModel): TableModel {
   const cells = [...table.cells];
   const merges = table.merges.flatMap((merge) => {
     const place = merge.row * table.columns + merge.column;
     const cell = cells[place];
-    if (!cell || !/\p{L}/u.test(cell.text) || pricesInText(cell.text).length > 0) return merge;
     return Array.from({ length: merge.rowSpan }, (_, row) => {
-      cells[place + row * table.columns] = cell;
+      if (row > 0 && cell?.text) cells[place + row * table.columns] = { ...cell, text: cell.text + REPEATED };
       return { ...merge, row: merge.row + row, rowSpan: 1 };
     });
   });
@@ -125,11 +138,11 @@ function markStruckOut(transfer: Transfer): Transfer {
   return { getData: (type) => (type === 'text/html' ? html : transfer.getData(type)) };
 }
 
-/** Copied text has no such characters. The second one stands for a table until the text around it is read. */
-const [STRUCK_OUT, TABLE_MARK] = ['\uE001', '\uE000'];
+/** Copied text has no such characters. The last one stands for a table until the text around it is read. */
+const [STRUCK_OUT, REPEATED, TABLE_MARK] = ['\uE001', '\uE002', '\uE000'];
 
-/** Identifies a cell by its row and its text, because empty columns are left out later. */
-export const keyOfCell = (row: number, text: string): string => `${row} ${text.replace(/[\s\uE001]/g, '')}`;
+/** Identifies a cell by its place in the copied text. */
+export const keyOfCell = (row = -1, column = -1): string => `${row} ${column}`;
 
 /** Returns null if nothing is struck out. */
 function parseStruckOut(transfer: Transfer): { body: HTMLElement; isStruckOut: (text: Text) => boolean } | null {
@@ -164,7 +177,7 @@ function textWithTables(html: string): string | null {
     const line = body.ownerDocument.createElement('p');
     line.textContent = TABLE_MARK;
     element.replaceWith(line);
-    tables.push(tableToText(repeatNames(table)));
+    tables.push(tableToText(repeatMergedCells(table)));
   }
   if (tables.length === 0) return null;
   const lines = textWithLines(body).split('\n').filter(Boolean);

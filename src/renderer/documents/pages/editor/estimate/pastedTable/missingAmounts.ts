@@ -3,13 +3,28 @@
  * if copied money is neither in the estimate nor explained by its items. If a warning is missing, don't add a rule for the names in
  * that quote: check which amounts are explained here without a reason.
  */
-import { canBeSumName, canBeTaxName, isDiscountName, isTaxName } from '../../../../../../shared/office/itemNames.ts';
+import {
+  canBeSumName,
+  canBeTaxName,
+  isDiscountName,
+  isSumName,
+  isTaxName,
+} from '../../../../../../shared/office/itemNames.ts';
 import { excludesVat, includesVat, mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount, isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { describeItem, sumOf } from './pasteRows.ts';
-import { type CopiedRow, isHeadingLine, isVatOf, type Lines, roundingOf, unitsOfColumns } from './tableItems.ts';
+import { pricesInText } from './pricesInText.ts';
+import {
+  type ColumnRole,
+  type CopiedRow,
+  isHeadingLine,
+  isVatOf,
+  type Lines,
+  roundingOf,
+  unitsOfColumns,
+} from './tableItems.ts';
 import { signedAmount } from './totals.ts';
 
 export interface AmountCheck {
@@ -77,8 +92,8 @@ export function checkAmounts(rows: readonly Row[], isVatIncluded: boolean | null
 }
 
 /**
- * Returns whether the copied table confirms the sum: it is the largest amount there, and no other amounts follow the items. This knows
- * no names or columns, so it also notices what `checkAmounts` doesn't understand. The user is asked to compare all other sums.
+ * Returns whether the copied table confirms the sum: a total with a common name has it, no item is left out, and there is no larger amount
+ * and no other one below the items. The user is asked to compare all other sums, so don't accept anything else here.
  */
 export function isSumConfirmed(
   lines: Lines,
@@ -87,14 +102,44 @@ export function isSumConfirmed(
   isVatIncluded: boolean | null,
 ): boolean {
   const { sum, numbers, isNear } = compareNumbers(lines, rows, unit);
+  const isNamed = lines.map((line, row) => !rows[row]?.isTicked && namesTotal(line));
+  // Otherwise, a total that is a tenth higher can contain an item that is missing here.
+  const hasVat = lines.some((line, row) => !rows[row]?.isTicked && line.some(mentionsVat));
   const sumsWithoutVat = [...(isVatIncluded ? [] : [sum]), ...(isVatIncluded === false ? [] : [sum / 1.1])];
-  const isTotal = (amount: number) => sumsWithoutVat.some((net) => isNear(amount, net) || isNear(amount, net * 1.1));
-  const isVat = (amount: number) => sumsWithoutVat.some((net) => isNear(amount, net / 10));
+  const isTotal = (amount: number) =>
+    isNear(amount, sum) || (hasVat && sumsWithoutVat.some((net) => isNear(amount, net) || isNear(amount, net * 1.1)));
+  const isVat = (amount: number) => hasVat && sumsWithoutVat.some((net) => isNear(amount, net / 10));
   const lastItem = rows.findLastIndex(({ isTicked }) => isTicked);
   return (
+    rows.every(
+      ({ item, isTicked, isTotal: isSection }) =>
+        isTicked || isSection || isSumName(item.d) || estimateLineAmount(item) === null,
+    ) &&
+    numbers.some(({ amount, row }) => isNamed[row] && isTotal(amount)) &&
     isTotal(Math.max(...numbers.map(({ amount }) => amount))) &&
-    numbers.every(({ amount, row }) => row <= lastItem || isTotal(amount) || isVat(amount))
+    numbers.every(({ amount, row }) => row <= lastItem || (isNamed[row] && (isTotal(amount) || isVat(amount))))
   );
+}
+
+const namesTotal = (line: Lines[number]): boolean =>
+  line.some((text) => isSumName(text) || pricesInText(text).some(({ name }) => isSumName(name)));
+
+/** Returns the names of the rows that have a quantity or a specification, but no amount, so that they aren't pasted. */
+export function listWithoutAmount(
+  lines: Lines,
+  roles: readonly ColumnRole[],
+  rows: readonly (TickedItem & Pick<CopiedRow, 'hasNumbers' | 'unread'>)[],
+): string[] {
+  const headings = lines.findIndex(isHeadingLine);
+  // Below the totals, there are payment terms and contacts.
+  const end = lines.findLastIndex(namesTotal);
+  return rows.flatMap(({ item, isTicked, hasNumbers, unread }, row) => {
+    const line = lines[row] ?? [];
+    const hasSpecification = line.filter((text, column) => text && roles[column] === 'd').length > 1;
+    const isItem = item.q !== '' || ((hasNumbers || hasSpecification) && (end < 0 || row < end));
+    const isOther = isTicked || row <= headings || isHeadingLine(line) || namesTotal(line) || unread !== '';
+    return item.d && isItem && !isOther && estimateLineAmount(item) === null ? item.d : [];
+  });
 }
 
 /**
@@ -122,7 +167,9 @@ export function readVatFromTotals(rows: readonly Row[], unit: number): boolean |
   const hasTotal = (total: number) =>
     below.some(({ item }) => Math.abs((estimateLineAmount(item) ?? 0) - total) <= roundingOf(unit));
   const [isExcluded, isIncluded] = [hasTotal(sum * 1.1), hasTotal(sum / 1.1)];
-  return sum === 0 || isExcluded === isIncluded ? null : isIncluded;
+  // Without a word about VAT, the difference can be anything else that costs a tenth.
+  const hasVat = below.some(({ item }) => mentionsVat(item.d) || canBeTaxName(item.d));
+  return sum === 0 || !hasVat || isExcluded === isIncluded ? null : isIncluded;
 }
 
 /**

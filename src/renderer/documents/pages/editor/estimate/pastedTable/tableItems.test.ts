@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import { textToLines } from '../../../../../../shared/board/table/tableTransfer.ts';
-import { readCopiedCells } from './copiedCells.ts';
+import { readCopied } from './copiedCells.ts';
 import { checkAmounts, contradictsVat, isSumConfirmed } from './missingAmounts.ts';
 import { sumOf } from './pasteRows.ts';
 import { type ColumnRole, mentionsMoneyUnit, prefillRoles, readCopiedLines, readRows } from './tableItems.ts';
@@ -743,7 +743,7 @@ const tables = TABLES.split(/^(?=[=≠] )/m)
 test.each(tables)('%s\nhas the sum %s', (copied, expected) => {
   const type = copied.startsWith('<') ? 'text/html' : 'text/plain';
   const transfer = { getData: (wanted: string) => (wanted === type ? copied.replaceAll('|', '\t') : '') };
-  const { lines } = readCopiedLines(textToLines(readCopiedCells(transfer, 'items.0.d')));
+  const { lines } = readCopiedLines(textToLines(readCopied(transfer, 'items.0.d').text));
   const [, chosen, unit = '1'] = /^[^[×]+(?:\[(.+)\])? ?×?(\d+)?$/.exec(expected) ?? [];
   const rows = readRows(lines, chosen ? (chosen.split(' ') as ColumnRole[]) : prefillRoles(lines), Number(unit));
   const items = rows.filter(({ isItem }) => isItem).map(({ item }) => item);
@@ -807,6 +807,7 @@ test.each<[string, string, string]>([
   ['d q p', '운반비|-|80,000', '운반비   80000'],
   ['d q p a', '커튼|2|200,000|별도', '커튼 2  '],
   ['d a', '조명|USD 1,200', '조명   '],
+  ['d a a', '소파|2,000,000|무료', '소파   2000000'],
   ['d a', '할인|△100,000', '할인   -100000'],
 ])('with the columns "%s", the row %s becomes "%s"', (roles, line, expected) => {
   const [row] = readRows([line.split('|')], roles.split(' ') as ColumnRole[], 1);
@@ -820,6 +821,8 @@ test.each([
   ['품목|금액\n식탁|1,800,000\n의자|800,000\n합계|2,600,000\n사다리차|1|150,000|5층', 1, false],
   ['품목|수량|금액\n싱크대|1|5,200\n신발장|4|1,000\n설치비|350|\n합계|6,550|', 1_000, false],
   ['품목|금액\n철거공사|1,500,000\n욕실 철거|1,500,000', 1, false],
+  ['품목|수량|단가\n안방|1|1,800,000\n작은방|1|', 1, false],
+  ['품목|금액\n식탁|1,800,000\n의자|800,000\n합계|2,860,000', 1, false],
   ['품목|금액\n식탁|1,980,000\n의자|880,000\n공급가|2,600,000', 1, false],
 ])('knows whether %j confirms the sum', (copied, unit, expected) => {
   const { lines } = readCopiedLines(copied.split('\n').map((line) => line.split('|')));

@@ -10,6 +10,7 @@ import { excludesVat, includesVat, mentionsVat } from '../../../../../../shared/
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { ESTIMATE_ITEM_MAX, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { isForeignCurrency, plainAmount, readPrice, readQuantityAndUnit } from '../fieldText.ts';
+import { keyOfCell } from './copiedCells.ts';
 import { pricesInText } from './pricesInText.ts';
 import { findTotals } from './totals.ts';
 
@@ -47,8 +48,8 @@ const hasNumber = (line: Lines[number]): boolean => line.some((text) => /^[^\p{L
 
 interface CopiedLines {
   lines: string[][];
-  /** Where each line was in the copied text. */
-  numbers: number[];
+  /** Returns whether the cell at this place is one of these marked cells of the copied text. */
+  hasMark: (marked: ReadonlySet<string>, row: number, column: number) => boolean;
   /** The number of lines that are too many to be shown. */
   skippedLines: number;
 }
@@ -70,9 +71,32 @@ export function readCopiedLines(copied: Lines, keepsRows = false): CopiedLines {
   );
   return {
     lines: shown.map(([, line]) => columns.map((column) => line[column]?.trim() ?? '')),
-    numbers: shown.map(([row]) => row),
+    hasMark: (marked, row, column) => marked.has(keyOfCell(shown[row]?.[0], columns[column])),
     skippedLines: filled.length - shown.length,
   };
+}
+
+/**
+ * Leaves out the numbers that a merged cell repeats in the rows below it, if they would be counted too often: merged quantities and unit
+ * prices belong to each row, but merged amounts are the sum of all of them.
+ */
+export function readMergedCells(
+  lines: Lines,
+  roles: readonly ColumnRole[],
+  isRepeated: (row: number, column: number) => boolean,
+): Lines {
+  return lines.map((line, row) => {
+    const isCovered = (role: ColumnRole) => line.some((_, column) => roles[column] === role && isRepeated(row, column));
+    // An item whose remark has several rows is still one item.
+    const isSameItem =
+      roles.includes('d') && line.every((text, column) => !text || roles[column] === 'none' || isRepeated(row, column));
+    const isCountedAbove = (role: ColumnRole = 'none') =>
+      role === 'a' || role === 'none' || (role === 'p' && isCovered('a'));
+    return line.map((text, column) => {
+      const isDropped = isSameItem || (/\d/.test(text) && isCountedAbove(roles[column]));
+      return isDropped && isRepeated(row, column) ? '' : text;
+    });
+  });
 }
 
 /** Returns what the columns are according to their headings. The others are `none` until the user chooses. */
@@ -150,7 +174,7 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     const { q, u } = counted ?? { q: '', u: countedIn };
     const [price = null] = wonIn(prices);
     const item = { d, q, u, p: '' };
-    const added = wonIn(amounts);
+    const added = wonIn(amounts.filter((column) => !isWithoutAmount(line[column] ?? '')));
     // The price of an unknown quantity, such as "2 people, 3 days", isn't an amount.
     if (amounts.length === 0) item.p = (counted && price) ?? '';
     else if (added.length > 0 && !added.includes(null)) Object.assign(item, withAmount(item, price, addUp(added)));
@@ -331,11 +355,17 @@ export function mentionsMoneyUnit(line: Lines[number]): boolean {
   );
 }
 
-/** Almost no quote costs so little, unless its amounts are in thousands. Prices in won are mostly round. */
-export const areAmountsSmall = (lines: Lines, sum: number): boolean =>
-  sum > 0 &&
-  sum < (sum % 1_000 === 0 ? 100_000 : 1_000_000) &&
-  !lines.some((line) => line.some((text) => IN_SINGLE_WON.test(text) || /\d\s*원|[₩￦]\s*\d/.test(text)));
+/**
+ * Returns whether the amounts can be in thousands. The user is rather asked too often, because a missed unit makes the estimate a thousand
+ * times too cheap. `unit` is the chosen one.
+ */
+export function areAmountsSmall(lines: Lines, items: readonly EstimateItem[], unit: number): boolean {
+  const largest = Math.max(0, ...items.map((item) => estimateLineAmount(item) ?? 0)) / unit;
+  if (largest === 0 || largest >= 500_000) return false;
+  // A price in a remark, such as "delivery 50,000원", says nothing about the other amounts.
+  const isInWon = (text: string) => IN_SINGLE_WON.test(text) || /^(?:[₩￦]\s*[\d,]+|[\d,]+\s*원)$/.test(text);
+  return !lines.some((line) => line.some(isInWon));
+}
 
 /** For example "금액(원)" and "단가 (원/㎡)". */
 const IN_SINGLE_WON = /(?:^|[([/:\s])(?:원|won|krw|₩)(?=$|[)\]/,\s])/i;
