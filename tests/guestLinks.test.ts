@@ -137,7 +137,7 @@ test('shows a board live to clients, and lets a guest edit it under a name', asy
   await writeOnBoard(guest, 'stairs', 600, 650);
   await Promise.all([mina, client].map((page) => textOnBoard(page, 'stairs').waitFor()));
   await guest.mouse.move(640, 420);
-  await mina.getByText('준호', { exact: true }).waitFor();
+  await mina.getByText('게스트 준호', { exact: true }).waitFor();
   await mina.mouse.move(640, 440);
   await guest.getByText('미나', { exact: true }).waitFor();
   await guest.getByText('저장됨').waitFor();

@@ -5,7 +5,7 @@ import { useStore } from 'zustand';
 import type { CollaborationParticipant } from '../../../shared/channels/boardCollaboration.ts';
 import { useCanvas, useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
 import styles from './PeopleLayer.module.css';
-import { type BoardPeople, type OwnPresence, userColorOf } from './people.ts';
+import { type BoardPeople, type OwnPresence, participantName, userColorOf } from './people.ts';
 import { usePointerOnBoard } from './usePointerOnBoard.ts';
 
 interface PeopleLayerProps {
@@ -47,7 +47,7 @@ export function PeopleLayer({ people, presence }: PeopleLayerProps) {
           key={participant.sessionId}
           participant={participant}
           showsPointer={!reviewing.has(participant.sessionId)}
-          name={participant.guestName ?? profiles.get(participant.actorUserId)?.name}
+          name={participantName(participant, profiles)}
         />
       ))}
     </div>

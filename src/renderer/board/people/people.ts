@@ -7,6 +7,7 @@ import type {
   CollaborationPresence,
   CollaborationScope,
 } from '../../../shared/channels/boardCollaboration.ts';
+import { i18n } from '../../locales/index.ts';
 
 export interface PersonProfile {
   name: string;
@@ -30,6 +31,17 @@ export interface BoardPeople {
   show(presence: CollaborationPresence): void;
   /** Returns the session id of this window, or null without a connection. */
   ownSession(): string | null;
+}
+
+/**
+ * Guests choose their names, and could otherwise pass for a member. Returns undefined while the profile of a member is being
+ * loaded.
+ */
+export function participantName(
+  { actorUserId, guestName }: CollaborationParticipant,
+  profiles: ReadonlyMap<string, PersonProfile>,
+): string | undefined {
+  return guestName ? i18n.t('canvas:people.guest', { name: guestName }) : profiles.get(actorUserId)?.name;
 }
 
 /** These colors are dark enough for white text and easy to tell apart. */

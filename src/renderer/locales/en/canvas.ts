@@ -303,6 +303,7 @@ const canvas: English<typeof korean> = {
     unavailable: 'No preview available',
   },
   people: {
+    guest: 'Guest {{name}}',
     editing: '{{name}} is editing',
   },
   notices: {

@@ -293,6 +293,7 @@ const canvas = {
     unavailable: '미리보기를 사용할 수 없어요',
   },
   people: {
+    guest: '게스트 {{name}}',
     editing: '{{name}} 님이 편집 중이에요',
   },
   notices: {

@@ -4,7 +4,7 @@ import { type CSSProperties, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { useCanvasState, useViewport } from '../../board/canvas/CanvasContext.ts';
-import { type BoardPeople, userColorOf } from '../../board/people/people.ts';
+import { type BoardPeople, participantName, userColorOf } from '../../board/people/people.ts';
 import { usePointerOnBoard } from '../../board/people/usePointerOnBoard.ts';
 import { useIsPanelOpen } from '../../board/screen/sidePanel.ts';
 import styles from './LiveReviewCursors.module.css';
@@ -73,9 +73,10 @@ function JoinedReview({ live, people, isReviewing }: JoinedReviewProps) {
       <g transform={`translate(${x} ${y}) scale(${zoom})`}>
         <LiveReviewCursors
           zoom={zoom}
-          cursors={shown.flatMap(({ sessionId: actorSessionId, actorUserId, guestName }) => {
+          cursors={shown.flatMap((person) => {
+            const { sessionId: actorSessionId, actorUserId } = person;
             const cursor = cursors[actorSessionId];
-            const name = guestName ?? profiles.get(actorUserId)?.name;
+            const name = participantName(person, profiles);
             return cursor ? { ...cursor, actorSessionId, color: userColorOf(actorUserId), name } : [];
           })}
         />
