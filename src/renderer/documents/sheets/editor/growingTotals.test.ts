@@ -498,6 +498,17 @@ test.each<[string, Value[][], row: number, string]>([
   close();
 });
 
+test.each<Value[][]>([[['Bedroom', 12.5]], [['Bedroom', null, null, null, null, 3]]])(
+  'adds a first item to the subtotal below a title that contains a number: %j',
+  async (title) => {
+    const { insertRow, write, formula, close } = openWorkbook({ Kitchen: ROOMS.with(4, title) });
+    await insertRow(5);
+    write(5, 0, [['Lamp', 1, 9]]);
+    expect([formula(3, 2), formula(7, 2)]).toEqual(['=SUM(C3)', '=SUM(C6:C7)']);
+    close();
+  },
+);
+
 test.each<[string, headings: number[], pattern: string, expected: string]>([
   ['years', [2025, 2026], '', '=SUM(B2:B4) =SUM(C2:C4)'],
   ['months', [7, 8], '', '=SUM(B2:B4) =SUM(C2:C4)'],

@@ -371,10 +371,12 @@ function isHeading(sheet: Worksheet, row: number): boolean {
   return first >= 0 && !cells.slice(first).some(hasAmount);
 }
 
+/** Headings can also contain numbers, for example the area of the room, but no amount in the column that is added up. */
 function isBelowHeading(sheet: Worksheet, column: number, first: number): boolean {
-  const cellIn = (row: number) => sheet.getCellRaw(row, column);
-  const above = rowsBetween(-1, first).findLast((row) => !isNullCell(cellIn(row)) || isHeading(sheet, row));
-  return above !== undefined && (!hasAmount(cellIn(above)) || namesColumn(sheet, above, column));
+  const hasContent = (row: number) =>
+    Object.values(sheet.getCellMatrix().getRow(row) ?? {}).some((cell) => !isNullCell(cell));
+  const above = rowsBetween(-1, first).findLast(hasContent);
+  return above !== undefined && (!hasAmount(sheet.getCellRaw(above, column)) || namesColumn(sheet, above, column));
 }
 
 /** Returns the rows after the first one and before the last one. */
