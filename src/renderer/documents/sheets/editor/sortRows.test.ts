@@ -782,6 +782,21 @@ test('sorts a first item with fewer cells than the next one if there is no headi
   expect(items.map(([name]) => name)).toEqual(['Chair', 'Sofa', 'Hidden', 'Tile']);
 });
 
+test('keeps the title of a section in place although it contains the area of the room', async () => {
+  const table = [
+    ['Item', 'Count', 'Price'],
+    ['Sink', 1, 10],
+    ['Sum', '', '=SUM(C2:C2)'],
+    ['Bedroom', 12.5],
+    ['Hidden', 1, 5],
+    ['Table', 3, 50],
+    ['Bed', 2, 40],
+    ['Sum', '', '=SUM(C5:C7)'],
+  ];
+  const { items } = await sorted([], table);
+  expect(items.map(([name]) => name)).toEqual(['Sum', 'Bedroom', 'Hidden', 'Bed', 'Table']);
+});
+
 test('accepts a section with a single item', async () => {
   const table = [
     ['Item', 'Price'],

@@ -245,8 +245,8 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
   let first = Math.max(startRow, sheet.getFreeze().startRow);
   while (first < endRow && isMerged(first)) first += 1;
   const cellsIn = (row: number) => columns.filter((column) => !isEmpty(row, column)).length;
-  const hasOnlyNames = (row: number) =>
-    columns.every((column) => {
+  const hasOnlyNames = (row: number, within = columns) =>
+    within.every((column) => {
       const value = valueIn(sheet.getCellRaw(row, column));
       return typeof value !== 'number' || isText(row, column) || isYear(value);
     });
@@ -298,10 +298,11 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
     first = below.length > 0 ? Math.min(...below) : previous + 1;
   }
   while (subtotals.length > 0 && first < last && hasOneText(first)) first += 1;
-  // What the total below leaves out is another heading.
-  const added = columns.flatMap((column) => rangesIn(formulaAt(last + 1, column), columns));
+  // What the total below leaves out is another heading. Beside its text, it can contain the area of the room.
+  const addedColumns = columns.filter((column) => rangesIn(formulaAt(last + 1, column), columns).length > 0);
+  const added = addedColumns.flatMap((column) => rangesIn(formulaAt(last + 1, column), columns));
   const firstAdded = Math.min(...added.flatMap(([from]) => (from >= first && from <= last ? from : [])), last);
-  while (added.length > 0 && first < firstAdded && hasOnlyNames(first)) first += 1;
+  while (added.length > 0 && first < firstAdded && hasOnlyNames(first, addedColumns)) first += 1;
   return indexesFrom(first, last).filter((row) => sheet.getRowVisible(row));
 }
 
