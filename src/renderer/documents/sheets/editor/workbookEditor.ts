@@ -70,6 +70,7 @@ import { addJumpKeys } from './jumpKeys.ts';
 import { showAmountsInKorean } from './koreanAmounts.ts';
 import { keepUndoOfLargeTabs } from './largeTabs.ts';
 import { copyLateResults } from './lateResults.ts';
+import { addLineKeys } from './lineKeys.ts';
 import { askBeforeLoadingImages, holdLinkedImages } from './linkedImages.ts';
 import { pasteWithMenuAsWithKeys } from './menuPaste.ts';
 import { correctKoreanTexts, explainMergedCells } from './menuTexts.ts';
@@ -381,6 +382,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       calculateAgainAfterRenaming(univer.__getInjector());
       refuseOutdatedSuggestions(univer.__getInjector());
       addJumpKeys(api, univer.__getInjector());
+      addLineKeys(univer.__getInjector());
       selectMergedCells(univer.__getInjector());
       selectCellInShownTabs(univer.__getInjector());
       readSelectedCellAgain(univer.__getInjector());
