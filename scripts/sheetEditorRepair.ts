@@ -170,6 +170,9 @@ const CONDITIONAL_FORMATS: Changes = [
   ],
 ];
 
+/** Between Korean letters and numbers, the editor would show spaces that nobody has typed. */
+const SPACES_IN_KOREAN: Changes = [[/(spaceWidthEastAsian\)?) !== BooleanNumber\.FALSE/g, '$1 === BooleanNumber.TRUE']];
+
 const FILES: readonly { name: string; imports: string; changes: Changes }[] = [
   {
     name: '@univerjs/sheets-formula-ui/lib/es/index.js',
@@ -192,6 +195,9 @@ const FILES: readonly { name: string; imports: string; changes: Changes }[] = [
     imports: `import { withRanges } from '${EDITOR}/colorRules.ts';`,
     changes: CLEARED_COLORS,
   },
+  // One file measures texts, the other one draws them.
+  { name: '@univerjs/engine-render/lib/es/index.js', imports: '', changes: SPACES_IN_KOREAN },
+  { name: '@univerjs/engine-render/lib/es/doc-skeleton', imports: '', changes: SPACES_IN_KOREAN },
 ];
 
 export function sheetEditorRepair(): Plugin {
