@@ -227,9 +227,13 @@ test('continues typing in a table after its toolbar was used, and after an undo 
   expect((await node('n0')).data.table).toMatchObject({ ...table, cells });
 });
 
-test('adds rows for a list that is typed with Enter, but not for a correction', async () => {
+test('adds rows for a list that is typed with Enter, but after a correction only for the next text', async () => {
   const table = { rows: 2, columns: 1 };
-  const { keyboard, node } = await openWith({ type: 'tableNode', data: { table } });
+  const { page, keyboard, node } = await openWith({ type: 'tableNode', data: { table } });
+  const texts = async () => {
+    const { table: written } = (await node('n0')).data as { table: { cells: ({ text: string } | null)[] } };
+    return written.cells.map((cell) => cell?.text);
+  };
   await keyboard.press('Enter');
   await keyboard.press('Escape');
   await keyboard.type('oak\ntile\nlamp\n');
@@ -239,8 +243,21 @@ test('adds rows for a list that is typed with Enter, but not for a correction', 
   await keyboard.press('Escape');
   await keyboard.press('F2');
   await keyboard.type('sofa\n');
-  const { table: written } = (await node('n0')).data as { table: { cells: ({ text: string } | null)[] } };
-  expect(written.cells.map((cell) => cell?.text)).toEqual(['oak', 'tile', 'sofa', undefined]);
+  expect(await texts()).toEqual(['oak', 'tile', 'sofa', undefined]);
+
+  await keyboard.type('bed');
+  await keyboard.press('Escape');
+  await keyboard.type('desk\n');
+  expect(await texts()).toEqual(['oak', 'tile', 'sofa', 'desk']);
+  await keyboard.press('F2');
+  await keyboard.press('End');
+  await keyboard.type('s\n');
+  const session = await page.context().newCDPSession(page);
+  for (const text of ['ㅈ', '조', '종'])
+    await session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+  await session.send('Input.insertText', { text: '종이' });
+  await keyboard.type(' 2\nfan');
+  expect(await texts()).toEqual(['oak', 'tile', 'sofa', 'desks', '종이 2', 'fan']);
 });
 
 test('merges remote edits into an open text without moving the caret', async () => {

@@ -69,7 +69,7 @@ export function boardTable(desk: TypingDesk): TableDocument {
           cell.querySelector<HTMLTextAreaElement>('textarea:not([data-waiting])')?.value ??
           cell.querySelector('span')?.textContent ??
           '';
-        const found = [...document.querySelectorAll<HTMLElement>('.react-flow__node [data-cell]')];
+        const found = [...document.querySelectorAll<HTMLElement>('.react-flow__node [data-cell]:not([data-awaited])')];
         const rows = Map.groupBy(found, ({ dataset }) => dataset.cell?.split(':')[0]);
         return [
           [...rows.values()].map((line) => line.map(read)),

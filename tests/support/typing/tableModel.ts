@@ -29,8 +29,9 @@ interface OpenCell {
   isBlock: boolean;
   /** The arrow keys leave a selected cell after its text was typed over. */
   isTypedOver: boolean;
-  /** The whole text was replaced, and not only corrected. */
-  isNewText: boolean;
+  wasEmpty: boolean;
+  /** Enter was pressed in the last row. The next text needs a new row. */
+  isEntered: boolean;
   hasTyped: boolean;
 }
 
@@ -115,9 +116,9 @@ function afterAction(state: TableState, action: TableAction, habits: Habits): Ta
   if ('click' in action && action.click !== 'beside') return click(state, action.click, habits);
   if (!open) return null;
   if ('click' in action) return closeCell(state);
-  if ('type' in action) return write(state, open, action.type);
+  if ('type' in action) return write(state, open, action.type, habits);
   if ('press' in action) return press(state, open, action.press, habits);
-  if ('leaveAfter' in action) return startTable(cellsOf(write(state, open, action.leaveAfter)));
+  if ('leaveAfter' in action) return startTable(cellsOf(write(state, open, action.leaveAfter, habits)));
   if ('paste' in action) return pasteCells(state, open, action, habits);
   // How many letters are undone at once depends on their speed, so only the return to the last one can be predicted.
   if (open.hasTyped) return action.undo === action.redo ? startTable(cellsOf(state)) : null;
@@ -136,7 +137,9 @@ function afterAction(state: TableState, action: TableAction, habits: Habits): Ta
   const redone = action.redo > 0 ? [...table.past, table.now].slice(-action.redo) : [];
   const added = redone.filter((cells) => habits.selectsCells && state.addedFrom.has(cells));
   const addedFrom = new Map([...state.addedFrom, ...added.map((cells) => [cells, { ...open, row, column }] as const)]);
-  return openCell({ ...state, table, addedFrom }, { row, column }, habits, { isBlock: open.isBlock, ...field });
+  const isEntered = open.isEntered && row === open.row && column === open.column;
+  const changes = { isBlock: open.isBlock, isEntered, ...field };
+  return openCell({ ...state, table, addedFrom }, { row, column }, habits, changes);
 }
 
 /** On boards, undo only selects another cell if it removes the selected one. */
@@ -160,7 +163,8 @@ function openCell(
   const { now } = state.table;
   const place = { row: Math.min(row, now.length - 1), column: Math.min(column, (now[0]?.length ?? 1) - 1) };
   const field = fieldWith(now[place.row]?.[place.column] ?? '');
-  const untouched = { isBlock: false, isTypedOver: false, isNewText: false, hasTyped: false };
+  const wasEmpty = field.text === '';
+  const untouched = { isBlock: false, isTypedOver: false, wasEmpty, isEntered: false, hasTyped: false };
   return { ...state, open: { ...place, ...untouched, field, isSelected, ...changes } };
 }
 
@@ -184,11 +188,14 @@ function click(state: TableState, [row, column]: readonly [number, number], habi
   return openCell(closeCell(state), { row, column }, habits, changes);
 }
 
-function write(state: TableState, open: OpenCell, text: string): TableState {
+function write(state: TableState, open: OpenCell, text: string, habits: Habits): TableState {
+  if (open.isEntered && open.row === state.table.now.length - 1 && open.field.text !== '') {
+    const added = addRow(state, open, open.column, habits);
+    return added.open ? write(added, added.open, text, habits) : added;
+  }
   const field = insertText(open.field, text);
-  const isNewText = open.isNewText || selectedText(open.field) === open.field.text;
   const isTypedOver = open.isTypedOver || open.isSelected;
-  const changes = { field, isNewText, isTypedOver, isSelected: false, isBlock: false, hasTyped: true };
+  const changes = { field, isTypedOver, isEntered: false, isSelected: false, isBlock: false, hasTyped: true };
   return { ...state, open: { ...open, ...changes } };
 }
 
@@ -220,25 +227,27 @@ function pasteCells(
 
 const withOrigin = ({ addedFrom }: TableState, cells: Cells, open: OpenCell) => new Map([...addedFrom, [cells, open]]);
 
+function addRow(state: TableState, open: OpenCell, column: number, habits: Habits): TableState {
+  const closed = closeCell(state);
+  const { now } = closed.table;
+  const table = change(closed.table, [...now, Array.from({ length: now[0]?.length ?? 0 }, () => '')]);
+  const addedFrom = withOrigin(closed, table.now, open);
+  return openCell({ ...closed, table, addedFrom }, { row: now.length, column }, habits);
+}
+
 function press(state: TableState, open: OpenCell, key: string, habits: Habits): TableState | null {
   const { row, column, field, isSelected } = open;
   const { length: rows, 0: { length: columns } = [] } = state.table.now;
   const go = (down: number, right: number, changes?: Partial<OpenCell>) =>
     openCell(closeCell(state), { row: row + down, column: column + right }, habits, changes);
   const put = (changes: Partial<OpenCell>) => ({ ...state, open: { ...open, ...changes } });
-  const addRow = (at: number) => {
-    const closed = closeCell(state);
-    const table = change(closed.table, [...closed.table.now, Array.from({ length: columns }, () => '')]);
-    const addedFrom = withOrigin(closed, table.now, open);
-    return openCell({ ...closed, table, addedFrom }, { row: rows, column: at }, habits);
-  };
   const isLast = row === rows - 1;
-  const needsRow = isLast && open.isNewText && field.text !== '';
+  const needsRow = isLast && open.wasEmpty && field.text !== '';
   if (open.isBlock && !/Enter|Tab|Escape/.test(key)) return null;
   const arrow = ARROWS[key];
   if (arrow && (isSelected || open.isTypedOver)) {
     const [down, right] = arrow;
-    if (key === 'ArrowDown' && needsRow) return addRow(column);
+    if (key === 'ArrowDown' && needsRow) return addRow(state, open, column, habits);
     if (state.table.now[row + down]?.[column + right] !== undefined) return go(down, right);
     if (isSelected) return null;
   }
@@ -261,15 +270,15 @@ function press(state: TableState, open: OpenCell, key: string, habits: Habits): 
   switch (key) {
     case 'Tab':
       if (column < columns - 1) return go(0, 1);
-      return isLast ? addRow(0) : go(1, -column);
+      return isLast ? addRow(state, open, 0, habits) : go(1, -column);
     case 'Shift+Tab':
       if (column > 0) return go(0, -1);
       return row > 0 ? go(-1, columns - 1) : null;
     case 'Enter':
-      if (isSelected) return put({ isSelected: false, isBlock: false });
+      if (isSelected) return put({ isSelected: false, isBlock: false, isEntered: false });
       if (!isLast) return habits.isInText ? click(state, [row + 1, column], habits) : go(1, 0);
-      if (!habits.isInText && needsRow) return addRow(column);
-      return habits.selectsCells ? go(0, 0) : closeCell(state);
+      if (!habits.isInText && needsRow) return addRow(state, open, column, habits);
+      return habits.selectsCells ? go(0, 0, { isEntered: true }) : closeCell(state);
     case 'Shift+Enter':
       return habits.isInText || isSelected || row === 0 ? null : go(-1, 0);
     case 'Alt+Enter':
@@ -278,14 +287,14 @@ function press(state: TableState, open: OpenCell, key: string, habits: Habits): 
       if (habits.isInText) return state;
       return habits.selectsCells && !isSelected ? go(0, 0) : closeCell(state);
     case 'F2':
-      return isSelected ? put({ isSelected: false }) : null;
+      return isSelected ? put({ isSelected: false, isEntered: false }) : null;
     case 'Control+c': {
       const copied = selectedText(field);
       return copied && !copied.includes('\n') ? { ...state, copied } : null;
     }
     case 'Control+v':
       if (!state.copied) return null;
-      if (!isSelected) return write(state, open, state.copied);
+      if (!isSelected) return write(state, open, state.copied, habits);
       return openCell(closeCell(put({ field: fieldWith(state.copied) })), open, habits);
   }
   return null;

@@ -38,11 +38,6 @@ export function isLetter({
   return isComposing || key === 'Process' || ([...key].length === 1 && !ctrlKey && !metaKey && !altKey);
 }
 
-/** Returns whether the next letter replaces the whole text of the field, which can be empty. */
-export function isWholeTextSelected({ selectionStart, selectionEnd, value }: HTMLTextAreaElement): boolean {
-  return selectionEnd - selectionStart === value.length;
-}
-
 /**
  * Returns whether the target is in the window of the board, which includes the top bar, or whether nothing has the
  * focus. Dialogs and menus are rendered outside of it.

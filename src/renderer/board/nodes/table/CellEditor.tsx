@@ -4,7 +4,7 @@ import { fitsTable, type TableCommand, type TableDirection } from '../../../../s
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import { useCanvas } from '../../canvas/CanvasContext.ts';
-import { isLetter, isWholeTextSelected, WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
+import { isLetter, WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
 import { caretAfterChanges } from '../../text/replaceHtmlKeepingCaret.ts';
 import { undoInText } from '../../text/richTextEditing.ts';
 import { createTextSync, type TextSync } from '../../text/textSync.ts';
@@ -29,6 +29,8 @@ interface CellEditorProps {
   caret: RefObject<Caret>;
   /** Returns false if the command changes nothing. */
   onChange: (command: TableCommand) => boolean;
+  /** Called after Enter if there is no row below the cell. */
+  onEnter: () => void;
 }
 
 export type Caret = readonly [start: number, end: number];
@@ -37,7 +39,8 @@ export type Caret = readonly [start: number, end: number];
  * The field has the focus before the first letter is typed, because input methods can compose Hangul only in a focused
  * field.
  */
-export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, caret, onChange }: CellEditorProps) {
+export function CellEditor(props: CellEditorProps) {
+  const { text, isWaiting, isInLastRow, selection, isMoved, caret, onChange, onEnter } = props;
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
   const field = useRef<HTMLTextAreaElement>(null);
@@ -48,8 +51,8 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
    * move the caret.
    */
   const arrowsLeave = useRef(false);
-  /** The whole text was replaced, and not only corrected. */
-  const isNewText = useRef(false);
+  /** The cell was empty before the user wrote into it. */
+  const wasEmpty = useRef(false);
   useEffect(() => {
     field.current?.focus({ preventScroll: true });
   }, []);
@@ -80,7 +83,7 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
       else editor.select();
     }
     arrowsLeave.current = isTyped.current;
-    if (!isTyped.current) isNewText.current = false;
+    if (!isTyped.current) wasEmpty.current = stored === '';
     isTyped.current = false;
     const save = (next: string) => latest.current.onChange({ action: 'change-cells', payload: { text: next } });
     const target = { read: () => editor.value, show: (next: string) => showText(editor, next), save };
@@ -93,13 +96,14 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
   const write = () => {
     if (!isWaiting) return sync.current?.(latest.current.text, isComposing.current);
     isTyped.current = true;
+    wasEmpty.current = latest.current.text === '';
     firstLetter.current = field.current?.value;
     onChange({ action: 'edit' });
     onChange({ action: 'change-cells', payload: { text: field.current?.value ?? '' } });
   };
-  // Who writes a list downwards needs another row at the end. Otherwise the next letter would replace the last text.
+  // Users who write a list need another row at the end, but not after correcting the last one.
   const leave = (direction: TableDirection): boolean => {
-    const needsRow = direction === 'down' && isInLastRow && isNewText.current && field.current?.value !== '';
+    const needsRow = direction === 'down' && isInLastRow && wasEmpty.current && field.current?.value !== '';
     return onChange({ action: needsRow ? 'insert-row' : direction });
   };
   return (
@@ -114,7 +118,6 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
         {...{ [WAITING_FIELD]: isWaiting || undefined }}
         onChange={write}
         onPaste={(event) => {
-          isNewText.current ||= isWholeTextSelected(event.currentTarget);
           if (isWaiting) return;
           const cells = readSeveralCells(event.clipboardData);
           const singleText = readSingleCell(event.clipboardData);
@@ -136,7 +139,6 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
         }}
         onKeyDown={(event) => {
           if (isWaiting && !isLetter(event.nativeEvent)) return;
-          isNewText.current ||= isLetter(event.nativeEvent) && isWholeTextSelected(event.currentTarget);
           event.stopPropagation();
           if (isWaiting) return;
           const isItsStep = (mergeKey: string) => isStepOfCell(canvas, mergeKey);
@@ -160,9 +162,8 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
           if (!command) return;
           event.preventDefault();
           if (command.type === 'newline') document.execCommand('insertText', false, '\n');
-          // Enter in the last row ends the correction.
-          else if (command.type !== 'move' || (!leave(command.direction) && command.direction === 'down'))
-            onChange({ action: 'cancel' });
+          else if (command.type !== 'move') onChange({ action: 'cancel' });
+          else if (!leave(command.direction) && command.direction === 'down') onEnter();
         }}
       />
     </div>

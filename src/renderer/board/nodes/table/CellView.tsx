@@ -10,6 +10,8 @@ export interface DrawnCell extends VisibleTableCell {
   /** The text is shown by the cell editor instead. */
   isWriting: boolean;
   isClipped: boolean;
+  /** The cell is added to the table when the user types the first letter. */
+  isAwaited?: boolean;
 }
 
 interface CellViewProps extends DrawnCell {
@@ -19,7 +21,7 @@ interface CellViewProps extends DrawnCell {
 const ALIGN = new Map(Object.entries({ top: 'start', middle: 'center', bottom: 'end' }));
 
 export const CellView = memo(function CellView(props: CellViewProps) {
-  const { row, column, rowSpan, columnSpan, isSelected, isWriting, isClipped, children, cell } = props;
+  const { row, column, rowSpan, columnSpan, isSelected, isWriting, isClipped, isAwaited, children, cell } = props;
   return (
     <div
       className={styles.cell}
@@ -27,6 +29,7 @@ export const CellView = memo(function CellView(props: CellViewProps) {
       data-selected={isSelected || undefined}
       data-clipped={isClipped || undefined}
       data-writing={isWriting || undefined}
+      data-awaited={isAwaited || undefined}
       style={{
         gridArea: `${row + 1} / ${column + 1} / span ${rowSpan} / span ${columnSpan}`,
         alignItems: ALIGN.get(cell.verticalAlign),

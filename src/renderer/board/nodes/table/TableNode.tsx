@@ -1,13 +1,16 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../../shared/board/model.ts';
 import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import {
+  cellIndex,
   contains,
+  EMPTY_CELL,
   rectOf,
   type TableModel,
   type TableRect,
+  type TableSelection,
   visibleTableCells,
 } from '../../../../shared/board/table/tableModel.ts';
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
@@ -35,17 +38,32 @@ function TableNode({ node, size }: NodeViewProps) {
   // The selected cells belong to the newest table. React Flow passes it on later, so another cell would be edited meanwhile.
   const newest = useCanvasState(({ scene }) => scene.byId.get(node.id)?.node) ?? node;
   const caret = useRef<Caret>([0, 0]);
+  /** The selected cell after Enter in the last row. Selecting the same cell again creates another object. */
+  const [entered, setEntered] = useState<TableSelection | null>(null);
   const table = tableOfNode(newest);
   if (!table) return <div className={styles.newer}>{t('table.newer')}</div>;
   const change = (command: TableCommand) => changeTable(canvas, node.id, command);
+  // The next letter must not replace the text that was just entered. The field for it is already in the place of the new
+  // row, because another focus change would interrupt the composition of Hangul.
+  const isRowAwaited =
+    cells !== null &&
+    cells === entered &&
+    cells.endRow === table.rows - 1 &&
+    !!table.cells[cellIndex(table, cells.row, cells.column)]?.text;
+  const writeInNewRow = (command: TableCommand) =>
+    command.action === 'change-cells' &&
+    change({ action: 'insert-row' }) &&
+    change({ action: 'edit' }) &&
+    change(command);
   const fits = createFitTest(table, size);
   const drawn = visibleTableCells(table).map((visible): DrawnCell => {
     const isSelected = cells !== null && contains(cells, rectOf(visible));
     const isFirst = isSelected && contains(rectOf(visible), { ...cells, endRow: cells.row, endColumn: cells.column });
-    const hasEditor = isFirst && canvas.isEditable();
+    const hasEditor = isFirst && canvas.isEditable() && !isRowAwaited;
     const isWriting = hasEditor && cells.mode === 'editing';
     return { ...visible, isSelected, hasEditor, isWriting, isClipped: !isWriting && !fits(visible) };
   });
+  if (isRowAwaited) drawn.push({ ...AWAITED_CELL, row: table.rows, column: cells.column });
   const edited = drawn.find(({ hasEditor }) => hasEditor);
   return (
     <div className={styles.table} style={tracksOf(table)}>
@@ -63,7 +81,11 @@ function TableNode({ node, size }: NodeViewProps) {
                 selection={cells}
                 isMoved={chosen?.isMoved === true}
                 caret={caret}
-                onChange={change}
+                onChange={isRowAwaited ? writeInNewRow : change}
+                onEnter={() => {
+                  change({ action: 'cancel' });
+                  setEntered(canvas.state.getState().cells?.selection ?? null);
+                }}
               />
             )
           }
@@ -89,6 +111,17 @@ function TableNode({ node, size }: NodeViewProps) {
     </div>
   );
 }
+
+const AWAITED_CELL = {
+  rowSpan: 1,
+  columnSpan: 1,
+  cell: EMPTY_CELL,
+  isSelected: false,
+  hasEditor: true,
+  isWriting: false,
+  isClipped: false,
+  isAwaited: true,
+};
 
 function tracksOf({ columnWidths, rowHeights }: TableModel) {
   // Multiplied by 1000 because `fr` values with a sum below 1 don't fill the whole table.

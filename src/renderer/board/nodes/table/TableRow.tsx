@@ -34,6 +34,7 @@ function isSameCell(before: DrawnCell, after: DrawnCell | undefined): boolean {
     before.isSelected === after.isSelected &&
     before.isWriting === after.isWriting &&
     before.isClipped === after.isClipped &&
-    before.hasEditor === after.hasEditor
+    before.hasEditor === after.hasEditor &&
+    before.isAwaited === after.isAwaited
   );
 }

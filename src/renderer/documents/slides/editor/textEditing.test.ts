@@ -103,12 +103,23 @@ test.each([
   const opened = typed.map((text) => {
     const field = store.getState().openText;
     field?.done(text);
-    field?.cell?.move(direction, true);
+    field?.cell?.move(direction);
     return field?.key;
   });
   const cells = surface.ownObjects()[0]?.sornTable?.cells.map((cell) => cell?.text);
   expect(cells).toEqual([...typed, ...Array(columns).fill('')]);
   expect(new Set(opened).size).toBe(typed.length);
+});
+
+test('adds no row if the text in the last row of a table is replaced with another one', () => {
+  const { surface, store, edit } = openEditing();
+  surface.add(createTableObject(createTable(1, 1)));
+  for (const text of ['1,550,000', '1,600,000']) {
+    for (const table of surface.ownObjects()) edit(table);
+    store.getState().openText?.done(text);
+  }
+  store.getState().openText?.cell?.move('down');
+  expect(surface.ownObjects()[0]?.sornTable).toMatchObject({ rows: 1, cells: [{ text: '1,600,000' }] });
 });
 
 test('opens the cell again after a paste and after an undo, so that the next letters stay in the table', async () => {
@@ -136,9 +147,9 @@ test('undo of a row that was added by mistake opens the last cell again, and kee
   for (const text of ['Oak', '12', 'Total', '40']) {
     const { openText } = store.getState();
     openText?.done(text);
-    openText?.cell?.move('next', true);
+    openText?.cell?.move('next');
   }
-  store.getState().openText?.cell?.move('next', false);
+  store.getState().openText?.cell?.move('next');
   await store.getState().openText?.cell?.reopenAfter(surface.undo, { isUndo: true });
   expect(surface.ownObjects()[0]?.sornTable?.rows).toBe(2);
   expect(store.getState().openText).toMatchObject({ text: '40', isContinued: true });

@@ -50,8 +50,8 @@ export interface OpenText {
 
 export interface OpenCell {
   selection: TableSelection;
-  /** Opens another cell. `isNewText` is true if the whole text was replaced. */
-  move(direction: CellDirection, isNewText: boolean): void;
+  /** Opens another cell. */
+  move(direction: CellDirection): void;
   /** Fills the cells from this one on. */
   paste(cells: TableBlock): void;
   /**
@@ -223,10 +223,10 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       },
       cell: {
         selection: opened,
-        move(direction, isNewText) {
+        move(direction) {
           const { rows, cells } = current.sornTable ?? table;
-          // As on boards, Enter adds a row if the user has written a new text into the last one.
-          const isFilled = isNewText && !!cells[cellIndex(table, row, column)]?.text;
+          // As on boards, Enter adds a row if the last one was empty and the user has written into it.
+          const isFilled = !cell?.text && !!cells[cellIndex(table, row, column)]?.text;
           const action = direction === 'down' && isFilled && opened.endRow === rows - 1 ? 'insert-row' : direction;
           const moved = applyTableCommand(current.sornTable, { row, column }, { action });
           if (!moved) {

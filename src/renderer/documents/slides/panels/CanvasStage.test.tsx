@@ -86,6 +86,6 @@ test('Tab leads to the next cell of a new table, and not to a button', () => {
   const { root, area } = showField(true, { cell: { move } as unknown as OpenCell });
   const tab = new KeyboardEvent('keydown', { key: 'Tab', bubbles: true, cancelable: true });
   act(() => void area?.dispatchEvent(tab));
-  expect([tab.defaultPrevented, move.mock.calls]).toEqual([true, [['next', false]]]);
+  expect([tab.defaultPrevented, move.mock.calls]).toEqual([true, [['next']]]);
   act(() => root.unmount());
 });

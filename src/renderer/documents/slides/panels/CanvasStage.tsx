@@ -2,7 +2,7 @@ import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } 
 import { useTranslation } from 'react-i18next';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
-import { isLetter, isWholeTextSelected, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
+import { isLetter, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
 import { readSeveralCells, readSingleCell } from '../../../board/nodes/table/readCells.ts';
 import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
@@ -55,8 +55,6 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
   const { isWaiting = false } = field;
   const isDone = useRef(false);
   const hasTyped = useRef(false);
-  /** The whole text was replaced, and not only corrected. */
-  const isNewText = useRef(false);
   const area = useRef<HTMLTextAreaElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the field opens
   useEffect(() => {
@@ -76,7 +74,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
     isDone.current = true;
     onClose();
     if (text !== field.text || !field.cell) field.done(text);
-    if (direction) field.cell?.move(direction, isNewText.current);
+    if (direction) field.cell?.move(direction);
   }
 
   useSaveOnUnmount(() => {
@@ -90,7 +88,6 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
     if (isPageKey(event) || isStyleKey(event.nativeEvent)) return;
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
-    isNewText.current ||= isLetter(event.nativeEvent) && isWholeTextSelected(event.currentTarget);
     const step = hasTyped.current ? null : undoOrRedo(event.nativeEvent);
     if (field.cell && step) {
       event.preventDefault();
@@ -112,7 +109,6 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
   /** Several cells, for example from a spreadsheet, fill the cells from this one on. */
   function onPaste(event: ClipboardEvent<HTMLTextAreaElement>): void {
     if (isWaiting) return;
-    isNewText.current ||= isWholeTextSelected(event.currentTarget);
     const singleText = readSingleCell(event.clipboardData);
     if (singleText) {
       event.preventDefault();
