@@ -56,7 +56,7 @@ test.each([
 const version = (id: string, rows: Row[] = []): WorkbookSnapshot => ({
   id,
   sheetOrder: ['tab'],
-  sheets: { tab: { cellData: toCells(rows) } },
+  sheets: { tab: { name: 'Costs', cellData: toCells(rows) } },
 });
 
 /** Opens an editor with a cell in which the user is typing. */
