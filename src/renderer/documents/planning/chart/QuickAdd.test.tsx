@@ -19,6 +19,18 @@ test.each([
       ],
     ],
   ],
+  [
+    'Balance\t2027-03-02\t2000\nShelf\t2027-03-02\t2.4\nDoors\t2027-03-01\t2027-03-05\t4.6',
+    [
+      [
+        [
+          { name: 'Old Balance 2000', start: '2027-03-02' },
+          { name: 'Shelf 2.4', start: '2027-03-02' },
+          { name: 'Doors 4.6', start: '2027-03-01', days: 5 },
+        ],
+      ],
+    ],
+  ],
   ['Tiles\t2027-02-22\t2027-02-22\r\n', [[[{ name: 'Old Tiles', start: '2027-02-22', days: 1 }]]]],
   [
     'Tiles\t2027-03-02\t2027-03-06\t5일\nPaint\t7\t2027-03-08\t2027-03-12\tKitchen\nDoors\t2027-03-15\t3\tKitchen\nLamps\t2027-03-18\t\t2 days',

@@ -165,7 +165,7 @@ function readDatedTask(row: readonly string[]): QuickTask | null {
   if (!start) return null;
   const end = readDay(cells[first + 1] ?? '', start);
   const length = cells[first + (end ? 2 : 1)] ?? '';
-  const hasLength = end ? isLengthOf(length, start, end) : readDuration(length) !== null;
+  const hasLength = !AMOUNT.test(length) && (end ? isLengthOf(length, start, end) : readDuration(length) !== null);
   const texts = cells.toSpliced(first, [start, end, hasLength].filter(Boolean).length);
   if (texts.length > 1 && ROW_NUMBER.test(texts[0] ?? '')) texts.shift();
   if (texts.length === 0 || texts.some((cell) => readDay(cell) || HALF_PERIOD.test(cell)) || (end && end < start))
@@ -222,6 +222,8 @@ function isLengthOf(cell: string, start: string, end: string): boolean {
   return length !== null && length <= days.length && length >= days.filter((day) => !isDayOff(day)).length;
 }
 
+/** Beside a date, numbers such as "2000" and "2.4" are prices or measurements, not days. */
+const AMOUNT = /^(\d{4,}|\d+\.\d+)$/;
 /** The first cell of many lists. */
 const ROW_NUMBER = /^\d+\.?$/;
 
