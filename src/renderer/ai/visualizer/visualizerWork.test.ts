@@ -15,7 +15,13 @@ vi.mock('../../platform/drafts/drafts.ts', () => ({
     }),
   }),
 }));
-vi.mock('../vision/visionCaches.ts', () => ({ clearMaskDraft: async () => {}, loadMaskDraft: async () => null }));
+vi.mock('../vision/visionCaches.ts', () => ({
+  clearMaskDraft: async () => {},
+  async loadMaskDraft(key: string) {
+    if (key === 'asset:damaged') throw new Error('unreadable');
+    return null;
+  },
+}));
 
 const cage = cageFromVanishingPoint({ x: 0.5, y: 0.5 });
 const planOf = (...types: string[]): VisualizerPlan =>
@@ -84,4 +90,10 @@ it('keeps the surfaces of two copies of a photo apart, and gives the work of an 
   const first = await open('hall', undefined, 'first copy');
   const second = await open('hall', undefined, 'second copy');
   expect([first.shown, second.shown]).toEqual(['wall,ceiling', 'floor']);
+});
+
+it('keeps the surfaces of an earlier release if one of their selections is unreadable', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  drafts.set('damaged', planOf('wall', 'ceiling'));
+  expect(await open('damaged', undefined, 'copy of damaged')).toMatchObject({ shown: 'wall,ceiling' });
 });

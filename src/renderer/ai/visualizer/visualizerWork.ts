@@ -351,14 +351,20 @@ function changeKeyOf(before: VisualizerSurface, changes: Partial<VisualizerSurfa
 async function moveSaved(from: string, to: string): Promise<void> {
   const saved = await plans.of(from).read();
   if (!saved || (await plans.of(to).read())) return;
-  const { surfaces } = readPlan(saved);
-  for (const { id } of surfaces) {
-    const selection = await loadMaskDraft(maskKey(from, id));
-    if (selection) await saveMaskDraft(maskKey(to, id), selection);
+  for (const { id } of readPlan(saved).surfaces) {
+    // Without this, one unreadable selection would hide all surfaces, and the next change would overwrite them.
+    await moveSelection(maskKey(from, id), maskKey(to, id)).catch((error) =>
+      console.warn('[MaterialVisualizer] a selection could not be moved:', messageOf(error)),
+    );
   }
-  if (!(await plans.of(to).write(saved))) return;
-  await plans.of(from).remove();
-  for (const { id } of surfaces) await clearMaskDraft(maskKey(from, id));
+  if (await plans.of(to).write(saved)) await plans.of(from).remove();
+}
+
+async function moveSelection(from: string, to: string): Promise<void> {
+  const selection = await loadMaskDraft(from);
+  if (!selection) return;
+  await saveMaskDraft(to, selection);
+  await clearMaskDraft(from);
 }
 
 /** The first surface uses the key of the picture itself. */
