@@ -41,6 +41,7 @@ import type { CalculationTasks } from './calculationWorker.ts';
 import { selectFoundCells } from './cellSearch.ts';
 import { openClickedLinks } from './clickedLinks.ts';
 import { widenForNumbers } from './columnWidths.ts';
+import { finishCellAtControls, selectClickedValues } from './controlClicks.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 import { markOtherTabs } from './coveredByOpenCell.ts';
 import { emptyCoveredCells } from './coveredCells.ts';
@@ -432,6 +433,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       });
       copyLateResults(univer.__getInjector());
       markOtherTabs(api, univer.__getInjector(), container);
+      finishCellAtControls(univer.__getInjector(), container);
+      selectClickedValues(container);
     }
     hasWorkbook = true;
     units.focusUnit(UNIT);
