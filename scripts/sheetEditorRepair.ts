@@ -149,6 +149,11 @@ const CONDITIONAL_FORMATS: Changes = [
   // Copying, filling and transferring formats all use these functions for ranges with a last row and column.
   [/Rectangle\.getRelativeRange\(/g, 'rangeWithin('],
   [/Rectangle\.getPositionRange\(/g, 'rangeFrom('],
+  // Only plain texts would be shown in the color of the rule.
+  [
+    /Object\.assign\(cloneCell, \{ s: activeStyle \}\);/,
+    '$& if (cloneCell.p) cloneCell.p = withRuleStyle(cloneCell.p, result.style);',
+  ],
   // The limit "1,000,000" would be stored as 1, and an invalid one as the last valid one.
   [/!Number\.isFinite\(Number\(draft\)\)/, '!Number.isFinite(limitOf(draft))'],
   [/onBlur: \(\) => (?=setDraft\(String\(value\)\))/, '$&Number.isFinite(limitOf(draft)) && '],
@@ -187,7 +192,7 @@ const FILES: readonly { name: string; imports: string; changes: Changes }[] = [
   },
   {
     name: '@univerjs/sheets-conditional-formatting-ui/lib/es/index.js',
-    imports: `import { limitOf, rangeFrom, rangeWithin, ruleClipboard, withRanges } from '${EDITOR}/colorRules.ts';`,
+    imports: `import { limitOf, rangeFrom, rangeWithin, ruleClipboard, withRanges, withRuleStyle } from '${EDITOR}/colorRules.ts';`,
     changes: CONDITIONAL_FORMATS,
   },
   {

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { deserializeRangeWithSheet, serializeRange } from '@univerjs/preset-sheets-core';
 import { expect, test } from 'vitest';
-import { limitOf, rangeFrom, rangeWithin, withRanges } from './colorRules.ts';
+import { limitOf, rangeFrom, rangeWithin, withRanges, withRuleStyle } from './colorRules.ts';
 
 const rangesOf = (text: string) => text.split(' ').map((range) => deserializeRangeWithSheet(range).range);
 
@@ -34,4 +34,20 @@ test.each([
   ['many', Number.NaN],
 ])('reads the limit "%s" as %s', (text, limit) => {
   expect(limitOf(text)).toBe(limit);
+});
+
+test('shows the color of a rule in all parts of a formatted text', () => {
+  const [red, black] = [{ rgb: '#f00' }, { rgb: '#000' }];
+  const body = { dataStream: 'Oak\rWalnut\r\n', textRuns: [{ st: 4, ed: 10, ts: { cl: black, it: 1 } }] };
+  const text = { id: 'text', documentStyle: {}, body };
+  expect(withRuleStyle(text, { cl: red, bg: black })).toEqual({
+    ...text,
+    body: {
+      ...body,
+      textRuns: [
+        { st: 0, ed: 4, ts: { cl: red } },
+        { st: 4, ed: 10, ts: { cl: red, it: 1 } },
+      ],
+    },
+  });
 });

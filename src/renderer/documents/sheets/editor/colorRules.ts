@@ -1,7 +1,8 @@
 /** Replaces functions of the editor's conditional formats that are faulty. See `scripts/sheetEditorRepair.ts`. */
 import { LexerTreeBuilder } from '@univerjs/preset-sheets-core';
-import type { IRange } from '@univerjs/presets';
+import type { IDocumentData, IRange, IStyleData } from '@univerjs/presets';
 import { amountCell } from '../../../../shared/office/amounts.ts';
+import { formattedParts } from '../export/formattedParts.ts';
 
 type Place = Pick<IRange, 'startRow' | 'startColumn'>;
 
@@ -67,4 +68,18 @@ function firstCell(ranges: readonly IRange[]): Place | undefined {
 export function limitOf(text: string): number {
   const number = Number(text);
   return Number.isNaN(number) ? Number(amountCell(text.trim())?.v ?? Number.NaN) : number;
+}
+
+/**
+ * Texts with several lines or formats contain their own colors, which would hide that of the rule. When such a cell is edited,
+ * the editor removes the style of the rule from the parts of the text, but not from the whole document.
+ */
+export function withRuleStyle(text: IDocumentData, { bg: _, ...style }: IStyleData): IDocumentData {
+  let end = 0;
+  const textRuns = formattedParts(text)?.map((part) => {
+    const st = end;
+    end += part.text.length;
+    return { st, ed: end, ts: { ...(part.style as IStyleData | null), ...style } };
+  });
+  return text.body && textRuns ? { ...text, body: { ...text.body, textRuns } } : text;
 }
