@@ -1,6 +1,7 @@
 import { IDefinedNamesService, SetDefinedNameMutation, SheetsSelectionsService } from '@univerjs/preset-sheets-core';
 import {
   BooleanNumber,
+  type FUniver,
   type ICellData,
   ICommandService,
   type IWorksheetData,
@@ -10,7 +11,7 @@ import {
 import { expect, test } from 'vitest';
 import { keepSortedReferences } from './sortedReferences.ts';
 import { keepsResults } from './sortedResults.ts';
-import { sortedRows, sortTable } from './sortRows.ts';
+import { addSortMenu, sortedRows, sortTable } from './sortRows.ts';
 import { openEditedWorkbook, openTestWorkbook, type Value } from './testWorkbook.ts';
 
 const CONDITIONS = { isEditable: () => true, keepsResults };
@@ -854,5 +855,32 @@ test('sorts a selected table by the clicked column, without the total of a named
   await sortTable(injector, true, CONDITIONS, { row: 2, column: 1 });
   expect([0, 1, 2, 3].map((row) => value(row))).toEqual(['Item', 'Chair', 'Lamp', 'Tile']);
   expect(formula(4, 1)).toBe('=SUM(Prices)');
+  close();
+});
+
+test('exports can wait for a sorting that is still being checked', async () => {
+  const rows = [
+    ['Item', 'Price', 'With tax'],
+    ['Tile', 30, '=B2*1.1'],
+    ['Lamp', 10, '=B3*1.1'],
+  ];
+  const { cell, value, close, injector } = openEditedWorkbook({ s: rows }, () => {});
+  injector.get(SheetsSelectionsService).setSelections([{ range: cell(1, 1), primary: null, style: null }]);
+  const actions: (() => void)[] = [];
+  const createMenu = ({ action }: { action: () => void }) => {
+    actions.push(action);
+    return { appendTo() {} };
+  };
+  const { promise: isKept, resolve: endCheck } = Promise.withResolvers<boolean>();
+  const whenSorted = addSortMenu({ Event: {}, addEvent() {}, createMenu } as unknown as FUniver, injector, {
+    texts: { ascending: '', descending: '' },
+    isEditable: () => true,
+    keepsResults: () => isKept,
+    onRefused() {},
+  });
+  actions[0]?.();
+  const exported = whenSorted().then(() => value(1));
+  endCheck(true);
+  expect(await exported).toBe('Lamp');
   close();
 });

@@ -60,24 +60,34 @@ interface SortMenuOptions extends SortConditions {
 
 type FormulaAt = (row: number, column: number) => string;
 
-/** Adds both directions to the menus of cells and columns. */
-export function addSortMenu(api: FUniver, injector: Injector, options: SortMenuOptions): void {
+/**
+ * Adds both directions to the menus of cells and columns. The returned function waits until the chosen sorting is finished,
+ * because checking a large workbook takes seconds.
+ */
+export function addSortMenu(api: FUniver, injector: Injector, options: SortMenuOptions): () => Promise<unknown> {
   const { texts, onRefused } = options;
   let clicked: Place | null = null;
+  let finished: Promise<unknown> = Promise.resolve();
   api.addEvent(api.Event.CellPointerDown, ({ row, column }) => {
     clicked = { row, column };
   });
   for (const direction of ['ascending', 'descending'] as const)
     for (const menu of ['contextMenu.mainArea', 'contextMenu.colHeader']) {
-      const action = async () => {
+      const sort = async () => {
         const place = menu === 'contextMenu.mainArea' ? clicked : null;
         const problem = await sortTable(injector, direction === 'descending', options, place);
         if (problem) onRefused(problem);
+      };
+      const action = () => {
+        const sorting = sort();
+        finished = Promise.allSettled([finished, sorting]);
+        return sorting;
       };
       api
         .createMenu({ id: `sort-${direction}-${menu}`, title: texts[direction], action })
         .appendTo([menu, 'contextMenu.data']);
     }
+  return () => finished;
 }
 
 /** `clicked` is the cell with the menu. If it is in a larger selection, for example after pasting, it chooses the column. */

@@ -218,6 +218,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   let opened: WorkbookSnapshot | null = null;
   let isEditable = true;
   let isDisposed = false;
+  let whenSorted: () => Promise<unknown> = () => Promise.resolve();
   /** What the user has typed into the open cell. */
   let typedText = '';
   const editablePoint = new WorkbookEditablePermission(UNIT).id;
@@ -344,6 +345,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     const ending = api.getActiveWorkbook()?.endEditingAsync(true);
     newerVersion.showIfFinished();
     await ending;
+    // Otherwise, an exported file would have the old order, and a user who finishes editing would lose the sorting.
+    await whenSorted();
     if (!isDisposed) await whenCalculated(univer.__getInjector());
   }
 
@@ -419,7 +422,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       selectFoundCells(univer.__getInjector());
       keepDialogsInWindow(univer.__getInjector(), container);
       keepSortedReferences(univer.__getInjector());
-      addSortMenu(api, univer.__getInjector(), {
+      whenSorted = addSortMenu(api, univer.__getInjector(), {
         texts: options.sortTexts,
         isEditable: () => isEditable,
         async keepsResults(workbook, sorting) {
