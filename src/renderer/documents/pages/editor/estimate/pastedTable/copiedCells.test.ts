@@ -61,3 +61,11 @@ test.each(COPIED_LINES)('keeps the lines of a list item above a table apart: %s'
   const getData = () => `<ul><li>${html}</li></ul><table>${cells('Paint', '5,000')}</table>`;
   expect(readCopied({ getData }, 'items.0.d').text).toBe(`${lines.join('\n')}\nPaint\t5,000`);
 });
+
+test('reads rows of an estimate that were selected with the mouse', () => {
+  const row = '<tr><td data-column="d">Oak</td><td data-column="p">5,000</td></tr>';
+  const getData = (type: string) => (type === 'text/html' ? `<table>${row}</table><dl><dd>₩5,000</dd></dl>` : '');
+  const { items, besideEstimate } = readCopied({ getData }, 'items.0.d');
+  expect(items).toMatchObject([{ d: 'Oak', p: '5000' }]);
+  expect(besideEstimate).toEqual([]);
+});

@@ -95,7 +95,12 @@ export function readCopiedItems(transfer: Transfer): EstimateItem[] | null {
 
 function readBesideEstimate(html: string): string[] {
   const body = parse(html);
-  for (const cell of body.querySelectorAll('td[data-column="p"]')) cell.closest('article')?.remove();
+  for (const cell of body.querySelectorAll('td[data-column="p"]')) {
+    const estimate = cell.closest('article');
+    // The browser only copies the element around the estimate if the selection also contains something outside it.
+    if (!estimate) return [];
+    estimate.remove();
+  }
   const lines = textToLines(textWithTables(body.innerHTML) ?? textWithLines(body));
   const hasAmount = (line: readonly string[]) =>
     line.length > 1 ? line.some((text) => /\d/.test(text)) : pricesInText(line.join()).length > 0;
