@@ -112,6 +112,21 @@ test('keeps a copied estimate when an image is pasted', () => {
   expect(page.names()).toEqual(['a', 'estimate', 'a', 'x']);
 });
 
+test.each([
+  ['a photo', image('a'), []],
+  ['a photo in a row', { type: 'imageRow', children: [image('a'), image('b')] }, ['[', 'a', ']']],
+  ['a table', table('t'), []],
+  ['an estimate', { type: 'estimate' }, []],
+])('Backspace in the last line selects %s above it, and then removes it', (_, block, left) => {
+  const page = openPage([line('x'), block, { id: 'last', type: 'paragraph' }]);
+  const before = page.names();
+  page.core.setTextCursorPosition('last');
+  page.press('Backspace');
+  expect(page.names()).toEqual(before);
+  page.press('Backspace');
+  expect(page.names().filter(Boolean)).toEqual(['x', ...left]);
+});
+
 const PASTED = {
   text: '<p>chat</p>',
   lines: '<p>chat</p><p>message</p>',

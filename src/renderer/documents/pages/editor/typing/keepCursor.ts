@@ -213,18 +213,24 @@ export function leaveSelectedNode(editor: PageEditorCore): void {
 }
 
 /** Moves a cursor that is between two blocks to the photo, estimate or text beside it. */
-function leavePlaceBetweenBlocks(editor: PageEditorCore, direction: 1 | -1): boolean {
-  const place = placeBetweenBlocks(editor.prosemirrorState.selection);
+function leavePlaceBetweenBlocks(
+  editor: PageEditorCore,
+  direction: 1 | -1,
+  place = placeBetweenBlocks(editor.prosemirrorState.selection),
+): boolean {
   const next = place && Selection.findFrom(place, direction);
   if (next) editor.transact((change) => change.setSelection(next).scrollIntoView());
   return place !== null;
 }
 
 /** Selects the block beside a cursor that is between two blocks, so that only the next Backspace or Delete removes it. */
-function selectBesideCursor(editor: PageEditorCore, direction: 1 | -1): boolean {
-  const place = placeBetweenBlocks(editor.prosemirrorState.selection);
+function selectBesideCursor(
+  editor: PageEditorCore,
+  direction: 1 | -1,
+  place = placeBetweenBlocks(editor.prosemirrorState.selection),
+): boolean {
   const table = direction > 0 ? place?.nodeAfter : place?.nodeBefore;
-  if (!place || table?.firstChild?.type.name !== 'table') return leavePlaceBetweenBlocks(editor, direction);
+  if (!place || table?.firstChild?.type.name !== 'table') return leavePlaceBetweenBlocks(editor, direction, place);
   const start = direction > 0 ? place.pos : place.pos - table.nodeSize;
   editor.transact((change) => change.setSelection(NodeSelection.create(change.doc, start)).scrollIntoView());
   return true;
@@ -250,8 +256,14 @@ function keepBlockAbove(editor: PageEditorCore): boolean {
   const { $from: place, empty } = editor.prosemirrorState.selection;
   // In a heading or list, Backspace first turns the line into a paragraph.
   if (!empty || place.parent.type.name !== 'paragraph' || place.parentOffset > 0) return false;
-  const { block, prevBlock } = editor.getTextCursorPosition();
+  const { block, prevBlock, nextBlock, parentBlock } = editor.getTextCursorPosition();
   const isEmptyLine = place.parent.content.size === 0 && block.children.length === 0;
+  const above = findBlockAbove(editor, block);
+  // If the last line below a photo, estimate or table was removed, `cursorBetweenBlocks` would add it again. Other lines in a list
+  // first leave the list.
+  const isLastLine = isEmptyLine && !nextBlock && (!parentBlock || prevBlock?.type === 'imageRow');
+  if (isLastLine && above && !Array.isArray(above.content))
+    return selectBesideCursor(editor, -1, place.doc.resolve(place.before(-1)));
   if (prevBlock?.type === 'imageRow') {
     if (isEmptyLine) {
       editor.transact(() => {
@@ -262,7 +274,7 @@ function keepBlockAbove(editor: PageEditorCore): boolean {
     return true;
   }
   // The editor already selects the block above when it removes an empty line.
-  return !isEmptyLine && selectBlockFirst(editor, findBlockAbove(editor, block));
+  return !isEmptyLine && selectBlockFirst(editor, above);
 }
 
 /**
