@@ -342,6 +342,17 @@ test.each([
   },
 );
 
+test('moves the cursor behind dictated words that replace selected cells, so that the next ones follow', () => {
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: [TABLE], extensions: [keepCursor()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const [first = 0, second] = positionsOfCells(editor.prosemirrorState.doc);
+  editor.transact((change) => change.setSelection(CellSelection.create(change.doc, first, second)));
+  editor.domElement?.dispatchEvent(new InputEvent('beforeinput', { inputType: 'insertText', data: 'Oak' }));
+  const { selection } = editor.prosemirrorState;
+  expect(selection).toBeInstanceOf(TextSelection);
+  expect(selection.$from.nodeBefore?.text).toBe('Oak');
+});
+
 const IMAGE_ROW = { type: 'imageRow', children: [{ type: 'image' }, { type: 'image' }] } as PagePartialBlock;
 
 test.each<[name: string, key: string, blocks: PagePartialBlock[]]>([

@@ -125,7 +125,9 @@ export const keepCursor = createExtension(({ editor: anyEditor }) => {
         if (event.target !== dom || isInText || event.inputType !== 'insertText' || !event.data) return;
         event.preventDefault();
         leaveSelectedNode(editor);
-        editor.insertInlineContent(event.data);
+        // Moves the cursor behind the text. Otherwise, the next dictated words would replace it in selected cells.
+        const text = event.data;
+        editor.transact((change) => change.insertText(text));
       };
       dom.addEventListener('beforeinput', onInsertText, { signal });
       // Runs after the editor has ignored the key, because the line can't be indented any further.
