@@ -29,16 +29,11 @@ export function setPendingReauthOAuth(userId: string, socialProvider: SocialProv
   state.appleRevocationGrant = null;
 }
 
-export function peekPendingReauthOAuth(): PendingReauthOAuth | null {
-  const pending = state.pendingReauthOAuth;
-  return pending && Date.now() <= pending.expiresAt ? pending : null;
-}
-
 /** Returns the pending confirmation and removes it, so that it can be used only once. */
 export function consumePendingReauthOAuth(): PendingReauthOAuth | null {
-  const pending = peekPendingReauthOAuth();
+  const pending = state.pendingReauthOAuth;
   state.pendingReauthOAuth = null;
-  return pending;
+  return pending && Date.now() <= pending.expiresAt ? pending : null;
 }
 
 export function clearPendingReauthOAuth(): void {

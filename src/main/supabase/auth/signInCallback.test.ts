@@ -4,6 +4,7 @@ import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { bindAppPaths } from '../../utils/appPaths.ts';
 import { authSessionProvider as provider } from './authSessionProvider.ts';
+import { pendingBrowserSignIn } from './pendingBrowserSignIn.ts';
 import { setPendingReauthOAuth } from './reauthRecords.ts';
 import { consumeOAuthTokensUnlocked } from './signInCallback.ts';
 import { markSocialSignInPending } from './socialSignInMark.ts';
@@ -59,6 +60,7 @@ it('reports a confirmation in the browser that took too long', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   setPendingReauthOAuth(U, 'google');
   vi.setSystemTime(Date.now() + 6 * 60_000);
+  expect(pendingBrowserSignIn(), 'the dialog must also show an error of the browser').toBe('confirmation');
   const refused = { ok: false, error: 'reauth_expired', reauth: true };
   expect(await consumeOAuthTokensUnlocked(socialTokens(U))).toEqual(refused);
 });
