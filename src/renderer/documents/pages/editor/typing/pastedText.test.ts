@@ -31,6 +31,26 @@ test.each<[string, Record<string, string>, string[]]>([
     { text: 'Oak\nAsh', into: 'numberedListItem' },
     ['numberedListItem: Oak', 'numberedListItem: Ash'],
   ],
+  [
+    'numbered lines into a numbered list',
+    { text: '1. Oak\n2. Ash', into: 'numberedListItem' },
+    ['numberedListItem: Oak', 'numberedListItem: Ash'],
+  ],
+  [
+    'clauses into a numbered list',
+    { text: '5. Oak\n7. Ash', into: 'numberedListItem' },
+    ['numberedListItem: 5. Oak', 'numberedListItem: 7. Ash'],
+  ],
+  [
+    'dashes and discounts into a list',
+    { text: '- Oak\n• 2 doors\n- 500,000', into: 'bulletListItem' },
+    ['bulletListItem: Oak', 'bulletListItem: 2 doors', 'bulletListItem: - 500,000'],
+  ],
+  [
+    'boxes into a checklist',
+    { text: '☐ Oak\n☑ Ash', into: 'checkListItem' },
+    ['checkListItem: Oak', 'checkListItem (checked): Ash'],
+  ],
   ['a table', { text: 'Oak\t600*1200*18', html: TABLE }, ['table: Oak|600*1200*18']],
 ])('pastes %s', (_, { text = '', html, into = 'paragraph' }, expected) => {
   vi.stubGlobal('ClipboardEvent', Event);
@@ -50,7 +70,8 @@ test.each<[string, Record<string, string>, string[]]>([
     const texts: string[] = [];
     block?.descendants((node) => !node.isText || !texts.push(node.text ?? ''));
     const words = texts.join('|');
-    if (block) shown.push(block.type.name === 'paragraph' ? words : `${block.type.name}: ${words}`);
+    const type = block?.attrs.checked ? `${block.type.name} (checked)` : block?.type.name;
+    if (block) shown.push(type === 'paragraph' ? words : `${type}: ${words}`);
   });
   expect(shown.slice(0, expected.length)).toEqual(expected);
 });

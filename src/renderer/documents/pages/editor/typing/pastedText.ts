@@ -84,25 +84,34 @@ function withWrittenNumbers(markdown: string): string {
 }
 
 const LIST_ITEMS = ['bulletListItem', 'numberedListItem', 'checkListItem'];
+/** Not the minus of a discount such as "- 500,000". */
+const BULLET = /^\s*(?:[•◦▪▫·*]|[-–](?!\s+₩?[\d,]+(?:원|\s*$)))\s+/;
+const CHECK = /^\s*([☐☑☒])\s*/;
 
 /**
  * Keeps empty lines between paragraphs, which the editor would leave out. In an empty list item or heading, the first line
- * gets its type, because the editor replaces the whole empty line. A list also continues with the other lines.
+ * gets its type, because the editor replaces the whole empty line. A list also continues with the other lines, and shows
+ * its own marks instead of the written ones.
  */
 export const emptyPastedLines = createExtension(() => ({
   key: 'emptyPastedLines',
   prosemirrorPlugins: [
     new Plugin({
       props: {
-        clipboardTextParser(text, { parent }, _isPlain, { state }) {
+        clipboardTextParser(text, { parent, parentOffset }, _isPlain, { state }) {
           const { blockContainer, paragraph } = state.schema.nodes;
           if (!blockContainer || !paragraph || isInTable(state)) return null as never;
           const lines = text.replace(/[\r\n]+$/, '').split(/\r\n?|\n/);
-          const blocks = lines.map((line, index) => {
+          // A single line continues the text before it, so its mark is not at the start of an item.
+          const isWithinText = parentOffset > 0 && lines.length === 1;
+          const shownLines = isWithinText ? lines : withoutListMarks(lines, parent.type.name);
+          const blocks = shownLines.map((line, index) => {
             const words = line ? state.schema.text(line) : null;
             const isFirst = index === 0 && parent.isTextblock;
             const type = isFirst || LIST_ITEMS.includes(parent.type.name) ? parent.type : paragraph;
-            return blockContainer.create(null, type.create(isFirst ? parent.attrs : null, words));
+            const check = parent.type.name === 'checkListItem' && CHECK.exec(lines[index] ?? '')?.[1];
+            const attributes = { ...(isFirst && parent.attrs), ...(check && { checked: check !== '☐' }) };
+            return blockContainer.create(null, type.create(attributes, words));
           });
           return new Slice(Fragment.from(blocks), 0, 0);
         },
@@ -110,3 +119,13 @@ export const emptyPastedLines = createExtension(() => ({
     }),
   ],
 }));
+
+function withoutListMarks(lines: readonly string[], type: string): readonly string[] {
+  if (!LIST_ITEMS.includes(type)) return lines;
+  if (type === 'checkListItem' && lines.some((line) => CHECK.test(line)))
+    return lines.map((line) => line.replace(CHECK, ''));
+  // Other numbers, for example those of clauses, would change.
+  const isCounted = lines.every((line, index) => NUMBERED_LINE.exec(line)?.[2] === `${index + 1}` && !DATE.test(line));
+  if (type === 'numberedListItem' && isCounted) return lines.map((line) => line.replace(NUMBERED_LINE, '').trimStart());
+  return lines.map((line) => line.replace(BULLET, ''));
+}
