@@ -267,15 +267,10 @@ function keepBlockAbove(editor: PageEditorCore): boolean {
   if (isLastLine && above && !Array.isArray(above.content))
     return selectBesideCursor(editor, -1, place.doc.resolve(place.before(-1)));
   if (prevBlock?.type === 'imageRow') {
-    if (isEmptyLine) {
-      editor.transact(() => {
-        editor.setTextCursorPosition(prevBlock.children.at(-1) ?? prevBlock);
-        editor.removeBlocks([block]);
-      });
-    }
+    if (isEmptyLine) editor.removeBlocks([block]);
     return true;
   }
-  // The editor already selects the block above when it removes an empty line.
+  // The editor removes an empty line itself.
   return !isEmptyLine && selectBlockFirst(editor, above);
 }
 
