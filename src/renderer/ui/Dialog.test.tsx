@@ -28,7 +28,10 @@ test.each([
   const field = document.querySelector('input') as HTMLInputElement;
   field.value = text;
   act(() => void field.dispatchEvent(new InputEvent('input', { bubbles: true })));
-  act(() => document.querySelector<HTMLElement>('.mantine-Modal-overlay')?.click());
+  const overlay = document.querySelector<HTMLElement>('.mantine-Modal-overlay');
+  act(() => void overlay?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 })));
+  expect(onClose, 'the second click of a double click on the button that opened it').not.toHaveBeenCalled();
+  act(() => overlay?.click());
   expect(onClose).toHaveBeenCalledTimes(closed);
   act(() => root.unmount());
 });

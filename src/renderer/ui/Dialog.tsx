@@ -7,6 +7,7 @@ import styles from './Dialog.module.css';
 import { useEscape } from './escape.ts';
 import { keepFocusInside } from './focusInside.ts';
 import { useFocusReturn } from './focusReturn.ts';
+import { ignoreDoubleClick } from './ignoreDoubleClick.ts';
 
 export interface DialogProps {
   open: boolean;
@@ -48,7 +49,8 @@ export function Dialog({
       returnFocus={false}
       zIndex={zIndex}
     >
-      <Modal.Overlay onClick={() => insistent || typing.hasText() || onClose()} />
+      {/* The second click of a double click on a button must not close the dialog that the first one has opened. */}
+      <Modal.Overlay onClick={ignoreDoubleClick(() => insistent || typing.hasText() || onClose())} />
       <Modal.Content
         ref={holdFocus}
         classNames={{ content: styles.content }}
