@@ -37,7 +37,7 @@ export function columnWidthsOf(count: number, cells: readonly CellWidth[]): numb
 }
 
 /** The width of a table on A4 paper. */
-const ROOM = 650;
+export const ROOM = 650;
 /** The padding and border of a cell. */
 const CELL_PADDING = 22;
 /** Longer words, for example web addresses, may be broken. */

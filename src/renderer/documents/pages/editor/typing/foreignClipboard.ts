@@ -18,6 +18,7 @@ import type { PageEditorCore } from '../pageSchema.tsx';
 import { OWN_CONTENT } from '../pictures/incomingContent.ts';
 import { withNamedColors } from './pastedColors.ts';
 import { EMPTY_LINE, withCheckboxes, withListBelowText, withListNumbers } from './pastedLists.ts';
+import { withColumnWidths } from './pastedWidths.ts';
 import { withSeparateLines } from './separateLines.ts';
 
 /** Returns false if nothing has to be corrected. */
@@ -47,7 +48,9 @@ export function correctedHtml({ html, text }: { html: string; text: string }, is
       withoutCoveredRows(withoutHiddenCells(withCellStyles(withoutEmptyRest(withLimitedSpans(withLists))))),
     );
     const corrected = withNamedColors(withSeparateLines(withRows));
-    return withPlainDigits(isInCell ? withoutLinesBesideTable(corrected) : withEmptyLines(textOfOneCell(corrected)));
+    return withPlainDigits(
+      isInCell ? withoutLinesBesideTable(corrected) : withColumnWidths(withEmptyLines(textOfOneCell(corrected))),
+    );
   }
   return isInCell && text.includes('\t') ? tableOf(text) : '';
 }
