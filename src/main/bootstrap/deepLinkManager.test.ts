@@ -139,6 +139,11 @@ test('uses the link of an unexpected account only if the user agrees', async () 
 
 test.each([
   [null, 'error=access_denied&error_code=otp_expired', { error: 'auth_email_link_invalid_or_expired', reauth: false }],
+  [
+    'confirmation',
+    'error=access_denied&error_code=otp_expired',
+    { error: 'auth_email_link_invalid_or_expired', reauth: false },
+  ],
   [null, 'error=access_denied&error_description=Call+us', undefined],
   [
     'sign-in',

@@ -136,14 +136,15 @@ export function createDeepLinkManager({
    */
   function reportErrorLink({ error, error_code, type }: OAuthCallbackError): boolean {
     console.warn('[Auth/OAuth] Deep link error:', error, `(type: ${type ?? 'unknown'})`);
-    const pending = auth.pendingBrowserSignIn();
-    const reauth = pending === 'confirmation';
-    // Links in emails can be opened after the program has forgotten that it requested them.
+    // Links in emails can be opened after the program has forgotten that it requested them. They aren't part of a
+    // confirmation in the browser, so the error must also be shown without its dialog.
     if (error_code === 'otp_expired') {
-      notifyPage(IPC_CHANNELS.AUTH.OAUTH_ERROR, { error: 'auth_email_link_invalid_or_expired', reauth });
+      notifyPage(IPC_CHANNELS.AUTH.OAUTH_ERROR, { error: 'auth_email_link_invalid_or_expired', reauth: false });
       return true;
     }
+    const pending = auth.pendingBrowserSignIn();
     if (!pending) return false;
+    const reauth = pending === 'confirmation';
     const message = [error_code, error].find((code) => PROVIDER_ERRORS.includes(code)) ?? '';
     notifyPage(IPC_CHANNELS.AUTH.OAUTH_ERROR, { error: 'oauth_provider_error', message, reauth });
     return true;
