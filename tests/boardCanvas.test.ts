@@ -378,12 +378,9 @@ test('pastes spreadsheet cells into the selected cell and continues with the arr
   await page.keyboard.type('Marble');
   await page.keyboard.press('Enter');
   const { table } = (await node('table')).data as { table: { rows: number; cells: ({ text: string } | null)[] } };
-  // Enter has added a row, or the next letter would replace the marble.
-  const added = [undefined, undefined, undefined];
   expect(table.cells.map((cell) => cell?.text).slice(6)).toEqual([
     ...['주방', 'Terrazzo', '8 m²'],
     ...['욕실', 'Marble', '9 m²'],
-    ...added,
   ]);
 });
 

@@ -132,9 +132,6 @@ function leaveField(state: State): State {
   return { ...left, history: change(history, withTask(history.now, row, edits[kind])) };
 }
 
-/** The browser has English dates, which begin with the month. */
-const typedDate = (day: string) => day.replace(/(\d+)-(\d+)-(\d+)/, '$2$3$1');
-
 const withTask = (tasks: readonly Task[], row: number, edit: Partial<Task>): readonly Task[] =>
   tasks.map((task, index) => (index === row ? { ...task, ...edit } : task));
 
@@ -189,7 +186,7 @@ export async function typeInSchedule(desk: TypingDesk, options: TypingOptions): 
       return action.edit === 'new' ? [{ at }, 'End'] : [{ at, count: action.edit === 'name' ? 2 : 1 }];
     }
     if ('setDate' in action) {
-      return [{ at: await middleOf('assignee', action.row) }, 'Tab', { text: typedDate(action.setDate) }, 'Enter'];
+      return [{ at: await middleOf('assignee', action.row) }, 'Tab', { text: action.setDate }, 'Enter'];
     }
     return 'remove' in action ? [{ at: await middleOf('name', action.remove) }, 'Delete'] : [];
   }
@@ -218,8 +215,10 @@ export async function typeInSchedule(desk: TypingDesk, options: TypingOptions): 
       await newTask.click();
       return rows.evaluateAll((items) =>
         items.map((item) => {
-          const [assignee, start, days] = [...item.querySelectorAll('input')].map(({ value }) => value);
-          return [item.querySelector('button[title]')?.textContent, assignee, start, days].join(' | ');
+          const fields = [...item.querySelectorAll('input:not([type="date"])')] as HTMLInputElement[];
+          const [assignee, start, days] = fields.map(({ value }) => value);
+          const name = item.querySelector('button[title]')?.textContent;
+          return [name, assignee, start?.replaceAll('. ', '-'), days].join(' | ');
         }),
       );
     },
