@@ -21,6 +21,8 @@ interface BesideRow {
   isChanged: boolean;
   isTicked: boolean;
   isStruckOut: boolean;
+  /** Null if this isn't a discount that was copied without a minus sign. */
+  isSubtracted: boolean | null;
 }
 
 interface BesideTableProps {
@@ -30,6 +32,7 @@ interface BesideTableProps {
   /** The ticked rows as they will be in the estimate, and an item that corrects the rounding if necessary. */
   items: readonly EstimateItem[];
   onTick: (row: number, isTicked: boolean) => void;
+  onSubtract: (row: number, isSubtracted: boolean) => void;
   onPushDown: (row: number) => void;
   onPullUp: (row: number) => void;
 }
@@ -103,7 +106,16 @@ export function BesideTable({ rows, roles, items, ...props }: BesideTableProps) 
                 <td data-role="a" className={styles.before}>
                   {calculationOf(before)}
                 </td>
-                <td>{result}</td>
+                <td>
+                  {result}
+                  {isTicked && row.isSubtracted !== null && (
+                    <Checkbox
+                      label={t('added.subtract')}
+                      checked={row.isSubtracted}
+                      onChange={({ currentTarget }) => props.onSubtract(place, currentTarget.checked)}
+                    />
+                  )}
+                </td>
               </tr>
             );
           })}

@@ -14,7 +14,8 @@ import styles from './PasteDialog.module.css';
 import type { PasteDialogProps } from './PasteDialog.tsx';
 import { PasteForm } from './PasteForm.tsx';
 import { changeItem, countHeadings, hasPrice, isMoneyUnit, prefillFields } from './pastedFields.ts';
-import { changeVat, describeItem, listNames, pasteBeside, type VatChange } from './pasteRows.ts';
+import { changeVat, describeItem, isAddedDiscount, listNames, pasteBeside, type VatChange } from './pasteRows.ts';
+import { pricesInText } from './pricesInText.ts';
 import {
   areAmountsSmall,
   type ColumnRole,
@@ -25,6 +26,7 @@ import {
   unitsOfColumns,
   withoutDash,
 } from './tableItems.ts';
+import { listUnusedNumbers } from './unusedNumbers.ts';
 import { useExistingRows } from './useExistingRows.ts';
 
 export interface PasteBesideDialogProps extends PasteDialogProps {
@@ -50,7 +52,7 @@ export function PasteBesideDialog({
 }: PasteBesideDialogProps) {
   const { t } = useTranslation('estimate');
   const existing = useExistingRows(data, firstRow);
-  const [{ lines: allLines, hasMark, skippedLines }] = useState(() => readCopiedLines(copied, true));
+  const [{ lines: allLines, hasMark, skippedLines, otherTable }] = useState(() => readCopiedLines(copied, true));
   const [roles, setRoles] = useState<readonly ColumnRole[]>(() => prefillFields(allLines, field));
   const lines = readMergedCells(allLines, roles, (row, column) => hasMark(marks.repeated, row, column));
   const headings = countHeadings(allLines, field);
@@ -59,6 +61,8 @@ export function PasteBesideDialog({
   const [order, setOrder] = useState<readonly number[]>([...values.keys()]);
   /** The checkboxes that the user has changed, by copied line. */
   const [ticks, setTicks] = useState<Readonly<Record<number, boolean>>>({});
+  /** The answers for discounts that were copied without a minus sign, by copied line. */
+  const [subtracted, setSubtracted] = useState<Readonly<Record<number, boolean>>>({});
   /** Null until the user has answered. */
   const [chosenVat, setChosenVat] = useState<VatChange | null>(null);
   const [moneyUnit, setMoneyUnit] = useState<number | null>(null);
@@ -83,10 +87,14 @@ export function PasteBesideDialog({
     const isStruckOut = line.some(
       (_, column) => roles[column] !== 'none' && hasMark(marks.struckOut, value + headings, column),
     );
+    const canBeSubtracted = change.hasNewPrice && isAddedDiscount(change.item);
+    const isSubtracted = canBeSubtracted && (subtracted[value] ?? Number(before.p) < 0);
     const isChanged = change.isChanged && place !== undefined;
     const isWanted = !isStruckOut && (isUnnamed || !isEstimateEmptyRow(before));
     return {
       ...change,
+      item: isSubtracted ? { ...change.item, p: `-${change.item.p}` } : change.item,
+      isSubtracted: canBeSubtracted ? isSubtracted : null,
       value,
       line,
       place,
@@ -119,13 +127,26 @@ export function PasteBesideDialog({
   const copiedTexts = priced.length > 0 ? lines.flat() : [];
   const textOf = (line: readonly string[]) =>
     line.filter((text, column) => withoutDash(text) && roles[column] !== 'none').join(' ');
+  const remarksIn = (line: readonly string[]) =>
+    line.filter((text, column) => roles[column] === 'none' && pricesInText(text).some(({ name }) => name));
   // Nothing is left out without a word, unless the user has unticked it.
   const leftOut = values.flatMap((line, value) => {
     const row = rows.find((other) => other.value === value);
-    const texts = row?.isTicked ? row.unread : [textOf(line)];
+    const texts = [...(row?.isTicked ? row.unread : [textOf(line)]), ...remarksIn(line)];
     const isKnown = ticks[value] === false || row?.isStruckOut;
     return isKnown ? [] : texts.filter(Boolean).map((text) => `${row?.before.d ?? ''} ${text}`.trim());
   });
+  const unused = listUnusedNumbers(
+    lines,
+    roles,
+    lines.map((_, line) => {
+      const row = rows.find(({ value }) => value === line - headings);
+      const isKnown = !row || row.isStruckOut || ticks[row.value] === false;
+      return isKnown ? null : row.isTicked ? row.item : row.before;
+    }),
+    unit,
+  );
+  const discounts = ticked.filter(({ isSubtracted }) => isSubtracted === false);
   const isNumbered = ({ before }: (typeof rows)[number]) => Boolean(before.q || before.p);
   const titles = ticked.filter(({ before }) => isEstimateTitleRow(before) && rows.some(isNumbered));
   const withoutValue = rows.filter(({ before, line }) => !isEstimateEmptyRow(before) && !textOf(line));
@@ -153,6 +174,10 @@ export function PasteBesideDialog({
         withoutValue.length > 0 && t('paste.beside.withoutValue', { names: namesOf(withoutValue) }),
         titles.length > 0 && t('paste.beside.titles', { names: namesOf(titles) }),
         leftOut.length > 0 && t('paste.beside.leftOut', { names: listNames(leftOut) }),
+        unused.length > 0 && t('paste.unused', { names: listNames(unused) }),
+        otherTable.length > 0 && t('paste.otherTable', { names: listNames(otherTable) }),
+        discounts.length > 0 &&
+          t('paste.discounts', { names: listNames(discounts.map(({ item }) => describeItem(item))) }),
         isVatWrong && t('paste.vat.contradicts'),
         total !== undefined && t('paste.total', { price: formatEstimateWon(Number(total.p)) }),
         withoutQuantity.length > 0 && t('paste.withoutQuantity', { names: namesOf(withoutQuantity) }),
@@ -162,7 +187,9 @@ export function PasteBesideDialog({
       result={result}
       skippedLines={skippedLines}
       isUnanswered={ticked.length === 0 || vatChange === null || (asksMoneyUnit && moneyUnit === null)}
-      isDoubtful={withoutValue.length + titles.length + leftOut.length > 0}
+      isDoubtful={[withoutValue, titles, leftOut, unused, otherTable, discounts, withoutQuantity].some(
+        ({ length }) => length > 0,
+      )}
       onSubmit={() => onPaste(result.data, `items.${existing.start}.${field}`)}
       onClose={onClose}
     >
@@ -191,6 +218,9 @@ export function PasteBesideDialog({
             }}
             items={items}
             onTick={(row, isTicked) => setTicks({ ...ticks, [rows[row]?.value ?? EMPTY]: isTicked })}
+            onSubtract={(row, isSubtracted) =>
+              setSubtracted({ ...subtracted, [rows[row]?.value ?? EMPTY]: isSubtracted })
+            }
             onPushDown={(row) => setOrder(order.toSpliced(row, 0, EMPTY))}
             onPullUp={(row) => setOrder(order.toSpliced(row, 1))}
           />

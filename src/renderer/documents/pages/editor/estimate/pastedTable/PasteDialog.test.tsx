@@ -388,6 +388,67 @@ test('names the items that do not fit into a full estimate', async () => {
   ]);
 });
 
+test('pastes revised figures beside their items with the right sum, or names what it leaves out', () => {
+  const random = seededRandom('revised figures');
+  const results = { right: 0, named: 0 };
+  for (let run = 0; run < 80; run += 1) {
+    const numberTo = (most: number) => 1 + Math.floor(random() * most);
+    const price = () => (60 + numberTo(90)) * 10_000;
+    const rows = ['소파', '의자', '식탁', '할인'].map((d) => {
+      const isDiscount = d === '할인';
+      const [before, after] = [1, 2].map(() => ({ q: isDiscount ? 1 : numberTo(9), p: price() }));
+      if (!before || !after) throw new Error('unreachable');
+      return { d, sign: isDiscount ? -1 : 1, before, after, isFree: random() < 0.05 };
+    });
+    const columns = (['수량', '단위', '단가', '정가', '금액', '비고'] as const).filter(() => random() < 0.6);
+    const first = columns.find((name) => name === '수량' || name === '단가');
+    if (!first || columns.length < 2 || columns[0] !== first) continue;
+    const cells = rows.map(({ after: { q, p }, isFree }) => {
+      const amount = isFree ? 0 : q * p;
+      const texts = { 수량: q, 단위: 'ea', 단가: p, 정가: p * 1.2, 금액: amount, 비고: '오크' };
+      return columns.map((name) => texts[name].toLocaleString('en-US')).join('|');
+    });
+    const sum = rows.reduce((all, { sign, before, after, isFree }) => {
+      const [q, p] = [columns.includes('수량') ? after.q : before.q, columns.includes('단가') ? after.p : before.p];
+      const amount = columns.includes('금액') ? after.q * after.p * (isFree ? 0 : 1) : q * p;
+      return all + sign * amount;
+    }, 0);
+    const items = rows.map(({ d, sign, before: { q, p } }) => ({ d, q: String(q), u: '개', p: String(sign * p) }));
+    const lines = random() < 0.3 ? [columns.join('|'), ...cells] : cells;
+    const field = first === '수량' ? 'q' : 'p';
+    const { onPaste, close } = renderDialog({ data: { ...WITHOUT_VAT, items }, field }, lines);
+    const isQuick = document.querySelector('[type="submit"][data-autofocus]') !== null;
+    const isNamed = /paste\.(?:unused|withoutQuantity|beside\.leftOut)/.test(
+      document.querySelector('footer')?.textContent ?? '',
+    );
+    document.querySelector<HTMLElement>('[type="submit"]')?.click();
+    const isRight = sumOf(onPaste.mock.lastCall?.[0].items ?? []) === sum;
+    close();
+    expect(isRight || (isNamed && !isQuick), `${field}\n${lines.join('\n')}`).toBe(true);
+    results[isRight ? 'right' : 'named'] += 1;
+  }
+  expect(Math.min(results.right, results.named), 'both kinds of figures').toBeGreaterThan(5);
+});
+
+test('subtracts a discount that was copied beside its name without a minus sign', async () => {
+  const items = [SOFA, { ...createEmptyEstimateItem(), d: '할인' }];
+  const pasted = openDialogFor({ data: { ...WITHOUT_VAT, items }, field: 'p' }, ['680,000', '60,000']);
+  await shows('paste.discounts');
+  await click('tbody td:last-child [type="checkbox"]');
+  await shows('₩1,300,000');
+  await click('[type="submit"]');
+  expect(pasted()).toEqual(['소파 2 680000', '할인  -60000']);
+});
+
+test('pastes only the first of two quotes with different columns, and names the other one', async () => {
+  const first = ['품목|수량|단가|금액|비고', '소파|1|2,000,000|2,000,000|오크'];
+  const pasted = openDialog(...first, '조명 견적서', '품목|규격|수량|단가|금액', '조명|W500|2|300,000|600,000');
+  await shows('paste.otherTable');
+  await answerVat(false);
+  await click('[type="submit"]');
+  expect(pasted()).toEqual(['소파 1 2000000']);
+});
+
 test('pastes the sum that the dialog shows, whatever was copied beside whatever fields', async () => {
   const cells = {
     수량: ['3', '', '5'],
@@ -539,13 +600,17 @@ test('warns about each quote of which it pastes another sum, or that has no tota
   const random = seededRandom('quotes');
   const sums = { right: 0, wrong: 0 };
   for (let run = 0; run < 40; run += 1) {
-    const { html, sum } = createQuote(random);
+    // People also copy two quotes at once.
+    const quotes = Array.from({ length: run % 4 === 3 ? 2 : 1 }, () => createQuote(random));
+    const html = quotes.map((quote) => quote.html).join('<p>조명 견적서</p>');
+    const sum = quotes.reduce((all, quote) => all + quote.sum, 0);
     const { close } = renderCopied(html, run % 2 > 0);
     const isRight = document.querySelector('footer strong')?.textContent === formatEstimateWon(sum);
     sums[isRight ? 'right' : 'wrong'] += 1;
     const asksUnit = document.querySelector('form [aria-haspopup][data-unanswered]') !== null;
     const isConfirmed = isRight && /소계|합계|총액|공급가액|총계/.test(html);
-    expect(isConfirmed || asksUnit || hints().length > 0, html).toBe(true);
+    const warnings = hints().filter((name) => quotes.length === 1 || name !== 'paste.compare');
+    expect(isConfirmed || asksUnit || warnings.length > 0, html).toBe(true);
     close();
   }
   expect(Math.min(sums.right, sums.wrong), 'both kinds of quotes').toBeGreaterThan(5);
@@ -554,7 +619,8 @@ test('warns about each quote of which it pastes another sum, or that has no tota
 /** The warnings that the sum can be wrong. */
 const hints = () =>
   [...document.querySelectorAll('footer small')].flatMap(
-    ({ textContent }) => /paste\.(?:compare|differentTotal|missing|withoutAmount)/.exec(textContent ?? '')?.[0] ?? [],
+    ({ textContent }) =>
+      /paste\.(?:compare|differentTotal|missing|withoutAmount|otherTable|unused)/.exec(textContent ?? '')?.[0] ?? [],
   );
 
 function renderCopied(html: string, vat: boolean) {

@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isDiscountName } from '../../../../../../shared/office/itemNames.ts';
 import { mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount, isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { createEmptyEstimateItem, type EstimateDocument } from '../../../../../../shared/pages/pageEstimateContract.ts';
@@ -18,7 +17,15 @@ import {
 } from './missingAmounts.ts';
 import styles from './PasteDialog.module.css';
 import { PasteForm } from './PasteForm.tsx';
-import { changeVat, describeItem, insertItems, listNames, listSameItems, type VatChange } from './pasteRows.ts';
+import {
+  changeVat,
+  describeItem,
+  insertItems,
+  isAddedDiscount,
+  listNames,
+  listSameItems,
+  type VatChange,
+} from './pasteRows.ts';
 import { findSectionNames } from './sectionNames.ts';
 import {
   areAmountsSmall,
@@ -35,6 +42,7 @@ import {
   roleOfHeading,
   unitsOfColumns,
 } from './tableItems.ts';
+import { listUnusedNumbers } from './unusedNumbers.ts';
 import { useExistingRows } from './useExistingRows.ts';
 
 export interface PasteDialogProps {
@@ -53,7 +61,7 @@ export interface PasteDialogProps {
 export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClose }: PasteDialogProps) {
   const { t } = useTranslation('estimate');
   const existing = useExistingRows(data, firstRow);
-  const [{ lines: allLines, hasMark, skippedLines }] = useState(() => readCopiedLines(copied));
+  const [{ lines: allLines, hasMark, skippedLines, otherTable }] = useState(() => readCopiedLines(copied));
   const [roles, setRoles] = useState(() => prefillRoles(allLines));
   const lines = readMergedCells(allLines, roles, (row, column) => hasMark(marks.repeated, row, column));
   /** The checkboxes that the user has changed. */
@@ -80,7 +88,7 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
   const copiedRows = readRows(lines, roles, unit);
   const sections = findSectionNames(lines, roles, copiedRows);
   const rows = copiedRows.map(({ item: read, isItem, added, ...row }, index) => {
-    const canBeSubtracted = isDiscountName(read.d) && Number(read.p) > 0;
+    const canBeSubtracted = isAddedDiscount(read);
     const isSubtracted = canBeSubtracted && subtracted[index] === true;
     const isStruckOut = (lines[index] ?? []).some(
       (_, column) => roles[column] !== 'none' && hasMark(marks.struckOut, index, column),
@@ -148,6 +156,13 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
     return ticked.length > 0 && isByProgram && estimateLineAmount(item) !== null ? describeItem(item) : [];
   });
   const totals = leftOut.filter((text) => !check.missing.includes(text));
+  const unused = listUnusedNumbers(
+    lines,
+    roles,
+    copiedRows.map(({ item }, row) => (rows[row]?.isTicked && !rows[row].isHeading ? item : null)),
+    unit,
+  );
+  const discounts = ticked.filter(isAddedDiscount);
   const isForeign = ticked.length === 0 && rows.some((row) => row.isForeign);
   // Before the column with the names is chosen, no row can be an item.
   const hasMissing = !isForeign && check.missing.length > 0 && (ticked.length > 0 || roles.includes('d'));
@@ -188,11 +203,15 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
         ticked.length > 0 && currencies.length > 0 && t('paste.currency', { texts: listNames(currencies) }),
         hasMissing && t('paste.missing', { names: listNames(check.missing) }),
         withoutAmount.length > 0 && t('paste.withoutAmount', { names: listNames(withoutAmount) }),
+        unused.length > 0 && t('paste.unused', { names: listNames(unused) }),
+        otherTable.length > 0 && t('paste.otherTable', { names: listNames(otherTable) }),
+        discounts.length > 0 && t('paste.discounts', { names: listNames(discounts.map(describeItem)) }),
         hint,
       ]}
       result={result}
       skippedLines={skippedLines}
       isUnanswered={isUnanswered}
+      isDoubtful={[unused, otherTable, discounts, withoutQuantity].some(({ length }) => length > 0)}
       onSubmit={() => onPaste(result.data, result.nextField)}
       onClose={onClose}
     >

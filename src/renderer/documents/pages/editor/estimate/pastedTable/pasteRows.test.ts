@@ -36,7 +36,24 @@ test.each<[string, EstimateItemField, string, EstimateItem[]]>([
   ['no text over a price', 'p', '########\n9000', [row('Skirting', '18', 'm', '100'), row('Lamp', '2', 'ea', '9000')]],
   ['no empty cell over a price', 'p', '-\n9000', [row('Skirting', '18', 'm', '100'), row('Lamp', '2', 'ea', '9000')]],
   ['quantities with units', 'q', '5 ㎡\n3', [row('Skirting', '5', '㎡', '100'), row('Lamp', '3', 'ea', '200')]],
-  ['percentages', 'q', '6|%|500\n3|ea|700', [row('Skirting', '0.06', '', '500'), row('Lamp', '3', 'ea', '700')]],
+  [
+    'percentages',
+    'q',
+    '수량|단위|단가\n6|%|500\n3|ea|700',
+    [row('Skirting', '0.06', '', '500'), row('Lamp', '3', 'ea', '700')],
+  ],
+  [
+    'prices before quantities',
+    'p',
+    '500|8|ea|4,000\n700|3|m|2,100',
+    [row('Skirting', '8', 'ea', '500'), row('Lamp', '3', 'm', '700')],
+  ],
+  [
+    'no amounts over prices',
+    'q',
+    '8|4,000\n3|2,100',
+    [row('Skirting', '8', 'm', '100'), row('Lamp', '3', 'ea', '200')],
+  ],
   ['units', 'u', 'm\n개', [row('Skirting', '18', 'm', '100'), row('Lamp', '2', '개', '200')]],
   ['names', 'd', '경비\nRug 2 ea', [row('경비', '18', 'm', '100'), row('Rug 2 ea', '2', 'ea', '200')]],
   [

@@ -1,10 +1,6 @@
 /** Reads copied columns that belong beside existing rows of an estimate, for example a column of prices. */
 import { mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
-import {
-  ESTIMATE_ITEM_FIELDS,
-  ESTIMATE_UNIT_MAX,
-  type EstimateItem,
-} from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { ESTIMATE_UNIT_MAX, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { readQuantityAndUnit } from '../fieldText.ts';
 import { pricesInText } from './pricesInText.ts';
@@ -34,7 +30,10 @@ export function hasNames(lines: Lines, start: EstimateItemField): boolean {
 export const canPasteBeside = (lines: Lines, field: EstimateItemField): boolean =>
   lines.some(([text = '', ...others]) => others.length > 0 || (text.trim() && fits(text.trim(), field)));
 
-export const isPriceColumn = (lines: Lines): boolean => fitsFields(lines.slice(countHeadings(lines, 'p')), 'p');
+export const isPriceColumn = (lines: Lines): boolean =>
+  lines
+    .slice(countHeadings(lines, 'p'))
+    .every((line) => line.every((text, column) => !text.trim() || (column === 0 && fits(text, 'p'))));
 
 /**
  * Returns the number of headings above the values, such as "단가" and "(단위: 천원)". Each line below them stands beside one row of the
@@ -53,36 +52,68 @@ export function countHeadings(lines: Lines, start: EstimateItemField): number {
 }
 
 /** Also "(50,000)", which is a negative amount, but not "(1,000원)". */
-const BEGINS_WITH_NUMBER = /^[^\p{L}\d(]*\d|^\([\d,.]+\)$/u;
+export const BEGINS_WITH_NUMBER = /^[^\p{L}\d(]*\d|^\([\d,.]+\)$/u;
 const isVatRemark = (text: string): boolean => mentionsVat(text) && !BEGINS_WITH_NUMBER.test(text);
 /** Above a whole table, "₩1,000" is a unit, too, but here it is a price. */
 export const isMoneyUnit = (text: string): boolean => mentionsMoneyUnit([text]) && !BEGINS_WITH_NUMBER.test(text);
 
-/** Returns what the columns are according to their headings, or else to the fields from `start` on if all cells fit there. */
+/**
+ * Returns what the columns are according to their headings, or else to their numbers. A column of numbers beside quantities can contain unit
+ * prices or amounts, so it is `none` until the user chooses, unless both were copied.
+ */
 export function prefillFields(lines: Lines, start: EstimateItemField): ColumnRole[] {
   const headings = countHeadings(lines, start);
-  const columns = lines[0]?.length ?? 0;
-  if (columns === 1) {
-    const [role = start] = lines.slice(0, headings).flatMap(([text]) => roleOfHeading(text) ?? []);
-    return [role];
-  }
+  const values = lines.slice(headings);
   const known = prefillRoles(lines);
   if (known.some((role) => role !== 'none')) return known;
-  const fields = ESTIMATE_ITEM_FIELDS.slice(ESTIMATE_ITEM_FIELDS.indexOf(start));
-  const isFitting = fitsFields(lines.slice(headings), start);
-  return known.map((_, column) => (isFitting || column === 0 ? (fields[column] ?? 'none') : 'none'));
+  const [first = start] = lines.slice(0, headings).flatMap(([text]) => roleOfHeading(text) ?? []);
+  if (known.length === 1) return [first];
+
+  const calculation = findCalculation(values);
+  const isFitting = (column: number, field: ColumnRole) => {
+    const texts = values.flatMap((line) => withoutDash(line[column]) || []);
+    return texts.some((text) => fits(text, field)) && (field !== 'u' || texts.every((text) => fits(text, field)));
+  };
+  const roles = known.map((_, column): ColumnRole => {
+    if (calculation) return calculation[column] ?? 'none';
+    return column === 0 && isFitting(column, first) ? first : 'none';
+  });
+  const quantities = roles.indexOf('q');
+  const units = [quantities + 1, quantities - 1].find((column) => roles[column] === 'none' && isFitting(column, 'u'));
+  return quantities < 0 || units === undefined ? roles : roles.with(units, 'u');
 }
 
-/** Returns whether all cells can be values of the fields from `start` on. */
-function fitsFields(lines: Lines, start: EstimateItemField): boolean {
-  const fields = ESTIMATE_ITEM_FIELDS.slice(ESTIMATE_ITEM_FIELDS.indexOf(start));
-  return lines.every((line) => line.every((text, column) => !text.trim() || fits(text, fields[column])));
+/** Returns the columns with quantities, unit prices and amounts if exactly one column is the product of two others in all rows. */
+function findCalculation(lines: Lines): Readonly<Record<number, ColumnRole>> | undefined {
+  const rows = lines.map((line) =>
+    line.map((text) => ({
+      quantity: /\d/.test(text) ? Number(readQuantityAndUnit(text, '')?.q ?? Number.NaN) : Number.NaN,
+      won: Number(readWon(text) ?? Number.NaN),
+    })),
+  );
+  const columns = [...(lines[0] ?? []).keys()];
+  const found = columns.flatMap((q) =>
+    columns.flatMap((p) =>
+      columns.flatMap((a) => {
+        if (q === p || a <= Math.max(q, p)) return [];
+        const numbers = rows
+          .map((row) => [row[q]?.quantity, row[p]?.won, row[a]?.won] as const)
+          .filter((row): row is readonly [number, number, number] => row.every((number) => number));
+        // Prices in won are larger than quantities.
+        const isProduct = numbers.every(
+          ([quantity, price, amount]) => quantity <= Math.abs(price) && Math.round(quantity * price) === amount,
+        );
+        return numbers.length > 0 && isProduct ? [{ [q]: 'q', [p]: 'p', [a]: 'a' } as const] : [];
+      }),
+    ),
+  );
+  return found.length === 1 ? found[0] : undefined;
 }
 
-function fits(text: string, field: EstimateItemField | undefined): boolean {
+function fits(text: string, field: ColumnRole): boolean {
   if (field === 'u') return text.length <= ESTIMATE_UNIT_MAX && !/^[^\p{L}]*\d/u.test(text);
   if (field === 'q') return readQuantityAndUnit(text, '') !== null;
-  return field === 'd' || (field === 'p' && readWon(text) !== null);
+  return field === 'd' || (field !== 'none' && readWon(text) !== null);
 }
 
 export interface ChangedItem {

@@ -52,13 +52,17 @@ interface CopiedLines {
   hasMark: (marked: ReadonlySet<string>, row: number, column: number) => boolean;
   /** The number of lines that are too many to be shown. */
   skippedLines: number;
+  /** The rows of a second table that has its quantities or amounts in other columns. They must be pasted separately. */
+  otherTable: string[];
 }
 
 /**
  * Returns the cells without empty columns. Each row has the same number of cells. Empty rows are only kept if the numbers in the
  * others belong to existing items.
  */
-export function readCopiedLines(copied: Lines, keepsRows = false): CopiedLines {
+export function readCopiedLines(allLines: Lines, keepsRows = false): CopiedLines {
+  const end = findOtherTable(allLines);
+  const copied = allLines.slice(0, end);
   const isFilled = (text = '') => text.trim() !== '';
   const isFilledLine = (line: Lines[number]) => line.some(isFilled);
   const last = copied.findLastIndex(isFilledLine);
@@ -73,7 +77,25 @@ export function readCopiedLines(copied: Lines, keepsRows = false): CopiedLines {
     lines: shown.map(([, line]) => columns.map((column) => line[column]?.trim() ?? '')),
     hasMark: (marked, row, column) => marked.has(keyOfCell(shown[row]?.[0], columns[column])),
     skippedLines: filled.length - shown.length,
+    otherTable: allLines
+      .slice(end + 1)
+      .flatMap((line) => (/\d/.test(line.join()) ? line.filter(isFilled).join(' ') : [])),
   };
+}
+
+/** Returns the row of the first headings to which the columns of the table above them don't fit, or else the number of rows. */
+function findOtherTable(lines: Lines): number {
+  // Below the items, there can be a table of totals.
+  const isHeading = (line: Lines[number] = []) =>
+    isHeadingLine(line) && line.some((text) => ['d', 'q', 'u', 'p'].includes(roleOfHeading(text) ?? ''));
+  const first = lines.find(isHeading) ?? [];
+  const isOther = (text: string, column: number) => {
+    const roles = [roleOfHeading(text), roleOfHeading(first[column])];
+    return !roles.includes(undefined) && roles[0] !== roles[1] && roles.some((role) => /[qpa]/.test(role ?? ''));
+  };
+  // Some headings have two rows.
+  const other = lines.findIndex((line, row) => isHeading(line) && !isHeading(lines[row - 1]) && line.some(isOther));
+  return other < 0 ? lines.length : other;
 }
 
 /**
