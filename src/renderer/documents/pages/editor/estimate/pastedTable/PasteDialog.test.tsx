@@ -444,6 +444,7 @@ test('pastes only the first of two quotes with different columns, and names the 
   const first = ['품목|수량|단가|금액|비고', '소파|1|2,000,000|2,000,000|오크'];
   const pasted = openDialog(...first, '조명 견적서', '품목|규격|수량|단가|금액', '조명|W500|2|300,000|600,000');
   await shows('paste.otherTable');
+  expect(document.querySelector('[type="submit"][data-autofocus]'), 'Enter would paste it at once').toBeNull();
   await answerVat(false);
   await click('[type="submit"]');
   expect(pasted()).toEqual(['소파 1 2000000']);

@@ -211,7 +211,10 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
       result={result}
       skippedLines={skippedLines}
       isUnanswered={isUnanswered}
-      isDoubtful={[unused, otherTable, discounts, withoutQuantity].some(({ length }) => length > 0)}
+      isDoubtful={
+        hasMissing ||
+        [doubtful, withoutAmount, unused, otherTable, discounts, withoutQuantity].some(({ length }) => length > 0)
+      }
       onSubmit={() => onPaste(result.data, result.nextField)}
       onClose={onClose}
     >

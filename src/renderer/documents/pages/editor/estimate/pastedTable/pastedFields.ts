@@ -72,7 +72,7 @@ export function prefillFields(lines: Lines, start: EstimateItemField): ColumnRol
   const calculation = findCalculation(values);
   const isFitting = (column: number, field: ColumnRole) => {
     const texts = values.flatMap((line) => withoutDash(line[column]) || []);
-    return texts.some((text) => fits(text, field)) && (field !== 'u' || texts.every((text) => fits(text, field)));
+    return texts.length > 0 && texts.every((text) => fits(text, field));
   };
   const roles = known.map((_, column): ColumnRole => {
     if (calculation) return calculation[column] ?? 'none';
