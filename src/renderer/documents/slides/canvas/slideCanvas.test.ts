@@ -16,8 +16,12 @@ const WORDS = { legend: 'Legend', pieces: (count: number) => `${count} pieces` }
 
 const LEGEND = { title: WORDS.legend, scale: 1 };
 
-const createSurface = (mediaAddress: MediaAddress = () => Promise.resolve(null), onChange = () => {}) =>
-  createSlideCanvas(document.createElement('canvas'), {
+const createSurface = (
+  mediaAddress: MediaAddress = () => Promise.resolve(null),
+  onChange = () => {},
+  element = document.createElement('canvas'),
+) =>
+  createSlideCanvas(element, {
     mediaAddress,
     onChange,
     onSelection() {},
@@ -47,6 +51,17 @@ test('removes a text that the user has emptied, and restores it with one undo', 
   expect(surface.ownObjects()).toEqual([]);
   await surface.undo();
   expect(surface.ownObjects()).toMatchObject([{ text: 'Oak' }]);
+});
+
+test('opens a text in the slides, so that input for it can be kept while the page is loading', async () => {
+  const stage = document.body.appendChild(document.createElement('section'));
+  const element = stage.appendChild(document.createElement('canvas'));
+  const surface = createSurface(undefined, undefined, element);
+  await surface.show(pageOf({ id: 'text', type: 'Textbox', text: 'Oak', width: 200 }));
+  (surface.ownObjects()[0] as Textbox).enterEditing();
+  expect(document.activeElement?.tagName).toBe('TEXTAREA');
+  expect(stage.contains(document.activeElement)).toBe(true);
+  await surface.dispose();
 });
 
 test('selects marks with a frame that starts on the plan, without the plan and tinted rooms below them', async () => {

@@ -90,6 +90,12 @@ const fixedPlace = { lockMovementX: true, lockMovementY: true, hasControls: fals
 
 export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts) {
   setControlLook();
+  // The canvas library would add the field of an open text to the body. While the page is loading, letters for this text
+  // would then not be kept, and be written before earlier ones.
+  const textFields = document.createElement('div');
+  // The position of the field is relative to the window.
+  textFields.style.cssText = 'position:fixed;top:0;left:0';
+  element.after(textFields);
   const canvas = new Canvas(element, {
     preserveObjectStacking: true,
     renderOnAddRemove: false,
@@ -100,6 +106,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     stopContextMenu: false,
     selectionColor: 'rgba(79,127,232,0.1)',
     selectionBorderColor: '#4f7fe8',
+  });
+  canvas.on('object:added', ({ target }) => {
+    if (target instanceof IText && textFields.isConnected) target.hiddenTextareaContainer = textFields;
   });
   const view = createViewport(canvas, () => {
     // Because of `renderOnAddRemove`, the canvas library leaves this to us.
@@ -664,6 +673,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
         canvas.skipOffscreen = true;
       }
     },
-    dispose: () => canvas.dispose(),
+    dispose() {
+      textFields.remove();
+      return canvas.dispose();
+    },
   };
 }

@@ -11,6 +11,7 @@ export function isInTextField(): boolean {
  */
 export function leaveTextField(): void {
   const field = document.activeElement;
-  if (!(field instanceof HTMLElement) || !field.matches(TEXT_FIELDS)) return;
+  // The canvas library ends its own texts.
+  if (!(field instanceof HTMLElement) || !field.matches(TEXT_FIELDS) || field.matches('[data-fabric]')) return;
   if (field.closest('aside, [data-slide-stage]')) field.blur();
 }

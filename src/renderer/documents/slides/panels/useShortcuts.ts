@@ -76,7 +76,7 @@ export function useShortcuts(workspace: Workspace | null): void {
   }, [workspace]);
 }
 
-const TEXTS_ON_CANVAS = '[data-fabric="textarea"], [data-slide-stage] textarea';
+const TEXTS_ON_CANVAS = '[data-slide-stage] textarea';
 
 function isElsewhere(target: EventTarget | null, key = ''): boolean {
   if (!(target instanceof HTMLElement) || target.hasAttribute(WAITING_FIELD)) return false;
