@@ -6,7 +6,7 @@ import { repeatEarlyInput } from '../../platform/pages/earlyInput.ts';
 import { followClipboard } from '../clipboard/boardClipboard.ts';
 import { createPointerInput } from '../gestures/pointerInput.ts';
 import { followPinch, keepFocusAfterTap } from '../gestures/touch.ts';
-import { followKeys, takeFocus } from '../keyboard/followKeys.ts';
+import { focusOpenText, followKeys, takeFocus } from '../keyboard/followKeys.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { refitTablesAfterUndo } from '../nodes/table/fitRows.ts';
 import { SelectionOverlay } from '../overlay/SelectionOverlay.tsx';
@@ -83,6 +83,7 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     // Before that, clicks, texts and photos would be placed somewhere else.
     const isViewShown = pause(FIRST_VIEW_MS);
     void repeatEarlyInput(element, {
+      focus: () => focusOpenText(element) || takeFocus(element),
       whenReady: () => isViewShown,
       typeWords: (text) => pasteText(element, text),
     });
