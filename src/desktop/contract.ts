@@ -201,7 +201,6 @@ export interface PageEvents {
  * mouse is dragged along it before the button is released.
  */
 export type PageInput =
-  | { type: 'text'; text: string }
   | { type: 'key'; key: string; code: string; keyCode: number; modifiers: number }
   | { type: 'click'; x: number; y: number; clickCount: number; modifiers: number; path?: { x: number; y: number }[] };
 

@@ -5,9 +5,7 @@ import type { CommandParameters, Session } from '../protocol.ts';
 type KeyEvent = CommandParameters<'Input.dispatchKeyEvent'>;
 
 export async function repeatInput(session: Pick<Session, 'send'>, input: PageInput): Promise<void> {
-  if (input.type === 'text') {
-    await session.send('Input.insertText', { text: input.text });
-  } else if (input.type === 'key') {
+  if (input.type === 'key') {
     const { key, code, keyCode, modifiers } = input;
     const event = { key, code, modifiers, windowsVirtualKeyCode: keyCode } satisfies Partial<KeyEvent>;
     const text = textOf(input);

@@ -45,7 +45,6 @@ export type NativeCloseAnswer =
  * Ctrl (2), Meta (4) and Shift (8). With a `path`, the mouse is dragged along it before the button is released.
  */
 export type RepeatedInput =
-  | { type: 'text'; text: string }
   | { type: 'key'; key: string; code: string; keyCode: number; modifiers: number }
   | { type: 'click'; x: number; y: number; clickCount: number; modifiers: number; path?: { x: number; y: number }[] };
 

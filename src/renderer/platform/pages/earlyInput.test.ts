@@ -20,9 +20,9 @@ const repeated: string[] = [];
 const hearRepeated = vi.fn<(input: RepeatedInput) => void>();
 vi.mock('../../bridge/index.ts', () => ({
   invokeMain: async (_channel: string, input: RepeatedInput) => {
-    const what = { text: 'text', key: 'key', click: 'x' }[input.type] as keyof RepeatedInput;
-    repeated.push(`${document.activeElement?.tagName} ${input[what]}`);
+    repeated.push(`${document.activeElement?.tagName} ${input.type === 'key' ? input.key : input.x}`);
     hearRepeated(input);
+    if (input.type === 'key') sendKey(input.key, input.code, input.modifiers === 2);
   },
 }));
 
@@ -56,11 +56,12 @@ const open = async (hash: string) => {
   await vi.waitFor(() => expect(location.hash).toBe(hash));
   await new Promise((resolve) => setTimeout(resolve));
 };
+function sendKey(key: string, code: string, ctrlKey = false): void {
+  const options = { key, code, ctrlKey, bubbles: true, cancelable: true };
+  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', options));
+}
 function press(...keys: string[]): void {
-  for (const key of keys) {
-    const code = /^[a-z]$/.test(key) ? `Key${key.toUpperCase()}` : key;
-    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, code, bubbles: true, cancelable: true }));
-  }
+  for (const key of keys) sendKey(key, /^[a-z]$/.test(key) ? `Key${key.toUpperCase()}` : key);
 }
 /** `detail` is 2 for the second click of a double click. */
 function click(target: Element, clientX: number, detail = 1): void {
@@ -119,17 +120,8 @@ test('keeps the order of Ctrl+Down and Down if the user presses the second one w
   await open('#/sheets?id=a&sheet=b');
   const received: string[] = [];
   section().addEventListener('keydown', ({ key, ctrlKey }) => received.push(`${ctrlKey ? 'Ctrl+' : ''}${key}`));
-  const send = (key: string, ctrlKey: boolean) =>
-    document.activeElement?.dispatchEvent(
-      new KeyboardEvent('keydown', { key, code: key, ctrlKey, bubbles: true, cancelable: true }),
-    );
-  const repeat = (input: RepeatedInput) => input.type === 'key' && send(input.key, input.modifiers === 2);
-  send('ArrowDown', true);
-  hearRepeated.mockImplementation(repeat);
-  hearRepeated.mockImplementationOnce((input) => {
-    send('ArrowDown', false);
-    repeat(input);
-  });
+  sendKey('ArrowDown', 'ArrowDown', true);
+  hearRepeated.mockImplementationOnce(() => press('ArrowDown'));
   await repeatEarlyInput(section());
   expect(received).toEqual(['Ctrl+ArrowDown', 'ArrowDown']);
 });
@@ -141,18 +133,13 @@ test.each([
   const search = document.body.appendChild(document.createElement('input'));
   const ending = new AbortController();
   const focusSearch = (event: KeyboardEvent) => event.ctrlKey && !keepShortcut(event) && search.focus();
-  const pressShortcut = () => {
-    const shortcut = { key: 'k', code: 'KeyK', ctrlKey: true, bubbles: true, cancelable: true };
-    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', shortcut));
-  };
   for (const shown of order) {
     if (shown === 'document') await open('#/board?id=a');
     else addEventListener('keydown', focusSearch, { capture: true, signal: ending.signal });
   }
   press('h', 'i');
-  pressShortcut();
+  sendKey('k', 'KeyK', true);
   press('o');
-  hearRepeated.mockImplementation((input) => input.type === 'key' && input.key === 'k' && pressShortcut());
   await repeatEarlyInput(section());
   expect(repeated).toEqual(['SECTION h', 'SECTION i', 'SECTION k', 'INPUT o']);
   ending.abort();
@@ -167,7 +154,7 @@ test('keeps the digits before a Korean unit that the user types while the cells 
     compose('개', 'KeyR');
   }, 50);
   await repeatEarlyInput(section(), { focus: () => cell.focus() });
-  expect(repeated).toEqual(['TEXTAREA 1', 'TEXTAREA 2', 'TEXTAREA 개']);
+  expect(repeated).toEqual(['TEXTAREA 1', 'TEXTAREA 2', 'TEXTAREA 개 at once']);
 });
 
 test('keeps a click on the title and the new title until the editor has received the cells', async () => {
@@ -220,15 +207,15 @@ test('writes the rest of a Korean title into the title if the user goes on while
   compose('빛', 'KeyQ');
   title.readOnly = false;
   hearRepeated.mockImplementation((input) => {
-    if (input.type === 'click') title.focus();
-    if (input.type !== 'text' || input.text !== '한') return;
+    if (input.type !== 'click') return;
+    title.focus();
     setTimeout(() => {
       press('Process');
       compose('집', 'KeyW');
-    }, 10);
+    }, 55);
   });
   await repeatEarlyInput(section());
-  expect(repeated).toEqual(['SECTION 40', 'INPUT 한', 'INPUT 빛', 'INPUT 집']);
+  expect(repeated).toEqual(['SECTION 40', 'INPUT 한 at once', 'INPUT 빛 at once', 'INPUT 집 at once']);
 });
 
 test.each(['before', 'after'])('repeats a click if the editor is ready %s the button is released', async (order) => {

@@ -13,8 +13,8 @@ import { placeOf } from './navigation.ts';
 
 type RepeatedKey = Extract<RepeatedInput, { type: 'key' }>;
 /** `keys` are the keys with which an input method composed the text. They are needed for shortcuts. */
-type ComposedText = Extract<RepeatedInput, { type: 'text' }> & { keys: RepeatedKey[] };
-type KeptInput = Exclude<RepeatedInput, { type: 'text' }> | ComposedText | { type: 'drop'; event: DragEvent };
+type ComposedText = { type: 'text'; text: string; keys: RepeatedKey[] };
+type KeptInput = RepeatedInput | ComposedText | { type: 'drop'; event: DragEvent };
 
 interface EarlyInput {
   /** Receives the focus, because an input method composes Korean letters only in a text field. */
@@ -64,6 +64,9 @@ const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'HangulMode', 
 /** After this pause, a Korean syllable is complete. Moving the focus earlier would split it. */
 const TYPING_PAUSE_MS = 400;
 const ARRIVAL_MS = 30;
+const SHORT_PAUSE_MS = 10;
+/** After so many short pauses, a repeated key doesn't arrive any more, because the browser has dropped it. */
+const MOST_PAUSES = 20;
 /** Some text fields open a moment after a click. */
 const FIELD_OPENING_MS = 50;
 const LONGEST_CLICK_PX = 4;
@@ -245,28 +248,31 @@ async function repeatInputs(
       typeWords(textOf(letters));
       continue;
     }
-    // The browser repeats input asynchronously. A Korean syllable that the user composes meanwhile would come before it.
-    const letters = isTyping && isPlainText ? plainLettersOf(inputs) : [];
-    if (letters.length > 0) {
-      inputs.splice(0, letters.length);
-      for (const letter of letters) {
-        document.execCommand('insertText', false, textOf([letter]));
-        // The editor reads each letter before the next one, because "- " starts a list. No input of the user can come between.
-        await Promise.resolve();
-      }
-      continue;
-    }
     // While the browser repeats the digits of "12개", the user would compose the syllable in front of them.
     const isStillTyping = performance.now() - kept.lastInputAt < TYPING_PAUSE_MS;
     if (isTyping && !isPlainText && isStillTyping && lettersOf(inputs).length > 0) {
       await untilPause(kept);
       continue;
     }
+    // The browser repeats input asynchronously. A Korean syllable that the user composes meanwhile would come before it.
+    const letters = isPlainText ? plainLettersOf(inputs) : inputs.slice(0, 1).filter(isText);
+    if (isTyping && letters.length > 0) {
+      inputs.splice(0, letters.length);
+      for (const letter of letters) {
+        document.execCommand('insertText', false, textOf([letter]));
+        // The editor reads each letter before the next one, because "- " starts a list. No input of the user can come between.
+        await Promise.resolve();
+      }
+      // A cell opens a moment after its first letter.
+      if (!isPlainText) await pause(SHORT_PAUSE_MS);
+      continue;
+    }
     inputs.shift();
     if (input.type === 'drop') editor.dispatchEvent(input.event);
-    else if (isText(input) && !isTyping && input.keys.length > 0) for (const key of input.keys) await repeat(kept, key);
+    // Without an open text, the keys are shortcuts.
+    else if (isText(input)) inputs.unshift(...input.keys);
     else await repeat(kept, input);
-  } while (inputs.length > 0 || isPressed(kept));
+  } while (hasTyped(kept) || isPressed(kept));
   return true;
 }
 
@@ -274,6 +280,10 @@ async function repeat(kept: EarlyInput, input: RepeatedInput): Promise<void> {
   kept.repeated = input;
   kept.received.clear();
   await invokeMain('window:repeat-input', input).catch((error) => console.warn('[early input]', error));
+  // While the user is typing, the browser can take the answer to another key for the answer to this one.
+  for (let pauses = 0; pauses < MOST_PAUSES && input.type === 'key' && !kept.received.has('keydown'); pauses += 1) {
+    await pause(SHORT_PAUSE_MS);
+  }
   if (input.type === 'click') await pause(FIELD_OPENING_MS);
   kept.repeated = null;
 }
@@ -353,7 +363,7 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
  * press the second one while the browser repeats the first.
  */
 function isRepeated({ repeated, received }: EarlyInput, event: KeyboardEvent | MouseEvent): boolean {
-  if (!repeated || repeated.type === 'text') return false;
+  if (!repeated) return false;
   const isSame =
     event instanceof KeyboardEvent
       ? repeated.type === 'key' && repeated.code === event.code && repeated.key === event.key
@@ -362,6 +372,12 @@ function isRepeated({ repeated, received }: EarlyInput, event: KeyboardEvent | M
   const isFirst = isSame && repeated.modifiers === modifiersOf(event) && !received.has(event.type);
   if (isFirst) received.set(event.type, event);
   return received.get(event.type) === event;
+}
+
+/** Returns whether typed text would reach the editor, which must receive earlier input first. */
+function isForEditor({ field, editor, isRepeating }: EarlyInput): boolean {
+  const focused = document.activeElement;
+  return focused !== field && (editor?.contains(focused) || (isRepeating && !focused?.closest(LAYERS))) === true;
 }
 
 function keep(kept: EarlyInput, input: KeptInput): void {
@@ -385,13 +401,18 @@ function keepKeys(kept: EarlyInput, takeFocus: (event: KeyboardEvent) => void): 
   addEventListener(
     'keydown',
     (event) => {
-      const { repeated, editor, isRepeating } = kept;
+      const { repeated, editor, inputs } = kept;
       const focused = document.activeElement;
-      const isForEditor = editor?.contains(focused) || (isRepeating && !focused?.closest(LAYERS));
-      if (!isForEditor || focused === field) return takeFocus(event);
-      if (isRepeated(kept, event)) return;
+      if (isRepeated(kept, event)) {
+        if (focused !== field || repeated?.type !== 'key') return;
+        // The user has begun to compose a syllable before this key arrived, so it has to be repeated again.
+        inputs.unshift(repeated);
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        return;
+      }
+      if (!isForEditor(kept)) return takeFocus(event);
       if (isComposed(event)) {
-        if (repeated) return;
         const isTitle = focused instanceof HTMLElement && focused.matches(TEXT_FIELDS) && !editor?.contains(focused);
         kept.title = isTitle ? focused : null;
         field.focus({ preventScroll: true });
@@ -412,9 +433,22 @@ function keepKeys(kept: EarlyInput, takeFocus: (event: KeyboardEvent) => void): 
   );
 }
 
-/** Text of an input method, or from the list of emojis. Other letters don't reach the field. */
+/** Text of an input method, or without keys, for example from the list of emojis. Other letters don't reach the field. */
 function keepComposedText(kept: EarlyInput): void {
   const { field } = kept;
+  const { signal } = kept.ending;
+  addEventListener(
+    'beforeinput',
+    (event) => {
+      const { data, inputType } = event;
+      const isOfRepeatedKey = kept.repeated?.type === 'key' && kept.repeated.key === data;
+      if (inputType !== 'insertText' || !data || isOfRepeatedKey || !isForEditor(kept)) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      keep(kept, { type: 'text', text: data, keys: [] });
+    },
+    { capture: true, signal },
+  );
   const takeText = () => {
     if (field.value) keep(kept, { type: 'text', text: field.value, keys: kept.composedKeys.splice(0) });
     field.value = '';
@@ -442,7 +476,8 @@ const isTypingText = (kept: EarlyInput) => kept.isComposing || isText(kept.input
 function keepFocusWhileComposing(kept: EarlyInput): void {
   const { focus } = HTMLElement.prototype;
   HTMLElement.prototype.focus = function (options) {
-    if (!isTypingText(kept) || kept.isRepeating || !kept.editor?.contains(this)) return focus.call(this, options);
+    const isBusy = kept.isRepeating ? kept.isComposing : isTypingText(kept);
+    if (!isBusy || !kept.editor?.contains(this)) return focus.call(this, options);
     void untilPause(kept).then(() => {
       if (kept === early && !kept.isRepeating) focus.call(this, options);
     });
@@ -456,10 +491,20 @@ function keepClicks(kept: EarlyInput): void {
   let pressed: MouseEvent | null = null;
   let path: { x: number; y: number }[] = [];
   let isNext = false;
+  let isTooLate = false;
   const handle = (event: MouseEvent) => {
     const { type, target, clientX: x, clientY: y, detail } = event;
-    const { editor, field } = kept;
-    if (!(target instanceof Element) || isRepeated(kept, event)) return;
+    const { editor, field, inputs, repeated } = kept;
+    if (!(target instanceof Element)) return;
+    if (isRepeated(kept, event)) {
+      // The same as for repeated keys: the click would end the syllable that the user has begun to compose.
+      if (type === 'pointerdown') isTooLate = document.activeElement === field;
+      if (!isTooLate || repeated?.type !== 'click') return;
+      if (type === 'click') inputs.unshift(repeated);
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      return;
+    }
     // If a tool was chosen for the new document, the click belongs to that tool, whose letter would otherwise become a part
     // of the text. The open document must not receive it, or the text would be written there.
     const isForTool = unfinished > 0 && hasTyped(kept);
