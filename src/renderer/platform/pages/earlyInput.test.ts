@@ -186,6 +186,26 @@ test('keeps a click on "Done" until the editor has received the cells, but not w
   expect(repeated).toEqual(['SECTION a', 'SECTION Tab', 'SECTION b', 'SECTION 20', 'SECTION 40']);
 });
 
+test('opens the project that the user clicked last, although an earlier click on "Back to board" had to wait', async () => {
+  await open('#/slides?id=a&document=b');
+  const back = document.body.appendChild(document.createElement('button'));
+  const tab = document.body.appendChild(document.createElement('button'));
+  tab.addEventListener('click', () => {
+    location.hash = '#/board?id=villa';
+  });
+  press('v');
+  hearRepeated.mockImplementation((input) => {
+    if (input.type === 'key') click(back, 20);
+    else {
+      click(tab, 40);
+      location.hash = '#/board?id=a';
+    }
+  });
+  await repeatEarlyInput(section());
+  expect(location.hash).toBe('#/board?id=villa');
+  expect(repeated).toEqual(['SECTION v', 'SECTION 20']);
+});
+
 test('does not click where the user releases a press that was dragged off a button to cancel it', async () => {
   await open('#/sheets?id=a&sheet=b');
   const done = document.body.appendChild(document.createElement('button'));

@@ -22,6 +22,8 @@ interface EarlyInput {
   isComposing: boolean;
   composedKeys: RepeatedKey[];
   inputs: KeptInput[];
+  /** The buttons of kept clicks. */
+  buttons: WeakMap<KeptInput, HTMLElement>;
   lastInputAt: number;
   /** An editor that is visible but not ready, or that is receiving the kept input. New input has to wait, too. */
   editor: HTMLElement | null;
@@ -88,8 +90,11 @@ export function followOpenedDocuments(): void {
     const opened = documentIn(newURL);
     if (opened === documentIn(oldURL)) return;
     // If no creation has ended, the user has gone to another document, and the input was not meant for that one.
-    if (creations === unfinished || !opened) dropEarlyInput();
+    const isLeft = creations === unfinished || !opened;
+    const next = isLeft ? waitingButton() : null;
+    if (isLeft) dropEarlyInput();
     if (opened) keepEarlyInput();
+    next?.click();
   });
 }
 
@@ -304,6 +309,7 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
     isComposing: false,
     composedKeys: [],
     inputs: [],
+    buttons: new WeakMap(),
     lastInputAt: 0,
     editor: null,
     canvas: null,
@@ -534,14 +540,16 @@ function keepClicks(kept: EarlyInput): void {
       if (kept.isComposing) field.blur();
     }
     // A press that the user drags off a button to cancel it also ends with a click, on an element around both places.
-    const button = isNext && pressed.target instanceof Element ? pressed.target.closest(BUTTONS) : null;
+    const button = isNext && pressed.target instanceof Element ? pressed.target.closest<HTMLElement>(BUTTONS) : null;
     const isOnPlace = button
       ? button.contains(target)
       : Math.hypot(pressed.clientX - x, pressed.clientY - y) <= LONGEST_CLICK_PX;
     if (type !== 'click') return;
     const click = { type: 'click', x, y, clickCount: detail, modifiers: modifiersOf(event) } as const;
-    if (isOnPlace) keep(kept, click);
-    else if (isDrag(kept, pressed)) {
+    if (isOnPlace) {
+      keep(kept, click);
+      if (button) kept.buttons.set(click, button);
+    } else if (isDrag(kept, pressed)) {
       keep(kept, { ...click, x: pressed.clientX, y: pressed.clientY, path: [...path, { x, y }] });
     }
     if (isNext) event.preventDefault();
@@ -583,6 +591,18 @@ function isNextButton(kept: EarlyInput, target: Element): boolean {
   const { inputs, repeated, isReady } = kept;
   const hasEarlierInput = inputs.length > 0 || repeated !== null;
   return isReady && hasEarlierInput && target.closest(BUTTONS) !== null && !target.closest(LAYERS);
+}
+
+/**
+ * Returns the button that the user clicked last if this click still waits for an earlier one. When the earlier one leads to
+ * another page, the last one must still decide where the user goes.
+ */
+function waitingButton(): HTMLElement | null {
+  if (early?.repeated?.type !== 'click') return null;
+  const { inputs, repeated, buttons } = early;
+  const button = inputs.map((input) => buttons.get(input)).findLast((clicked) => clicked !== undefined);
+  // The second click of a double click.
+  return !button || button === buttons.get(repeated) ? null : button;
 }
 
 function keepDrops(kept: EarlyInput): void {
