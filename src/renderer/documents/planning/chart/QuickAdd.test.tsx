@@ -12,7 +12,7 @@ test.each([
       [
         [
           { name: 'Old Tiles', start: '2027-02-27', days: 3 },
-          { name: 'Paint', start: '2027-03-02' },
+          { name: 'Paint', start: '2027-03-02', days: 1 },
           { name: 'Doors 2027-02-24 2027-02-22' },
           { name: 'Lamps 2027-02-31' },
         ],
@@ -24,8 +24,8 @@ test.each([
     [
       [
         [
-          { name: 'Old Balance 2000', start: '2027-03-02' },
-          { name: 'Shelf 2.4', start: '2027-03-02' },
+          { name: 'Old Balance 2000', start: '2027-03-02', days: 1 },
+          { name: 'Shelf 2.4', start: '2027-03-02', days: 1 },
           { name: 'Doors 4.6', start: '2027-03-01', days: 5 },
         ],
       ],
@@ -64,7 +64,7 @@ test.each([
     [
       [
         [
-          { name: 'Old Tiles 12 ㎡', start: '2027-03-02' },
+          { name: 'Old Tiles 12 ㎡', start: '2027-03-02', days: 1 },
           { name: 'Paint', start: '2027-03-02', days: 7 },
           { name: 'Doors 1-2', start: '2027-03-02', days: 7 },
           { name: 'Plan 3/2 3/8 3/4 3/9' },
@@ -98,15 +98,15 @@ test.each([
       [
         [
           { name: 'Old Tiles', start: '2027-03-02', days: 7, assignee: 'Jun' },
-          { name: 'Jun', start: '2027-03-09' },
-          { name: 'Paint Ann', start: '2027-03-09' },
+          { name: 'Jun', start: '2027-03-09', days: 1 },
+          { name: 'Paint Ann', start: '2027-03-09', days: 1 },
         ],
       ],
     ],
   ],
   ['착공\tKitchen\n철거', [[[{ name: '착공 Kitchen' }, { name: '철거' }]]], ''],
   ['착공\n철거', [[[{ name: '착공' }, { name: '철거' }]]], ''],
-  ['착공\t3/2\n철거', [[[{ name: '착공', start: '2027-03-02' }, { name: '철거' }]]], ''],
+  ['착공\t3/2\n철거', [[[{ name: '착공', start: '2027-03-02', days: 1 }, { name: '철거' }]]], ''],
   [
     [
       '철거 1/4~1/6',
@@ -131,10 +131,10 @@ test.each([
           { name: '욕실 2 타일', start: '2027-01-11', days: 3 },
           { name: '목공', start: '2027-01-14', days: 7 },
           { name: '도장 2회 (주방)', start: '2027-03-02', days: 4 },
-          { name: '마감 오전', start: '2027-01-29' },
+          { name: '마감 오전', start: '2027-01-29', days: 1 },
           { name: '필름', start: '2027-01-25', days: 2 },
           { name: '석고보드 9.5 (T)' },
-          { name: '1월 4일 ~ 6일 청소' },
+          { name: '청소', start: '2027-01-04', days: 3 },
           { name: '3/4 합판 5겹 1/2' },
           { name: '101동 1-2 도배' },
         ],
@@ -181,16 +181,68 @@ test.each([
           { name: '타일', start: '2027-01-18', days: 4 },
           { name: '거실 렌더링 3D' },
           { name: '욕실 2' },
-          { name: '청소 1월 4일 ~ 6일' },
-          { name: '준공', start: '2027-01-29' },
+          { name: '청소', start: '2027-01-04', days: 3 },
+          { name: '준공', start: '2027-01-29', days: 1 },
           { name: '7일' },
         ],
       ],
     ],
     '',
   ],
+  [
+    [
+      '목공 1/14~20',
+      '타일 1월 21일~23일',
+      '조명 1/21(목)-23일',
+      '도배 1.25~1.26',
+      '가구 12.30 ～ 1.2(토)',
+      '1/27–28 필름',
+      '설비 2027-01-14 ~ 01-15 (2일)',
+      '청소 1/29~미정',
+      '도장 1/20~14',
+      '유리 1.2',
+    ].join('\n'),
+    [
+      [
+        [
+          { name: '목공', start: '2027-01-14', days: 7 },
+          { name: '타일', start: '2027-01-21', days: 3 },
+          { name: '조명', start: '2027-01-21', days: 3 },
+          { name: '도배', start: '2027-01-25', days: 2 },
+          { name: '가구', start: '2026-12-30', days: 4 },
+          { name: '필름', start: '2027-01-27', days: 2 },
+          { name: '설비', start: '2027-01-14', days: 2 },
+          { name: '청소 1/29~미정' },
+          { name: '도장 1/20~14' },
+          { name: '유리 1.2' },
+        ],
+      ],
+    ],
+    '',
+  ],
+  ['공종\t기간\n목공\t2/8~12', [[[{ name: '목공', start: '2027-02-08', days: 5 }]]], ''],
   ['Tiles\n', []],
 ])('adds a task for each pasted line, but not for a single name', async (pasted, expected, text = 'Old ') => {
+  const { field, onAdd, close } = await openField(text);
+  field.setSelectionRange(text.length, text.length);
+  const clipboardData = { getData: () => pasted };
+  await act(async () => field.dispatchEvent(Object.assign(new Event('paste', { bubbles: true }), { clipboardData })));
+  expect(onAdd.mock.calls).toEqual(expected);
+  close();
+});
+
+test.each([
+  ['가구 설치 2/1~2/2', { name: '가구 설치', start: '2027-02-01', days: 2 }],
+  ['1/29 준공청소', { name: '준공청소', start: '2027-01-29', days: 1 }],
+  [' 합계 ', { name: '합계' }],
+])('reads the dates in the typed text "%s"', async (text, task) => {
+  const { field, onAdd, close } = await openField(text);
+  await act(async () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
+  expect(onAdd.mock.calls).toEqual([[[task]]]);
+  close();
+});
+
+async function openField(text: string) {
   vi.setSystemTime('2027-01-15');
   const onAdd = vi.fn();
   const { screen, close } = await openTestScreen(
@@ -204,10 +256,5 @@ test.each([
       onFocus={() => {}}
     />,
   );
-  const field = screen.querySelector('input') as HTMLInputElement;
-  field.setSelectionRange(text.length, text.length);
-  const clipboardData = { getData: () => pasted };
-  await act(async () => field.dispatchEvent(Object.assign(new Event('paste', { bubbles: true }), { clipboardData })));
-  expect(onAdd.mock.calls).toEqual(expected);
-  close();
-});
+  return { field: screen.querySelector('input') as HTMLInputElement, onAdd, close };
+}

@@ -64,7 +64,9 @@ export function QuickAdd({ text, onType, onAdd, assignees, hint, hasFocus, onFoc
         onKeyDown={(event) => {
           event.stopPropagation();
           if (event.key !== 'Enter' || event.nativeEvent.isComposing || !text.trim()) return;
-          onAdd([{ name: text.trim() }]);
+          const tasks = readTasks(text, assignees);
+          // A name such as "Total" would be left out of a pasted list.
+          onAdd(tasks.length > 0 ? tasks : [{ name: text.trim() }]);
           onType('');
         }}
       />
@@ -90,7 +92,9 @@ export function QuickAdd({ text, onType, onAdd, assignees, hint, hasFocus, onFoc
 
 /** Without headings, only cells with a known assignee are persons. All others become part of the names. */
 function readTasks(text: string, known: ReadonlySet<string>): QuickTask[] {
-  const rows = text.split(/\r?\n/).map((line) => line.split('\t').map((cell) => cell.trim()));
+  // Documents from other programs contain other characters for "~".
+  const lines = text.replace(/[～〜∼]/g, '~').split(/\r?\n/);
+  const rows = lines.map((line) => line.split('\t').map((cell) => cell.trim()));
   const headings = rows.find(isHeadingRow) ?? [];
   const assignees = headings.findIndex(isAssigneeHeading);
   const isLength = (cell: string, column: number) =>
@@ -109,7 +113,10 @@ function readTasks(text: string, known: ReadonlySet<string>): QuickTask[] {
     const days = readDuration(line?.length ?? row[length] ?? '');
     const name = cells.join(' ').trim().slice(0, MAX_NAME_LENGTH);
     const assignee = row[person];
-    return name ? { ...(days && { days }), ...(readDatedTask(cells) ?? { name }), ...(assignee && { assignee }) } : [];
+    const task = readDatedTask(cells) ?? { name };
+    // A task with a single date takes place on that day.
+    const usualDays = task.start && { days: 1 };
+    return name ? { ...usualDays, ...(days && { days }), ...task, ...(assignee && { assignee }) } : [];
   });
 }
 
@@ -120,8 +127,8 @@ const hasUnit = (text: string) => /일|주|day|week/i.test(text) && readDuration
 function splitLength(line: string): { text: string; length: string } | null {
   if (line.length > MAX_NAME_LENGTH) return null;
   const [, text = '', marks = '', length = ''] = /^(.+?)([\s:,(–-]+)(\d+ ?[a-z일주]+)\)?$/i.exec(line) ?? [];
-  // In "3월 2일" and "3/2 - 5일", the last number is a day of the month.
-  const isDate = /[월~]\s*$|\d일|\d\s*[–-]\s*$/.test(text + marks);
+  // In "3월 2일" and "3/2(화) - 5일", the last number is a day of the month.
+  const isDate = /[월~]\s*$|\d일|\d( ?\(.\))?\s*[–-]\s*$/.test(text + marks);
   return hasUnit(length) && !isDate ? { text, length } : null;
 }
 
@@ -207,11 +214,22 @@ function splitDays(text: string): string[] | null {
 /** Removes bullets, and marks between the name and the days. */
 const withoutMarks = (text: string) => text.replace(/^[\s:,•·*–-]+|[\s:,•·*–-]+$/g, '');
 
-/** Splits a cell such as "1/11~1/13" or "1/11 - 1/13". Returns other cells unchanged. */
+/** Returns the first and the last day of a cell such as "1/11~1/13" or "1/11 - 13". Returns other cells unchanged. */
 function splitPeriod(cell: string): string[] {
-  const periods = [...cell.matchAll(/[~–-]/g)].map(({ index }) => [cell.slice(0, index), cell.slice(index + 1)]);
-  const period = periods.find((days) => days.every((day) => readDay(day.trim())));
-  return (period ?? [cell]).map((day) => day.trim());
+  for (const { index } of cell.matchAll(/[~–-]/g)) {
+    const first = cell.slice(0, index).trim();
+    // In a period, "1.11" is a date without its final dot.
+    const start = readDay(first) ?? readDay(`${first}.`);
+    const end = start && readLastDay(cell.slice(index + 1).trim(), start);
+    if (end) return [start, end];
+  }
+  return [cell.trim()];
+}
+
+/** The last day can leave out the month and the year of the first one. */
+function readLastDay(text: string, start: string): string | null {
+  const [, month = start.slice(5, 7), day] = LAST_DAY.exec(text.replace(REMARK, '')) ?? [];
+  return day ? nearestDay([month, day], start) : readDay(text, start);
 }
 
 /** Some lists count only the working days. Any other number without a unit is something else, such as the workers. */
@@ -231,7 +249,9 @@ const ROW_NUMBER = /^\d+\.?$/;
 const DAY = /^(\d{4}|\d\d)(?:년|[-/.]) ?(\d{1,2})(?:월|[-/.]) ?(\d{1,2})[일.]?$/;
 /** Such as "3월 2일", "3/2" and "3. 2.", but not the number "3.2" or the unit "3-2". */
 const DAY_WITHOUT_YEAR = /^(\d{1,2})(?:월 ?|\/|\. ?(?=\d+\.$))(\d{1,2})[일.]?$/;
-/** What remains of "3월 2일 ~ 5일" without the first day. */
+/** Such as "3월 8일", "3/8", "3.8" and "8". */
+const LAST_DAY = /^(?:(\d{1,2})(?:월|[-/.]) ?)?(\d{1,2})[일.]?$/;
+/** What remains of "3월 2일 ~ 미정" without the first day. */
 const HALF_PERIOD = /^~|~$/;
 /** Such as the weekday after a date, or the unit in "공기(일)". */
 const REMARK = / ?\([^)]*\)$/;
