@@ -293,6 +293,23 @@ test.each(['table td:last-child button', 'article > dl dd'])(
   },
 );
 
+test('keeps the estimate if the focus moves from its field to the page, and Backspace follows', async () => {
+  const { editor, root } = showEstimate([LAMP]);
+  const field = await vi.waitFor(() => {
+    const found = document.querySelector<HTMLElement>('[data-field="items.0.p"]');
+    found?.focus();
+    expect(document.activeElement).toBe(found);
+    return found;
+  });
+  replaceItems(editor, [{ ...LAMP, p: '6000' }]);
+  field?.blur();
+  editor.focus();
+  expect(document.activeElement).toBe(editor.domElement);
+  editor.prosemirrorView.dispatch(editor.prosemirrorState.tr.deleteSelection());
+  expect(editor.document.map(({ type }) => type)).toContain(PAGE_ESTIMATE_TYPE);
+  root.unmount();
+});
+
 test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd', 'input[type=radio]'])(
   'copies and pastes in the estimate whose "%s" was clicked, and cuts none',
   async (part) => {

@@ -1,6 +1,8 @@
 /** Keeps the focus and the cursor where the user expects the next letters. */
-import { createExtension } from '@blocknote/core';
+import { type BlockNoteEditor, createExtension } from '@blocknote/core';
+import { NodeSelection, Plugin, PluginKey } from 'prosemirror-state';
 import { blockIdAt } from '../currentBlock.ts';
+import { cursorAt, isBetweenBlocks } from '../cursorBetweenBlocks.ts';
 
 /** A part of the view that its types don't declare. */
 interface ViewWithInput {
@@ -12,8 +14,20 @@ const CONTROLS_IN_LINES = '[data-content-type=checkListItem] input, [data-conten
 /** They can move the cursor to the start of the page. */
 const MOVING_KEYS = /^(Home|PageUp|ArrowLeft|ArrowUp)$/;
 
+/** Whether the user has chosen what is selected, and not the editor. */
+const isChosen = new PluginKey<boolean>('isChosen');
+
 export const keepFocus = createExtension(({ editor }) => ({
   key: 'keepFocus',
+  prosemirrorPlugins: [
+    new Plugin({
+      key: isChosen,
+      state: {
+        init: () => false,
+        apply: (change, wasChosen) => change.getMeta(isChosen) ?? (change.selectionSet || wasChosen),
+      },
+    }),
+  ],
   mount({ dom, signal }) {
     // The editor would move the cursor to the start of the line whose check box or callout icon is clicked. It ignores
     // the click if its default action is prevented before it receives the event.
@@ -29,7 +43,10 @@ export const keepFocus = createExtension(({ editor }) => ({
       if (!focused || focused === dom || !dom.contains(focused) || !editor.isEditable) return;
       const id = focused.closest('[data-id]')?.getAttribute('data-id');
       const { $from, $to } = editor.prosemirrorState.selection;
-      if (id && [$from, $to].some((place) => blockIdAt(place) !== id)) editor.setTextCursorPosition(id, 'end');
+      editor.transact((change) => {
+        if (id && [$from, $to].some((place) => blockIdAt(place) !== id)) editor.setTextCursorPosition(id, 'end');
+        change.setMeta(isChosen, false);
+      });
       // The browser would send copy, cut and paste to the selected text instead of the element with the focus.
       if (!focused.matches(TEXT_FIELDS)) getSelection()?.removeAllRanges();
     };
@@ -38,6 +55,7 @@ export const keepFocus = createExtension(({ editor }) => ({
     // When the editor gets the focus, the browser remembers a cursor at the start as "before the first line". If Enter
     // then adds a line above, the next letters would go there.
     const onFocus = () => {
+      leaveUnchosenBlock(editor);
       const cursor = getSelection();
       if (cursor?.isCollapsed && dom.contains(cursor.anchorNode))
         cursor.collapse(cursor.anchorNode, cursor.anchorOffset);
@@ -51,3 +69,15 @@ export const keepFocus = createExtension(({ editor }) => ({
     dom.addEventListener('keydown', onKeyDown, { capture: true, signal });
   },
 }));
+
+/**
+ * After a click on a button of the window, for example, the focus returns to the page. If the user was writing in an estimate
+ * before, the next paste or Backspace would replace all of it.
+ */
+function leaveUnchosenBlock(editor: BlockNoteEditor): void {
+  const { selection } = editor.prosemirrorState;
+  if (!(selection instanceof NodeSelection) || isChosen.getState(editor.prosemirrorState)) return;
+  const { $to } = selection;
+  const end = isBetweenBlocks($to) ? $to.pos : $to.after();
+  editor.transact((change) => change.setSelection(cursorAt(change.doc.resolve(end))));
+}
