@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
-import { BlockNoteEditor } from '@blocknote/core';
+import { BlockNoteEditor, getNodeById } from '@blocknote/core';
+import { NodeSelection } from 'prosemirror-state';
 import { expect, test } from 'vitest';
 import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { keepCursor } from './keepCursor.ts';
@@ -40,6 +41,26 @@ test.each([
   view.dispatch(view.state.tr.deleteSelection());
   expect(editor.document.map(({ id }) => id)).toEqual(left);
   if (first === 'e') expect(editor.getBlock('row')?.children.map(({ id }) => id)).toEqual(['c']);
+});
+
+test.each(['a', 'row', 'table'])('returns to the block "%s" that was selected first', (id) => {
+  const table = { id: 'table', type: 'table', content: { type: 'tableContent', rows: [{ cells: ['Oak'] }] } };
+  const editor = BlockNoteEditor.create({
+    schema: pageSchema,
+    initialContent: [...BLOCKS, table as PagePartialBlock, image('last')],
+    extensions: [selectSeveralBlocks(), keepCursor()],
+  });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const view = editor.prosemirrorView;
+  const first = getNodeById(id, view.state.doc);
+  view.dispatch(view.state.tr.setSelection(NodeSelection.create(view.state.doc, first?.posBeforeNode ?? -1)));
+  const selected = view.state.selection;
+  for (const key of ['ArrowDown', 'ArrowUp']) {
+    editor.domElement?.dispatchEvent(
+      new KeyboardEvent('keydown', { key, shiftKey: true, bubbles: true, cancelable: true }),
+    );
+    expect(view.state.selection.eq(selected)).toBe(key === 'ArrowUp');
+  }
 });
 
 test('letters go to a line below several selected images, and do not replace them', () => {

@@ -9,14 +9,14 @@ import { Decoration, DecorationSet, type EditorView } from 'prosemirror-view';
 import { isBetweenBlocks } from '../cursorBetweenBlocks.ts';
 
 export const selectSeveralBlocks = createExtension(() => {
-  /** Where the selection began, and the last block that was added to it. Only valid for `selection`. */
+  /** The block where the selection began, and the last one that was added to it. Only valid for `selection`. */
   let extended: { selection: Selection; anchor: number; head: number } | null = null;
 
   function ends({ state: { selection } }: EditorView): { anchor: number; head: number } | null {
     if (extended && selection.eq(extended.selection)) return extended;
     if (!(selection instanceof NodeSelection) || selection.node.isInline) return null;
     const start = isBetweenBlocks(selection.$from) ? selection.from : selection.$from.before();
-    return { anchor: start, head: start };
+    return { anchor: selection.from, head: start };
   }
 
   /** Selects everything between two blocks, whose positions are given. */
@@ -27,10 +27,10 @@ export const selectSeveralBlocks = createExtension(() => {
       .resolve(first + 1)
       .blockRange(doc.resolve(last + 1), (node) => node.type.isInGroup('childContainer'));
     if (!range) return;
-    const selection =
-      anchor === head
-        ? NodeSelection.create(doc, anchor + 1)
-        : Selection.fromJSON(doc, { type: 'multiple-node', anchor: range.start, head: range.end });
+    const isSingle = range.endIndex - range.startIndex === 1;
+    const selection = isSingle
+      ? NodeSelection.create(doc, anchor)
+      : Selection.fromJSON(doc, { type: 'multiple-node', anchor: range.start, head: range.end });
     extended = { selection, anchor, head };
     view.dispatch(change.setSelection(selection).scrollIntoView());
   }
