@@ -57,6 +57,29 @@ test('adds cells that are filled down to the total below them', async () => {
   close();
 });
 
+test.each<[string, row: number, Value[][], formulas: (string | null)[], total: string]>([
+  ['between two items', 2, [[3, 7]], ['=A3*B3'], '=SUM(C2:C4)'],
+  ['below the last item', 3, [[3, 7]], ['=A4*B4'], '=SUM(C2:C4)'],
+  ['below the heading', 1, [[3, 7]], ['=A2*B2'], '=SUM(C2:C4)'],
+  ['that was pasted into two rows', 2, [[3], [4]], ['=A3*B3', '=A4*B4'], '=SUM(C2:C5)'],
+  ['with its own amount', 2, [[3, 7, 20]], [null], '=SUM(C2:C4)'],
+  ['without numbers', 2, [['Walls']], [null], '=SUM(C2:C4)'],
+])('continues the formulas of a list in a new item %s', async (_name, row, cells, formulas, total) => {
+  const items = [1, 2].map((item) => [item, 5, `=A${item + 1}*B${item + 1}`]);
+  const rows = [['Quantity', 'Price', 'Amount'], ...items, [null, null, '=SUM(C2:C3)'], [], [4, 5]];
+  const { insertRow, write, formula, undo, close } = openWorkbook({ Kitchen: rows });
+  await insertRow(row, row + cells.length - 1);
+  write(row, 0, cells);
+  expect(cells.map((_cell, index) => formula(row + index, 2))).toEqual(formulas);
+  expect(formula(3 + cells.length, 2)).toBe(total);
+  undo();
+  expect(formula(row, 2)).toBeNull();
+  // Nothing is added below the total.
+  write(5 + cells.length, 0, [[6, 7]]);
+  expect(formula(5 + cells.length, 2)).toBeNull();
+  close();
+});
+
 type EditedWorkbook = ReturnType<typeof openWorkbook>;
 
 test.each<[string, (workbook: EditedWorkbook) => unknown]>([
