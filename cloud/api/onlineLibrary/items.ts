@@ -6,6 +6,7 @@ import {
   onlineLibraryAttributes,
 } from '../../../src/shared/library/online/materialAttributes.ts';
 import type { OnlineSort } from '../../../src/shared/library/online/onlineRecords.ts';
+import { searchWords } from '../../../src/shared/library/searchWords.ts';
 import type { Database } from '../../contract.ts';
 
 export interface ItemFilter {
@@ -61,7 +62,7 @@ export async function findItems(database: Pick<Database, 'sql'>, filter: ItemFil
   if (favoritesOnly) conditions.push(`item.id = any(${value(favoriteIds ?? [])}::uuid[])`);
   if (fileType) conditions.push(`item.file_type = ${value(fileType)}`);
   if (brandName) conditions.push(`item.brand_name = ${value(brandName)}`);
-  for (const word of wordsOf(search ?? '')) {
+  for (const word of searchWords(search ?? '')) {
     // The color "red" must not find "hammered" metals, so English synonyms must be at the start of a tag.
     const words = SYNONYMS.find((synonyms) => synonyms.includes(word))?.map((other) => other.replace(/^[a-z]/, '|$&'));
     // The size of a tile can be written either way around.
@@ -82,15 +83,6 @@ export async function findItems(database: Pick<Database, 'sql'>, filter: ItemFil
     values,
   );
   return { items, total: counted?.count ?? 0, facets };
-}
-
-/** A size becomes one word, however it is written: "600x1200", "600 x 1200" or "600 × 1200 mm", as on the cards. */
-function wordsOf(search: string): string[] {
-  const text = search.toLowerCase().replace(/[×*]/g, 'x');
-  return text
-    .replace(/(\d)\s*x\s*(\d+)(\s*mm\b)?/g, '$1x$2 ')
-    .split(/\s+/)
-    .filter(Boolean);
 }
 
 /** The type removes the decimals: "600x1200" instead of "600.00x1200.00". */

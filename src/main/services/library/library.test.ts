@@ -240,6 +240,26 @@ test('stores items in folders, and keeps the items when a folder is deleted', as
   expect((await ask('library:list-folders')).folders).toEqual([]);
 });
 
+test('finds items by the size on their cards', async () => {
+  const size = { sizeWidthMm: 300, sizeHeightMm: 600, sizeBasis: 'single_tile' };
+  await ask('library:save-item', sofa('tile', { nodeData: size, width: 1024, height: 2048 }));
+  const plan = { nodeType: 'documentFileNode', width: 800, height: 600 };
+  await ask('library:save-item', { item: { ...plan, id: 'plan', name: 'Oak 90*900' } });
+  for (const [search, found] of [
+    ['300x600', ['tile']],
+    ['sofa 300 × 600 mm', ['tile']],
+    ['600 * 300', ['tile']],
+    ['300x300', []],
+    // Most photos have some size with these digits.
+    ['60', []],
+    ['1024x2048', []],
+    ['800X600', ['plan']],
+    ['90×900', ['plan']],
+  ] as const) {
+    expect(await ids({ search }), search).toEqual(found);
+  }
+});
+
 test('removes only items that the library no longer supports', async () => {
   await ask('library:save-item', sofa('picture'));
   db.run(

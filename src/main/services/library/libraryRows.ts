@@ -14,6 +14,7 @@ import {
   LIBRARY_KINDS,
   UNSUPPORTED_LIBRARY_NODE_TYPES,
 } from '../../../shared/library/libraryTypePolicy.ts';
+import { searchWords } from '../../../shared/library/searchWords.ts';
 import { parsedJson, recordOf } from '../../../shared/records/looseValues.ts';
 import type { LocalDatabase, SqlRow, SqlValue } from '../../db/index.ts';
 import { countRows, insertRows } from '../../db/rows.ts';
@@ -31,6 +32,18 @@ const ORDERS = {
 
 const textsOf = (values: readonly string[]) => values.map((value) => `'${value}'`).join();
 const lowered = (column: string) => `lower(ifnull(${column}, ''))`;
+
+/** Many people write Korean without spaces, so "원목마루" must also find "원목 마루". Sizes are written like in `searchWords`. */
+const SEARCHED_TEXT = `replace(replace(replace(
+  ${['name', 'category', 'tags', 'brand'].map(lowered).join(' || char(10) || ')}, ' ', ''), '×', 'x'), '*', 'x')`;
+
+/** Cards show the real size of a material, and otherwise that of the image. */
+const lengthOf = (column: string, inMaterial: string) =>
+  `CASE WHEN json_valid(node_data) AND json_extract(node_data, '$.sizeBasis') <> ''
+    THEN json_extract(node_data, '$.${inMaterial}') ELSE ${column} END`;
+const [WIDTH, HEIGHT] = [lengthOf('width', 'sizeWidthMm'), lengthOf('height', 'sizeHeightMm')];
+/** A size can be written either way around. */
+const SIZES = `${WIDTH} || 'x' || ${HEIGHT}, ${HEIGHT} || 'x' || ${WIDTH}`;
 
 const KIND_CONDITIONS = Object.fromEntries(
   Object.entries(LIBRARY_KINDS).map(([kind, { assetTypes, mimePrefix, mimeTypes = [], extensions }]) => {
@@ -87,15 +100,10 @@ export function createLibraryRows(db: LocalDatabase) {
       }
       const kind = String(filterType ?? '').toLowerCase();
       if (Object.hasOwn(KIND_CONDITIONS, kind)) conditions.push(KIND_CONDITIONS[kind as Kind]);
-      // Many people write Korean without spaces, so "원목마루" must also find "원목 마루".
-      const text = `replace(${['name', 'category', 'tags', 'brand'].map(lowered).join(' || char(10) || ')}, ' ', '')`;
-      for (const word of String(search ?? '')
-        .toLowerCase()
-        .split(/\s+/)
-        .filter(Boolean)) {
+      for (const word of searchWords(String(search ?? ''))) {
         // Older versions stored the names of files from a Mac with decomposed Hangul syllables.
-        conditions.push(`(instr(${text}, ?) OR instr(${text}, ?))`);
-        values.push(word.normalize('NFC'), word.normalize('NFD'));
+        conditions.push(`(instr(${SEARCHED_TEXT}, ?) OR instr(${SEARCHED_TEXT}, ?) OR ? IN (${SIZES}))`);
+        values.push(word.normalize('NFC'), word.normalize('NFD'), word);
       }
       const where = conditions.join(' AND ');
       const total = countRows(db, 'library_items', where, values);
