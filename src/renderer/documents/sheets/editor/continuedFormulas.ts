@@ -5,7 +5,7 @@
 import { type Injector, isNullCell } from '@univerjs/presets';
 import { movedFormula } from '../../../../shared/office/sheetFormulas.ts';
 import { type Amounts, spansOf } from './addedAmounts.ts';
-import { contains, readsOtherRows, referencesIn } from './formulaReferences.ts';
+import { contains, mayHaveRange, readsOtherRows, referencesIn } from './formulaReferences.ts';
 import { formulaReader } from './namesInFormulas.ts';
 import type { CellFormula } from './workbookFormulas.ts';
 
@@ -16,20 +16,19 @@ export function continuedFormulas(injector: Injector, { sheet, column: typed, ro
   const end = sheet.getLastRowWithContent();
   return spansOf(rows, () => true).flatMap(([first, last]) => {
     const above = first - 1;
-    const columns = Object.keys(sheet.getCellMatrix().getRow(above) ?? {}).map(Number);
-    return columns.flatMap((column) => {
+    const filled = Object.keys(sheet.getCellMatrix().getRow(above) ?? {}).map(Number);
+    return filled.flatMap((column) => {
+      const reads = (formula: string, other: number) =>
+        referencesIn(formula).some(({ tab, columns }) => tab === null && contains(columns, [other, other]));
       const item = formulaIn(above, column) || isEmpty(above, column) ? above : last + 1;
       const formula = formulaIn(item, column);
-      const isOfItem =
-        referencesIn(formula).some(({ tab, columns }) => tab === null && contains(columns, [typed, typed])) &&
-        !readsOtherRows(formula, { row: item, column });
-      if (!isOfItem) return [];
-      let below = last + 1;
+      if (!reads(formula, typed) || readsOtherRows(formula, { row: item, column })) return [];
+      // Only a similar formula or a total below shows that this is a list.
+      let below = Math.max(item, last) + 1;
       while (below <= end && isEmpty(below, column)) below += 1;
       const next = formulaIn(below, column);
-      // Below the list, the user may write something else.
-      const isInList = next === movedFormula(formula, below - item, 0) || readsOtherRows(next, { row: below, column });
-      if (!isInList) return [];
+      const isTotal = mayHaveRange(next) && reads(next, column) && readsOtherRows(next, { row: below, column });
+      if (!isTotal && next !== movedFormula(formula, below - item, 0)) return [];
       return Array.from({ length: last - above }, (_, index) => first + index)
         .filter((row) => isEmpty(row, column))
         .map((row) => ({ sheet, row, column, formula: movedFormula(formula, row - item, 0) }));

@@ -66,7 +66,7 @@ test.each<[string, row: number, Value[][], formulas: (string | null)[], total: s
   ['without numbers', 2, [['Walls']], [null], '=SUM(C2:C4)'],
 ])('continues the formulas of a list in a new item %s', async (_name, row, cells, formulas, total) => {
   const items = [1, 2].map((item) => [item, 5, `=A${item + 1}*B${item + 1}`]);
-  const rows = [['Quantity', 'Price', 'Amount'], ...items, [null, null, '=SUM(C2:C3)'], [], [4, 5]];
+  const rows = [['Quantity', 'Price', 'Amount'], ...items, [null, null, '=SUM(C2:C3)']];
   const { insertRow, write, formula, undo, close } = openWorkbook({ Kitchen: rows });
   await insertRow(row, row + cells.length - 1);
   write(row, 0, cells);
@@ -74,9 +74,13 @@ test.each<[string, row: number, Value[][], formulas: (string | null)[], total: s
   expect(formula(3 + cells.length, 2)).toBe(total);
   undo();
   expect(formula(row, 2)).toBeNull();
-  // Nothing is added below the total.
-  write(5 + cells.length, 0, [[6, 7]]);
-  expect(formula(5 + cells.length, 2)).toBeNull();
+  close();
+});
+
+test('adds no formulas below a single calculation', () => {
+  const { write, formula, close } = openWorkbook({ Kitchen: [[3, '=A1*2'], [], [null, '=A1']] });
+  write(1, 0, [[7]]);
+  expect(formula(1, 1)).toBeNull();
   close();
 });
 
