@@ -3,7 +3,7 @@ import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
-import { isPhoneLayout } from '../../ui/useIsPhone.ts';
+import { useIsPhone } from '../../ui/useIsPhone.ts';
 import { useSaveOnUnmount } from '../../ui/useSaveOnUnmount.ts';
 import { FIRST_DAY, LAST_DAY, readDate, showDate } from '../dateText.ts';
 import styles from './DayField.module.css';
@@ -19,6 +19,7 @@ interface DayFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChang
  * slash of "1/6", and makes a day in December of it.
  */
 export function DayField({ value, onCommit, className, ...rest }: DayFieldProps) {
+  const isPhone = useIsPhone();
   const [draft, setDraft] = useState<string | null>(null);
   const shown = showDate(value);
   const isTyping = draft !== null;
@@ -58,8 +59,9 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
         value={draft ?? shown}
         onFocus={({ currentTarget }) => currentTarget.select()}
         onChange={({ currentTarget }) => setDraft(currentTarget.value)}
-        // On phones, the icon would be too small.
-        onClick={() => isPhoneLayout() && calendar.current?.showPicker()}
+        // On phones, the icon would be too small, and the keyboard would cover the calendar.
+        inputMode={isPhone ? 'none' : undefined}
+        onClick={() => isPhone && calendar.current?.showPicker()}
         onKeyDown={(event) => {
           event.stopPropagation();
           if (event.nativeEvent.isComposing) return;
