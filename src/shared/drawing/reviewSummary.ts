@@ -36,6 +36,9 @@ const REVIEW_ID = /^[A-Za-z0-9_-]{1,80}$/;
 const TOOLS: Readonly<Record<string, DrawingReviewItem['tool']>> = { 'review-pin': 'pin', 'review-callout': 'callout' };
 const STATUSES = ['open', 'in-progress', 'done'] as const;
 
+/** The font size of the number on a mark, at a mark scale of 1. Three digits need smaller ones. */
+export const numberSizeOf = (number: number): number => (number > 99 ? 16 : 21);
+
 /** Lists all review marks of a page with their complete comments, sorted by number. */
 export function reviewMarksOfPage(overlay: unknown, maxMemoLength = Number.POSITIVE_INFINITY): DrawingReviewItem[] {
   const { objects } = recordOf(typeof overlay === 'string' ? parsedJson(overlay) : overlay);

@@ -1,4 +1,5 @@
 /** Two people who add pins or callouts at once give them the same numbers. */
+import { numberSizeOf } from '../../../../shared/drawing/reviewSummary.ts';
 import { finiteNumberOf, type LooseRecord, listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 
 interface Versions {
@@ -26,13 +27,18 @@ export function withFreeMarkNumbers(merged: LooseRecord, { base, theirs, highest
 
 /** The number is also one of the texts that the mark consists of. */
 function withNumber(mark: LooseRecord, number: number): LooseRecord {
-  const before = String(numberOf(mark));
+  const before = numberOf(mark) ?? 0;
   const objects = listOf(mark.objects).map(recordOf);
+  const withDigits = (part: LooseRecord): LooseRecord => {
+    const fontSize = finiteNumberOf(part.fontSize);
+    const text = String(number);
+    return { ...part, text, ...(fontSize && { fontSize: (fontSize * numberSizeOf(number)) / numberSizeOf(before) }) };
+  };
   return {
     ...mark,
     sornReview: { ...recordOf(mark.sornReview), number },
     objects: objects.map((part) =>
-      part.text === before && part.sornRole !== 'callout-text' ? { ...part, text: String(number) } : part,
+      part.text === String(before) && part.sornRole !== 'callout-text' ? withDigits(part) : part,
     ),
   };
 }

@@ -124,20 +124,21 @@ test.each([
 );
 
 test('gives a new comment the next free number if the other person has used the same one', async () => {
-  const comment = (id: string, number: number) => ({
+  const comment = (id: string, number: number, fontSize = 21) => ({
     ...{ id, type: 'group', sornTool: 'review-callout', sornReview: { id, number } },
     objects: [
-      { type: 'textbox', sornRole: 'callout-text', text: '2' },
-      { type: 'text', text: String(number) },
+      { type: 'textbox', sornRole: 'callout-text', text: '98', fontSize: 25 },
+      { type: 'text', text: String(number), fontSize },
     ],
   });
   const old = comment('old', 1);
   const objects = await mergedObjects(
     { objects: [old] },
-    { objects: [old, comment('mine', 2)] },
-    { objects: [old, comment('theirs', 2), comment('next', 3)] },
+    { objects: [old, comment('mine', 98)] },
+    { objects: [old, comment('theirs', 98), comment('next', 99)] },
   );
-  const expected = [old, comment('theirs', 2), comment('next', 3), comment('mine', 4)];
+  // Three digits only fit on the mark if they are smaller.
+  const expected = [old, comment('theirs', 98), comment('next', 99), comment('mine', 100, 16)];
   expect(objects).toHaveLength(expected.length);
   expect(objects).toEqual(expect.arrayContaining(expected));
 });

@@ -1,5 +1,6 @@
 /** The marks of a review: numbered pins, stamps, and clouds around areas that have to change. */
 import { Circle, type FabricObject, Group, Path, Rect, type TSimplePathData, type XY } from 'fabric';
+import { numberSizeOf } from '../../../../shared/drawing/reviewSummary.ts';
 import { newObjectId, type ReviewMark, type ReviewStatus } from '../canvas/markupObject.ts';
 import { createText } from './labels.ts';
 import { boxBetween } from './shapes.ts';
@@ -8,8 +9,7 @@ import { PAPER_COLOR, withAlpha } from './style.ts';
 export const STAMP_KINDS = ['approved', 'revise', 'check', 'hold'] as const;
 export type StampKind = (typeof STAMP_KINDS)[number];
 
-const PIN_COLOR = '#E5484D';
-const CLOUD_COLOR = '#E5484D';
+const MARK_COLOR = '#E5484D';
 const CLOUD_WIDTH = 4;
 const PIN_RADIUS = 20;
 /** Open marks keep the color that the user chose. */
@@ -51,7 +51,7 @@ export function statusColorOf({ status }: Pick<ReviewMark, 'status'>, color: str
 
 /** The user's color is stored separately, because the status can change the visible one. */
 export function createPin(point: XY, review: ReviewMark, color: string | undefined, scale: number): Group {
-  const own = color ?? PIN_COLOR;
+  const own = color ?? MARK_COLOR;
   return new Group(createNumberBadge(review.number, point, statusColorOf(review, own), scale), {
     sornTool: 'review-pin',
     sornReview: review,
@@ -62,7 +62,6 @@ export function createPin(point: XY, review: ReviewMark, color: string | undefin
 
 export function createNumberBadge(number: number, point: XY, tone: string, scale: number): FabricObject[] {
   const radius = PIN_RADIUS * scale;
-  const digits = String(number);
   return [
     new Circle({
       left: point.x,
@@ -72,8 +71,8 @@ export function createNumberBadge(number: number, point: XY, tone: string, scale
       stroke: PAPER_COLOR,
       strokeWidth: 3 * scale,
     }),
-    createText(digits, point, {
-      fontSize: (digits.length > 2 ? 16 : 21) * scale,
+    createText(String(number), point, {
+      fontSize: numberSizeOf(number) * scale,
       fontWeight: 700,
       fill: PAPER_COLOR,
     }),
@@ -112,7 +111,7 @@ export function createReviewStamp(
 export function createReviewCloud(
   a: XY,
   b: XY,
-  { color = CLOUD_COLOR, strokeWidth = CLOUD_WIDTH, scale }: { color?: string; strokeWidth?: number; scale: number },
+  { color = MARK_COLOR, strokeWidth = CLOUD_WIDTH, scale }: { color?: string; strokeWidth?: number; scale: number },
 ): Path {
   const { left, top, width, height } = boxBetween(a, b);
   return new Path(cloudPath({ left, top, width, height }, ARC * scale), {
