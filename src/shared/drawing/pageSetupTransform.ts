@@ -9,6 +9,8 @@
 import { codedError } from '../errors/codedError.ts';
 import { finiteNumberOf, isRecord, type LooseRecord, listOf, recordOf } from '../records/looseValues.ts';
 import { clampNumber } from '../records/numbers.ts';
+import { createSourceImageDescriptor } from './drawingImageObject.ts';
+import type { DrawingOverlayMediaEntry } from './overlayMedia.ts';
 import type { DrawingPageChrome } from './pageChrome.ts';
 import { createPageCoordinateFrame, type DrawingPageSetup, inferPagePreset } from './pageSetup.ts';
 import type { DrawingPageMeasure } from './pageView.ts';
@@ -129,6 +131,25 @@ export function withContentSize(
   const area = { width: needed.width * scale, height: needed.height * scale };
   const besidePage = objectsInMargins(changed, area, toSetup).flatMap(({ object }) => object.id ?? []);
   return { ...changed, contentSize: { width, height, scale, besidePage } };
+}
+
+/**
+ * Adds the `contentSize` of an imported image, which earlier versions of the program didn't store. The image must still have
+ * the place that it got by the import.
+ */
+export function withImportedSize(
+  overlay: LooseRecord,
+  page: PageSize,
+  media: readonly DrawingOverlayMediaEntry[],
+): LooseRecord {
+  const [image] = listOf(overlay.objects).map(recordOf);
+  const file = media.find(({ id }) => id === image?.sornDrawingMediaId);
+  if (!image || !file || contentSizeOf(overlay)) return overlay;
+  const imported = createSourceImageDescriptor(file.id, page.width, page.height, file);
+  const isClose = (key: 'left' | 'top' | 'scaleX' | 'scaleY' | 'angle') =>
+    Math.abs((finiteNumberOf(image[key]) ?? 0) - imported[key]) <= imported[key] / 1000;
+  const isUnchanged = (['left', 'top', 'scaleX', 'scaleY', 'angle'] as const).every(isClose);
+  return isUnchanged ? { ...overlay, contentSize: { width: file.width, height: file.height } } : overlay;
 }
 
 /** Returns the factor by which content of one page size is scaled to fit another one. */

@@ -225,17 +225,18 @@ describe('pages', () => {
   });
 });
 
-test.each([
+test.each<[string, object, object[], number, object?]>([
   ['fills the landscape page', {}, [], 1684 / 60],
+  ['fills it, too, if an earlier version has imported the plan', {}, [], 1684 / 60, { contentSize: undefined }],
   ['leaves room for a text in its margins', {}, [{ type: 'i-text', left: 595, top: 1600 }], 14.87],
   ['stays on the page if it was turned to fill the old one', { angle: 90, scaleX: 1684 / 60 }, [], 1190 / 60],
-])('an imported landscape plan on a portrait page %s', async (_case, changes, others, scale) => {
+])('an imported landscape plan on a portrait page %s', async (_case, changes, others, scale, old) => {
   document = await repository.create({ pageSetup: { preset: 'a4-portrait' } });
   const page = { sourceBuffer: await testPicture('#a11'), importBatchId: BATCH };
   document = await repository.importRenderedPage({ ...latest(document), ...page });
   const [plan] = document.overlayJson.objects as object[];
   const objects = [{ ...plan, width: 60, height: 40, ...changes }, ...others];
-  const overlayJson = { ...document.overlayJson, objects };
+  const overlayJson = { ...document.overlayJson, objects, ...old };
   document = await repository.save({ ...latest(document), pageId: document.activePageId, overlayJson });
   const request = { activePageId: document.activePageId, pageSetup: { preset: 'a4-landscape' } };
   document = await repository.changePageSetup({ ...latest(document), ...request });
