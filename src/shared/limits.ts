@@ -58,7 +58,8 @@ export const MAX_DISPLAY_NAME_LENGTH = 120;
 export const MAX_TEAM_NAME_LENGTH = 120;
 export const MAX_FOLDER_NAME_LENGTH = 120;
 export const MAX_BOARD_NAME_LENGTH = 80;
-/** Titles of pages, sheets, slides and office files. */
+export const MAX_SLIDES_TITLE_LENGTH = 120;
+/** Titles of pages, sheets and office files. */
 export const MAX_DOCUMENT_TITLE_LENGTH = 200;
 
 /** How long deleted items can be restored. The procedures in `cloud/schema` contain it, too. */

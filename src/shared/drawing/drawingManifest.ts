@@ -2,7 +2,7 @@
 
 import { codedError } from '../errors/codedError.ts';
 import type { ProjectId } from '../ids.ts';
-import { MAX_SLIDES } from '../limits.ts';
+import { MAX_SLIDES, MAX_SLIDES_TITLE_LENGTH } from '../limits.ts';
 import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../records/looseValues.ts';
 import { UNTITLED_SLIDES } from '../records/untitled.ts';
 import {
@@ -33,7 +33,6 @@ import {
 
 export const DRAWING_MULTI_PAGE_SCHEMA_VERSION = 4;
 
-const MAX_TITLE_LENGTH = 120;
 const MAX_NAME_LENGTH = 256;
 /** Older than any saved page. */
 const EPOCH = new Date(0).toISOString();
@@ -101,7 +100,7 @@ export function normalizeManifest(value: unknown, options: NormalizeOptions<Draw
     schemaVersion: DRAWING_MULTI_PAGE_SCHEMA_VERSION,
     id: assertDrawingDocumentId(fields.id),
     boardId: normalizeBoardId(previous ? previous.boardId : given.boardId),
-    title: cleanText(fields.title, UNTITLED_SLIDES, MAX_TITLE_LENGTH),
+    title: cleanText(fields.title, UNTITLED_SLIDES, MAX_SLIDES_TITLE_LENGTH),
     documentBackground: normalizeBackground(fields.documentBackground),
     pageSetup: normalizePageSetup(given.pageSetup, previous?.pageSetup),
     pageChrome: normalizePageChrome(fields.pageChrome, previous?.pageChrome),
@@ -158,7 +157,7 @@ function normalizePageSummary(value: LooseRecord, position: number): DrawingPage
   if (known?.order === position) return known;
   const summary: DrawingPageSummary = {
     id: assertDrawingPageId(value.id),
-    title: cleanText(value.title, `Page ${position + 1}`, MAX_TITLE_LENGTH),
+    title: cleanText(value.title, `Page ${position + 1}`, MAX_SLIDES_TITLE_LENGTH),
     order: position,
     revision: normalizeRevision(value.revision),
     updatedAt: normalizeIso(value.updatedAt, EPOCH),

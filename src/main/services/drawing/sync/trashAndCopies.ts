@@ -3,6 +3,7 @@ import { withDeadline } from '../../../../shared/async/deadline.ts';
 import { assertDrawingDocumentId } from '../../../../shared/drawing/drawingIds.ts';
 import { cleanTextOrNull } from '../../../../shared/drawing/drawingValues.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { MAX_SLIDES_TITLE_LENGTH } from '../../../../shared/limits.ts';
 import { createRequestKeys } from '../../../utils/requestKeys.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
 import type { EditLease } from './editLease.ts';
@@ -18,7 +19,6 @@ import { isEligible, type SyncParts } from './syncParts.ts';
 import { type DrawingServerSyncState, isSynced } from './syncState.ts';
 import type { TrashOutbox } from './trashOutbox.ts';
 
-const MAX_TITLE_LENGTH = 120;
 const LEASE_WAIT_MS = 5_000;
 
 export interface TrashParts {
@@ -138,7 +138,7 @@ export function createTrashAndCopies({ parts, lease, schedule, outbox, lists, pu
       const sent = await sendChanges(scoped, documentId);
       if (!sent.ok) return sent;
       // With an invalid title, no computer could open the copy.
-      const copyTitle = cleanTextOrNull(title, MAX_TITLE_LENGTH);
+      const copyTitle = cleanTextOrNull(title, MAX_SLIDES_TITLE_LENGTH);
       const copy = { p_kind: 'slides', p_item_id: documentId, p_target_board_id: targetBoardId, p_title: copyTitle };
       const context = await calls.contextFor(scoped);
       const item = await withRequestKey({ ...copy, userId: context.userId }, (p_key) =>

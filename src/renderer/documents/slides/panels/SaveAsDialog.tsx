@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { MAX_SLIDES_TITLE_LENGTH } from '../../../../shared/limits.ts';
 import { Button, Dialog, Form, TextField } from '../../../ui/index.ts';
 import { nameOfCopy } from '../list/slideCommands.ts';
 import { useSlides } from '../workspaceContext.ts';
@@ -37,7 +38,7 @@ export function SaveAsDialog({ onClose, onSave }: SaveAsDialogProps) {
         <TextField
           label={t('documents.saveAsName')}
           value={name}
-          maxLength={120}
+          maxLength={MAX_SLIDES_TITLE_LENGTH}
           data-autofocus
           onFocus={(event) => event.currentTarget.select()}
           onChange={setName}
