@@ -170,7 +170,7 @@ test('reads the other images if one is not available', async () => {
   await expect(read([])).rejects.toThrow('image missing');
 });
 
-test('draws the marks on a photo into the image, except for slides, which show them as strokes', async () => {
+test('copies marks on a photo and a sketch beside it as images, except for slides, which show them as strokes', async () => {
   setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
   const drawn: unknown[] = [];
   const pen = {
@@ -178,7 +178,7 @@ test('draws the marks on a photo into the image, except for slides, which show t
     setTransform: (...transform: number[]) => drawn.push(transform),
     stroke: (path: string) => drawn.push(path),
   };
-  const convertToBlob = async ({ type }: { type: string }) => new Blob(['marked'], { type });
+  const convertToBlob = async ({ type = 'image/png' } = {}) => new Blob(['marked'], { type });
   vi.stubGlobal('OffscreenCanvas', function surface(width: number, height: number) {
     return { width, height, getContext: () => pen, convertToBlob };
   });
@@ -192,19 +192,19 @@ test('draws the marks on a photo into the image, except for slides, which show t
       data: { assetId: 'defect' },
     }),
   );
-  const points = [
-    { x: 120, y: 20 },
-    { x: 160, y: 60 },
-  ];
-  const strokes = [{ id: 'mark', points, color: '#ff0000', size: 2, tool: 'pen', opacity: 1 }];
+  const strokes = [120, 700].map((x) => {
+    const points = [0, 40].map((length) => ({ x: x + length, y: 20 + length }));
+    return { id: `from ${x}`, points, color: '#ff0000', size: 2, tool: 'pen', opacity: 1 };
+  });
   const html = clipToHtml({ userId: 'mina', boardId: 'board', scope: null, edges: [], strokes, nodes });
   const readFile = async () => new Blob(['plain'], { type: 'image/jpeg' });
   const copied = readCopiedFromBoard(html, () => ({ readFile }));
   const contents = (files: Iterable<File> = []) => Promise.all([...files].map((file) => file.text()));
-  expect(await contents(await copied?.readImages())).toEqual(['marked', 'plain']);
-  expect(drawn).toEqual([[2, 0, 0, 2, -200, 0], expect.objectContaining({})]);
+  expect(await contents(await copied?.readImages())).toEqual(['marked', 'plain', 'marked']);
+  const line = expect.objectContaining({});
+  expect(drawn).toEqual([[2, 0, 0, 2, -200, 0], line, [2, 0, 0, 2, 0, 0], line]);
   const page = await copied?.readHtml(async (image) => `${await image.text()}:${image.type}`);
-  expect(page?.html).toMatch(/"marked:image\/jpeg".*"plain:image\/jpeg"/);
+  expect(page?.html).toMatch(/"marked:image\/jpeg".*"plain:image\/jpeg".*"marked:image\/png"/);
   expect(await contents((await copied?.readImagesById())?.values())).toEqual(['plain', 'plain']);
   vi.unstubAllGlobals();
 });

@@ -5,7 +5,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { isLayerImageOutdated } from '../../../shared/layers/layerStack.ts';
 import { createScene, type Scene } from '../../board/canvas/scene.ts';
 import { clipFromHtml, clipToText, inReadingOrder, isImage, nodeToHtml } from '../../board/clipboard/boardClip.ts';
-import { drawMarks, type ImageMarks, marksOnImages } from '../../board/clipboard/copiedMarks.ts';
+import { drawMarks, drawSketch, type ImageMarks, marksOnImages, sketchOf } from '../../board/clipboard/copiedMarks.ts';
 import { documentIdOf } from '../../board/clipboard/prepareNodes.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
@@ -26,13 +26,15 @@ export interface CopiedFromBoard {
   /** The cards of files, pages and other documents, and shapes without text. */
   cards: readonly BoardNode[];
   hasImages: boolean;
+  /** Whether something was drawn beside the other items. Pages show it as an image. */
+  hasSketch?: boolean;
   /** True for a single table or texts only, which most documents can paste like those of other programs. */
   isPlain: boolean;
   boardId: ProjectId;
   /** Returns the images by the id of their node, without the marks on them. Otherwise like `readImages`. */
   readImagesById(): Promise<ReadonlyMap<string, File>>;
   /**
-   * Returns the images with their marks. Leaves out images that are not available now, and tells the user. Rejects if none is
+   * Returns the images with their marks, and the sketch as an image. Leaves out images that are not available now, and tells the user. Rejects if none is
    * available.
    */
   readImages(): Promise<File[]>;
@@ -59,6 +61,7 @@ export function readBoardSelection(html: string, assetsOf: AssetsOf = createBoar
   const cards = others.filter((node) => isDocument(node) || (node.type !== 'frameNode' && !hasText(node)));
   const texts = others.filter((node) => !cards.includes(node) && hasText(node));
   const hasImages = images.length > 0;
+  const sketch = sketchOf(clip);
   const isPlain =
     !hasImages && cards.length === 0 && clip.strokes.length === 0 && (texts.length < 2 || !texts.some(isTable));
   const read = async (node: BoardNode, marks?: ImageMarks) =>
@@ -79,16 +82,20 @@ export function readBoardSelection(html: string, assetsOf: AssetsOf = createBoar
     strokes: clip.strokes,
     cards,
     hasImages,
+    hasSketch: sketch !== null,
     isPlain,
     boardId: clip.boardId,
     readImagesById: () => readImagesById(),
-    readImages: async () => [...(await readImagesById(marksOnImages(clip))).values()],
+    async readImages() {
+      const marked = await readImagesById(marksOnImages(clip));
+      return [...marked.values(), ...(sketch ? [await read(sketch)] : [])];
+    },
     async readHtml(store) {
       const parts: string[] = [];
       const marks = marksOnImages(clip);
       let failedCount = 0;
-      for (const node of nodes) {
-        if (!isImage(node)) {
+      for (const node of sketch ? inReadingOrder([...clip.nodes, sketch]) : nodes) {
+        if (!isImage(node) && node !== sketch) {
           parts.push(nodeToHtml(node));
           continue;
         }
@@ -125,7 +132,7 @@ async function readImage(
   marks: ImageMarks | undefined,
 ): Promise<File> {
   const { assetId, turns } = pictureOf(node);
-  const stored = await assets.readFile(String(assetId));
+  const stored = assetId ? await assets.readFile(assetId) : await drawSketch(node).convertToBlob();
   const image = turns || marks ? await redrawn(stored, turns, marks) : stored;
   return new File([image], nodeDisplayTitle(node), { type: image.type });
 }
