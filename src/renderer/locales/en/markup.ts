@@ -181,7 +181,7 @@ const markup: English<typeof korean> = {
   },
   scale: {
     title: 'Set scale',
-    detail: 'Enter the real distance between the two points. All measurements on this page use it.',
+    detail: 'Enter the real distance between the two points. All measurements on this plan use it.',
     length: 'Real distance',
     unit: 'Unit',
     set: 'Set scale',
@@ -190,14 +190,9 @@ const markup: English<typeof korean> = {
     missing: 'Set the scale (K) to see real dimensions.',
     perUnit: '100 px = {{length}}',
     otherPlan: 'The scale was set on another plan. Set it again (K) to measure this one.',
-    severalPlans:
-      'This page has plans with different scales. Dimensions are only right on the plan whose scale you set last.',
-    otherDimensions:
-      'The dimensions on the other plan now use this scale, too, and are wrong. Put each plan on its own page.',
     pasted:
       'This page has another scale, so the pasted dimensions now show other values. Check them before you send it.',
     stretched: 'The plan was stretched. Set the scale again.',
-    resized: 'The scale now matches the resized plan. Check the dimensions on it: they didn’t move with the plan.',
     invalid: 'Enter a length greater than 0, such as 2400 or 2.4 m.',
   },
   measures: {

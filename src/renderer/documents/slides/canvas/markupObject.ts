@@ -27,6 +27,8 @@ export interface MeasureMark {
   color: string;
   /** In the coordinates of the object. */
   points: XY[];
+  /** The id of the image on which it was drawn. The measure has the scale of this plan, and moves with it. */
+  planId?: string | undefined;
 }
 
 export interface MarkupFields {

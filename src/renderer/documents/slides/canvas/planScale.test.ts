@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
-import { type ActiveSelection, FabricImage, type FabricObject, Rect } from 'fabric';
+import { type ActiveSelection, FabricImage, type FabricObject, Rect, type XY } from 'fabric';
 import { expect, test } from 'vitest';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
-import { createMeasure } from '../objects/measures.ts';
-import { isPlanReplaced, otherPlans, planOf } from './planScale.ts';
+import { distance } from '../objects/geometry.ts';
+import { createMeasure, measurePointsOnCanvas } from '../objects/measures.ts';
+import { isPlanReplaced, planOf } from './planScale.ts';
 import { createSlideCanvas } from './slideCanvas.ts';
 
 const WORDS = { legend: 'Legend', pieces: String };
@@ -57,13 +58,26 @@ async function openPlan() {
   );
   surface.setMeasure({ mmPerPx: 10, unit: 'mm', calibratedAt: '2026-01-01T00:00:00.000Z' }, WALL);
   const find = (id: string) => surface.ownObjects().find((object) => object.id === id);
-  return { surface, find, mmPerPx: () => surface.page()?.measure.mmPerPx };
+  return {
+    surface,
+    find,
+    mmPerPx: () => surface.page()?.measure.mmPerPx,
+    /** Returns the length on the page and the label of the wall. */
+    wall() {
+      const wall = surface.ownObjects().find(({ sornMeasure }) => sornMeasure) as FabricObject;
+      const [start, end] = (measurePointsOnCanvas(wall, 2) ?? []) as [XY, XY];
+      return [Math.round(distance(start, end)), /"text":"([^"]+)"/.exec(JSON.stringify(wall.toObject()))?.[1]];
+    },
+  };
 }
 
 type Plan = Awaited<ReturnType<typeof openPlan>>;
 
-test.each<[string, (plan: Plan) => void, number | null]>([
-  ['follows the plan', ({ find }) => resize(find('plan'), 2), 5],
+const SHOWN = [360, '3,600 mm'];
+const ENLARGED = [720, '3,600 mm'];
+
+test.each<[string, (plan: Plan) => void, number | null, unknown[]]>([
+  ['follows the plan', ({ find }) => resize(find('plan'), 2), 5, ENLARGED],
   [
     'follows a plan that is resized together with other objects',
     ({ surface, find }) => {
@@ -71,8 +85,9 @@ test.each<[string, (plan: Plan) => void, number | null]>([
       resize(surface.canvas.getActiveObject() as ActiveSelection, 2);
     },
     5,
+    ENLARGED,
   ],
-  ['is removed if the plan is stretched', ({ find }) => resize(find('plan'), 2, 1), null],
+  ['is removed if the plan is stretched', ({ find }) => resize(find('plan'), 2, 1), null, [720, '720 px']],
   [
     'follows a plan that was cut, pasted and resized',
     ({ surface, find }) => {
@@ -85,8 +100,9 @@ test.each<[string, (plan: Plan) => void, number | null]>([
       resize(plan, 2);
     },
     5,
+    ENLARGED,
   ],
-  ['stays if a photo is resized', ({ find }) => resize(find('photo'), 2), 10],
+  ['stays if a photo is resized', ({ find }) => resize(find('photo'), 2), 10, SHOWN],
   [
     'stays if a copy of the plan is resized',
     ({ surface, find }) => {
@@ -102,18 +118,35 @@ test.each<[string, (plan: Plan) => void, number | null]>([
       );
       surface.canvas.sendObjectToBack(find('copy') as FabricObject);
       resize(find('copy'), 2);
-      const others = otherPlans(surface.ownObjects(), surface.page()?.measure as DrawingPageMeasure);
-      expect(others.map(({ id }) => id)).toEqual(['copy']);
     },
     10,
+    SHOWN,
   ],
-])('the scale %s', async (_case, change, expected) => {
+])('the scale %s, together with the measures on it', async (_case, change, expected, wall) => {
   const plan = await openPlan();
   change(plan);
   plan.surface.commit();
-  expect(plan.mmPerPx()).toBe(expected);
+  expect([plan.mmPerPx(), plan.wall()]).toEqual([expected, wall]);
   await plan.surface.undo();
-  expect(plan.mmPerPx()).toBe(10);
+  expect([plan.mmPerPx(), plan.wall()]).toEqual([10, SHOWN]);
+});
+
+test('measures each plan on the page with its own scale', async () => {
+  const { surface, find, wall } = await openPlan();
+  const scaleAt = (y: number) => surface.scaleAt([100, 300].map((x) => ({ x, y })))?.measure.mmPerPx;
+  const below = { left: 400, top: 500, width: 400, height: 50 };
+  const { sornPlanScale } = find('plan') as FabricObject;
+  surface.add(new FabricImage(new Image(), { ...below, id: 'detail', scaleX: 2, scaleY: 2, sornPlanScale }));
+  surface.add(new FabricImage(new Image(), { ...below, id: 'section', top: 700, width: 800 }));
+  expect([100, 500, 700].map(scaleAt), 'the plan, its enlarged detail, and a section without a scale').toEqual([
+    10,
+    5,
+    null,
+  ]);
+  const section = [100, 300].map((x) => ({ x, y: 700 })) as [XY, XY];
+  surface.setMeasure({ mmPerPx: 2, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' }, section);
+  expect([100, 500, 700].map(scaleAt)).toEqual([10, 5, 2]);
+  expect(wall()).toEqual(SHOWN);
 });
 
 test('asks for the scale of a plan that was on the page before dimensions of another plan were pasted', async () => {
@@ -121,44 +154,31 @@ test('asks for the scale of a plan that was on the page before dimensions of ano
   const [copied, measure] = [find('plan') as FabricObject, surface.page()?.measure as DrawingPageMeasure];
   const page = { ...surface.page(), own: [], measure: { ...measure, mmPerPx: null, calibratedAt: null } };
   await surface.show(page as Parameters<typeof surface.show>[0]);
-  surface.add(new FabricImage(new Image(), { id: 'other', width: 800, height: 400, sornDrawingMediaId: 'other' }));
+  const size = { left: 400, top: 500, width: 800, height: 200 };
+  surface.add(new FabricImage(new Image(), { ...size, id: 'other', sornDrawingMediaId: 'other' }));
   surface.commit();
-  surface.adoptScale(measure, [copied]);
+  surface.adoptScale(measure);
   surface.add(copied);
   surface.commit();
-  expect(surface.page()?.measure.mmPerPx).toBe(10);
-  expect(isPlanReplaced(surface.ownObjects(), surface.page()?.measure as DrawingPageMeasure)).toBe(true);
-});
-
-test('finds the plan whose dimensions are wrong after the scale was set on another one, until that is undone', async () => {
-  const { surface } = await openPlan();
-  const others = () =>
-    otherPlans(surface.ownObjects(), surface.page()?.measure as DrawingPageMeasure).map(({ id }) => id);
-  expect(others()).toEqual([]);
-  surface.setMeasure({ mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' }, LINE_ON_PHOTO);
-  expect(others()).toEqual(['plan']);
-  await surface.undo();
-  expect(others()).toEqual([]);
+  const scaleAt = (y: number) => surface.scaleAt([100, 300].map((x) => ({ x, y })))?.measure.mmPerPx;
+  expect([surface.page()?.measure.mmPerPx, scaleAt(100), scaleAt(500)]).toEqual([10, 10, null]);
 });
 
 test('corrects the scale of a copy together with that of the plan', async () => {
-  const { surface, find } = await openPlan();
-  const { sornPlanScale } = find('plan') as FabricObject;
-  const size = { left: 400, top: 200, width: 800, height: 400 };
-  surface.add(new FabricImage(new Image(), { ...size, sornDrawingMediaId: 'plan', sornPlanScale }));
-  const corrected = { mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' } as const;
-  surface.setMeasure(corrected, WALL);
-  expect(otherPlans(surface.ownObjects(), corrected)).toEqual([]);
+  const { surface } = await openPlan();
+  const size = { left: 400, top: 500, width: 800, height: 200 };
+  surface.add(new FabricImage(new Image(), { ...size, sornDrawingMediaId: 'plan' }));
+  surface.setMeasure({ mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' }, WALL);
+  expect(surface.scaleAt([100, 300].map((x) => ({ x, y: 500 })))?.measure.mmPerPx).toBe(20);
 });
 
-test('keeps the scale of a deleted plan if an image that had another scale before is left', async () => {
-  const { surface, find, mmPerPx } = await openPlan();
+test('keeps the scale of a deleted plan if another plan is left', async () => {
+  const { surface, find, mmPerPx, wall } = await openPlan();
   const onPhoto = { mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' } as const;
   surface.setMeasure(onPhoto, LINE_ON_PHOTO);
   surface.canvas.remove(find('photo') as FabricObject);
   surface.commit();
-  expect(mmPerPx()).toBe(20);
-  expect(isPlanReplaced(surface.ownObjects(), surface.page()?.measure as DrawingPageMeasure)).toBe(true);
+  expect([mmPerPx(), wall()]).toEqual([20, SHOWN]);
 });
 
 test.each<[string, () => FabricImage[], string]>([

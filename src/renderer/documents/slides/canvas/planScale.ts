@@ -1,10 +1,11 @@
 /**
- * Remembers on which image the scale of a page was set. When that plan is resized, the scale has to change with it.
- * Otherwise, a wall of 3.6 m would measure 5.4 m.
+ * The scales of the plans on a page. Each plan has its own, so that the same wall has the same length on an enlarged copy.
+ * The scale of the page is that of the plan on which it was set last, and changes when this plan is resized.
  */
 import { type Canvas, FabricImage, type FabricObject, Group, Point, type XY } from 'fabric';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { isDrawnAt } from './hitTest.ts';
+import type { MeasureMark } from './markupObject.ts';
 
 /** Stored with the image. */
 export interface PlanScale {
@@ -51,7 +52,7 @@ export function rememberPlan(
   const scale = { x: mmPerPx * scaling.x, y: mmPerPx * scaling.y };
   // Copies of the plan show the same walls.
   for (const copy of imagesIn(objects).filter(({ sornDrawingMediaId: id }) => id && id === plan.sornDrawingMediaId)) {
-    if (copy.sornPlanScale) copy.set({ sornPlanScale: { ...copy.sornPlanScale, ...scale } });
+    copy.set({ sornPlanScale: { calibratedAt: '', ...copy.sornPlanScale, ...scale } });
   }
   plan.set({ sornPlanScale: { ...scale, calibratedAt } });
 }
@@ -102,18 +103,45 @@ export function withPastedPlan(objects: readonly FabricObject[], measure: Drawin
   return plan?.sornPlanScale ? { ...measure, calibratedAt: plan.sornPlanScale.calibratedAt } : measure;
 }
 
-/** Returns whether the plan was deleted and the page has other images, which can have another scale. */
+/** Returns whether the plan was deleted and the page has another one whose scale is unknown. */
 export function isPlanReplaced(objects: readonly FabricObject[], measure: DrawingPageMeasure): boolean {
   const isUnlinked = measure.mmPerPx !== null && measure.calibratedAt === null;
-  return isUnlinked && imagesIn(objects).length > 0 && withPastedPlan(objects, measure) === measure;
+  return isUnlinked && imagesIn(objects).some(({ sornPlanScale }) => !sornPlanScale);
 }
 
-/** Returns the plans with another scale than the page. Dimensions on them show wrong values. */
-export function otherPlans(objects: readonly FabricObject[], { mmPerPx }: DrawingPageMeasure): FabricImage[] {
-  return imagesIn(objects).filter((image) => {
-    const scale = currentScaleOf(image);
-    return mmPerPx !== null && scale !== null && !isClose(scale.x, mmPerPx);
-  });
+/**
+ * Returns the plan below most of these points of a measure. An image without a scale is only returned if there is no other:
+ * it can be furniture on the plan.
+ */
+export function planBelow(objects: readonly FabricObject[], points: readonly XY[]): FabricImage | undefined {
+  const sum = points.reduce<Point>((total, point) => total.add(new Point(point)), new Point(0, 0));
+  const tested = [...points.map((point) => new Point(point)), sum.scalarDivide(points.length)];
+  const images = imagesIn(objects).filter(
+    (image) => image.visible && 2 * tested.filter((point) => image.containsPoint(point)).length > tested.length,
+  );
+  return images.findLast(({ sornPlanScale }) => sornPlanScale) ?? images.at(-1);
+}
+
+/** Returns the plan to which a measure belongs, if it is still on the page. */
+export function planOfMeasure(
+  objects: readonly FabricObject[],
+  measure: Pick<MeasureMark, 'planId'> | undefined,
+): FabricImage | undefined {
+  const planId = measure?.planId;
+  return planId === undefined ? undefined : imagesIn(objects).find(({ id }) => id === planId);
+}
+
+/** Returns the scale for measures on this plan. Without a plan, it is that of the page. */
+export function measureOn(
+  plan: FabricImage | undefined,
+  objects: readonly FabricObject[],
+  measure: DrawingPageMeasure,
+): DrawingPageMeasure {
+  if (!plan) return measure;
+  const scale = currentScaleOf(plan);
+  // A scale that was set beside all images applies to the whole page.
+  if (!scale && measure.calibratedAt && !planOf(objects, measure)) return measure;
+  return { ...measure, mmPerPx: scale && isClose(scale.x, scale.y) ? scale.x : null };
 }
 
 /** Returns the real millimeters per pixel of the page, or null if the scale was never set on this image. */

@@ -1,9 +1,11 @@
 /**
  * Texts that were typed into a shape are separate objects in front of it. They are moved and rotated with the shape. The
- * same applies to the texts, arrowheads and other parts of imported shapes.
+ * same applies to the texts, arrowheads and other parts of imported shapes, and to the measures on a plan. Otherwise, these
+ * would show lengths beside their walls.
  */
 import { type Canvas, FabricImage, type FabricObject, FabricText, Path, Point, type TMat2D, util } from 'fabric';
 import { isLocked } from './controls.ts';
+import { imagesIn } from './planScale.ts';
 
 /** The transform matrices of a label and its shape. */
 interface Placement {
@@ -17,30 +19,41 @@ export function createShapeLabels(canvas: Canvas, ownObjects: () => FabricObject
 
   function labelsWithShape(): [label: FabricObject, shape: FabricObject][] {
     const objects = ownObjects();
-    const shapes = new Map(objects.map((object) => [object.id, object]));
+    // A plan can be part of a group.
+    const shapes = new Map([...imagesIn(objects), ...objects].map((object) => [object.id, object]));
     return objects.flatMap((label) => {
-      const shape = label.sornLabelOf && shapes.get(label.sornLabelOf);
+      const shapeId = label.sornLabelOf ?? label.sornMeasure?.planId;
+      const shape = shapeId && shapes.get(shapeId);
       return shape ? [[label, shape] as [FabricObject, FabricObject]] : [];
     });
   }
 
-  /** Transforms the labels like their shapes, except for labels that the user has selected. */
-  function follow(): void {
+  /**
+   * Transforms the labels like their shapes, except for labels that the user has selected. Returns the measures whose plan
+   * was resized or rotated, with the factor by which they have grown. Their texts have to be drawn again.
+   */
+  function follow(): Map<FabricObject, number> {
     const selected = new Set(canvas.getActiveObjects());
+    const changed = new Map<FabricObject, number>();
     for (const [label, shape] of labelsWithShape()) {
       const before = placements.get(label);
-      if (before && !selected.has(label)) applyMatrix(label, matrixWithShape(label, shape, before));
+      if (!before || selected.has(label)) continue;
+      const matrix = matrixWithShape(label, shape, before);
+      applyMatrix(label, matrix);
+      const isMoved = matrix.slice(0, 4).every((value, index) => isClose(value, before.label[index]));
+      if (label.sornMeasure && !isMoved) changed.set(label, growthOf(before.label, matrix));
     }
+    return changed;
   }
 
-  canvas.on('object:scaling', follow);
-  canvas.on('object:rotating', follow);
+  canvas.on('object:scaling', () => void follow());
+  canvas.on('object:rotating', () => void follow());
   canvas.on('object:moving', () => {
     // A label covers the middle of its shape, where most users start to drag.
     const selected = new Set(canvas.getActiveObjects());
     for (const [label, shape] of labelsWithShape()) {
       const before = placements.get(label);
-      if (!before || !selected.has(label) || selected.has(shape) || isLocked(shape)) continue;
+      if (!before || label.sornMeasure || !selected.has(label) || selected.has(shape) || isLocked(shape)) continue;
       const [, , , , x, y] = matrixWithShape(label, shape, before);
       const center = label.getCenterPoint().subtract(new Point(x, y)).add(shape.getCenterPoint());
       shape.setPositionByOrigin(center, 'center', 'center');
@@ -56,18 +69,25 @@ export function createShapeLabels(canvas: Canvas, ownObjects: () => FabricObject
       placements = new Map(
         labelsWithShape().map(([label, shape]) => [
           label,
-          { label: label.calcTransformMatrix(), shape: matrixOfShape(shape) },
+          { label: label.calcTransformMatrix(), shape: matrixOfShape(shape, label) },
         ]),
       );
     },
   };
 }
 
-/** Includes the size of an image, so that its frame also fits after the image was cropped. */
-function matrixOfShape(shape: FabricObject): TMat2D {
+/**
+ * Includes the size of an image, so that its frame also fits after the image was cropped. Measures stay at the same pixels
+ * of the file instead.
+ */
+function matrixOfShape(shape: FabricObject, label: FabricObject): TMat2D {
   const matrix = shape.calcTransformMatrix();
   if (!(shape instanceof FabricImage)) return matrix;
-  return util.multiplyTransformMatrices(matrix, [shape.width, 0, 0, shape.height, 0, 0]);
+  const { width, height, cropX, cropY } = shape;
+  const part: TMat2D = label.sornMeasure
+    ? [1, 0, 0, 1, -cropX - width / 2, -cropY - height / 2]
+    : [width, 0, 0, height, 0, 0];
+  return util.multiplyTransformMatrices(matrix, part);
 }
 
 /** Returns the matrix of the label after the changes of its shape. Texts in shapes keep their size, and stay readable. */
@@ -80,7 +100,7 @@ function matrixWithShape(label: FabricObject, shape: FabricObject, before: Place
     );
     return util.multiplyTransformMatrices(change, before.label);
   }
-  const change = util.multiplyTransformMatrices(matrixOfShape(shape), util.invertTransform(before.shape));
+  const change = util.multiplyTransformMatrices(matrixOfShape(shape, label), util.invertTransform(before.shape));
   const matrix = util.multiplyTransformMatrices(change, before.label);
   if (!(label instanceof FabricText) || shape instanceof FabricText) return matrix;
   const [a, b, c, d] = util.multiplyTransformMatrices(rotationOf(change), before.label);
@@ -122,10 +142,14 @@ function rotationOf([a, b, c, d]: TMat2D): TMat2D {
   return util.createRotateMatrix({ angle });
 }
 
+/** Rounding errors would otherwise become changes of the page. */
+const isClose = (value: number, other = 0) => Math.abs(value - other) < 1e-6;
+
+const growthOf = ([a, b]: TMat2D, [nextA, nextB]: TMat2D) => Math.hypot(nextA, nextB) / Math.hypot(a, b);
+
 function applyMatrix(object: FabricObject, matrix: TMat2D): void {
   const before = object.calcTransformMatrix();
-  // Rounding errors would otherwise become changes of the page.
-  if (matrix.every((value, index) => Math.abs(value - (before[index] ?? 0)) < 1e-6)) return;
+  if (matrix.every((value, index) => isClose(value, before[index]))) return;
   util.applyTransformToObject(object, matrix);
   object.setCoords();
 }

@@ -406,7 +406,7 @@ test('undoes a background that was chosen while measures with another scale were
   await surface.show(page);
   surface.setBackground({ ...page.background, color: '#E3B341' });
   const measure = { ...page.measure, mmPerPx: 10 };
-  const isScaled = surface.adoptScale(measure, []);
+  const isScaled = surface.adoptScale(measure);
   const pasted = new Rect({ width: 10, height: 10 });
   surface.add(pasted);
   surface.commitArrived([pasted], Date.now() - 1_000, { isScaled });

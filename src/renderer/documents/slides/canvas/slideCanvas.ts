@@ -2,7 +2,7 @@
  * The canvas of one page: its objects, selection, undo history and zoom. It does not know the document. The caller
  * passes in a page, is notified of every change, and saves it.
  */
-import { ActiveSelection, Canvas, type FabricObject, IText, Textbox } from 'fabric';
+import { ActiveSelection, Canvas, type FabricObject, IText, Textbox, type XY } from 'fabric';
 import { overlaps, type Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../../shared/board/model.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -16,6 +16,9 @@ import {
   isLegendCurrent,
   keepDimensions,
   legendTitleOf,
+  type MeasureChange,
+  type MeasureLook,
+  measurePointsOnCanvas,
   redrawnMeasure,
 } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
@@ -30,8 +33,11 @@ import { drawPicture } from './pageObjects.ts';
 import {
   imagesIn,
   measureOfPlan,
+  measureOn,
   type PlanLine,
+  planBelow,
   planOf,
+  planOfMeasure,
   planUnder,
   rememberPlan,
   withoutDeletedPlan,
@@ -74,8 +80,8 @@ export interface CanvasPorts {
   onChange: () => void;
   /** Undo and redo have changed the background. */
   onBackground?: (background: DrawingBackground) => void;
-  /** The user has resized the plan, so the page has another scale, or none if the plan was stretched. */
-  onPlanResized?: (measure: DrawingPageMeasure) => void;
+  /** The user has stretched the plan in one direction, so the page has no scale any more. */
+  onPlanStretched?: () => void;
   /** Undo or redo has changed the page, and maybe its scale. */
   onStep?: (step: { isScaleChanged: boolean }) => void;
   /** Called if an object has become too large for the page, so that its end is outside. */
@@ -175,13 +181,14 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (next.isMaster) keepDimensions(own);
     canvas.add(createPaper(next, next.background), ...own, ...master);
     for (const object of [...own, ...master]) applyAccess(object);
-    labels.remember();
     // Earlier versions of the program did not store on which image the scale was set.
     const images = imagesIn(own);
     const [plan] = images;
     if (plan && images.length === 1 && !plan.sornPlanScale && isUnderlay(plan, next)) {
       rememberPlan(own, next.measure, plan);
     }
+    linkMeasures();
+    labels.remember();
     const state = stateOf();
     shownObjects = state.objects;
     if (next.keepsHistory) history.replaceCurrent(state);
@@ -249,8 +256,19 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   function commit(key?: string): void {
     if (isSwapping) return;
     changeCount += 1;
-    labels.follow();
+    const resized = labels.follow();
     followPlan();
+    for (const [measure, growth] of resized) {
+      // Their texts keep their size.
+      measure.set({ sornMarkScale: (measure.sornMarkScale ?? markScaleOf(pageSize())) / growth });
+      redrawMeasure(measure);
+    }
+    const onOtherPlan = canvas.getActiveObjects().filter(linkMeasure);
+    if (onOtherPlan.length > 0) {
+      withoutMultipleSelection(() => {
+        for (const measure of onOtherPlan) redrawMeasure(measure);
+      });
+    }
     refreshLegend();
     if (history.record(stateOf(), key)) ports.onChange();
     labels.remember();
@@ -361,6 +379,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     }
     const master = canvas.getObjects().findIndex(({ sornMasterObject }) => sornMasterObject);
     canvas.insertAt(master < 0 ? canvas.size() : master, ...objects);
+    linkMeasures();
     canvas.requestRenderAll();
   }
 
@@ -449,11 +468,46 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     }
     const measure = measureOfPlan(ownObjects(), page.measure);
     page = { ...page, measure };
-    if (measure.mmPerPx === mmPerPx) return;
-    withoutMultipleSelection(() => {
-      for (const object of ownObjects()) redrawMeasure(object);
-    });
-    ports.onPlanResized?.(measure);
+    if (mmPerPx !== null && measure.mmPerPx === null) ports.onPlanStretched?.();
+  }
+
+  /**
+   * Links the measures to a plan that have none on this page: those of earlier versions of the program, and those that were
+   * pasted without their plan, or whose plan was cut and pasted.
+   */
+  function linkMeasures(): void {
+    for (const object of ownObjects()) if (object.sornMeasure && !hasPlan(object)) linkMeasure(object);
+  }
+
+  /** An image that is still being downloaded is on the page, but not as an image. */
+  function hasPlan({ sornMeasure }: FabricObject): boolean {
+    const planId = sornMeasure?.planId;
+    const objects = ownObjects();
+    return planId !== undefined && [...imagesIn(objects), ...objects].some(({ id }) => id === planId);
+  }
+
+  /**
+   * Links a measure to the plan on which it is now. Beside all plans with a scale, it keeps its plan. Returns whether it has
+   * another one than before.
+   */
+  function linkMeasure(object: FabricObject): boolean {
+    const points = measurePointsOnCanvas(object, 1);
+    const { sornMeasure } = object;
+    if (!page || !points || !sornMeasure) return false;
+    const below = planBelow(ownObjects(), points);
+    if (!below?.sornPlanScale && hasPlan(object)) return false;
+    const plan = below?.sornPlanScale ? below : planOf(ownObjects(), page.measure);
+    if (plan?.id === sornMeasure.planId) return false;
+    object.sornMeasure = { ...sornMeasure, planId: plan?.id };
+    return true;
+  }
+
+  /** Returns the scale and the plan for a new measure. */
+  function scaleAt(points: readonly XY[]): Pick<MeasureLook, 'measure' | 'planId'> | null {
+    if (!page) return null;
+    const objects = ownObjects();
+    const plan = planBelow(objects, points) ?? planOf(objects, page.measure);
+    return { measure: measureOn(plan, objects, page.measure), planId: plan?.id };
   }
 
   /** Returns whether the page has its plan again. */
@@ -481,22 +535,22 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
    * Call it before copied dimensions are added. A page without a scale takes over that of their page. Otherwise, 3 m would
    * become 336 px. Returns whether the scale has changed.
    */
-  function adoptScale(measure: DrawingPageMeasure, copied: readonly FabricObject[]): boolean {
+  function adoptScale(measure: DrawingPageMeasure): boolean {
     const hasOwn = page?.measure.mmPerPx !== null || ownObjects().some(isDimension);
     if (!page || page.isMaster || hasOwn || measure.mmPerPx === null) return false;
-    // This page can already show another plan. Without `calibratedAt`, and without the link of a copied plan, the user is
-    // asked to set the scale before measuring it (`isPlanReplaced`).
-    const hasImages = imagesIn(ownObjects()).length > 0;
-    if (hasImages) for (const image of imagesIn(copied)) image.set({ sornPlanScale: undefined });
+    // This page can already show another plan. Without `calibratedAt`, the user is asked to set the scale before measuring it
+    // (`isPlanReplaced`).
     page = { ...page, measure: { ...measure, calibratedAt: null } };
     return true;
   }
 
-  /** Updates the label of a measure to the scale of the page. Does nothing for other objects. */
-  function redrawMeasure(object: FabricObject): void {
+  /** Updates the label of a measure to the scale of its plan. Does nothing for other objects. */
+  function redrawMeasure(object: FabricObject, change: MeasureChange = {}): void {
     if (!page) return;
-    const look = { measure: page.measure, scale: object.sornMarkScale ?? markScaleOf(page) };
-    const next = redrawnMeasure(object, look);
+    linkMeasure(object);
+    const objects = ownObjects();
+    const measure = measureOn(planOfMeasure(objects, object.sornMeasure), objects, page.measure);
+    const next = redrawnMeasure(object, { measure, scale: object.sornMarkScale ?? markScaleOf(page), ...change });
     if (next) replace(object, next);
   }
 
@@ -641,6 +695,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     setMeasure,
     adoptScale,
     redrawMeasure,
+    scaleAt,
     /** Call it after an object was locked or unlocked. */
     refresh: applyAccess,
     ownObjects,

@@ -64,7 +64,7 @@ export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author
   /** Handles pasted files like dropped ones. */
   takeFiles?: (files: readonly File[]) => void;
   onFailure: (error: unknown) => void;
-  onPlanResized?: CanvasPorts['onPlanResized'];
+  onPlanStretched?: CanvasPorts['onPlanStretched'];
   onStep?: CanvasPorts['onStep'];
   onOtherScale?: CommandPorts['onOtherScale'];
   onUngroupable?: CommandPorts['onUngroupable'];
@@ -96,7 +96,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     mediaAddress: media.address,
     onChange: session.changed,
     onBackground: session.changeBackground,
-    onPlanResized: (measure) => ports.onPlanResized?.(measure),
+    onPlanStretched: () => ports.onPlanStretched?.(),
     onStep: (step) => ports.onStep?.(step),
     onCutOff: () => ports.onCutOff?.(),
     onSelection: () => editor.refresh(),

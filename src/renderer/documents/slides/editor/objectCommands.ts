@@ -8,6 +8,7 @@ import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overla
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { isLocked } from '../canvas/controls.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
+import { planOfMeasure } from '../canvas/planScale.ts';
 import { renewLabelLinks, withLabels } from '../canvas/shapeLabels.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
@@ -150,7 +151,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       moveBesideCopies(surface, created);
       if (surface.page()?.isMaster) keepDimensions(created);
       const hasDimensions = created.some(isDimension);
-      const isScaled = hasDimensions && measure !== undefined && surface.adoptScale(measure, created);
+      const isScaled = hasDimensions && measure !== undefined && surface.adoptScale(measure);
       surface.add(...created);
       keepLegendRows(created, surface.ownObjects());
       // The number is drawn on the mark, so the copy still shows that of the original.
@@ -158,7 +159,10 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       // The page that the measures were copied from can have another scale.
       for (const object of created) surface.redrawMeasure(object);
       const isOtherScale = measure && measure.mmPerPx !== surface.page()?.measure.mmPerPx;
-      if (hasDimensions && isOtherScale) ports.onOtherScale?.(created);
+      const isWithoutPlan = placed().some(
+        (object) => isDimension(object) && !planOfMeasure(created, object.sornMeasure),
+      );
+      if (isOtherScale && isWithoutPlan) ports.onOtherScale?.(created);
       selectAdded(surface, placed());
       surface.commitArrived(placed(), startedAt, { isScaled });
     });

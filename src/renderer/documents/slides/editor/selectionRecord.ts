@@ -13,7 +13,6 @@ import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import { stampLookOf } from '../objects/figureStamps.ts';
 import { boxOf } from '../objects/geometry.ts';
 import { isLineObject, redrawLine } from '../objects/lines.ts';
-import { redrawnMeasure } from '../objects/measures.ts';
 import { createPin } from '../objects/reviewMarks.ts';
 import { BOLD, type DashStyle, dashArrayOf, dashStyleOf, withAlpha } from '../objects/style.ts';
 
@@ -219,16 +218,13 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
   const { color, strokeWidth, opacity, dash, filled, text } = change;
   const arrowheads = arrowheadsOf(object, surface);
   if (opacity !== undefined) for (const part of [object, ...arrowheads]) part.set({ opacity });
-  const page = surface.page();
-  if (object.sornMeasure && color && page) {
-    const scale = object.sornMarkScale ?? surface.markScale();
-    const next = redrawnMeasure(object, { measure: page.measure, scale, color });
-    if (next) surface.replace(object, next);
+  if (object.sornMeasure && color) {
+    surface.redrawMeasure(object, { color });
   } else if (isBubble(object) && (color || text)) {
     const { fontSize, fontFamily, align } = text ?? {};
     const next = changedBubble(object, {
       ...(color && { color }),
-      ...(fontSize && { fontSize, page }),
+      ...(fontSize && { fontSize, page: surface.page() }),
       letters: {
         ...(fontFamily && { fontFamily }),
         ...(align && { textAlign: align as 'left' }),

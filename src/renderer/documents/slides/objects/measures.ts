@@ -6,7 +6,7 @@ import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts'
 import type { MeasureKind } from '../canvas/markupObject.ts';
 import { distance, polygonArea, polygonLabelPoint } from './geometry.ts';
 import { createLabel, createText } from './labels.ts';
-import { PAPER_COLOR, withAlpha } from './style.ts';
+import { DEFAULT_STYLE, PAPER_COLOR, withAlpha } from './style.ts';
 
 export interface MeasureLook {
   kind: Exclude<MeasureKind, 'legend'>;
@@ -16,6 +16,7 @@ export interface MeasureLook {
   color: string;
   measure: DrawingPageMeasure;
   scale: number;
+  planId?: string | undefined;
 }
 
 /** The texts that are drawn on the page. */
@@ -44,6 +45,7 @@ export function createMeasure(look: MeasureLook, words: LabelTexts): Group {
     name: normalizeMeasureName(look.name),
     color: look.color,
     points: look.points.map(({ x, y }) => ({ x: x - center.x, y: y - center.y })),
+    ...(look.planId && { planId: look.planId }),
   };
   return group;
 }
@@ -91,10 +93,12 @@ function keepTexts(measures: readonly FabricObject[]): void {
   for (const measure of measures) measure.set({ sornMeasure: undefined, sornTool: 'object-group' });
 }
 
-/** Returns the same measure, drawn with the current scale of the page. Returns null if the object is not a measure. */
+export type MeasureChange = Partial<Pick<MeasureLook, 'name' | 'color'>>;
+
+/** Returns the same measure, drawn with this scale. Returns null if the object is not a measure. */
 export function redrawnMeasure(
   object: FabricObject,
-  change: Pick<MeasureLook, 'measure' | 'scale'> & { name?: string; color?: string },
+  change: Pick<MeasureLook, 'measure' | 'scale'> & MeasureChange,
 ): Group | null {
   const mark = object.sornMeasure;
   const points = measurePointsOnCanvas(object, 1);
@@ -149,13 +153,13 @@ export function createLegend(
   const heading = createText(
     title,
     { x: 0, y: 0 },
-    { fontSize: 22 * scale, fontWeight: 700, fill: '#2C2A27', originX: 'left' },
+    { fontSize: 22 * scale, fontWeight: 700, fill: DEFAULT_STYLE.textColor, originX: 'left' },
   );
   const lines = rows.flatMap(({ color, text }, index) => {
     const y = (index + 1) * height + 6 * scale;
     return [
       new Rect({ left: 8 * scale, top: y, width: 16 * scale, height: 16 * scale, fill: color, strokeWidth: 0 }),
-      createText(text, { x: 28 * scale, y }, { fontSize: 19 * scale, fill: '#2C2A27', originX: 'left' }),
+      createText(text, { x: 28 * scale, y }, { fontSize: 19 * scale, fill: DEFAULT_STYLE.textColor, originX: 'left' }),
     ];
   });
   const content = [heading, ...lines];

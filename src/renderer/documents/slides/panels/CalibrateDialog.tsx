@@ -6,10 +6,9 @@ import {
   type DrawingMeasureUnit,
 } from '../../../../shared/drawing/pageView.ts';
 import { parseLength } from '../../../../shared/records/lengths.ts';
-import { addToast, Button, Dialog, Form, SegmentedControl, TextField } from '../../../ui/index.ts';
-import { otherPlans, type PlanLine } from '../canvas/planScale.ts';
+import { Button, Dialog, Form, SegmentedControl, TextField } from '../../../ui/index.ts';
+import type { PlanLine } from '../canvas/planScale.ts';
 import { distance } from '../objects/geometry.ts';
-import { isDimension } from '../objects/measures.ts';
 import { useEditor, useWorkspace } from '../workspaceContext.ts';
 import { Field } from './LookFields.tsx';
 import { useAcceptOnLeave } from './useAcceptOnLeave.ts';
@@ -35,15 +34,7 @@ function Calibration({ line }: { line: PlanLine }) {
   const setScale = (): boolean => {
     const mmPerPx = parseLength(text, unit) / distance(...line);
     if (!(mmPerPx >= DRAWING_MEASURE_MM_PER_PX_MIN && mmPerPx <= DRAWING_MEASURE_MM_PER_PX_MAX)) return false;
-    const measure = { mmPerPx, unit, calibratedAt: new Date().toISOString() };
-    setMeasure(measure, line);
-    const dimensions = surface.ownObjects().filter(isDimension);
-    const isOnOtherPlan = otherPlans(surface.ownObjects(), measure).some((plan) =>
-      dimensions.some((dimension) => plan.containsPoint(dimension.getCenterPoint())),
-    );
-    if (isOnOtherPlan) {
-      addToast({ type: 'warning', message: t('scale.otherDimensions'), duration: 15_000, replaceKey: 'plan-scale' });
-    }
+    setMeasure({ mmPerPx, unit, calibratedAt: new Date().toISOString() }, line);
     return true;
   };
   useAcceptOnLeave(() => {

@@ -6,7 +6,7 @@ import { isLetter, WAITING_FIELD } from '../../../board/keyboard/isEditableTarge
 import { undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
 import { readSeveralCells, readSingleCell } from '../../../board/nodes/table/readCells.ts';
 import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
-import { isPlanReplaced, otherPlans } from '../canvas/planScale.ts';
+import { isPlanReplaced } from '../canvas/planScale.ts';
 import { isPageKey } from '../canvas/textKeys.ts';
 import type { CellDirection, OpenText } from '../editor/textEditing.ts';
 import { BOLD, type MarkupStyle } from '../objects/style.ts';
@@ -26,9 +26,7 @@ export function StageOverlay() {
   const measure = saved && surface.page()?.measure;
   const scaleHint = !measure?.mmPerPx
     ? t('scale.missing')
-    : isPlanReplaced(surface.ownObjects(), measure)
-      ? t('scale.otherPlan')
-      : otherPlans(surface.ownObjects(), measure).length > 0 && t('scale.severalPlans');
+    : isPlanReplaced(surface.ownObjects(), measure) && t('scale.otherPlan');
   const hint = (isMeasuring && scaleHint) || hints[tool];
   return (
     <>

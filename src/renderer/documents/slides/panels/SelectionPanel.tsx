@@ -20,7 +20,6 @@ import { IconButton, SegmentedControl, TextArea, TextField } from '../../../ui/i
 import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { changeLook, type SelectionRecord, updateReview } from '../editor/selectionRecord.ts';
 import { changeStamp } from '../objects/figureStamps.ts';
-import { redrawnMeasure } from '../objects/measures.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import { CropDialog } from './CropDialog.tsx';
 import { Field, LookFields } from './LookFields.tsx';
@@ -196,12 +195,8 @@ function MeasureName({ id, name }: { id: string; name: string }) {
   const { surface } = useWorkspace();
   const rename = (next: string) => {
     const [object] = surface.selected();
-    const page = surface.page();
-    if (object?.id !== id || !page) return;
-    const scale = object.sornMarkScale ?? surface.markScale();
-    const renamed = redrawnMeasure(object, { measure: page.measure, scale, name: next });
-    if (!renamed) return;
-    surface.replace(object, renamed);
+    if (object?.id !== id) return;
+    surface.redrawMeasure(object, { name: next });
     surface.commit();
   };
   return (

@@ -29,7 +29,6 @@ import { ImportDialog } from '../import/ImportDialog.tsx';
 import { isImportable } from '../import/sourceFiles.ts';
 import { OpenSlidesDialog } from '../list/OpenSlidesDialog.tsx';
 import { createSlides, openSlides, saveSlidesAs } from '../list/slideCommands.ts';
-import { isDimension } from '../objects/measures.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { WorkspaceContext } from '../workspaceContext.ts';
 import { CalibrateDialog } from './CalibrateDialog.tsx';
@@ -96,15 +95,10 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
       onUngroupable: () => addToast({ type: 'warning', message: t('notice.ungroupable'), replaceKey: 'ungroupable' }),
       onMeasureProblem: (reason) => addToast({ type: 'warning', message: t(reason), replaceKey: 'measure-problem' }),
       onCutOff: () => addToast({ type: 'warning', message: t('notice.cutOff'), replaceKey: 'cut-off' }),
-      onPlanResized({ mmPerPx }) {
-        const { surface, editor } = made;
-        const setScale = { label: t('scale.title'), onClick: () => editor.chooseTool('calibrate') };
-        if (mmPerPx === null) {
-          const message = t('scale.stretched');
-          addToast({ type: 'warning', message, duration: 15_000, actions: [setScale], replaceKey: 'plan-scale' });
-        } else if (surface.ownObjects().some(isDimension)) {
-          addToast({ message: t('scale.resized'), replaceKey: 'plan-scale' });
-        }
+      onPlanStretched() {
+        const setScale = { label: t('scale.title'), onClick: () => made.editor.chooseTool('calibrate') };
+        const message = t('scale.stretched');
+        addToast({ type: 'warning', message, duration: 15_000, actions: [setScale], replaceKey: 'plan-scale' });
       },
       onStep({ isScaleChanged }) {
         // The plan has its earlier scale again, so the user needn't set it.

@@ -61,11 +61,11 @@ test.each<[string, [Step, number][], number[]]>([
 
 function startCount(zoom: number) {
   const [add, preview] = [vi.fn(), vi.fn()];
-  const page = { measure: { mmPerPx: null, unit: 'mm', calibratedAt: null } };
+  const scale = { measure: { mmPerPx: null, unit: 'mm', calibratedAt: null } };
   const context = {
     preview,
     style: () => ({ color: '#000000' }),
-    surface: { canvas: { getZoom: () => zoom }, page: () => page, markScale: () => 1, add, commit: () => {} },
+    surface: { canvas: { getZoom: () => zoom }, scaleAt: () => scale, markScale: () => 1, add, commit: () => {} },
   } as unknown as ToolContext;
   return { add, preview, tool: measureTool(context, 'count', () => ({ legend: '', pieces: String })) };
 }

@@ -123,10 +123,10 @@ function pointsTool(
 export function measureTool(context: ToolContext, kind: MeasureLook['kind'], words: () => MeasureTexts): ToolRun {
   const { surface, style } = context;
   function draw(points: XY[]): FabricObject | null {
-    const page = surface.page();
-    if (!page) return null;
-    const look = { kind, points, name: '', color: style().color, measure: page.measure, scale: surface.markScale() };
-    return createMeasure(look, words());
+    const scale = surface.scaleAt(points);
+    if (!scale) return null;
+    const look = { kind, points, name: '', color: style().color, scale: surface.markScale() };
+    return createMeasure({ ...look, ...scale }, words());
   }
   const rules = {
     length: { complete: 2, minimum: 2 },
@@ -146,6 +146,8 @@ export function measureTool(context: ToolContext, kind: MeasureLook['kind'], wor
     done(points) {
       const object = kind === 'area' && polygonArea(points) < 1 ? null : draw(points);
       if (!object) return;
+      const hasScale = kind === 'count' || surface.scaleAt(points)?.measure.mmPerPx;
+      if (!hasScale && surface.page()?.measure.mmPerPx) context.warn('scale.otherPlan');
       if (kind === 'area') surface.addArea(object);
       else surface.add(object);
       surface.commit();
