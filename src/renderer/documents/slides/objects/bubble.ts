@@ -4,7 +4,7 @@ import type { Size } from '../../../../shared/board/model.ts';
 import type { ReviewMark } from '../canvas/markupObject.ts';
 import { shiftOntoPage } from './geometry.ts';
 import { createNumberBadge, statusColorOf } from './reviewMarks.ts';
-import { breaksBetweenCharacters, MARKUP_FONT, PAPER_COLOR } from './style.ts';
+import { breaksBetweenCharacters, DEFAULT_STYLE, MARKUP_FONT, PAPER_COLOR } from './style.ts';
 
 export interface BubbleLook {
   text: string;
@@ -24,7 +24,7 @@ export interface BubbleLook {
 
 export type LetterStyle = Partial<Pick<Textbox, 'fontFamily' | 'fontWeight' | 'fontStyle' | 'underline' | 'textAlign'>>;
 
-const TEXT = { fontSize: 25, minWidth: 120, maxWidth: 360, color: '#2C2A27' };
+const TEXT = { fontSize: 25, minWidth: 120, maxWidth: 360, color: DEFAULT_STYLE.textColor };
 const PADDING = 14;
 const BORDER = 2.5;
 const TAIL = 12;
