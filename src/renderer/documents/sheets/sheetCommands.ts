@@ -14,12 +14,12 @@ import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../br
 import { i18n } from '../../locales/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
-import { withSlowFileNotice } from '../../platform/downloads/slowFileNotice.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
 import { addToast, confirm } from '../../ui/index.ts';
+import { withSlowNotice } from '../../ui/slowNotice.ts';
 import { showConflictNotice } from '../conflictNotice.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { notifyCopied } from '../items/notifyCopied.ts';
@@ -174,7 +174,7 @@ export async function resolveSheetConflict(
 /** The notice also covers the time until all formulas are calculated. */
 export async function saveExcel(calculated: WorkbookSnapshot | Promise<WorkbookSnapshot>, name: string): Promise<void> {
   try {
-    const { workbook, buffer } = await withSlowFileNotice(i18n.t('sheets:creatingExcel'), async () => {
+    const { workbook, buffer } = await withSlowNotice(i18n.t('sheets:creatingExcel'), async () => {
       const workbook = await calculated;
       const { sheetSnapshotToXlsx } = await import('./export/sheetSnapshotToXlsx.ts');
       return { workbook, buffer: await sheetSnapshotToXlsx(workbook) };

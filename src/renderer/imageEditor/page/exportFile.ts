@@ -5,8 +5,8 @@ import { walkLayers } from '../../../shared/imageEditor/imageDocument.ts';
 import { withoutPictureExtension } from '../../board/nodes/picture/pictureFiles.ts';
 import { textOf } from '../../locales/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
-import { withSlowFileNotice } from '../../platform/downloads/slowFileNotice.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
+import { withSlowNotice } from '../../ui/slowNotice.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
 import { isPaper, withPrintResolution } from '../document/printResolution.ts';
@@ -36,7 +36,7 @@ export async function exportFile(
 ): Promise<void> {
   const { extension, mimeType } = FILES[kind];
   try {
-    const file = await withSlowFileNotice(textOf('imageEditor:export.creating'), () =>
+    const file = await withSlowNotice(textOf('imageEditor:export.creating'), () =>
       kind === 'psd' ? exportPsd(document) : pictureFile(document, kind),
     );
     const source = { buffer: new Uint8Array(await file.arrayBuffer()) };

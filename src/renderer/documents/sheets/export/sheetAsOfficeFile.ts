@@ -2,8 +2,8 @@ import { codeOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { i18n } from '../../../locales/index.ts';
-import { withSlowFileNotice } from '../../../platform/downloads/slowFileNotice.ts';
 import { addToast } from '../../../ui/index.ts';
+import { withSlowNotice } from '../../../ui/slowNotice.ts';
 import { createXlsxOfficeFile } from '../../office/excelFiles.ts';
 import { describeOfficeError } from '../../office/officeCalls.ts';
 import { loadOfficeRows } from '../../office/officeRows.ts';
@@ -23,7 +23,7 @@ export async function addSheetAsOfficeFile(
   calculated: Promise<WorkbookSnapshot>,
 ): Promise<void> {
   try {
-    const file = await withSlowFileNotice(i18n.t('sheets:creatingExcel'), async () => {
+    const file = await withSlowNotice(i18n.t('sheets:creatingExcel'), async () => {
       const [workbook] = await Promise.all([calculated, i18n.loadNamespaces('officeFiles')]);
       return createXlsxOfficeFile(boardId, { title, workbook });
     });
