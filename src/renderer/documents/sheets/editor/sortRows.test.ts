@@ -127,10 +127,15 @@ test('keeps running totals in place beside other columns, and a balance that was
   expect(rows.map(([, , total]) => total)).toEqual(items.map(([, , total]) => total));
 });
 
-/** Sorts by the first column if there is no other, and returns the values or formulas of the same number of rows. */
-async function sortedList(rows: Value[][], column = 0) {
+/**
+ * Sorts by the first column if there is no other, and returns the values or formulas of the same number of rows. `last` is the
+ * last selected cell if there are several.
+ */
+async function sortedList(rows: Value[][], column = 0, last: readonly [row: number, column: number] = [1, column]) {
   const { cell, value, formula, injector, undo, close } = openEditedWorkbook({ s: rows }, keepSortedReferences);
-  injector.get(SheetsSelectionsService).setSelections([{ range: cell(1, column), primary: null, style: null }]);
+  injector
+    .get(SheetsSelectionsService)
+    .setSelections([{ range: cell(1, column, ...last), primary: null, style: null }]);
   const shown = () => rows.map((cells, row) => cells.map((_, index) => formula(row, index) ?? value(row, index)));
   const problem = await sortTable(injector, false, CONDITIONS);
   const sorted = shown();
@@ -140,7 +145,9 @@ async function sortedList(rows: Value[][], column = 0) {
   return problem ?? sorted.slice(1);
 }
 
-test.each<[string, heading: Value[], items: Value[][], expected: Value[][] | string, column?: number]>([
+test.each<
+  [string, heading: Value[], items: Value[][], expected: Value[][] | string, column?: number, last?: [number, number]]
+>([
   [
     'keeps the price of an item that has the same price as another one',
     ['Item', 'Qty', 'Price', 'Amount'],
@@ -359,6 +366,18 @@ test.each<[string, heading: Value[], items: Value[][], expected: Value[][] | str
     3,
   ],
   [
+    'refuses to sort selected cells without the quantities on their left',
+    ['Item', 'Quantity', 'Price', 'Amount'],
+    [
+      ['Tile', 3, 400, '=B2*C2'],
+      ['Lamp', 2, 350, '=B3*C3'],
+      ['Chair', 5, 600, '=B4*C4'],
+    ],
+    'dependsOnOrder',
+    2,
+    [3, 3],
+  ],
+  [
     'keeps an exchange rate that is beside the first item',
     ['Item', 'Dollars', 'Won', null, 'Rate'],
     [
@@ -547,8 +566,8 @@ test.each<[string, heading: Value[], items: Value[][], expected: Value[][] | str
       ['Tile', 300],
     ],
   ],
-])('%s', async (_name, heading, items, expected, column) => {
-  expect(await sortedList([heading, ...items], column)).toEqual(expected);
+])('%s', async (_name, heading, items, expected, column, last) => {
+  expect(await sortedList([heading, ...items], column, last)).toEqual(expected);
 });
 
 test('shows a new running balance in the format of the others', async () => {

@@ -184,10 +184,8 @@ function findTable(sheet: Worksheet, formulaAt: FormulaAt, selected: IRange, col
   );
   const columns: Span = [first, range.endColumn];
   const [start, endColumn] = linkedColumns(formulaAt, rows, columns, sheet.getLastColumnWithContent());
-  if (start < first) {
-    const table = findTable(sheet, formulaAt, selected, start);
-    if (table.range.startColumn < first) return table;
-  }
+  // Selected cells are sorted alone, even if they are calculated with others on their left.
+  if (tableRange(sheet, selected, start).startColumn < first) return findTable(sheet, formulaAt, selected, start);
   const startColumn = rows.some((row) => isNumbering(row, first)) ? first + 1 : first;
   return { range, rows, items: { startRow: rows[0] ?? 0, endRow: rows.at(-1) ?? 0, startColumn, endColumn } };
 }
