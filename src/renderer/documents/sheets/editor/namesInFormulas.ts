@@ -51,13 +51,23 @@ export function separateCopiedTabs(injector: Injector): void {
   });
 }
 
-/** Returns a function that reads formulas with the cells that their names stand for. */
+/** Returns a function that reads formulas with the cells that their names stand for, and without the name of their own tab. */
 export function formulaReader(injector: Injector, sheet: Worksheet): (row: number, column: number) => string {
   const model = injector.get(FormulaDataModel);
   return (row, column) => {
     const formula = model.getFormulaStringByCell(row, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
-    return withoutNames(injector, sheet, formula);
+    return withoutOwnTab(sheet, withoutNames(injector, sheet, formula));
   };
+}
+
+/** In the tab Kitchen, =Kitchen!E3 is the same as =E3. The editor and other programs write both. */
+export function withoutOwnTab(sheet: Worksheet, formula: string): string {
+  if (!formula.includes('!')) return formula;
+  return mapParts(formula, ({ nodeType, token }) => {
+    const start = token.lastIndexOf('!') + 1;
+    const isOwn = nodeType === sequenceNodeType.REFERENCE && tabIn(token.slice(0, start)) === sheet.getName();
+    return isOwn ? token.slice(start) : token;
+  });
 }
 
 /** Replaces the names that stand for cells of this tab. */
@@ -71,11 +81,7 @@ export function withoutNames(injector: Injector, sheet: Worksheet, formula: stri
       // A name can stand for a formula with other names.
       if (!name || seen.includes(name.id)) return part.token;
       const content = replaceNames(name.formulaOrRefString, [...seen, name.id]);
-      const cells = mapParts(content, ({ nodeType, token }) => {
-        const start = token.lastIndexOf('!') + 1;
-        const isOfSheet = nodeType === sequenceNodeType.REFERENCE && tabIn(token.slice(0, start)) === sheet.getName();
-        return isOfSheet ? token.slice(start) : token;
-      });
+      const cells = withoutOwnTab(sheet, content);
       if (cells === name.formulaOrRefString) return part.token;
       return cells.startsWith('=') ? `(${cells.slice(1)})` : cells;
     });

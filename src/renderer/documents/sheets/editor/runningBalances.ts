@@ -7,6 +7,7 @@ import { type Injector, type IRange, isNullCell, type Worksheet } from '@univerj
 import { indexesFrom } from './amountsForTotal.ts';
 import { isDate } from './columnNames.ts';
 import { contains, mapReferences, type Reference, referencesIn } from './formulaReferences.ts';
+import { withoutOwnTab } from './namesInFormulas.ts';
 
 export interface RunningBalance {
   column: number;
@@ -49,7 +50,7 @@ function runningBalance(
 ): RunningBalance | null {
   const model = injector.get(FormulaDataModel);
   const formulaAt = (row: number) =>
-    model.getFormulaStringByCell(row, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
+    withoutOwnTab(sheet, model.getFormulaStringByCell(row, column, sheet.getSheetId(), sheet.getUnitId()) ?? '');
   const isEmpty = (row: number) => isNullCell(sheet.getCellRaw(row, column));
   const rows = indexesFrom(startRow, endRow);
   const filled = rows.filter((row) => !isEmpty(row));

@@ -366,6 +366,20 @@ test.each<
     3,
   ],
   [
+    'recognizes balances and margins that contain the name of their own tab',
+    ['Day', 'In', 'Balance', null, 'Fee', 'Rest', 'Warning'],
+    [
+      [3, -300, '=s!B2', null, 5, '=s!B2-s!E2', '=s!C2<0'],
+      [1, 500, '=s!C2+B3', null, 7, '=s!B3-s!E3', '=s!C3<0'],
+      [2, -100, '=s!C3+s!B4', null, 9, '=s!B4-s!E4', '=s!C4<0'],
+    ],
+    [
+      [1, 500, '=B2', null, 7, '=s!B2-s!E2', '=s!C2<0'],
+      [2, -100, '=C2+B3', null, 9, '=s!B3-s!E3', '=s!C3<0'],
+      [3, -300, '=C3+B4', null, 5, '=s!B4-s!E4', '=s!C4<0'],
+    ],
+  ],
+  [
     'refuses to sort selected cells without the quantities on their left',
     ['Item', 'Quantity', 'Price', 'Amount'],
     [

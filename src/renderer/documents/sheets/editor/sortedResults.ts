@@ -17,6 +17,7 @@ import { indexesFrom } from './amountsForTotal.ts';
 import { readCalculated } from './calculateFormulas.ts';
 import { isCalculating } from './calculation.ts';
 import { contains, overlaps, referencesIn, type Span } from './formulaReferences.ts';
+import { withoutOwnTab } from './namesInFormulas.ts';
 import { runningBalances } from './runningBalances.ts';
 import { columnsWithRunningTotals, keepSortedReferences, type Order, readOrder } from './sortedReferences.ts';
 import { formulasIn } from './workbookFormulas.ts';
@@ -45,7 +46,7 @@ interface Calculated {
   runningTotals: readonly number[];
 }
 
-/** These have another result in each calculation. */
+/** These have another result in each calculation. TODAY() doesn't, so sums with it are checked like all others. */
 const UNSTABLE_FUNCTION = /\b(?:NOW|RAND\w*)\(/i;
 const LONGEST_CALCULATION_MS = 30_000;
 
@@ -81,7 +82,8 @@ function calculateSorted(workbook: WorkbookSnapshot, { sheetId, range, order }: 
     if (!sorted || isCalculating(injector)) throw new Error('The sorted copy could not be calculated.');
     return {
       results: formulasIn(injector, calculated).map(({ sheet, row, column, formula }) => {
-        return { sheetId: sheet.getSheetId(), row, column, formula, value: sheet.getCellRaw(row, column)?.v };
+        const value = sheet.getCellRaw(row, column)?.v;
+        return { sheetId: sheet.getSheetId(), row, column, formula: withoutOwnTab(sheet, formula), value };
       }),
       balances: runningBalances(injector, sorted, range).map(({ column }) => column),
       runningTotals: columnsWithRunningTotals(injector, calculated, sorted, range),
