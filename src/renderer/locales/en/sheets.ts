@@ -82,11 +82,14 @@ const sheets: English<typeof korean> = {
   sort: {
     ascending: 'Sort A to Z',
     descending: 'Sort Z to A',
+    running: 'Sorting…',
     byBalance:
       'Each value in this column continues from the row above, so you can’t sort by it. Select another column.',
+    closed: 'The list wasn’t sorted because you left the sheet too soon. Open the sheet and sort the list again.',
     dependsOnOrder: 'This list can’t be sorted because some formulas depend on the order of its rows.',
     mergedCells: 'Merged cells can’t be sorted. Unmerge them first.',
     noTable: 'Select a cell in the column to sort by.',
+    notCalculated: 'The list wasn’t sorted because the formulas of this sheet couldn’t be calculated. Try again.',
   },
   linkedImages: {
     ask: 'This sheet contains images from other websites. If you load them, these websites can receive the contents of its cells, so only do this if you trust its author.',

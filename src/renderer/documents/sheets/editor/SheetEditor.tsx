@@ -70,7 +70,7 @@ function LocalizedEditor({
       toolbarName: t('toolbar'),
       readOnlyTexts: { title: t('readOnly.title'), detail: t('readOnly.detail') },
       mergedCellsText: t('mergedCells'),
-      sortTexts: { ascending: t('sort.ascending'), descending: t('sort.descending') },
+      sortTexts: { ascending: t('sort.ascending'), descending: t('sort.descending'), running: t('sort.running') },
       onSortRefused: (problem) =>
         addToast({ type: 'warning', message: t(problem === 'readOnly' ? 'readOnly.detail' : `sort.${problem}`) }),
       onNotEntered: (text, reason) =>

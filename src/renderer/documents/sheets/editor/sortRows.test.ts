@@ -891,6 +891,25 @@ test('sorts a selected table by the clicked column, without the total of a named
   close();
 });
 
+test.each([
+  ['notCalculated', false],
+  ['closed', true],
+])('names the reason if the results could not be checked: %s', async (problem, isLeaving) => {
+  const rows = [
+    ['Item', 'Price'],
+    ['Tile', 30],
+    ['Lamp', '=2*5'],
+  ];
+  const { cell, close, injector } = openEditedWorkbook({ s: rows }, () => {});
+  injector.get(SheetsSelectionsService).setSelections([{ range: cell(1, 1), primary: null, style: null }]);
+  const keepsResults = async () => {
+    if (isLeaving) close();
+    return null;
+  };
+  expect(await sortTable(injector, false, { isEditable: () => true, keepsResults })).toBe(problem);
+  close();
+});
+
 test('exports can wait for a sorting that is still being checked', async () => {
   const rows = [
     ['Item', 'Price', 'With tax'],
@@ -906,7 +925,7 @@ test('exports can wait for a sorting that is still being checked', async () => {
   };
   const { promise: isKept, resolve: endCheck } = Promise.withResolvers<boolean>();
   const whenSorted = addSortMenu({ Event: {}, addEvent() {}, createMenu } as unknown as FUniver, injector, {
-    texts: { ascending: '', descending: '' },
+    texts: { ascending: '', descending: '', running: '' },
     isEditable: () => true,
     keepsResults: () => isKept,
     onRefused() {},

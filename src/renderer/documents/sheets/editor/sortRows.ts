@@ -41,12 +41,18 @@ import type { Sorting } from './sortedResults.ts';
 export interface SortTexts {
   ascending: string;
   descending: string;
+  /** Shown while the results of a large workbook are checked. */
+  running: string;
 }
 
-export type SortProblem = 'byBalance' | 'dependsOnOrder' | 'mergedCells' | 'noTable' | 'readOnly';
+export type SortProblem =
+  'byBalance' | 'closed' | 'dependsOnOrder' | 'mergedCells' | 'notCalculated' | 'noTable' | 'readOnly';
 
-/** Calculates a sorted copy of the workbook, and returns whether all items and sums keep their results. */
-type ResultCheck = (workbook: WorkbookSnapshot, sorting: Sorting) => Promise<boolean>;
+/**
+ * Calculates a sorted copy of the workbook, and returns whether all items and sums keep their results, or null if it can't be
+ * calculated.
+ */
+type ResultCheck = (workbook: WorkbookSnapshot, sorting: Sorting) => Promise<boolean | null>;
 
 interface SortConditions {
   isEditable: () => boolean;
@@ -111,8 +117,10 @@ export async function sortTable(
   for (;;) {
     const workbook = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET);
     const sheet = workbook?.getSheetBySheetId(subUnitId);
-    // The user has left the sheet.
-    if (!workbook || !sheet) return null;
+    // The user has left the sheet while the results were checked.
+    if (!workbook) return 'closed';
+    // Somebody else has deleted the tab.
+    if (!sheet) return null;
     if (!isEditable()) return 'readOnly';
     const sorting = planSorting(injector, workbook, sheet, { selected, column, isDescending });
     if (!sorting || typeof sorting === 'string') return sorting;
@@ -125,6 +133,7 @@ export async function sortTable(
     edits.dispose();
     // The user may have typed meanwhile, or a newer version may have appeared.
     if (isEdited || units.getUnit(unitId) !== workbook || !isEditable()) continue;
+    if (isKept === null) return 'notCalculated';
     if (!isKept) return 'dependsOnOrder';
 
     const { range, order } = sorting;

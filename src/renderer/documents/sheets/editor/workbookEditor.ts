@@ -30,6 +30,7 @@ import { separateFilledFormulas } from '../../../../shared/office/sheetFormulas.
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { untilTextComposed } from '../../../platform/pages/earlyInput.ts';
 import { createWorkerClient } from '../../../platform/workers/workerClient.ts';
+import { withSlowNotice } from '../../../ui/slowNotice.ts';
 import {
   dropResultsOfMovedFormulas,
   hasNewResults,
@@ -426,8 +427,12 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         texts: options.sortTexts,
         isEditable: () => isEditable,
         async keepsResults(workbook, sorting) {
-          // If the results can't be calculated, nobody would notice wrong sums.
-          const isKept = await calculations.run('checkSorting', { workbook, sorting }).catch(() => false);
+          const isKept = await withSlowNotice(options.sortTexts.running, () =>
+            calculations.run('checkSorting', { workbook, sorting }),
+          ).catch((error) => {
+            console.warn('[sheets] a sorting could not be checked:', error);
+            return null;
+          });
           // Otherwise, the text that is being typed would be stored in the row of another item.
           while (!isDisposed && api.getActiveWorkbook()?.isCellEditing()) await pause(TYPING_CHECK_MS);
           return isKept;
