@@ -65,10 +65,18 @@ it('reports a confirmation in the browser that took too long', async () => {
   expect(await consumeOAuthTokensUnlocked(socialTokens(U))).toEqual(refused);
 });
 
-it('still accepts the confirmation after another web page has opened a link of its own account', async () => {
-  provider.beginSessionIncarnation(testSession(U));
-  setPendingReauthOAuth(U, 'google');
-  const foreign = await consumeOAuthTokensUnlocked(socialTokens(V));
-  expect(foreign).toMatchObject({ ok: false, error: 'reauth_account_mismatch' });
-  expect(await consumeOAuthTokensUnlocked(socialTokens(U))).toMatchObject({ ok: true, reauth: true });
-});
+it.each([
+  ['its own account', socialTokens(V), { error: 'reauth_account_mismatch', reauth: true }],
+  ['an unreadable token', { ...socialTokens(U), access_token: 'unreadable' }, { error: expect.any(String) }],
+  ['a token that the server refuses', { ...socialTokens(U), refresh_token: 'refused' }, { error: expect.any(String) }],
+])(
+  'still accepts the confirmation after another web page has opened a link with %s',
+  async (_case, tokens, refusal) => {
+    provider.beginSessionIncarnation(testSession(U));
+    setPendingReauthOAuth(U, 'google');
+    backEnd.rule = async () => (tokens.refresh_token === 'refused' ? { status: 403, body: {} } : null);
+    expect(await consumeOAuthTokensUnlocked(tokens)).toEqual({ ok: false, ...refusal });
+    backEnd.rule = async () => null;
+    expect(await consumeOAuthTokensUnlocked(socialTokens(U))).toMatchObject({ ok: true, reauth: true });
+  },
+);

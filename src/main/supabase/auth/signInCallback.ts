@@ -119,17 +119,16 @@ async function openPasswordRecovery(tokens: CallbackTokens): Promise<RecoveryOpe
 }
 
 async function completeReauthentication(tokens: CallbackTokens, expected: PendingReauthOAuth): Promise<CallbackAnswer> {
+  // Any web page can open a link. The user can still finish in the browser until their account is confirmed.
+  state.pendingReauthOAuth = expected;
   // Check the user id in the token first. It isn't verified, but it is enough to reject a link before any request is
   // sent as another account.
   const named = decodeAccessTokenPayload(tokens.access_token)?.sub;
-  if (typeof named === 'string' && named !== expected.userId) {
-    // Another web page may have opened the link, so the user can still finish in the browser.
-    state.pendingReauthOAuth = expected;
-    return refusalOfConfirmation('reauth_account_mismatch');
-  }
+  if (typeof named === 'string' && named !== expected.userId) return refusalOfConfirmation('reauth_account_mismatch');
   const session = await restoreSessionToClient(tokens);
   // A forced sign-out may have happened in the meantime, and the link must not undo it.
   const hasLeft = accountUserId() !== expected.userId;
+  if (hasLeft || userIdOf(session) === expected.userId) state.pendingReauthOAuth = null;
   if (session && (hasLeft || userIdOf(session) !== expected.userId)) {
     await repairSupabaseClientForCurrentAccount();
     return refusalOfConfirmation(hasLeft ? 'auth_account_changed' : 'reauth_account_mismatch');

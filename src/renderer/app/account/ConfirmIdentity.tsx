@@ -20,7 +20,8 @@ export function ConfirmIdentity({ ways, onProven }: { ways: ReauthState; onProve
     if (!result.passwordRecovery && result.reauth) onProven();
   });
   useMainEvent('auth:oauth-error', (refusal) => {
-    if (!trip) return;
+    // Other links can fail meanwhile. The user can still finish in the browser.
+    if (!trip || !refusal.reauth) return;
     setTrip(null);
     setLinkFailure(describeAuthError(refusal, { provider: trip }));
   });
