@@ -79,11 +79,11 @@ function sizeByWidth(widthM: number, { width, height }: Size): RealSize {
   return { widthM, heightM: (widthM * height) / width };
 }
 
-/**
- * Every material starts in its real size. In most pictures, planks are horizontal. On a floor, they should run along the
- * depth of the room.
- */
-export function layingFor({ type }: VisualizerSurface, { online }: SurfaceMaterial): MaterialLaying {
-  const isWood = online?.categoryId === 'wood';
-  return { ...LAYING_DEFAULTS, rotation: type === 'floor' && isWood ? 90 : 0 };
+/** Every material starts in its real size. On a floor, planks and long tiles run along the depth of the room. */
+export function layingFor(
+  { type }: Pick<VisualizerSurface, 'type'>,
+  { tile }: Pick<SurfaceMaterial, 'tile'>,
+): MaterialLaying {
+  const isHorizontal = tile !== null && tile.widthM > tile.heightM;
+  return { ...LAYING_DEFAULTS, rotation: type === 'floor' && isHorizontal ? 90 : 0 };
 }
