@@ -33,6 +33,13 @@ test.each([
   expect(others).toEqual([count, count]);
 });
 
+test('finds materials while their size is typed', async () => {
+  const wanted = await countOf('600x300');
+  for (const typed of ['6', '600', '600x', '600 x', '600x3', '600x300 m']) {
+    expect(await countOf(typed), typed).toBeGreaterThanOrEqual(Number(wanted));
+  }
+});
+
 test('finds no hammered metals if the user searches for red ones', async () => {
   expect(await countOf('망치')).toBeGreaterThan(0);
   expect(await countOf('빨간색 망치')).toBe(0);

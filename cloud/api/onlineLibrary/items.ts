@@ -67,7 +67,8 @@ export async function findItems(database: Pick<Database, 'sql'>, filter: ItemFil
     const words = SYNONYMS.find((synonyms) => synonyms.includes(word))?.map((other) => other.replace(/^[a-z]/, '|$&'));
     // The size of a tile can be written either way around.
     conditions.push(`exists (select from unnest(${value(words ?? [word])}::text[]) as word where
-      word in (${sizeText('width', 'height')}, ${sizeText('height', 'width')}) or position(word in
+      starts_with(${sizeText('width', 'height')}, word) or starts_with(${sizeText('height', 'width')}, word)
+      or position(word in
         translate(lower(concat_ws(' ', item.name, item.description, item.brand_name, item.product_name, folder.name,
           '|' || array_to_string(item.tags || item.source_tags, '|'))), '× ', 'x')) > 0)`);
   }

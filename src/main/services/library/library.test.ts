@@ -250,8 +250,12 @@ test('finds items by the size on their cards', async () => {
     ['sofa 300 × 600 mm', ['tile']],
     ['600 * 300', ['tile']],
     ['300x300', []],
+    // The list changes with each letter of "600 × 300 mm".
+    ['60', ['tile']],
+    ['300 ×', ['tile']],
+    ['600 × 300 m', ['tile']],
     // Most photos have some size with these digits.
-    ['60', []],
+    ['80', []],
     ['1024x2048', []],
     ['800X600', ['plan']],
     ['90×900', ['plan']],

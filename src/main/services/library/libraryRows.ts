@@ -37,13 +37,13 @@ const lowered = (column: string) => `lower(ifnull(${column}, ''))`;
 const SEARCHED_TEXT = `replace(replace(replace(
   ${['name', 'category', 'tags', 'brand'].map(lowered).join(' || char(10) || ')}, ' ', ''), '×', 'x'), '*', 'x')`;
 
+const IS_MATERIAL = `(json_valid(node_data) AND json_extract(node_data, '$.sizeBasis') <> '')`;
 /** Cards show the real size of a material, and otherwise that of the image. */
 const lengthOf = (column: string, inMaterial: string) =>
-  `CASE WHEN json_valid(node_data) AND json_extract(node_data, '$.sizeBasis') <> ''
-    THEN json_extract(node_data, '$.${inMaterial}') ELSE ${column} END`;
+  `iif(${IS_MATERIAL}, json_extract(node_data, '$.${inMaterial}'), ${column})`;
 const [WIDTH, HEIGHT] = [lengthOf('width', 'sizeWidthMm'), lengthOf('height', 'sizeHeightMm')];
 /** A size can be written either way around. */
-const SIZES = `${WIDTH} || 'x' || ${HEIGHT}, ${HEIGHT} || 'x' || ${WIDTH}`;
+const SIZES = `char(10) || ${WIDTH} || 'x' || ${HEIGHT} || char(10) || ${HEIGHT} || 'x' || ${WIDTH}`;
 
 const KIND_CONDITIONS = Object.fromEntries(
   Object.entries(LIBRARY_KINDS).map(([kind, { assetTypes, mimePrefix, mimeTypes = [], extensions }]) => {
@@ -101,8 +101,11 @@ export function createLibraryRows(db: LocalDatabase) {
       const kind = String(filterType ?? '').toLowerCase();
       if (Object.hasOwn(KIND_CONDITIONS, kind)) conditions.push(KIND_CONDITIONS[kind as Kind]);
       for (const word of searchWords(String(search ?? ''))) {
+        // Most photos have some size that begins with "10" or "20".
+        const hasSizes = word.includes('x') ? 'true' : IS_MATERIAL;
         // Older versions stored the names of files from a Mac with decomposed Hangul syllables.
-        conditions.push(`(instr(${SEARCHED_TEXT}, ?) OR instr(${SEARCHED_TEXT}, ?) OR ? IN (${SIZES}))`);
+        conditions.push(`(instr(${SEARCHED_TEXT}, ?) OR instr(${SEARCHED_TEXT}, ?)
+          OR (${hasSizes} AND instr(${SIZES}, char(10) || ?)))`);
         values.push(word.normalize('NFC'), word.normalize('NFD'), word);
       }
       const where = conditions.join(' AND ');
