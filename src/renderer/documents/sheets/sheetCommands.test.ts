@@ -10,7 +10,7 @@ vi.mock('./export/sheetSnapshotToXlsx.ts', () => ({ sheetSnapshotToXlsx: () => f
 vi.mock('../../platform/downloads/downloadActivity.ts', () => ({
   saveDownload: vi.fn(async () => ({ success: true })),
 }));
-vi.mock('../../ui/index.ts', async (original) => ({
+vi.mock('../../ui/toasts.tsx', async (original) => ({
   ...(await original<object>()),
   addToast: vi.fn(() => 'notice'),
   dismissToast: vi.fn(),
