@@ -1,37 +1,48 @@
 /**
- * Continues the formulas of a list when the user types a quantity or a price into an inserted row. Otherwise, the new item would
- * have no amount, and the total would miss it without any warning.
+ * Continues the formulas of a list when the user types a number into the next row, like other spreadsheets. Otherwise, the new
+ * item would have no amount, and the total would miss it without any warning.
  */
+import { FormulaDataModel } from '@univerjs/preset-sheets-core';
 import { type Injector, isNullCell } from '@univerjs/presets';
 import { movedFormula } from '../../../../shared/office/sheetFormulas.ts';
-import { type Amounts, spansOf } from './addedAmounts.ts';
-import { contains, mayHaveRange, readsOtherRows, referencesIn } from './formulaReferences.ts';
+import type { Amounts } from './addedAmounts.ts';
+import { patternAt } from './formulaFormats.ts';
+import { contains, readsOtherRows, referencesIn } from './formulaReferences.ts';
 import { formulaReader } from './namesInFormulas.ts';
-import type { CellFormula } from './workbookFormulas.ts';
+import { type Changes, changeFormats, changeFormulas } from './workbookFormulas.ts';
 
-/** Returns formulas like those of the item above, or below the heading, like those of the first item. Filled cells are kept. */
-export function continuedFormulas(injector: Injector, { sheet, column: typed, rows }: Amounts): CellFormula[] {
-  const formulaIn = formulaReader(injector, sheet);
-  const isEmpty = (row: number, column: number) => isNullCell(sheet.getCellRaw(row, column));
-  const end = sheet.getLastRowWithContent();
-  return spansOf(rows, () => true).flatMap(([first, last]) => {
-    const above = first - 1;
-    const filled = Object.keys(sheet.getCellMatrix().getRow(above) ?? {}).map(Number);
-    return filled.flatMap((column) => {
-      const reads = (formula: string, other: number) =>
-        referencesIn(formula).some(({ tab, columns }) => tab === null && contains(columns, [other, other]));
-      const item = formulaIn(above, column) || isEmpty(above, column) ? above : last + 1;
-      const formula = formulaIn(item, column);
-      if (!reads(formula, typed) || readsOtherRows(formula, { row: item, column })) return [];
-      // Only a similar formula or a total below shows that this is a list.
-      let below = Math.max(item, last) + 1;
-      while (below <= end && isEmpty(below, column)) below += 1;
-      const next = formulaIn(below, column);
-      const isTotal = mayHaveRange(next) && reads(next, column) && readsOtherRows(next, { row: below, column });
-      if (!isTotal && next !== movedFormula(formula, below - item, 0)) return [];
-      return Array.from({ length: last - above }, (_, index) => first + index)
-        .filter((row) => isEmpty(row, column))
-        .map((row) => ({ sheet, row, column, formula: movedFormula(formula, row - item, 0) }));
+/** Fewer equal formulas in the rows above may be single calculations. */
+const MIN_ITEMS = 3;
+
+/** `typed` is the column with the new number. The new cells also get the number format of the cells above. */
+export function continueFormulas(injector: Injector, { sheet, column: typed, rows }: Amounts): Changes {
+  const model = injector.get(FormulaDataModel);
+  const formulaWithoutNames = formulaReader(injector, sheet);
+  const columnsIn = (row: number) => Object.keys(sheet.getCellMatrix().getRow(row) ?? {}).map(Number);
+  const isTotal = (row: number) =>
+    columnsIn(row).some((column) => readsOtherRows(formulaWithoutNames(row, column), { row, column }));
+  const isOfItem = (row: number, column: number) => {
+    const formula = formulaWithoutNames(row, column);
+    const readsTyped = referencesIn(formula).some(({ tab, columns }) => !tab && contains(columns, [typed, typed]));
+    return readsTyped && !readsOtherRows(formula, { row, column });
+  };
+  const formulas = rows.flatMap((row) => {
+    // The number of all items can be typed beside their total.
+    if (isTotal(row)) return [];
+    return columnsIn(row - 1).flatMap((column) => {
+      if (!isNullCell(sheet.getCellRaw(row, column)) || !isOfItem(row - 1, column)) return [];
+      const [formula = '', ...others] = Array.from({ length: MIN_ITEMS }, (_, index) => {
+        const above = row - 1 - index;
+        const text = model.getFormulaStringByCell(above, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
+        return movedFormula(text, row - above, 0);
+      });
+      return others.every((other) => other === formula) ? { sheet, row, column, formula } : [];
     });
   });
+  const formats = formulas.flatMap(({ row, column }) => {
+    const pattern = patternAt(sheet, row - 1, column);
+    return pattern && !patternAt(sheet, row, column) ? { row, column, pattern } : [];
+  });
+  const changes = [changeFormulas(formulas), changeFormats(injector, sheet, formats)];
+  return { redos: changes.flatMap(({ redos }) => redos), undos: changes.flatMap(({ undos }) => undos) };
 }

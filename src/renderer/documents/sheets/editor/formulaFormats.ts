@@ -3,12 +3,9 @@
  * with the price 85,000 would be shown as 2040000, also to clients who see the sheet on a board.
  */
 import {
-  factorySetNumfmtUndoMutation,
   type ISetRangeValuesMutationParams,
-  SetNumfmtMutation,
   SetRangeValuesCommand,
   SheetInterceptorService,
-  transformCellsToRange,
 } from '@univerjs/preset-sheets-core';
 import {
   type Injector,
@@ -20,6 +17,7 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { type Reference, referencesIn } from './formulaReferences.ts';
+import { changeFormats } from './workbookFormulas.ts';
 
 /** The results of these functions have the same unit as the cells they read. That of COUNT, for example, has not. */
 const KEEPS_UNIT =
@@ -40,18 +38,14 @@ export function formatNewFormulas(injector: Injector): void {
       const { unitId, subUnitId, cellValue } = params as ISetRangeValuesMutationParams;
       const workbook = injector.get(IUniverInstanceService).getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET);
       const sheet = workbook?.getSheetBySheetId(subUnitId);
-      const cells: { row: number; col: number; pattern: string }[] = [];
-      new ObjectMatrix(cellValue).forValue((row, col, cell) => {
-        if (!workbook || !sheet || !cell?.f || patternAt(sheet, row, col)) return;
+      if (!workbook || !sheet) return { redos: [], undos: [] };
+      const formats: { row: number; column: number; pattern: string }[] = [];
+      new ObjectMatrix(cellValue).forValue((row, column, cell) => {
+        if (!cell?.f || patternAt(sheet, row, column)) return;
         const pattern = formatOfFormula(cell.f, (reference) => patternsIn(workbook, sheet, reference));
-        if (pattern) cells.push({ row, col, pattern });
+        if (pattern) formats.push({ row, column, pattern });
       });
-      if (cells.length === 0) return { redos: [], undos: [] };
-      const formats = transformCellsToRange(unitId, subUnitId, cells);
-      return {
-        redos: [{ id: SetNumfmtMutation.id, params: formats }],
-        undos: factorySetNumfmtUndoMutation(injector, formats),
-      };
+      return changeFormats(injector, sheet, formats);
     },
   });
 }
@@ -124,4 +118,5 @@ function patternsIn(workbook: Workbook, own: Worksheet, { tab, rows, columns }: 
   return [...patterns];
 }
 
-const patternAt = (sheet: Worksheet, row: number, column: number) => sheet.getComposedCellStyle(row, column).n?.pattern;
+export const patternAt = (sheet: Worksheet, row: number, column: number) =>
+  sheet.getComposedCellStyle(row, column).n?.pattern;

@@ -57,34 +57,30 @@ test('adds cells that are filled down to the total below them', async () => {
   close();
 });
 
-test.each<[string, row: number, Value[][], formulas: (string | null)[], total: string]>([
-  ['between two items', 2, [[3, 7]], ['=A3*B3'], '=SUM(C2:C4)'],
-  ['below the last item', 3, [[3, 7]], ['=A4*B4'], '=SUM(C2:C4)'],
-  ['below the heading', 1, [[3, 7]], ['=A2*B2'], '=SUM(C2:C4)'],
-  ['that was pasted into two rows', 2, [[3], [4]], ['=A3*B3', '=A4*B4'], '=SUM(C2:C5)'],
-  ['with its own amount', 2, [[3, 7, 20]], [null], '=SUM(C2:C4)'],
-  ['without numbers', 2, [['Walls']], [null], '=SUM(C2:C4)'],
-])('continues the formulas of a list in a new item %s', async (_name, row, cells, formulas, total) => {
-  const items = [1, 2].map((item) => [item, 5, `=A${item + 1}*B${item + 1}`]);
-  const rows = [['Quantity', 'Price', 'Amount'], ...items, [null, null, '=SUM(C2:C3)']];
-  const { insertRow, write, formula, undo, close } = openWorkbook({ Kitchen: rows });
-  await insertRow(row, row + cells.length - 1);
-  write(row, 0, cells);
-  expect(cells.map((_cell, index) => formula(row + index, 2))).toEqual(formulas);
-  expect(formula(3 + cells.length, 2)).toBe(total);
-  undo();
-  expect(formula(row, 2)).toBeNull();
-  close();
-});
-
-test('adds no formulas below a single calculation', () => {
-  const { write, formula, close } = openWorkbook({ Kitchen: [[3, '=A1*2'], [], [null, '=A1']] });
-  write(1, 0, [[7]]);
-  expect(formula(1, 1)).toBeNull();
-  close();
-});
-
 type EditedWorkbook = ReturnType<typeof openWorkbook>;
+
+test.each<[string, row: number, (workbook: EditedWorkbook) => unknown, expected: (string | null)[]]>([
+  ['continues the formulas of a list', 5, ({ write }) => write(5, 0, [[3]]), ['=A6*B6', '=A6*2', '=SUM(C2:C6)']],
+  ['keeps a typed amount', 5, ({ write }) => write(5, 0, [[3, 7, 20]]), [null, '=A6*2', '=SUM(C2:C6)']],
+  ['adds nothing to a text', 5, ({ write }) => write(5, 0, [['Walls']]), [null, null, '=SUM(C2:C5)']],
+  ['adds nothing to a total', 6, ({ write }) => write(6, 0, [[14]]), ['=SUM(C2:C5)', null, '=SUM(C2:C5)']],
+  ['adds nothing below two items', 10, ({ write }) => write(10, 0, [[3]]), [null, null, '=SUM(C2:C5)']],
+  ['adds nothing to filled numbers', 5, ({ fillDown }) => fillDown(4, 0, 5), [null, null, '=SUM(C2:C5)']],
+  ['adds nothing to a dragged row', 5, ({ dragRows }) => dragRows(12, 5), [null, null, '=SUM(C2:C5)']],
+])('%s when a number is added', async (_name, row, edit, expected) => {
+  const item = (row: number) => [row, 5, `=A${row}*B${row}`, `=A${row}*2`];
+  const list = [['Quantity', 'Price', 'Amount', 'Cost'], ...[2, 3, 4, 5].map(item)];
+  const rows = [...list, [], [null, null, '=SUM(C2:C5)'], [], item(9), item(10), [], [], [4, 5]];
+  const workbook = openWorkbook({ Kitchen: rows });
+  const { formula, undo, close } = workbook;
+  const formulas = () => [formula(row, 2), formula(row, 3), formula(6, 2) ?? formula(7, 2)];
+  const before = formulas();
+  await edit(workbook);
+  expect(formulas()).toEqual(expected);
+  undo();
+  expect(formulas()).toEqual(before);
+  close();
+});
 
 test.each<[string, (workbook: EditedWorkbook) => unknown]>([
   ['typed', ({ write }) => write(6, 0, [[9]])],

@@ -15,6 +15,7 @@ import {
   InsertRowCommand,
   InsertRowMutation,
   ISheetClipboardService,
+  SetRangeValuesCommand,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import {
@@ -30,7 +31,7 @@ import {
 } from '@univerjs/presets';
 import { amountsAddedBy, includesPastedTotal, moveBetweenRows, spansOf, type UndoStep } from './addedAmounts.ts';
 import { hasAmount, namesColumn } from './columnNames.ts';
-import { continuedFormulas } from './continuedFormulas.ts';
+import { continueFormulas } from './continuedFormulas.ts';
 import {
   contains,
   mapReferences,
@@ -115,8 +116,9 @@ export function addNewRowsToTotals(injector: Injector): void {
         execute(changeNames(workbook.getUnitId(), names));
         if (totals.length + names.length > 0) for (const added of items) execute(colorNewItems(injector, added));
       };
-      // The new formulas are amounts, too, so this must come first.
-      apply(amountsAddedBy(workbook, step, command).flatMap((amounts) => continuedFormulas(injector, amounts)));
+      // The new formulas are amounts, too, so this must come first. Pasted and moved rows stay as they are.
+      if (command === SetRangeValuesCommand.id)
+        for (const amounts of amountsAddedBy(workbook, step, command)) execute(continueFormulas(injector, amounts));
       if (command === InsertColCommand.id) apply(totalsWithNewColumns(workbook, step));
       if (command === InsertRowCommand.id) include(newFirstRows(workbook, step));
       apply(totalsBelowNewSections(workbook, step));

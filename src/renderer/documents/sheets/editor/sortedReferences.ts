@@ -3,21 +3,11 @@
  * that sorting changes no prices. The editor would shift it by the distance that its formula was moved.
  */
 import {
-  factorySetNumfmtUndoMutation,
   type IReorderRangeCommandParams,
   ReorderRangeCommand,
-  SetNumfmtMutation,
   SheetInterceptorService,
-  transformCellsToRange,
 } from '@univerjs/preset-sheets-core';
-import {
-  type IMutationInfo,
-  type Injector,
-  type IRange,
-  IUniverInstanceService,
-  type Workbook,
-  type Worksheet,
-} from '@univerjs/presets';
+import { type Injector, type IRange, IUniverInstanceService, type Workbook, type Worksheet } from '@univerjs/presets';
 import { indexesFrom } from './amountsForTotal.ts';
 import {
   contains,
@@ -31,7 +21,14 @@ import {
 } from './formulaReferences.ts';
 import { changeNames, definedNames } from './namesInFormulas.ts';
 import { type RunningBalance, runningBalances } from './runningBalances.ts';
-import { type CellFormula, changeFormulas, formulasIn, isOfSheet } from './workbookFormulas.ts';
+import {
+  type CellFormula,
+  type Changes,
+  changeFormats,
+  changeFormulas,
+  formulasIn,
+  isOfSheet,
+} from './workbookFormulas.ts';
 
 /** For each row, the row whose item it gets. */
 export type Order = IReorderRangeCommandParams['order'];
@@ -51,11 +48,6 @@ interface Origin {
   isAffected: (reference: Pick<Reference, 'tab'>) => boolean;
   /** The row of the formula before and after sorting, or null if it is in another tab or a name. */
   rows: readonly [before: number, after: number] | null;
-}
-
-interface Changes {
-  redos: IMutationInfo[];
-  undos: IMutationInfo[];
 }
 
 export function keepSortedReferences(injector: Injector): void {
@@ -182,14 +174,9 @@ function changedNames(injector: Injector, workbook: Workbook, sorting: Sorting):
 /** Without a format, a new balance would be shown as 2100000 among others such as 1,500,000. */
 function formatsOfNewBalances(injector: Injector, { sheet, rowAfter, balances }: Sorting): Changes {
   const cells = balances.flatMap(({ column, newRows, format }) =>
-    format ? newRows.map((row) => ({ row: rowAfter(row), col: column, pattern: format })) : [],
+    format ? newRows.map((row) => ({ row: rowAfter(row), column, pattern: format })) : [],
   );
-  if (cells.length === 0) return { redos: [], undos: [] };
-  const formats = transformCellsToRange(sheet.getUnitId(), sheet.getSheetId(), cells);
-  return {
-    redos: [{ id: SetNumfmtMutation.id, params: formats }],
-    undos: factorySetNumfmtUndoMutation(injector, formats),
-  };
+  return changeFormats(injector, sheet, cells);
 }
 
 /** Returns null if the editor adjusts the formula correctly. */

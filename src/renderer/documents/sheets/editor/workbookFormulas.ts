@@ -1,6 +1,19 @@
 /** Reads and replaces the formulas of a whole workbook. */
-import { FormulaDataModel, SetRangeValuesMutation } from '@univerjs/preset-sheets-core';
-import { type ICellData, type Injector, ObjectMatrix, type Workbook, type Worksheet } from '@univerjs/presets';
+import {
+  FormulaDataModel,
+  factorySetNumfmtUndoMutation,
+  SetNumfmtMutation,
+  SetRangeValuesMutation,
+  transformCellsToRange,
+} from '@univerjs/preset-sheets-core';
+import {
+  type ICellData,
+  type IMutationInfo,
+  type Injector,
+  ObjectMatrix,
+  type Workbook,
+  type Worksheet,
+} from '@univerjs/presets';
 import type { Reference } from './formulaReferences.ts';
 
 export interface CellFormula {
@@ -11,6 +24,11 @@ export interface CellFormula {
 }
 
 type Place = Pick<CellFormula, 'row' | 'column'>;
+
+export interface Changes {
+  redos: IMutationInfo[];
+  undos: IMutationInfo[];
+}
 
 /** `isMeant` receives the formula as it is stored, and skips the others quickly. */
 export function formulasIn(
@@ -61,4 +79,16 @@ export function changeFormulas(
       return { row, column, cell: { f, si, v } };
     }),
   };
+}
+
+/** Sets number formats such as #,##0. */
+export function changeFormats(
+  injector: Injector,
+  sheet: Worksheet,
+  formats: readonly (Place & { pattern: string })[],
+): Changes {
+  if (formats.length === 0) return { redos: [], undos: [] };
+  const cells = formats.map(({ row, column, pattern }) => ({ row, col: column, pattern }));
+  const params = transformCellsToRange(sheet.getUnitId(), sheet.getSheetId(), cells);
+  return { redos: [{ id: SetNumfmtMutation.id, params }], undos: factorySetNumfmtUndoMutation(injector, params) };
 }
