@@ -234,6 +234,11 @@ test.each([
 test.each([
   ['가구 설치 2/1~2/2', { name: '가구 설치', start: '2027-02-01', days: 2 }],
   ['1/29 준공청소', { name: '준공청소', start: '2027-01-29', days: 1 }],
+  // This can also mean half bricks.
+  ['1/2 벽돌', { name: '1/2 벽돌', start: '2027-01-02', days: 1 }],
+  ['도장 1/14(오전)~15(오후)', { name: '도장 오전 오후', start: '2027-01-14', days: 2 }],
+  ['오픈 D-7일', { name: '오픈 D-7일' }],
+  ['유리 5.5-8', { name: '유리 5.5-8' }],
   [' 합계 ', { name: '합계' }],
 ])('reads the dates in the typed text "%s"', async (text, task) => {
   const { field, onAdd, close } = await openField(text);

@@ -126,7 +126,7 @@ const hasUnit = (text: string) => /일|주|day|week/i.test(text) && readDuration
 /** Separates the name from the duration at the end, as in "Tiles 3 days" or "Paint (2일)". Returns null for other lines. */
 function splitLength(line: string): { text: string; length: string } | null {
   if (line.length > MAX_NAME_LENGTH) return null;
-  const [, text = '', marks = '', length = ''] = /^(.+?)([\s:,(–-]+)(\d+ ?[a-z일주]+)\)?$/i.exec(line) ?? [];
+  const [, text = '', marks = '', length = ''] = /^(.+?)([\s:,(–-]*[\s:,(])(\d+ ?\p{L}+)\)?$/u.exec(line) ?? [];
   // In "3월 2일" and "3/2(화) - 5일", the last number is a day of the month.
   const isDate = /[월~]\s*$|\d일|\d( ?\(.\))?\s*[–-]\s*$/.test(text + marks);
   return hasUnit(length) && !isDate ? { text, length } : null;
@@ -178,7 +178,9 @@ function readDatedTask(row: readonly string[]): QuickTask | null {
   if (texts.length === 0 || texts.some((cell) => readDay(cell) || HALF_PERIOD.test(cell)) || (end && end < start))
     return null;
   const days = end ? daysBetween(start, end) + 1 : readDuration(hasLength ? length : '');
-  return { name: texts.join(' ').slice(0, MAX_NAME_LENGTH), start, ...(days && { days }) };
+  const isPartOfName = isLine && !end && FRACTION.test(cells[first] ?? '');
+  const name = (isPartOfName ? row : texts).join(' ').trim().slice(0, MAX_NAME_LENGTH);
+  return { name, start, ...(days && { days }) };
 }
 
 /**
@@ -202,13 +204,13 @@ function splitLine(line: string): string[] {
   return [text];
 }
 
-/** Returns the days, and the remark of a text such as "1/11~1/13 (3일)". Returns null for other texts. */
+/** Returns the days, and the remarks of a text such as "1/11~1/13 (3일)". Returns null for other texts. */
 function splitDays(text: string): string[] | null {
   const period = withoutMarks(text).replace(/^\((.*)\)$/, '$1');
   const days = splitPeriod(period);
   if (!days.every((day) => readDay(day))) return null;
-  const remark = WEEKDAY.test(period) ? '' : (REMARK.exec(period)?.[0] ?? '');
-  return [...days, remark.trim().slice(1, -1)];
+  const remarks = (period.match(/\([^)]*\)/g) ?? []).filter((remark) => !WEEKDAY.test(remark));
+  return [...days, ...remarks.map((remark) => remark.slice(1, -1))];
 }
 
 /** Removes bullets, and marks between the name and the days. */
@@ -218,8 +220,8 @@ const withoutMarks = (text: string) => text.replace(/^[\s:,•·*–-]+|[\s:,•
 function splitPeriod(cell: string): string[] {
   for (const { index } of cell.matchAll(/[~–-]/g)) {
     const first = cell.slice(0, index).trim();
-    // In a period, "1.11" is a date without its final dot.
-    const start = readDay(first) ?? readDay(`${first}.`);
+    // In "1.11~1.13", the days have no final dots, but "5.5-8" is a size.
+    const start = readDay(first) ?? (cell[index] === '~' ? readDay(`${first}.`) : null);
     const end = start && readLastDay(cell.slice(index + 1).trim(), start);
     if (end) return [start, end];
   }
@@ -249,6 +251,8 @@ const ROW_NUMBER = /^\d+\.?$/;
 const DAY = /^(\d{4}|\d\d)(?:년|[-/.]) ?(\d{1,2})(?:월|[-/.]) ?(\d{1,2})[일.]?$/;
 /** Such as "3월 2일", "3/2" and "3. 2.", but not the number "3.2" or the unit "3-2". */
 const DAY_WITHOUT_YEAR = /^(\d{1,2})(?:월 ?|\/|\. ?(?=\d+\.$))(\d{1,2})[일.]?$/;
+/** "1/2 벽돌" can mean half bricks, or bricks on January 2. */
+const FRACTION = /^(1\/[234]|2\/3|3\/4)$/;
 /** Such as "3월 8일", "3/8", "3.8" and "8". */
 const LAST_DAY = /^(?:(\d{1,2})(?:월|[-/.]) ?)?(\d{1,2})[일.]?$/;
 /** What remains of "3월 2일 ~ 미정" without the first day. */
