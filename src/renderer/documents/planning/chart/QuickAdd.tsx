@@ -121,7 +121,7 @@ function readTasks(text: string, known: ReadonlySet<string>): QuickTask[] {
 }
 
 /** A number without a unit can be anything, and "3D" isn't a duration. */
-const hasUnit = (text: string) => /일|주|day|week/i.test(text) && readDuration(text) !== null;
+const hasUnit = (text: string) => /[가-힣]|[a-z]{2}/i.test(text) && readDuration(text) !== null;
 
 /** Separates the name from the duration at the end, as in "Tiles 3 days" or "Paint (2일)". Returns null for other lines. */
 function splitLength(line: string): { text: string; length: string } | null {
