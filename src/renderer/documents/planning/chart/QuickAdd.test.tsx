@@ -99,7 +99,7 @@ test.each([
         [
           { name: 'Old Tiles', start: '2027-03-02', days: 7, assignee: 'Jun' },
           { name: 'Jun', start: '2027-03-09', days: 1 },
-          { name: 'Paint Ann', start: '2027-03-09', days: 1 },
+          { name: 'Paint', start: '2027-03-09', days: 1, assignee: 'Ann' },
         ],
       ],
     ],

@@ -90,13 +90,21 @@ export function QuickAdd({ text, onType, onAdd, assignees, hint, hasFocus, onFoc
   );
 }
 
-/** Without headings, only cells with a known assignee are persons. All others become part of the names. */
+/** Without headings, only columns with a known assignee contain persons. All other texts become part of the names. */
 function readTasks(text: string, known: ReadonlySet<string>): QuickTask[] {
   // Documents from other programs contain other characters for "~".
   const lines = text.replace(/[～〜∼]/g, '~').split(/\r?\n/);
   const rows = lines.map((line) => line.split('\t').map((cell) => cell.trim()));
   const headings = rows.find(isHeadingRow) ?? [];
   const assignees = headings.findIndex(isAssigneeHeading);
+  // A name in the first cell is that of the task.
+  const findKnown = (row: readonly string[]) => row.findIndex((cell, column) => column > 0 && known.has(cell));
+  const likelyAssignees = headings.length > 0 ? -1 : Math.max(...rows.map(findKnown));
+  const findPerson = (row: readonly string[]) => {
+    const person = assignees < 0 ? findKnown(row) : assignees;
+    // Rows without a person can have a date in this column.
+    return person < 0 && /^\D*\p{L}/u.test(row[likelyAssignees] ?? '') ? likelyAssignees : person;
+  };
   const isLength = (cell: string, column: number) =>
     isLengthHeading(headings[column] ?? '') && readDuration(cell) !== null;
   const isLengthWithUnit = (cell: string, column: number) =>
@@ -104,8 +112,7 @@ function readTasks(text: string, known: ReadonlySet<string>): QuickTask[] {
   // Long tables repeat their headings on each page.
   return rows.flatMap((row) => {
     if (isHeadingRow(row) || TOTAL.test(row.find(Boolean) ?? '')) return [];
-    // A name in the first cell is that of the task.
-    const person = assignees < 0 ? row.findIndex((cell, column) => column > 0 && known.has(cell)) : assignees;
+    const person = findPerson(row);
     const length = row.some(isLength) ? row.findIndex(isLength) : row.findIndex(isLengthWithUnit);
     const texts = row.filter((cell, column) => column !== person && column !== length && !isLength(cell, column));
     const line = texts.filter(Boolean).length === 1 ? splitLength(texts.join('')) : null;
