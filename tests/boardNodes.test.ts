@@ -260,6 +260,18 @@ test('adds rows for a list that is typed with Enter, but after a correction only
   expect(await texts()).toEqual(['oak', 'tile', 'sofa', 'desks', '종이 2', 'fan']);
 });
 
+test('keeps what is typed after Enter in the last row of a full table', async () => {
+  // The first cell covers all rows except the last one.
+  const merges = [{ row: 0, column: 0, rowSpan: 199, columnSpan: 1 }];
+  const { keyboard, node } = await openWith({ type: 'tableNode', data: { table: { rows: 200, columns: 1, merges } } });
+  await keyboard.press('Enter');
+  await keyboard.press('Escape');
+  await keyboard.press('ArrowDown');
+  await keyboard.type('oak\nash');
+  const { table } = (await node('n0')).data as { table: { cells: ({ text: string } | null)[] } };
+  expect(table.cells.at(-1)?.text).toBe('oakash');
+});
+
 test('merges remote edits into an open text without moving the caret', async () => {
   const { page, keyboard, node } = await openWith({ type: 'stickerNode', data: { textHtml: 'sofa' } });
   const write = (data: object) =>

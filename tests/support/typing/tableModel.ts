@@ -14,7 +14,10 @@ import {
 export type Cells = readonly (readonly string[])[];
 
 export interface Habits {
-  /** A cell is selected before it is opened, as in a spreadsheet. The first letter replaces its text. */
+  /**
+   * A cell is selected before it is opened, as in a spreadsheet. The first letter replaces its text. In other tables, a cell is
+   * only selected after Enter in the last row.
+   */
   selectsCells?: boolean;
   /** The cells are part of a longer text. The arrow keys lead from one cell to the next, and Escape does nothing. */
   isInText?: boolean;
@@ -122,7 +125,7 @@ function afterAction(state: TableState, action: TableAction, habits: Habits): Ta
   if ('paste' in action) return pasteCells(state, open, action, habits);
   // How many letters are undone at once depends on their speed, so only the return to the last one can be predicted.
   if (open.hasTyped) return action.undo === action.redo ? startTable(cellsOf(state)) : null;
-  const canUndo = !habits.isInText && (open.isSelected || !habits.selectsCells);
+  const canUndo = !habits.isInText && open.isSelected === (habits.selectsCells ?? false);
   const table = canUndo ? undoAndRedo(state.table, action) : null;
   const undone = table && undoAndRedo(state.table, { ...action, redo: 0 });
   if (!undone) return null;
@@ -188,13 +191,16 @@ function click(state: TableState, [row, column]: readonly [number, number], habi
   return openCell(closeCell(state), { row, column }, habits, changes);
 }
 
+const awaitsRow = ({ table }: TableState, { isEntered, row, field }: OpenCell): boolean =>
+  isEntered && row === table.now.length - 1 && field.text !== '';
+
 function write(state: TableState, open: OpenCell, text: string, habits: Habits): TableState {
-  if (open.isEntered && open.row === state.table.now.length - 1 && open.field.text !== '') {
+  if (awaitsRow(state, open)) {
     const added = addRow(state, open, open.column, habits);
     return added.open ? write(added, added.open, text, habits) : added;
   }
   const field = insertText(open.field, text);
-  const isTypedOver = open.isTypedOver || open.isSelected;
+  const isTypedOver = open.isTypedOver || (open.isSelected && habits.selectsCells === true);
   const changes = { field, isTypedOver, isEntered: false, isSelected: false, isBlock: false, hasTyped: true };
   return { ...state, open: { ...open, ...changes } };
 }
@@ -205,7 +211,8 @@ function pasteCells(
   { paste, as }: { paste: Cells; as: string },
   habits: Habits,
 ): TableState | null {
-  const { row, column } = open;
+  const { column } = open;
+  const row = awaitsRow(state, open) ? state.table.now.length : open.row;
   const [first = []] = paste;
   // Without a tab, it is a text of several lines.
   if (as === 'text/plain' && first.length === 1) return null;
@@ -221,7 +228,9 @@ function pasteCells(
   const table = change(closed.table, next);
   const isLarger = size.rows > now.length || size.columns > (now[0]?.length ?? 0);
   const filled = { ...closed, table, ...(isLarger && { addedFrom: withOrigin(closed, table.now, open) }) };
-  if (!habits.isInText) return openCell(filled, { row, column }, habits, { isBlock: habits.selectsCells === true });
+  if (habits.selectsCells)
+    return openCell(filled, { row, column }, habits, { isBlock: paste.length * first.length > 1 });
+  if (!habits.isInText) return open.isSelected ? { ...filled, open: null } : openCell(filled, { row, column }, habits);
   return click(filled, [row + paste.length - 1, column + first.length - 1], habits);
 }
 
@@ -244,6 +253,8 @@ function press(state: TableState, open: OpenCell, key: string, habits: Habits): 
   const isLast = row === rows - 1;
   const needsRow = isLast && open.wasEmpty && field.text !== '';
   if (open.isBlock && !/Enter|Tab|Escape/.test(key)) return null;
+  // Other keys are for the whole table.
+  if (isSelected && !habits.selectsCells && !/Tab|Escape|Control\+v/.test(key)) return null;
   const arrow = ARROWS[key];
   if (arrow && (isSelected || open.isTypedOver)) {
     const [down, right] = arrow;
@@ -278,7 +289,7 @@ function press(state: TableState, open: OpenCell, key: string, habits: Habits): 
       if (isSelected) return put({ isSelected: false, isBlock: false, isEntered: false });
       if (!isLast) return habits.isInText ? click(state, [row + 1, column], habits) : go(1, 0);
       if (!habits.isInText && needsRow) return addRow(state, open, column, habits);
-      return habits.selectsCells ? go(0, 0, { isEntered: true }) : closeCell(state);
+      return habits.isInText ? closeCell(state) : go(0, 0, { isEntered: true, isSelected: true });
     case 'Shift+Enter':
       return habits.isInText || isSelected || row === 0 ? null : go(-1, 0);
     case 'Alt+Enter':
@@ -295,7 +306,7 @@ function press(state: TableState, open: OpenCell, key: string, habits: Habits): 
     case 'Control+v':
       if (!state.copied) return null;
       if (!isSelected) return write(state, open, state.copied, habits);
-      return openCell(closeCell(put({ field: fieldWith(state.copied) })), open, habits);
+      return pasteCells(state, open, { paste: [[state.copied]], as: 'text/html' }, habits);
   }
   return null;
 }

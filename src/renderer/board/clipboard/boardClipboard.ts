@@ -239,9 +239,10 @@ function pasteIntoTable(canvas: BoardCanvasCore, event: ClipboardEvent) {
     row: cells.selection.row,
     column: cells.selection.column,
     nodeId: item.id,
-    onTableChange(nodeId, change, target) {
+    onTableChange(nodeId, change) {
       changeTable(canvas, nodeId, change);
-      if (!fitsTable(change.payload, target)) reportMissingCells();
+      // The cells can begin in a new row. They are selected now.
+      if (!fitsTable(change.payload, canvas.state.getState().cells?.selection)) reportMissingCells();
     },
   });
 }

@@ -331,6 +331,7 @@ const canvas: English<typeof korean> = {
       '{{count}} items are still being added and aren’t selected. Select all again when they’re done.',
     nothingSelected: 'Select an item first.',
     notCopiedYet: 'Items that are still being generated weren’t copied. Copy them again when they’re done.',
+    tableFull: 'A table can have up to {{rows}} rows.',
     tableTooLarge: 'Not everything was pasted. A table can have up to {{rows}} rows and {{columns}} columns.',
     copiedByOtherAccount: 'This was copied in another account, so it can’t be pasted here.',
     clipboardClosed: 'Couldn’t read the clipboard. Press Ctrl+V to paste.',

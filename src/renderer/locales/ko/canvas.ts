@@ -316,6 +316,7 @@ const canvas = {
     notSelectedYet_other: '아직 추가 중인 항목 {{count}}개는 선택되지 않았어요. 모두 추가된 뒤 다시 선택해 주세요.',
     nothingSelected: '먼저 항목을 선택해 주세요.',
     notCopiedYet: '아직 생성 중인 항목은 복사하지 않았어요. 완성된 뒤 다시 복사해 주세요.',
+    tableFull: '표는 {{rows}}행까지 만들 수 있어요.',
     tableTooLarge: '일부만 붙여넣었어요. 표는 {{rows}}행, {{columns}}열까지 만들 수 있어요.',
     copiedByOtherAccount: '다른 계정에서 복사한 내용이라 여기에 붙여넣을 수 없어요.',
     clipboardClosed: '클립보드를 읽지 못했어요. Ctrl+V를 눌러 붙여넣어 주세요.',

@@ -154,6 +154,16 @@ it('enlarges the table for pasted cells and keeps existing ones in place', () =>
   expect(cells.map((cell) => cell?.fontSize)).toEqual([40, 40, 40, 40]);
 });
 
+it('pastes below the last row if that was just finished with Enter, and keeps the cell of a full table open', () => {
+  const entered = run(labelled(1, 2), { row: 0, column: 1 }, { action: 'enter' });
+  const pasted = run(entered!.model, entered!.selection, {
+    action: 'paste-cells',
+    payload: { cells: [[{ text: 'a' }]] },
+  });
+  expect(textsOf(pasted?.model)).toEqual(['00', '01', '', 'a']);
+  expect(run(labelled(MAX_TABLE_ROWS, 1), { row: MAX_TABLE_ROWS - 1 }, { action: 'enter' })).toBeNull();
+});
+
 it('inserts rows and columns inside merged cells, up to the maximum size', () => {
   const table = labelled(3, 3, [merge]);
   expect(insertTableRow(table, 0).merges).toEqual([{ ...merge, rowSpan: 3 }]);

@@ -25,6 +25,8 @@ export type TableCommand =
   | { action: TableDirection }
   /** Start and stop editing the text of the selected cell. */
   | { action: 'edit' | 'cancel' }
+  /** Finish a text in the last row. What the user types or pastes next belongs in a new row. */
+  | { action: 'enter' }
   | { action: 'insert-row' | 'insert-column'; payload?: InsertOptions }
   | { action: 'delete-rows' | 'delete-columns' }
   | { action: 'merge-cells' | 'split-cells' | 'clear-cells' }
@@ -106,6 +108,12 @@ export function insertTableColumn(table: unknown, reference = 0, options?: Inser
   return normalizeTable(transposed(insertRow(transposed(model), reference, options)));
 }
 
+/** Returns whether the next text needs a new row, because it would replace the one that the user has just entered. */
+export function isRowAwaited(table: TableModel, { row, column, endRow, mode }: TableSelection): boolean {
+  const isLastRow = endRow === table.rows - 1 && table.rows < MAX_TABLE_ROWS;
+  return mode === 'entered' && isLastRow && !!table.cells[cellIndex(table, row, column)]?.text;
+}
+
 /** Returns false if some of the cells would be beyond the maximum size of a table. */
 export function fitsTable({ cells }: TableBlock, { row, column } = { row: 0, column: 0 }): boolean {
   const lastColumn = MAX_TABLE_COLUMNS - column;
@@ -174,6 +182,8 @@ function changeTable(
       return { model, selection: { row, column, mode: 'editing' } };
     case 'cancel':
       return { model, selection: { row, column, mode: 'cell' } };
+    case 'enter':
+      return model.rows < MAX_TABLE_ROWS ? { model, selection: { row, column, mode: 'entered' } } : null;
     case 'insert-row': {
       const before = command.payload?.position === 'before';
       const next = insertTableRow(model, before ? row : endRow, { ...EMPTY_ROW, ...command.payload });
@@ -334,9 +344,11 @@ function changeCells(model: TableModel, selection: TableRect, change: Partial<Ta
  */
 function pasteCells(
   model: TableModel,
-  { row, column }: TableRect,
+  selection: TableSelection,
   { cells: block, merges: pasted = [] }: TableBlock,
 ): { model: TableModel; selection: unknown } | null {
+  const { column } = selection;
+  const row = isRowAwaited(model, selection) ? model.rows : selection.row;
   const size = { rows: block.length, columns: Math.max(0, ...block.map((line) => line.length)) };
   if (!size.rows || !size.columns) return null;
   const grown = growTableForPaste(model, { row, column }, size);

@@ -53,11 +53,14 @@ export interface TableRect {
 }
 
 export interface TableSelection extends TableRect {
-  /** "editing" means that the text of the cell is being edited, so its editor handles the keys. */
+  /**
+   * "editing" means that the text of the cell is being edited, so its editor handles the keys. "entered" means that the user
+   * has finished a text in the last row with Enter, see `isRowAwaited`.
+   */
   mode: TableSelectionMode;
 }
 
-export type TableSelectionMode = 'cell' | 'editing' | 'row' | 'column' | 'table';
+export type TableSelectionMode = 'cell' | 'editing' | 'entered' | 'row' | 'column' | 'table';
 
 export interface VisibleTableCell {
   row: number;
@@ -89,7 +92,7 @@ export const TABLE_SIDES = ['top', 'right', 'bottom', 'left'] as const;
 
 const CELL_FIELDS = Object.keys(EMPTY_CELL) as Exclude<keyof TableCell, 'borders' | 'textRuns'>[];
 const NATURAL_TRACK: Size = { width: 120, height: 40 };
-const SELECTION_MODES: readonly unknown[] = ['cell', 'editing', 'row', 'column', 'table'];
+const SELECTION_MODES: readonly unknown[] = ['cell', 'editing', 'entered', 'row', 'column', 'table'];
 
 export function createTable(rows: number, columns: number): TableModel {
   return normalizeTable({ rows, columns });

@@ -29,8 +29,6 @@ interface CellEditorProps {
   caret: RefObject<Caret>;
   /** Returns false if the command changes nothing. */
   onChange: (command: TableCommand) => boolean;
-  /** Called after Enter if there is no row below the cell. */
-  onEnter: () => void;
 }
 
 export type Caret = readonly [start: number, end: number];
@@ -39,8 +37,7 @@ export type Caret = readonly [start: number, end: number];
  * The field has the focus before the first letter is typed, because input methods can compose Hangul only in a focused
  * field.
  */
-export function CellEditor(props: CellEditorProps) {
-  const { text, isWaiting, isInLastRow, selection, isMoved, caret, onChange, onEnter } = props;
+export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, caret, onChange }: CellEditorProps) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
   const field = useRef<HTMLTextAreaElement>(null);
@@ -163,7 +160,7 @@ export function CellEditor(props: CellEditorProps) {
           event.preventDefault();
           if (command.type === 'newline') document.execCommand('insertText', false, '\n');
           else if (command.type !== 'move') onChange({ action: 'cancel' });
-          else if (!leave(command.direction) && command.direction === 'down') onEnter();
+          else if (!leave(command.direction) && command.direction === 'down') onChange({ action: 'enter' });
         }}
       />
     </div>

@@ -1,16 +1,14 @@
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../../shared/board/model.ts';
-import type { TableCommand } from '../../../../shared/board/table/tableCommands.ts';
+import { isRowAwaited, type TableCommand } from '../../../../shared/board/table/tableCommands.ts';
 import {
-  cellIndex,
   contains,
   EMPTY_CELL,
   rectOf,
   type TableModel,
   type TableRect,
-  type TableSelection,
   visibleTableCells,
 } from '../../../../shared/board/table/tableModel.ts';
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
@@ -38,18 +36,12 @@ function TableNode({ node, size }: NodeViewProps) {
   // The selected cells belong to the newest table. React Flow passes it on later, so another cell would be edited meanwhile.
   const newest = useCanvasState(({ scene }) => scene.byId.get(node.id)?.node) ?? node;
   const caret = useRef<Caret>([0, 0]);
-  /** The selected cell after Enter in the last row. Selecting the same cell again creates another object. */
-  const [entered, setEntered] = useState<TableSelection | null>(null);
   const table = tableOfNode(newest);
   if (!table) return <div className={styles.newer}>{t('table.newer')}</div>;
   const change = (command: TableCommand) => changeTable(canvas, node.id, command);
-  // The next letter must not replace the text that was just entered. The field for it is already in the place of the new
-  // row, because another focus change would interrupt the composition of Hangul.
-  const isRowAwaited =
-    cells !== null &&
-    cells === entered &&
-    cells.endRow === table.rows - 1 &&
-    !!table.cells[cellIndex(table, cells.row, cells.column)]?.text;
+  // The field for the next letter is already in the place of the new row, because another focus change would interrupt the
+  // composition of Hangul.
+  const needsRow = cells !== null && isRowAwaited(table, cells);
   const writeInNewRow = (command: TableCommand) =>
     command.action === 'change-cells' &&
     change({ action: 'insert-row' }) &&
@@ -59,11 +51,11 @@ function TableNode({ node, size }: NodeViewProps) {
   const drawn = visibleTableCells(table).map((visible): DrawnCell => {
     const isSelected = cells !== null && contains(cells, rectOf(visible));
     const isFirst = isSelected && contains(rectOf(visible), { ...cells, endRow: cells.row, endColumn: cells.column });
-    const hasEditor = isFirst && canvas.isEditable() && !isRowAwaited;
+    const hasEditor = isFirst && canvas.isEditable() && !needsRow;
     const isWriting = hasEditor && cells.mode === 'editing';
     return { ...visible, isSelected, hasEditor, isWriting, isClipped: !isWriting && !fits(visible) };
   });
-  if (isRowAwaited) drawn.push({ ...AWAITED_CELL, row: table.rows, column: cells.column });
+  if (needsRow) drawn.push({ ...AWAITED_CELL, row: table.rows, column: cells.column });
   const edited = drawn.find(({ hasEditor }) => hasEditor);
   return (
     <div className={styles.table} style={tracksOf(table)}>
@@ -81,11 +73,7 @@ function TableNode({ node, size }: NodeViewProps) {
                 selection={cells}
                 isMoved={chosen?.isMoved === true}
                 caret={caret}
-                onChange={isRowAwaited ? writeInNewRow : change}
-                onEnter={() => {
-                  change({ action: 'cancel' });
-                  setEntered(canvas.state.getState().cells?.selection ?? null);
-                }}
+                onChange={needsRow ? writeInNewRow : change}
               />
             )
           }
@@ -174,13 +162,13 @@ export const tableView: NodeView = {
   },
   /**
    * The menu applies to the selected cells, or to the cell under the pointer if that is not one of them. It also ends the
-   * editing of a cell.
+   * editing of a cell, and a paste then replaces the text of that cell.
    */
   pressForMenu(canvas, item, point) {
     const table = tableOfNode(item.node);
     const before = canvas.state.getState().cells?.selection;
     const cell = table && cellAt(table, item, point);
-    if (before && cell && (before.mode === 'editing' || !contains(before, cell))) canvas.selectCells(item.id, cell);
+    if (before && cell && (before.mode !== 'cell' || !contains(before, cell))) canvas.selectCells(item.id, cell);
   },
   /** While cells are selected, a drag selects others, as in a spreadsheet. `TableHandles` has a button that moves the table. */
   drag(canvas, item, start) {

@@ -4,9 +4,10 @@ import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import { expandRect } from '../../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
 import { applyTableCommand, type TableCommand } from '../../../../shared/board/table/tableCommands.ts';
-import type { TableModel, TableSelection } from '../../../../shared/board/table/tableModel.ts';
+import { MAX_TABLE_ROWS, type TableModel, type TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import { tablePart } from '../../../../shared/board/table/tableTransfer.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
+import { showBoardNotice } from '../../canvas/notices.ts';
 import { isLocked } from '../../canvas/selection.ts';
 import { REVEAL_MARGIN } from '../../canvas/viewportControl.ts';
 import { fitRows } from './fitRows.ts';
@@ -26,7 +27,13 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
   const table = item && tableOfNode(item.node);
   if (!table || isLocked(item.node) || !canvas.isEditable()) return false;
   const next = applyTableCommand(table, cells?.nodeId === nodeId ? cells.selection : null, command);
-  if (!next) return false;
+  if (!next) {
+    // These fail only if there can't be another row. The cell stays open, so that the next text doesn't replace the last one.
+    if (['insert-row', 'enter', 'next'].includes(command.action)) {
+      showBoardNotice('canvas:notices.tableFull', { type: 'warning' }, { rows: MAX_TABLE_ROWS });
+    }
+    return false;
+  }
   if (command.action === 'edit' && cells?.selection.mode !== 'editing') stepCount += 1;
   // Commands that only move the selection don't change the board.
   if (!isSameValue(next.model, table)) {

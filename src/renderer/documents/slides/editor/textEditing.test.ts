@@ -111,7 +111,7 @@ test.each([
   expect(new Set(opened).size).toBe(typed.length);
 });
 
-test('adds no row if the text in the last row of a table is replaced with another one', () => {
+test('adds a row after a correction in the last one only if the user goes on typing', () => {
   const { surface, store, edit } = openEditing();
   surface.add(createTableObject(createTable(1, 1)));
   for (const text of ['1,550,000', '1,600,000']) {
@@ -120,6 +120,8 @@ test('adds no row if the text in the last row of a table is replaced with anothe
   }
   store.getState().openText?.cell?.move('down');
   expect(surface.ownObjects()[0]?.sornTable).toMatchObject({ rows: 1, cells: [{ text: '1,600,000' }] });
+  store.getState().openText?.done('Door');
+  expect(surface.ownObjects()[0]?.sornTable?.cells.map((cell) => cell?.text)).toEqual(['1,600,000', 'Door']);
 });
 
 test('opens the cell again after a paste and after an undo, so that the next letters stay in the table', async () => {

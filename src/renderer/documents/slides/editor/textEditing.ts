@@ -1,7 +1,12 @@
 /** Edits texts inside of objects, such as table cells, in a text field over the canvas. */
 import { type FabricObject, Group, IText, Point, util } from 'fabric';
 import type { StoreApi } from 'zustand';
-import { applyTableCommand, type TableBlock, type TableCommand } from '../../../../shared/board/table/tableCommands.ts';
+import {
+  applyTableCommand,
+  isRowAwaited,
+  type TableBlock,
+  type TableCommand,
+} from '../../../../shared/board/table/tableCommands.ts';
 import type { TableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import {
   cellIndex,
@@ -197,11 +202,15 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     );
   }
 
+  /** The row after the last one is added when the user writes into it. */
   function openCell(object: Group, row: number, column: number, isWaiting = false): void {
-    const box = tableCellBoxes(object).find((cell) => cell.row === row && cell.column === column);
+    const box = tableCellBoxes(object).findLast((cell) => cell.column === column && cell.row <= row);
     const table = object.sornTable;
     if (!box || !table) return;
+    const isNewRow = row === table.rows;
+    if (isNewRow) box.top += box.height;
     const cell = table.cells[cellIndex(table, row, column)];
+    const look = cell ?? table.cells[cellIndex(table, box.row, column)];
     const opened: TableSelection = {
       ...withMerges(table, { row, column, endRow: row, endColumn: column }),
       mode: 'cell',
@@ -214,25 +223,33 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     open(object, box, {
       text: cell?.text ?? '',
       label: 'table.cell',
-      fontSize: cell?.fontSize ?? 14,
-      align: cell?.textAlign ?? 'left',
+      fontSize: look?.fontSize ?? 14,
+      align: look?.textAlign ?? 'left',
       isWaiting,
       done(text) {
+        if (isNewRow) current = changeTable(current, { action: 'insert-row' }, opened) ?? current;
         // The selection may have changed since. Without a cell, the text would overwrite the whole table.
-        current = changeTable(object, { action: 'change-cells', payload: { text } }, opened) ?? object;
+        current = changeTable(current, { action: 'change-cells', payload: { text } }, opened) ?? current;
       },
       cell: {
-        selection: opened,
+        selection: isNewRow ? { ...opened, row: box.row, endRow: box.row } : opened,
         move(direction) {
           const { rows, cells } = current.sornTable ?? table;
           // As on boards, Enter adds a row if the last one was empty and the user has written into it.
           const isFilled = !cell?.text && !!cells[cellIndex(table, row, column)]?.text;
           const action = direction === 'down' && isFilled && opened.endRow === rows - 1 ? 'insert-row' : direction;
           const moved = applyTableCommand(current.sornTable, { row, column }, { action });
+          if (!moved && direction === 'down') {
+            // As on boards, Enter ends the correction of the last row, and the next text needs a new one.
+            const entered = { ...opened, mode: 'entered' } as const;
+            store.setState({ cells: entered });
+            openCell(current, isRowAwaited(current.sornTable ?? table, entered) ? rows : row, column, true);
+            return continueText();
+          }
           if (!moved) {
-            // Enter in the last row ends the correction. Other keys find no further cell, so this one stays open.
-            if (direction !== 'down') openCell(current, row, column);
-            return;
+            // There is no further cell, so this one stays open.
+            openCell(current, row, column);
+            return continueText();
           }
           if (moved.model.rows > rows) current = changeTable(current, { action }, opened) ?? current;
           showCell(current, moved.selection);
