@@ -34,8 +34,8 @@ export interface CopiedFromBoard {
   /** Returns the images by the id of their node, without the marks on them. Otherwise like `readImages`. */
   readImagesById(): Promise<ReadonlyMap<string, File>>;
   /**
-   * Returns the images with their marks, and the sketch as an image. Leaves out images that are not available now, and tells the user. Rejects if none is
-   * available.
+   * Returns the images with their marks, and the sketch as an image. Leaves out images that are not available now, and tells
+   * the user. Rejects if none is available.
    */
   readImages(): Promise<File[]>;
   /** Returns everything in reading order. `store` returns the new address of an image. Leaves out images that fail. */
