@@ -450,6 +450,19 @@ test('pastes only the first of two quotes with different columns, and names the 
   expect(pasted()).toEqual(['소파 1 2000000']);
 });
 
+test.each([
+  ['about further amounts', '시공비', '300,000', true],
+  ['about further amounts in words', '시공비', '30만원 별도', true],
+  ['not about the same amounts with VAT', '합계', '2,200,000', false],
+  ['not about delivery times', '납기', '10일', false],
+  ['not about the numbers of the rows', '호', '1', false],
+])('warns %s in a column that is not pasted', async (_case, heading, text, isNamed) => {
+  openDialog(`품목|공급가액|${heading}`, `소파|2,000,000|${text}`);
+  await chooseColumn(2, 'a');
+  await shows('₩2,000,000');
+  expect(document.querySelector('footer')?.textContent?.includes('paste.unused')).toBe(isNamed);
+});
+
 test('pastes the sum that the dialog shows, whatever was copied beside whatever fields', async () => {
   const cells = {
     수량: ['3', '', '5'],

@@ -846,6 +846,16 @@ test.each([
   expect(contradicted).toEqual(isIncluded === null ? [] : [!isIncluded]);
 });
 
+test('names the items of a table with other columns, but not its totals', () => {
+  const first = ['품목|수량|단가|금액', '책상|1|2,000,000|2,000,000'];
+  const lamps = ['조명 견적서', '품목|규격|수량|단가|금액', '펜던트|W500|2|300,000|600,000', '브라켓|별도|||'];
+  const totals = ['구분|공급가액|부가세|합계', '총계|2,000,000|200,000|2,200,000'];
+  const namesBelow = (...lines: string[]) =>
+    readCopiedLines([...first, ...lines].map((line) => line.split('|'))).otherTable;
+  expect(namesBelow(...lamps, '합계||||600,000')).toEqual(['펜던트 W500 2 300,000 600,000', '브라켓 별도']);
+  expect(namesBelow(...totals)).toEqual([]);
+});
+
 test('notices that only some prices include VAT', () => {
   const lines = [
     ['소파', '2,200,000', 'VAT 포함'],

@@ -46,13 +46,16 @@ export function isHeadingLine(line: Lines[number]): boolean {
 
 const hasNumber = (line: Lines[number]): boolean => line.some((text) => /^[^\p{L}\d]*\d[\d,.]*\D?$/u.test(text.trim()));
 
+/** "VAT excluded" can also be a remark about an item. */
+const namesSum = (text: string): boolean => isSumName(text) && !excludesVat(text) && !includesVat(text);
+
 interface CopiedLines {
   lines: string[][];
   /** Returns whether the cell at this place is one of these marked cells of the copied text. */
   hasMark: (marked: ReadonlySet<string>, row: number, column: number) => boolean;
   /** The number of lines that are too many to be shown. */
   skippedLines: number;
-  /** The rows of a second table that has its quantities or amounts in other columns. They must be pasted separately. */
+  /** The items of a second table that has its quantities or amounts in other columns. They must be pasted separately. */
   otherTable: string[];
 }
 
@@ -77,9 +80,11 @@ export function readCopiedLines(allLines: Lines, keepsRows = false): CopiedLines
     lines: shown.map(([, line]) => columns.map((column) => line[column]?.trim() ?? '')),
     hasMark: (marked, row, column) => marked.has(keyOfCell(shown[row]?.[0], columns[column])),
     skippedLines: filled.length - shown.length,
-    otherTable: allLines
-      .slice(end + 1)
-      .flatMap((line) => (/\d/.test(line.join()) ? line.filter(isFilled).join(' ') : [])),
+    otherTable: allLines.slice(end + 1).flatMap((line) => {
+      const texts = line.filter(isFilled);
+      const isItem = (texts.length > 1 || /\d/.test(texts.join())) && !texts.some(namesSum) && !isHeadingLine(line);
+      return isItem ? texts.join(' ') : [];
+    }),
   };
 }
 
@@ -200,12 +205,8 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     // The price of an unknown quantity, such as "2 people, 3 days", isn't an amount.
     if (amounts.length === 0) item.p = (counted && price) ?? '';
     else if (added.length > 0 && !added.includes(null)) Object.assign(item, withAmount(item, price, addUp(added)));
-    // Totals are often named in the column of the units or prices. "VAT excluded" can be a remark about an item.
-    const isSum =
-      isSumName(d) ||
-      copied.some(
-        (text, column) => roles[column] !== 'none' && isSumName(text) && !excludesVat(text) && !includesVat(text),
-      );
+    // Totals are often named in the column of the units or prices.
+    const isSum = isSumName(d) || copied.some((text, column) => roles[column] !== 'none' && namesSum(text));
     const isItem = d !== '' && estimateLineAmount(item) !== null && !isSum;
     const pricesIn = (text: string, column: number) =>
       pricesInText(text).flatMap((found) => {

@@ -27,19 +27,27 @@ export function listUnusedNumbers(
     // Remarks can be prices, but not the number of the row. The estimate calculates the VAT.
     return !isTaxName(title) && pricesInText(text).some(({ name }) => !name);
   };
-  const isCalculated = (text: string, column: number, item: EstimateItem) => {
-    const won = readWon(text, units[column]);
+  /** Whether the amounts are copied ones. Then, only further amounts would be a loss. */
+  const isComplete = roles.includes('a') || (roles.includes('q') && roles.includes('p'));
+  // Many tables have the same amounts with and without VAT.
+  const rates = isComplete ? [1, 1.1, 1 / 1.1] : [1];
+  const isKnown = (text: string, column: number, item: EstimateItem) => {
+    const [{ price } = { price: '' }] = pricesInText(text);
+    const won = Number(readWon(text, units[column]) ?? readWon(price, units[column]) ?? Number.NaN);
+    const amount = estimateLineAmount(item) ?? 0;
+    const known = isComplete || !roles.includes('p') ? [amount, Number(item.p)] : [amount];
     return (
-      (won !== null && Number(won) === estimateLineAmount(item)) ||
-      (!roles.includes('p') && won === item.p) ||
-      (!roles.includes('q') && readQuantityAndUnit(text, '')?.q === item.q)
+      known.some((other) => rates.some((rate) => Math.abs(won - other * rate) < 1)) ||
+      (!roles.includes('q') && readQuantityAndUnit(text, '')?.q === item.q) ||
+      // Sizes, delivery times and the numbers of the rows are no amounts, or much smaller ones.
+      (isComplete && !(Math.abs(won) > Math.abs(amount) / 1000))
     );
   };
   return lines.flatMap((line, row) => {
     const item = items[row];
     if (!item) return [];
     const texts = line.filter(
-      (text, column) => roles[column] === 'none' && isNumber(text, column) && !isCalculated(text, column, item),
+      (text, column) => roles[column] === 'none' && isNumber(text, column) && !isKnown(text, column, item),
     );
     return texts.length > 0 ? `${item.d} ${texts.join(' ')}`.trim() : [];
   });
