@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next';
+import { mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { Radio, Select } from '../../../../../ui/index.ts';
 import styles from './PasteDialog.module.css';
 import { listNames, type VatChange } from './pasteRows.ts';
@@ -15,7 +16,9 @@ interface VatQuestionProps {
   hasError: boolean;
 }
 
-interface AmountQuestionsProps extends VatQuestionProps {
+interface AmountQuestionsProps extends Omit<VatQuestionProps, 'vatRemarks'> {
+  /** The copied texts that can be about the amounts. */
+  texts: readonly string[];
   asksMoneyUnit: boolean;
   /** The number of won that a copied number stands for. Null until the user has answered. */
   moneyUnit: number | null;
@@ -47,7 +50,7 @@ export function AmountQuestions(props: AmountQuestionsProps) {
           onChange={(value) => props.onMoneyUnit(Number(value))}
         />
       )}
-      {props.asksVat && <VatQuestion {...props} />}
+      {props.asksVat && <VatQuestion {...props} vatRemarks={[...new Set(props.texts.filter(mentionsVat))]} />}
     </div>
   );
 }

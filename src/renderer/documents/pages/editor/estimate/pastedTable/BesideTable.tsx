@@ -8,7 +8,7 @@ import {
 } from '../../../../../../shared/pages/estimateTexts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { Checkbox, IconButton } from '../../../../../ui/index.ts';
-import { ColumnSelect } from './ColumnSelect.tsx';
+import { ColumnHeadings, CopiedCells, ResultCell } from './CopiedColumns.tsx';
 import styles from './CopiedTable.module.css';
 import type { ColumnRole, Lines } from './tableItems.ts';
 
@@ -52,12 +52,7 @@ export function BesideTable({ rows, roles, items, ...props }: BesideTableProps) 
               {t('columns.d')}
             </th>
             <td />
-            {roles.map((role, column) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their order
-              <th key={column} scope="col">
-                <ColumnSelect column={column} role={role} isUnanswered={ticked.length === 0} onRole={props.onRole} />
-              </th>
-            ))}
+            <ColumnHeadings roles={roles} isUnanswered={ticked.length === 0} onRole={props.onRole} />
             <th scope="col" data-role="a">
               {t('paste.beside.before')}
             </th>
@@ -97,25 +92,15 @@ export function BesideTable({ rows, roles, items, ...props }: BesideTableProps) 
                     onClick={() => props.onPushDown(place)}
                   />
                 </td>
-                {roles.map((role, column) => (
-                  // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their order
-                  <td key={column} data-role={role}>
-                    {line[column]}
-                  </td>
-                ))}
+                <CopiedCells line={line} roles={roles} />
                 <td data-role="a" className={styles.before}>
                   {calculationOf(before)}
                 </td>
-                <td>
-                  {result}
-                  {isTicked && row.isSubtracted !== null && (
-                    <Checkbox
-                      label={t('added.subtract')}
-                      checked={row.isSubtracted}
-                      onChange={({ currentTarget }) => props.onSubtract(place, currentTarget.checked)}
-                    />
-                  )}
-                </td>
+                <ResultCell
+                  result={result}
+                  isSubtracted={isTicked ? row.isSubtracted : null}
+                  onSubtract={(wanted) => props.onSubtract(place, wanted)}
+                />
               </tr>
             );
           })}

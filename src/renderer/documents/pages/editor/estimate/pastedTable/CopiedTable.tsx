@@ -7,7 +7,7 @@ import {
 } from '../../../../../../shared/pages/estimateTexts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { Checkbox } from '../../../../../ui/index.ts';
-import { ColumnSelect } from './ColumnSelect.tsx';
+import { ColumnHeadings, CopiedCells, ResultCell } from './CopiedColumns.tsx';
 import styles from './CopiedTable.module.css';
 import type { ColumnRole, Lines } from './tableItems.ts';
 
@@ -58,17 +58,7 @@ export function CopiedTable({ lines, roles, rows, items, ...props }: CopiedTable
         <thead>
           <tr>
             <td />
-            {roles.map((role, column) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their order
-              <th key={column} scope="col" data-name={column === names || undefined}>
-                <ColumnSelect
-                  column={column}
-                  role={role}
-                  isUnanswered={tickedRows.length === 0}
-                  onRole={props.onRole}
-                />
-              </th>
-            ))}
+            <ColumnHeadings roles={roles} names={names} isUnanswered={tickedRows.length === 0} onRole={props.onRole} />
             <th scope="col">{t('paste.result')}</th>
           </tr>
         </thead>
@@ -91,22 +81,12 @@ export function CopiedTable({ lines, roles, rows, items, ...props }: CopiedTable
                     onChange={({ currentTarget }) => props.onTick(row, currentTarget.checked)}
                   />
                 </td>
-                {roles.map((role, column) => (
-                  // biome-ignore lint/suspicious/noArrayIndexKey: the columns keep their order
-                  <td key={column} data-role={role} data-name={column === names || undefined}>
-                    {lines[row]?.[column]}
-                  </td>
-                ))}
-                <td>
-                  {result}
-                  {isTicked && isSubtracted !== null && (
-                    <Checkbox
-                      label={t('added.subtract')}
-                      checked={isSubtracted}
-                      onChange={({ currentTarget }) => props.onSubtract(row, currentTarget.checked)}
-                    />
-                  )}
-                </td>
+                <CopiedCells line={lines[row]} roles={roles} names={names} />
+                <ResultCell
+                  result={result}
+                  isSubtracted={isTicked ? isSubtracted : null}
+                  onSubtract={(wanted) => props.onSubtract(row, wanted)}
+                />
               </tr>
             );
           })}

@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { isEstimateEmptyRow, isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import { createEmptyEstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
@@ -8,18 +7,14 @@ import { Button } from '../../../../../ui/index.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { BesideTable } from './BesideTable.tsx';
-import { chooseRole } from './ColumnSelect.tsx';
 import { contradictsVat, findSumOfRowsAbove } from './missingAmounts.ts';
 import styles from './PasteDialog.module.css';
 import type { PasteDialogProps } from './PasteDialog.tsx';
 import { PasteForm } from './PasteForm.tsx';
 import { changeItem, countHeadings, hasPrice, isMoneyUnit, prefillFields } from './pastedFields.ts';
-import { changeVat, describeItem, isAddedDiscount, listNames, pasteBeside, type VatChange } from './pasteRows.ts';
+import { changeVat, describeItem, isAddedDiscount, listNames, pasteBeside } from './pasteRows.ts';
 import { pricesInText } from './pricesInText.ts';
 import {
-  areAmountsSmall,
-  type ColumnRole,
-  hasAmounts,
   mentionsForeignCurrency,
   readCopiedLines,
   readMergedCells,
@@ -28,6 +23,7 @@ import {
 } from './tableItems.ts';
 import { listUnusedNumbers } from './unusedNumbers.ts';
 import { useExistingRows } from './useExistingRows.ts';
+import { usePasteChoices } from './usePasteChoices.ts';
 
 export interface PasteBesideDialogProps extends PasteDialogProps {
   /** The field where the user has pasted. */
@@ -53,21 +49,14 @@ export function PasteBesideDialog({
   const { t } = useTranslation('estimate');
   const existing = useExistingRows(data, firstRow);
   const [{ lines: allLines, hasMark, skippedLines, otherTable }] = useState(() => readCopiedLines(copied, true));
-  const [roles, setRoles] = useState<readonly ColumnRole[]>(() => prefillFields(allLines, field));
+  const choices = usePasteChoices(() => prefillFields(allLines, field));
+  const { roles, ticks, subtracted, unit } = choices;
   const lines = readMergedCells(allLines, roles, (row, column) => hasMark(marks.repeated, row, column));
   const headings = countHeadings(allLines, field);
   const values = lines.slice(headings);
   /** The copied line beside each row. */
   const [order, setOrder] = useState<readonly number[]>([...values.keys()]);
-  /** The checkboxes that the user has changed, by copied line. */
-  const [ticks, setTicks] = useState<Readonly<Record<number, boolean>>>({});
-  /** The answers for discounts that were copied without a minus sign, by copied line. */
-  const [subtracted, setSubtracted] = useState<Readonly<Record<number, boolean>>>({});
-  /** Null until the user has answered. */
-  const [chosenVat, setChosenVat] = useState<VatChange | null>(null);
-  const [moneyUnit, setMoneyUnit] = useState<number | null>(null);
 
-  const unit = moneyUnit ?? 1;
   const units = unitsOfColumns(lines);
   const lastItem = existing.itemsBefore.findLastIndex((item) => !isEstimateEmptyRow(item));
   const lastValue = order.findLastIndex((value) => values[value]?.some(Boolean));
@@ -108,14 +97,10 @@ export function PasteBesideDialog({
   const ticked = rows.filter(({ isTicked }) => isTicked);
   const priced = ticked.filter(({ hasNewPrice }) => hasNewPrice);
   const pricedItems = priced.map(({ item }) => item);
-  const asksMoneyUnit =
-    priced.length > 0 &&
-    // The user must be able to correct the answer.
-    (moneyUnit !== null || lines.some((line) => line.some(isMoneyUnit)) || areAmountsSmall(lines, pricedItems, unit)) &&
-    roles.some((role, column) => hasAmounts([role]) && !units[column]);
+  const asksMoneyUnit = priced.length > 0 && choices.asksMoneyUnit(lines, pricedItems, lines.flat().some(isMoneyUnit));
   // Without VAT, the estimate shows the prices as they were copied, but prices with and without VAT must not be added up.
   const asksVat = priced.length > 0 && (data.vat || existing.hasOthers(priced.map(({ place }) => place)));
-  const vatChange = asksVat ? chosenVat : 'none';
+  const vatChange = asksVat ? choices.vatChange : 'none';
   const changed = changeVat(pricedItems, vatChange ?? 'none', t('rounding'));
   const items = [...ticked.map((row) => changed[priced.indexOf(row)] ?? row.item), ...changed.slice(priced.length)];
   const result = pasteBeside(
@@ -129,9 +114,13 @@ export function PasteBesideDialog({
     line.filter((text, column) => withoutDash(text) && roles[column] !== 'none').join(' ');
   const remarksIn = (line: readonly string[]) =>
     line.filter((text, column) => roles[column] === 'none' && pricesInText(text).some(({ name }) => name));
+  /** The row beside each copied line. Headings and lines that the user has moved out have none. */
+  const rowsOfLines = lines.map((_, line) =>
+    line < headings ? undefined : rows.find(({ value }) => value === line - headings),
+  );
   // Nothing is left out without a word, unless the user has unticked it.
   const leftOut = values.flatMap((line, value) => {
-    const row = rows.find((other) => other.value === value);
+    const row = rowsOfLines[value + headings];
     const texts = [...(row?.isTicked ? row.unread : [textOf(line)]), ...remarksIn(line)];
     const isKnown = ticks[value] === false || row?.isStruckOut;
     return isKnown ? [] : texts.filter(Boolean).map((text) => `${row?.before.d ?? ''} ${text}`.trim());
@@ -139,8 +128,7 @@ export function PasteBesideDialog({
   const unused = listUnusedNumbers(
     lines,
     roles,
-    lines.map((_, line) => {
-      const row = rows.find(({ value }) => value === line - headings);
+    rowsOfLines.map((row) => {
       const isKnown = !row || row.isStruckOut || ticks[row.value] === false;
       return isKnown ? null : row.isTicked ? row.item : row.before;
     }),
@@ -156,10 +144,7 @@ export function PasteBesideDialog({
     findSumOfRowsAbove(pricedItems) ?? findSumOfRowsAbove(pricedItems.map(({ p }) => ({ d: '', q: '', u: '', p })));
   const withoutQuantity = ticked.filter(({ hasLostQuantity }) => hasLostQuantity);
   const currencies = [...new Set(copiedTexts.filter(mentionsForeignCurrency))];
-  const copiedRows = lines.map(
-    (_, line) =>
-      rows.find(({ value }) => value === line - headings) ?? { item: createEmptyEstimateItem(), isTicked: false },
-  );
+  const copiedRows = rowsOfLines.map((row) => row ?? { item: createEmptyEstimateItem(), isTicked: false });
   const isVatWrong =
     asksVat &&
     vatChange !== null &&
@@ -186,10 +171,7 @@ export function PasteBesideDialog({
       ]}
       result={result}
       skippedLines={skippedLines}
-      isUnanswered={ticked.length === 0 || vatChange === null || (asksMoneyUnit && moneyUnit === null)}
-      isDoubtful={[withoutValue, titles, leftOut, unused, otherTable, discounts, withoutQuantity].some(
-        ({ length }) => length > 0,
-      )}
+      isUnanswered={ticked.length === 0 || vatChange === null || (asksMoneyUnit && choices.moneyUnit === null)}
       onSubmit={() => onPaste(result.data, `items.${existing.start}.${field}`)}
       onClose={onClose}
     >
@@ -210,29 +192,20 @@ export function PasteBesideDialog({
           <BesideTable
             rows={rows}
             roles={roles}
-            onRole={(column, role) => {
-              setRoles(chooseRole(roles, column, role));
-              // One column can be with VAT or in thousands, and another one not.
-              setChosenVat(null);
-              setMoneyUnit(null);
-            }}
+            onRole={choices.onRole}
             items={items}
-            onTick={(row, isTicked) => setTicks({ ...ticks, [rows[row]?.value ?? EMPTY]: isTicked })}
-            onSubtract={(row, isSubtracted) =>
-              setSubtracted({ ...subtracted, [rows[row]?.value ?? EMPTY]: isSubtracted })
-            }
+            onTick={(row, isTicked) => choices.onTick(rows[row]?.value ?? EMPTY, isTicked)}
+            onSubtract={(row, isSubtracted) => choices.onSubtract(rows[row]?.value ?? EMPTY, isSubtracted)}
             onPushDown={(row) => setOrder(order.toSpliced(row, 0, EMPTY))}
             onPullUp={(row) => setOrder(order.toSpliced(row, 1))}
           />
           <AmountQuestions
+            {...choices}
+            texts={copiedTexts}
             asksMoneyUnit={asksMoneyUnit}
-            moneyUnit={moneyUnit}
-            onMoneyUnit={setMoneyUnit}
             asksVat={asksVat}
-            vatRemarks={[...new Set(copiedTexts.filter(mentionsVat))]}
             addsVat={data.vat}
             vatChange={vatChange}
-            onVat={setChosenVat}
             hasError={hasError}
           />
         </>

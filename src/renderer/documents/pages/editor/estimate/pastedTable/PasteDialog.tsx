@@ -1,10 +1,8 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount, isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { createEmptyEstimateItem, type EstimateDocument } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
-import { chooseRole } from './ColumnSelect.tsx';
 import { CopiedTable } from './CopiedTable.tsx';
 import type { CellMarks } from './copiedCells.ts';
 import {
@@ -28,8 +26,6 @@ import {
 } from './pasteRows.ts';
 import { findSectionNames } from './sectionNames.ts';
 import {
-  areAmountsSmall,
-  type ColumnRole,
   hasAmounts,
   isHeadingLine,
   type Lines,
@@ -44,6 +40,7 @@ import {
 } from './tableItems.ts';
 import { listUnusedNumbers } from './unusedNumbers.ts';
 import { useExistingRows } from './useExistingRows.ts';
+import { usePasteChoices } from './usePasteChoices.ts';
 
 export interface PasteDialogProps {
   /** The current estimate. A colleague can edit it while the dialog is open. */
@@ -62,15 +59,9 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
   const { t } = useTranslation('estimate');
   const existing = useExistingRows(data, firstRow);
   const [{ lines: allLines, hasMark, skippedLines, otherTable }] = useState(() => readCopiedLines(copied));
-  const [roles, setRoles] = useState(() => prefillRoles(allLines));
+  const choices = usePasteChoices(() => prefillRoles(allLines));
+  const { roles, ticks, subtracted, unit } = choices;
   const lines = readMergedCells(allLines, roles, (row, column) => hasMark(marks.repeated, row, column));
-  /** The checkboxes that the user has changed. */
-  const [ticks, setTicks] = useState<Readonly<Record<number, boolean>>>({});
-  /** The discounts that were copied without a minus sign. */
-  const [subtracted, setSubtracted] = useState<Readonly<Record<number, boolean>>>({});
-  /** Null until the user has answered. */
-  const [chosenVat, setChosenVat] = useState<VatChange | null>(null);
-  const [moneyUnit, setMoneyUnit] = useState<number | null>(null);
 
   /** Lists of items are often pasted before their prices are known. Numbers in unknown columns can be amounts. */
   const isWithoutAmounts =
@@ -84,7 +75,6 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
     );
   const headings = lines.findIndex(isHeadingLine);
 
-  const unit = moneyUnit ?? 1;
   const copiedRows = readRows(lines, roles, unit);
   const sections = findSectionNames(lines, roles, copiedRows);
   const rows = copiedRows.map(({ item: read, isItem, added, ...row }, index) => {
@@ -113,21 +103,16 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
   const ticked = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
   // The questions are about copied amounts.
   const remarks = isWithoutAmounts ? [] : lines.flat();
-  const vatRemarks = [...new Set(remarks.filter(mentionsVat))];
   const units = unitsOfColumns(lines);
   const amountUnit = Math.max(unit, ...roles.map((role, column) => (hasAmounts([role]) && units[column]) || 1));
-  const asksMoneyUnit =
-    remarks.length > 0 &&
-    // The user must be able to correct the answer after ticking more rows.
-    (moneyUnit !== null || lines.some(mentionsMoneyUnit) || areAmountsSmall(lines, ticked, unit)) &&
-    roles.some((role, column) => hasAmounts([role]) && !units[column]);
+  const asksMoneyUnit = remarks.length > 0 && choices.asksMoneyUnit(lines, ticked, lines.some(mentionsMoneyUnit));
 
   // Without VAT, the estimate shows the prices as they were copied, but prices with and without VAT must not be added up.
   const asksVat = remarks.length > 0 && (data.vat || existing.hasOthers());
   const possibleVat = asksVat && data.vat ? findPossibleVat(rows, amountUnit) : null;
   const isIncluded = data.vat && possibleVat === null ? readVatFromTotals(rows, amountUnit) : null;
   let vatChange: VatChange | null = 'none';
-  if (asksVat) vatChange = chosenVat ?? (isIncluded === null ? null : isIncluded ? 'remove' : 'none');
+  if (asksVat) vatChange = choices.vatChange ?? (isIncluded === null ? null : isIncluded ? 'remove' : 'none');
   const hasVat = vatChange === null || (!data.vat && vatChange === 'none') ? null : vatChange === 'remove';
   const items = changeVat(ticked, vatChange ?? 'none', t('rounding'));
   const result = insertItems(data, existing.start, items);
@@ -170,24 +155,11 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
   const withoutAmount = isWithoutAmounts || ticked.length === 0 ? [] : listWithoutAmount(lines, roles, checkedRows);
   const isConfirmed =
     isWithoutAmounts || (withoutAmount.length === 0 && isSumConfirmed(lines, checkedRows, unit, hasVat));
-  let hint = '';
-  if (isForeign) hint = t('paste.foreign');
-  else if (ticked.length === 0) hint = '';
-  else if (doubtful.length > 0) hint = t('paste.differentTotal', { names: listNames(doubtful) });
-  else if (!isConfirmed) hint = t('paste.compare');
-  const isUnanswered = ticked.length === 0 || (asksMoneyUnit && moneyUnit === null) || vatChange === null;
+  const isUnanswered = ticked.length === 0 || (asksMoneyUnit && choices.moneyUnit === null) || vatChange === null;
   let step: 'names' | 'amounts' | 'added' | 'rows' = 'rows';
   if (!roles.includes('d')) step = 'names';
   else if (!hasAmounts(roles) && !isWithoutAmounts) step = 'amounts';
   else if (roles.filter((role) => role === 'a').length > 1) step = 'added';
-
-  const onRole = (column: number, role: ColumnRole) => {
-    setRoles(chooseRole(roles, column, role));
-    if (!hasAmounts([role])) return;
-    // One column can be with VAT or in thousands, and another one not.
-    setChosenVat(null);
-    setMoneyUnit(null);
-  };
 
   return (
     <PasteForm
@@ -196,7 +168,6 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
       addsVat={data.vat}
       warnings={[
         sameItems.length > 0 && t('paste.sameItems', { names: listNames(sameItems) }),
-        totals.length > 0 && t('paste.totals', { names: listNames(totals) }),
         isVatWrong && t('paste.vat.contradicts'),
         withoutQuantity.length > 0 && t('paste.withoutQuantity', { names: listNames(withoutQuantity) }),
         possibleVat !== null && t('paste.vat.item', { name: possibleVat }),
@@ -206,15 +177,16 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
         unused.length > 0 && t('paste.unused', { names: listNames(unused) }),
         otherTable.length > 0 && t('paste.otherTable', { names: listNames(otherTable) }),
         discounts.length > 0 && t('paste.discounts', { names: listNames(discounts.map(describeItem)) }),
-        hint,
+        ticked.length > 0 && doubtful.length > 0 && t('paste.differentTotal', { names: listNames(doubtful) }),
+      ]}
+      hints={[
+        totals.length > 0 && t('paste.totals', { names: listNames(totals) }),
+        isForeign && t('paste.foreign'),
+        ticked.length > 0 && doubtful.length === 0 && !isConfirmed && t('paste.compare'),
       ]}
       result={result}
       skippedLines={skippedLines}
       isUnanswered={isUnanswered}
-      isDoubtful={
-        hasMissing ||
-        [doubtful, withoutAmount, unused, otherTable, discounts, withoutQuantity].some(({ length }) => length > 0)
-      }
       onSubmit={() => onPaste(result.data, result.nextField)}
       onClose={onClose}
     >
@@ -230,21 +202,19 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
           <CopiedTable
             lines={lines}
             roles={roles}
-            onRole={onRole}
+            onRole={choices.onRole}
             rows={rows}
             items={pasted}
-            onTick={(row, isTicked) => setTicks({ ...ticks, [row]: isTicked })}
-            onSubtract={(row, isSubtracted) => setSubtracted({ ...subtracted, [row]: isSubtracted })}
+            onTick={choices.onTick}
+            onSubtract={choices.onSubtract}
           />
           <AmountQuestions
+            {...choices}
+            texts={remarks}
             asksMoneyUnit={asksMoneyUnit}
-            moneyUnit={moneyUnit}
-            onMoneyUnit={setMoneyUnit}
             asksVat={asksVat}
-            vatRemarks={vatRemarks}
             addsVat={data.vat}
             vatChange={vatChange}
-            onVat={setChosenVat}
             hasError={hasError}
           />
         </>

@@ -13,15 +13,15 @@ interface PasteFormProps {
   items: readonly EstimateItem[];
   /** Whether the estimate adds VAT to their prices. */
   addsVat: boolean;
-  /** Texts below the sum. Empty ones are left out. */
-  warnings?: readonly (string | false)[];
+  /** Texts below the sum. If there are any, Enter doesn't paste the items at once. Empty ones are left out. */
+  warnings: readonly (string | false)[];
+  /** Texts that are no reason to stop. */
+  hints?: readonly (string | false)[];
   result: PasteResult;
   /** The number of copied lines that aren't even shown. */
   skippedLines?: number;
   /** Whether a question isn't answered. Its fields have the attribute `data-unanswered`. */
   isUnanswered: boolean;
-  /** Whether the user must look at the items first, so that Enter doesn't paste them at once. */
-  isDoubtful?: boolean;
   onSubmit: () => void;
   onClose: () => void;
   /** `hasError` tells that the user has tried to paste without all answers. */
@@ -34,6 +34,7 @@ export function PasteForm({ items, result, isUnanswered, skippedLines = 0, ...pr
   const form = useId();
   const [hasError, setHasError] = useState(false);
   const { total } = computeEstimateTotals(items);
+  const isDoubtful = props.warnings.some(Boolean);
   const skipped = result.skippedRows + skippedLines;
   const submit = () => {
     if (!isUnanswered) return props.onSubmit();
@@ -53,10 +54,10 @@ export function PasteForm({ items, result, isUnanswered, skippedLines = 0, ...pr
             {t('paste.items', { count: items.filter((item) => !isEstimateTitleRow(item)).length })}{' '}
             <strong>{formatEstimateWon(sumOf(items))}</strong>
             {props.addsVat && total !== null && ` (${t('paste.withVat', { total: formatEstimateWon(total) })})`}
-            {props.warnings?.map((warning) => warning && <small key={warning}>{warning}</small>)}
+            {[...props.warnings, ...(props.hints ?? [])].map((text) => text && <small key={text}>{text}</small>)}
           </p>
           <Button onClick={props.onClose}>{t('common:actions.cancel')}</Button>
-          <Button type="submit" form={form} variant="primary" data-autofocus={!props.isDoubtful || undefined}>
+          <Button type="submit" form={form} variant="primary" data-autofocus={!isDoubtful || undefined}>
             {t('paste.confirm')}
           </Button>
         </>
