@@ -95,6 +95,10 @@ export function placeBetweenBlocks({ $from, empty }: Selection): ResolvedPos | n
   return $from.doc.resolve($from.parentOffset === 0 ? $from.before() : $from.after());
 }
 
+/** Returns the place below a selected block. The editor selects either the block or its content. */
+export const placeBelow = ({ $to }: NodeSelection): ResolvedPos =>
+  isBetweenBlocks($to) ? $to : $to.doc.resolve($to.after());
+
 /** Returns the cursor at a place between two blocks: in the text that begins there, otherwise between them. */
 export function cursorAt({ doc, pos, nodeAfter }: ResolvedPos): Selection {
   return isText(nodeAfter) ? TextSelection.create(doc, pos + 2) : Selection.fromJSON(doc, { type: 'gapcursor', pos });

@@ -2,7 +2,7 @@
 import { type BlockNoteEditor, createExtension } from '@blocknote/core';
 import { NodeSelection, Plugin, PluginKey } from 'prosemirror-state';
 import { blockIdAt } from '../currentBlock.ts';
-import { cursorAt, isBetweenBlocks } from '../cursorBetweenBlocks.ts';
+import { cursorAt, placeBelow } from '../cursorBetweenBlocks.ts';
 
 /** A part of the view that its types don't declare. */
 interface ViewWithInput {
@@ -76,8 +76,7 @@ export const keepFocus = createExtension(({ editor }) => ({
  */
 function leaveUnchosenBlock(editor: BlockNoteEditor): void {
   const { selection } = editor.prosemirrorState;
-  if (!(selection instanceof NodeSelection) || isChosen.getState(editor.prosemirrorState)) return;
-  const { $to } = selection;
-  const end = isBetweenBlocks($to) ? $to.pos : $to.after();
-  editor.transact((change) => change.setSelection(cursorAt(change.doc.resolve(end))));
+  if (!(selection instanceof NodeSelection) || selection.node.isInline || isChosen.getState(editor.prosemirrorState))
+    return;
+  editor.transact((change) => change.setSelection(cursorAt(placeBelow(selection))));
 }

@@ -5,7 +5,7 @@ import { type EditorState, NodeSelection, Plugin, Selection, TextSelection, type
 import { CellSelection, isInTable } from 'prosemirror-tables';
 import { isInClosedTitle } from '../closedToggles.ts';
 import { isBeforeText, isKeptByImages } from '../currentBlock.ts';
-import { addLine, continueAt, isBetweenBlocks, placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
+import { addLine, continueAt, placeBelow, placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { endOfCell } from './keepCursor.ts';
 
@@ -106,8 +106,6 @@ function insertImages({ selection, tr: change }: EditorState, slice: Slice): Tra
     : copied;
   return continueBelow(change.insert($place.pos, images), $place.pos, images);
 }
-
-const placeBelow = ({ $to }: NodeSelection) => (isBetweenBlocks($to) ? $to : $to.doc.resolve($to.after()));
 
 /** Moves the cursor to the end of the inserted text, or below inserted images and tables. */
 function continueBelow(change: Transaction, start: number, blocks: readonly Node[]): Transaction {
