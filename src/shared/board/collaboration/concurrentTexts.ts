@@ -233,6 +233,10 @@ function mergeWrites(types: DocumentTypes, { key, history }: OwnText, theirs: Y.
   const seen = latestOf(types.metadata.doc, theirs, ids);
   const seenCount = seen === null ? 0 : changes.findIndex(({ id }) => id === seen) + 1;
   const known = rewind(history, seenCount);
+  // An edit and its undo cancel each other. Both are kept, because others may have received only the edit.
+  if (known.latest === history.latest && changes.slice(seenCount).every(({ id }) => id !== null)) {
+    return { value: target, known: history, merged: withVersion(history, null, target) };
+  }
   const previous = versionsOf(known).find(({ id, text }) => id === null || text !== known.latest);
   /** What this window would show without the writes that they lack. The changes of others between these writes are part of it. */
   let base: PlainValue = JSON.parse(known.latest);

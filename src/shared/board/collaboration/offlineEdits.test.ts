@@ -1,7 +1,6 @@
 /**
  * Several people edit the same text, table and image, undo some of it, and lose their connections in between.
- * `TEST_SEEDS=1000` tries more orders of edits and updates. In about 2 of them, a layer or a table row that was undone
- * returns, because somebody else had changed the same image or table before and after.
+ * `TEST_SEEDS=1000` tries more orders of edits and updates.
  */
 import { expect, it } from 'vitest';
 import * as Y from 'yjs';
@@ -115,8 +114,11 @@ function openWindow(server: ReturnType<typeof createServer>, number: number, ran
     addLayer(): void {
       if (own.layers.length === 3) return;
       const name = `${number}_${count}`;
-      const layers = [...(layersOf({ data: data() })?.layers ?? []), layer(name)];
-      set({ layerStack: stack(layers) as never }, { layers: [...own.layers, name] });
+      const known = layersOf({ data: data() });
+      const { layers = [] } = known ?? {};
+      const shown = known ? visibleLayers(known) : [];
+      const hidden = layers.flatMap((one) => (shown.includes(one) ? [] : (one.name ?? [])));
+      set({ layerStack: stack([...layers, layer(name)], hidden) as never }, { layers: [...own.layers, name] });
     },
     changeStyle(): void {
       const style = own.style + 1;
@@ -149,7 +151,10 @@ function openWindow(server: ReturnType<typeof createServer>, number: number, ran
   };
 }
 
-it.each(Array.from({ length: SEEDS }, (_, index) => index))(
+/** In this run, somebody receives a table row from others after its author has undone it. */
+const SEED_WITH_LATE_UNDO = 563;
+
+it.each([...Array.from({ length: SEEDS }, (_, index) => index), SEED_WITH_LATE_UNDO])(
   'keeps each edit exactly once after people were offline (seed %i)',
   (seed) => {
     const random = seededRandom(`offline ${seed}`);
