@@ -27,14 +27,19 @@ export function blockIdAt(place: ResolvedPos): string | null {
   return null;
 }
 
-/** Returns where to insert images for a selection: beside which block, and whether they belong above it. */
-export function placeForImages({ $from, $to }: Pick<Selection, '$from' | '$to'>): {
+/** A place above or below a block. */
+export interface PlaceBesideBlock {
+  /** Null for the end of the page. */
   blockId: string | null;
   isAbove: boolean;
-} {
+}
+
+/** Returns where to insert images for a selection. They belong below selected blocks. */
+export function placeForImages({ $from, $to }: Pick<Selection, '$from' | '$to'>): PlaceBesideBlock {
   if (!isBetweenBlocks($to)) return { blockId: blockIdAt($from), isAbove: isBeforeText($from) };
   const { nodeAfter, nodeBefore } = $to;
-  return { blockId: (nodeAfter ?? nodeBefore)?.attrs.id ?? null, isAbove: nodeAfter !== null };
+  const isAbove = nodeAfter !== null && $from.pos === $to.pos;
+  return { blockId: (isAbove ? nodeAfter : nodeBefore)?.attrs.id ?? null, isAbove };
 }
 
 /** Returns whether blocks that are inserted at this place belong above its line, for example a letterhead. */

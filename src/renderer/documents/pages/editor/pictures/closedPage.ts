@@ -10,15 +10,16 @@ import { holdWindowDuring } from '../../../../platform/closing/holdWindowDuring.
 import { addToast } from '../../../../ui/index.ts';
 import { pages } from '../../state/index.ts';
 import { delayPageCopiesDuring } from '../../state/pictureInserts.ts';
+import type { PlaceBesideBlock } from '../currentBlock.ts';
 import { uploadPageImage } from './pagePictures.ts';
 
-/** Adds them below the block, or at the end if it was deleted. Shows a message when they are in the page. */
-export function addToClosedPage(page: PageRecord, files: readonly File[], blockId: string | undefined): Promise<void> {
-  const added = delayPageCopiesDuring(page, addAll(page, files, blockId));
+/** Adds them beside the block, or at the end if it was deleted. Shows a message when they are in the page. */
+export function addToClosedPage(page: PageRecord, files: readonly File[], place: PlaceBesideBlock): Promise<void> {
+  const added = delayPageCopiesDuring(page, addAll(page, files, place));
   return holdWindowDuring(added, 'close_import_running');
 }
 
-async function addAll(page: PageRecord, files: readonly File[], blockId: string | undefined): Promise<void> {
+async function addAll(page: PageRecord, files: readonly File[], place: PlaceBesideBlock): Promise<void> {
   const images: PageBlock[] = [];
   for (const file of files) {
     try {
@@ -28,7 +29,7 @@ async function addAll(page: PageRecord, files: readonly File[], blockId: string 
       console.warn('[pages] an image could not be added to a closed page:', error);
     }
   }
-  const isAdded = images.length > 0 && (await addBlocksToClosedPage(page, images, blockId));
+  const isAdded = images.length > 0 && (await addBlocksToClosedPage(page, images, place));
   const missing = files.length - (isAdded ? images.length : 0);
   const message = missing ? i18n.t('pages:editor.pictureLeft') : i18n.t('pages:editor.picturesCopied');
   addToast({ type: missing ? 'error' : 'success', message, replaceKey: 'page-picture' });
@@ -38,28 +39,28 @@ async function addAll(page: PageRecord, files: readonly File[], blockId: string 
 export function addBlocksToClosedPage(
   page: PageRecord,
   added: readonly PageBlock[],
-  blockId: string | undefined,
+  place: PlaceBesideBlock,
 ): Promise<boolean> {
-  const changed = pages.detail.changeClosed(page.id, (content) => withBlocksAfter(content, blockId, added));
+  const changed = pages.detail.changeClosed(page.id, (content) => withBlocksAt(content, place, added));
   return delayPageCopiesDuring(page, changed);
 }
 
-function withBlocksAfter(
+function withBlocksAt(
   content: readonly PageBlock[],
-  id: string | undefined,
+  { blockId, isAbove }: PlaceBesideBlock,
   added: readonly PageBlock[],
 ): PageBlock[] {
   let isPlaced = false;
   const hasText = added.some(({ type }) => type !== 'image');
   /** In a row of images, each line of a text would become a column. */
   const isRowAbove = ({ type, children }: PageBlock) =>
-    hasText && type === 'imageRow' && children?.some((image) => image.id === id);
+    hasText && type === 'imageRow' && children?.some(({ id }) => id === blockId);
   const place = (blocks: readonly PageBlock[]): PageBlock[] =>
     blocks.flatMap((block) => {
-      if (block.id !== id && !isRowAbove(block))
+      if (block.id !== blockId && !isRowAbove(block))
         return [block.children?.length ? { ...block, children: place(block.children) } : block];
       isPlaced = true;
-      return [block, ...added];
+      return isAbove && block.id === blockId ? [...added, block] : [block, ...added];
     });
   const placed = place(content);
   return isPlaced ? placed : [...placed, ...added];

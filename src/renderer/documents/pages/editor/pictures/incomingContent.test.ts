@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
-import { BlockNoteEditor } from '@blocknote/core';
+import { BlockNoteEditor, getNodeById } from '@blocknote/core';
 import { notifications } from '@mantine/notifications';
 import type { Node } from 'prosemirror-model';
-import { AllSelection, TextSelection } from 'prosemirror-state';
+import { AllSelection, NodeSelection, TextSelection } from 'prosemirror-state';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { setCurrentAccount } from '../../../../bridge/account.ts';
@@ -10,6 +10,7 @@ import { i18n } from '../../../../locales/index.ts';
 import { untilImported } from '../../../../project/files/runningImports.ts';
 import { pages } from '../../state/index.ts';
 import { waitForInserts } from '../../state/pictureInserts.ts';
+import { cursorAt } from '../cursorBetweenBlocks.ts';
 import { keepForeignText } from '../foreignText.ts';
 import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
 import { insertItems } from '../slashMenu.tsx';
@@ -119,10 +120,17 @@ test('pastes text with an image below a row of images if one of them is selected
   ]);
 });
 
-test.each(['estimate', 'officeFileLink'])('adds a downloaded image below a selected %s', async (type) => {
+test.each([
+  ['estimate', 'content'],
+  ['officeFileLink', 'content'],
+  ['estimate', 'whole block, as after a copy,'],
+])('adds a downloaded image below an %s whose %s is selected', async (type, selected) => {
   const editor = openEditor();
   editor.replaceBlocks(['first'], [{ id: 'selected', type } as never]);
   editor.setTextCursorPosition('selected');
+  const { doc } = editor.prosemirrorState;
+  const whole = NodeSelection.create(doc, getNodeById('selected', doc)?.posBeforeNode ?? -1);
+  if (selected !== 'content') editor.transact((change) => change.setSelection(whole));
   const html = '<img src="https://shop.example/oak.jpg">';
   expect(pasteWithPictures(clipboard({ 'text/html': html }), editor)).toBe(true);
   await vi.waitUntil(() => editor.document.length > 2);
@@ -431,6 +439,28 @@ test.each([
   const content = ['first', blockId, 'last'].map((block) => ({ id: block, type: 'paragraph' }));
   const types = add?.(content).map(({ type }) => type);
   expect([id, types]).toEqual(['p', ['paragraph', 'paragraph', 'image', 'image', 'paragraph']]);
+  pages.store.resetForAccountCleanup();
+});
+
+test.each<[string, Record<string, string>, File[]]>([
+  ['a photo', {}, [new File([IMAGE], 'oak.png', { type: 'image/png' })]],
+  ['an image of a website', { 'text/html': '<img src="https://shop.example/oak.jpg">' }, []],
+])('adds %s between the same two images if the user leaves the page', async (_case, data, files) => {
+  const page = { id: 'p', boardId: 'own', title: '', scopeType: 'personal' } as PageRecord;
+  pages.store.setState({ activeBoardId: 'own', selectedPageId: 'p', pagesByBoard: { own: [page] } });
+  const changeClosed = vi.spyOn(pages.detail, 'changeClosed').mockClear().mockResolvedValue(true);
+  const editor = openEditor();
+  const images = ['plan', 'view'].map((id) => ({ id, type: 'image' }));
+  editor.replaceBlocks(editor.document, images as never);
+  editor.transact((change) => {
+    const between = getNodeById('view', change.doc)?.posBeforeNode ?? -1;
+    change.setSelection(cursorAt(change.doc.resolve(between)));
+  });
+  expect(pasteWithPictures(clipboard(data, files), editor)).toBe(true);
+  editor.unmount();
+  await vi.waitUntil(() => changeClosed.mock.calls.length > 0);
+  const content = changeClosed.mock.lastCall?.[1](images);
+  expect(content?.map(({ id }) => id)).toEqual(['plan', expect.any(String), 'view']);
   pages.store.resetForAccountCleanup();
 });
 

@@ -14,12 +14,12 @@ import { showMissingImages } from '../../../../project/pictures/missingImages.ts
 import { addToast, dismissToast } from '../../../../ui/index.ts';
 import { noteInsert } from '../../state/pictureInserts.ts';
 import {
-  blockIdAt,
   emptyLineBelow,
   findLowestBlock,
   isEmptyParagraph,
   isKeptByImages,
   type PageBlockInEditor,
+  type PlaceBesideBlock,
   placeForImages,
 } from '../currentBlock.ts';
 import { cursorAt, isBetweenBlocks, placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
@@ -212,7 +212,7 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: DropRang
     if (images.length === 0) return true;
   }
   if (images.length > 0 && (!html || isShownByImage(html))) {
-    void insertFiles(editor, images, range);
+    void insertFiles(editor, images, range.from, placeIn(editor, range));
     return true;
   }
   const words = data.getData('text/plain');
@@ -236,12 +236,20 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: DropRang
   return true;
 }
 
-function insertFiles(editor: PageEditorCore, images: readonly File[], { from, to, y }: DropRange): Promise<void> {
+function insertFiles(
+  editor: PageEditorCore,
+  images: readonly File[],
+  at: number,
+  place: PlaceBesideBlock,
+): Promise<void> {
+  const isInCell = cellAround(editor.prosemirrorState.doc.resolve(at)) !== null;
+  return isInCell ? insertPicturesInCell(editor, images, at) : insertPictures(editor, images, place);
+}
+
+function placeIn(editor: PageEditorCore, { from, to, y }: DropRange): PlaceBesideBlock {
   const { doc } = editor.prosemirrorState;
-  const [$from, $to] = [doc.resolve(from), doc.resolve(to)];
-  if (cellAround($from)) return insertPicturesInCell(editor, images, from);
-  const { blockId, isAbove } = placeForImages({ $from, $to });
-  return insertPictures(editor, images, blockId, { isAbove: isInUpperHalf(editor, blockId, y) ?? isAbove });
+  const { blockId, isAbove } = placeForImages({ $from: doc.resolve(from), $to: doc.resolve(to) });
+  return { blockId, isAbove: isInUpperHalf(editor, blockId, y) ?? isAbove };
 }
 
 /** Otherwise, a letterhead that is dropped at the top of an estimate would appear below it. Returns null for texts. */
@@ -251,23 +259,19 @@ function isInUpperHalf(editor: PageEditorCore, blockId: string | null, y: number
   return box ? y < box.top + box.height / 2 : null;
 }
 
-async function insertImagesOfBoard(
-  editor: PageEditorCore,
-  copied: CopiedFromBoard,
-  range: { from: number; to: number },
-): Promise<void> {
+async function insertImagesOfBoard(editor: PageEditorCore, copied: CopiedFromBoard, range: DropRange): Promise<void> {
   const page = openPage();
-  const blockId = blockIdAt(editor.prosemirrorState.doc.resolve(range.to));
-  const place = trackPosition(editor, range.to);
+  const place = placeIn(editor, range);
+  const position = trackPosition(editor, range.from);
   try {
     const images = await insertsOf(editor).run(async ({ signal }) => {
       const read = await noteInsert(copied.readImages());
       return signal.aborted ? [] : read;
     });
     if (images.length === 0) return;
-    if (editor.headless && page) return await addToClosedPage(page, images, blockId ?? undefined);
+    if (editor.headless && page) return await addToClosedPage(page, images, place);
     requireOpenPage(editor);
-    await insertFiles(editor, images, { from: place(), to: place() });
+    await insertFiles(editor, images, position(), place);
   } catch (error) {
     console.error('[pages] images of a board could not be pasted:', error);
     showPasteFailure();
@@ -298,17 +302,17 @@ function isShownByImage(html: string): boolean {
  */
 function pasteTargetAt(
   editor: PageEditorCore,
-  range: { from: number; to: number },
+  range: DropRange,
   apply = (change: () => void) => change(),
 ): PasteTarget {
   const [from, to] = [trackPosition(editor, range.from), trackPosition(editor, range.to)];
   const isAtCursor = isSelected(editor.prosemirrorState.selection, range);
   const page = openPage();
-  const blockId = blockIdAt(editor.prosemirrorState.doc.resolve(range.from));
+  const start = placeIn(editor, range);
   const insert = (blocks: PagePartialBlock[]) => {
     // Until the images are copied, the page doesn't show the pasted text either, and the user may have left it.
     if (editor.headless && page) {
-      const adding = addBlocksToClosedPage(page, blocks as unknown as PageBlock[], blockId ?? undefined);
+      const adding = addBlocksToClosedPage(page, blocks as unknown as PageBlock[], start);
       void noteInsert(adding).then((isAdded) => {
         if (!isAdded) showPasteFailure();
       });
@@ -318,22 +322,20 @@ function pasteTargetAt(
     editor.transact((change) => {
       const isWaiting = isAtCursor && isSelected(change.selection, { from: from(), to: to() });
       const isInCell = cellAround(change.selection.$from) !== null;
-      const placeAtStart = () => {
-        const $from = change.doc.resolve(from());
-        return placeForImages({ $from, $to: $from });
-      };
-      const blockAtStart = () => editor.getBlock(placeAtStart().blockId ?? '');
-      const selected = blockAtStart();
+      const placeAt = (end: number) =>
+        placeForImages({ $from: change.doc.resolve(from()), $to: change.doc.resolve(end) });
+      const selected = editor.getBlock(placeAt(from()).blockId ?? '');
       const hasText = blocks.some(({ type }) => type !== 'image');
       // Text can't replace an image in a row, so it comes below the row, and the image stays.
       const row = selected && hasText && groupOf(editor, selected);
       const isKept = !hasText && isKeptByImages(change.doc.nodeAt(from()));
       if (!row && !isKept && from() < to()) deleteText(change, from(), to());
-      const block = row || blockAtStart();
+      const place = placeAt(isKept ? to() : from());
+      const block = row || editor.getBlock(place.blockId ?? '');
       if (!block || blocks.length === 0) return;
       const isEmptyLine = isEmptyParagraph(block);
       const isInRow = row && row.id !== selected?.id;
-      const isAbove = !isEmptyLine && !isInRow && placeAtStart().isAbove;
+      const isAbove = !isEmptyLine && !isInRow && (range.y === undefined ? place : start).isAbove;
       const inserted = isEmptyLine
         ? editor.replaceBlocks([block], blocks).insertedBlocks
         : editor.insertBlocks(blocks, block, isAbove ? 'before' : 'after');

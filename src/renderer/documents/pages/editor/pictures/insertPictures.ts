@@ -14,6 +14,7 @@ import {
   isEmptyParagraph,
   moveCursorBelow,
   type PageBlockInEditor,
+  type PlaceBesideBlock,
   placeForImages,
 } from '../currentBlock.ts';
 import { placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
@@ -33,11 +34,11 @@ const FILES = 'image/*';
 /** Inserts the selected images below the block that has the cursor now, or above it if the cursor is at its start. */
 export function choosePictureFor(editor: PageEditorCore): void {
   const { selection } = editor.prosemirrorState;
-  const place = placeBetweenBlocks(selection);
-  const { blockId, isAbove } = placeForImages(place ? { $from: place, $to: place } : selection);
+  const $cursor = placeBetweenBlocks(selection);
+  const place = placeForImages($cursor ? { $from: $cursor, $to: $cursor } : selection);
   // The user may open another page before the dialog is closed.
   const page = openPage();
-  void chooseFiles(FILES).then((files) => insertPictures(editor, files, blockId, { page, isAbove }));
+  void chooseFiles(FILES).then((files) => insertPictures(editor, files, place, page));
 }
 
 /** Inserts the selected images into the current line, or into a line below a selected block. */
@@ -75,13 +76,13 @@ async function insertInlinePictures(
   previewWidth: number,
   page = openPage(),
 ): Promise<void> {
-  const blockId = blockIdAt(editor.prosemirrorState.doc.resolve(start()));
+  const place = { blockId: blockIdAt(editor.prosemirrorState.doc.resolve(start())), isAbove: false };
   let position = start;
   await insertsOf(editor).run(async ({ signal, apply }) => {
     for (const [index, file] of files.entries()) {
       if (signal.aborted) return;
       const url = await savePicture(editor, file, (error) => showFailureOn(page, error));
-      if (editor.headless && page) return addToClosedPage(page, files.slice(index), blockId ?? undefined);
+      if (editor.headless && page) return addToClosedPage(page, files.slice(index), place);
       const image = editor.pmSchema.nodes[PAGE_INLINE_IMAGE_TYPE];
       if (!url || !image) continue;
       const inserted = image.create({ url, name: file.name, previewWidth });
@@ -96,12 +97,11 @@ async function insertInlinePictures(
   });
 }
 
-/** Inserts the images below the block, or above it. */
 export async function insertPictures(
   editor: PageEditorCore,
   files: readonly File[],
-  blockId: string | null,
-  { page = openPage(), isAbove = false }: { page?: PageRecord | undefined; isAbove?: boolean } = {},
+  { blockId, isAbove }: PlaceBesideBlock,
+  page = openPage(),
 ): Promise<void> {
   const start = (blockId && editor.getBlock(blockId)) || findCurrentBlock(editor, null);
   const cursor = trackPosition(editor, editor.prosemirrorState.selection.head);
@@ -116,7 +116,10 @@ export async function insertPictures(
         failures.push(error);
         showFailureOn(page, error);
       });
-      if (editor.headless && page) return addToClosedPage(page, files.slice(index), last?.id);
+      if (editor.headless && page) {
+        const rest = { blockId: last?.id ?? null, isAbove: isAbove && last === start };
+        return addToClosedPage(page, files.slice(index), rest);
+      }
       // The block may have been deleted during the upload.
       const place = (last && editor.getBlock(last.id)) ?? findCurrentBlock(editor, null);
       if (!url || !place) continue;
