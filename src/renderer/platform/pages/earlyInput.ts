@@ -42,6 +42,8 @@ interface EarlyInput {
   pressedAt: number;
   /** Set while the first line is repeated in its own field. */
   line: Promise<boolean> | null;
+  /** Set as soon as one call of `repeatEarlyInput` takes care of the input. */
+  hasStarted: boolean;
   ending: AbortController;
 }
 
@@ -193,7 +195,9 @@ export async function repeatEarlyInput(editor: HTMLElement | null, options: Repe
   if (!kept || !editor) return;
   // Otherwise, the title would be written into the text, and what follows into the title.
   await kept.line;
-  if (kept !== early) return;
+  // An editor that loads again calls this again. Two runs at once would mix up the letters.
+  if (kept !== early || kept.hasStarted) return;
+  kept.hasStarted = true;
   const { focus = () => editor.focus({ preventScroll: true }) } = options;
   if (kept.editor || kept.inputs.length > 0 || kept.isComposing || isPressed(kept)) {
     kept.editor ??= editor;
@@ -320,6 +324,7 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
     received: new Map(),
     pressedAt: -Infinity,
     line: null,
+    hasStarted: false,
     ending: new AbortController(),
   };
   early = kept;

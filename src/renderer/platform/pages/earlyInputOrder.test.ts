@@ -130,7 +130,9 @@ async function run(isPlainText: boolean): Promise<{ typed: string; written: stri
   });
   keepInputOf(editor, null);
   const loading = pause(random() * 2_000).then(() => text.focus());
-  const ended = repeatEarlyInput(editor, { whenReady: () => loading, focus: () => text.focus(), isPlainText });
+  const options = { whenReady: () => loading, focus: () => text.focus(), isPlainText };
+  // Slides call it again if they load again.
+  const ended = Promise.all([repeatEarlyInput(editor, options), repeatEarlyInput(editor, options)]);
   let typed = '';
   for (let step = 0; step < 40; step += 1) {
     typed += await act(step);
