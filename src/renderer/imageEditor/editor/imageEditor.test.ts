@@ -4,10 +4,13 @@ import { pause } from '../../../shared/async/pause.ts';
 import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
 import type { Canvas } from '../document/surfaces.ts';
+import type { EditorParts } from '../page/editorContext.ts';
 import { newTextLayer } from '../tools/layerTools.ts';
 import { toolOptions } from '../tools/toolOptions.ts';
+import { createDocumentCommands } from './documentCommands.ts';
 import { createImageEditor } from './imageEditor.ts';
 import { createLayerCommands } from './layerCommands.ts';
+import { endingText, imageMenu, type MenuActions } from './menus.ts';
 import { COMMON_FIELDS } from './newLayers.ts';
 
 test.each([null, { x: 10, y: 10 }])('closes a text that is deleted while it is written: started at %o', (textStart) => {
@@ -18,6 +21,17 @@ test.each([null, { x: 10, y: 10 }])('closes a text that is deleted while it is w
   createLayerCommands(editor).remove();
   expect(editor.doc().layers).toEqual([]);
   expect(editor.ui.getState().textId).toBeNull();
+});
+
+test('ends an open text with the command of a menu, so that the next letters are shortcuts', () => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const editor = createImageEditor(createEditorDocument(doc));
+  editor.ui.setState({ textId: 'title', textStart: { x: 10, y: 10 } });
+  const commands = createDocumentCommands(editor);
+  const parts = { editor, commands } as EditorParts;
+  const rotate = endingText(parts, imageMenu(parts, {} as MenuActions))[1]?.entries[0];
+  if (rotate) rotate.run();
+  expect([editor.doc().width, editor.ui.getState().textId]).toEqual([50, null]);
 });
 
 test.each([true, false])(
