@@ -11,7 +11,7 @@ import type { SettingsProps } from '../features.ts';
 import { FRAME_COLORS, type FrameData, frameColorOf, frameOf } from '../nodes/frame/frameOf.ts';
 import { type FillData, fillOf } from '../nodes/nodeData.ts';
 import { NOTE_COLORS } from '../nodes/sticker/noteColors.ts';
-import { type StickerData, stickerOf } from '../nodes/sticker/stickerOf.ts';
+import { calloutColorOf, type StickerData, stickerOf } from '../nodes/sticker/stickerOf.ts';
 import { symbolLanguageOf } from '../symbols/SymbolView.tsx';
 import { FramePresets } from '../tools/FramePresets.tsx';
 import { Choices } from './Choices.tsx';
@@ -89,8 +89,8 @@ function StickerSettings({ items }: SettingsProps) {
       {shape === 'callout' && (
         <ColorButton
           label={t('sticker.tone')}
-          value={TONE_COLORS[sticker.calloutTone]}
-          colors={Object.values(TONE_COLORS)}
+          value={calloutColorOf(sticker.calloutTone)}
+          colors={CALLOUT_TONES.map(calloutColorOf)}
           nameOf={(color) => t(`sticker.tones.${toneOf(color)}`)}
           onPick={(color) => changeData<StickerData>(canvas, { calloutTone: toneOf(color) })}
         />
@@ -100,16 +100,8 @@ function StickerSettings({ items }: SettingsProps) {
   );
 }
 
-const TONE_COLORS: Readonly<Record<CalloutTone, string>> = {
-  neutral: 'var(--sorn-ink-muted)',
-  info: 'var(--sorn-tarvex)',
-  success: 'var(--sorn-success)',
-  warning: 'var(--sorn-warning)',
-  danger: 'var(--sorn-danger)',
-};
-
 function toneOf(color: string): CalloutTone {
-  return CALLOUT_TONES.find((tone) => TONE_COLORS[tone] === color) ?? 'neutral';
+  return CALLOUT_TONES.find((tone) => calloutColorOf(tone) === color) ?? 'neutral';
 }
 
 function FrameSettings({ items }: SettingsProps) {

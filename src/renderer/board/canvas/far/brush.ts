@@ -47,6 +47,9 @@ const NAMES: Readonly<Record<keyof BoardColors, string>> = {
   danger: '--sorn-danger',
 };
 
+/** Returns the same color for style sheets. */
+export const themeColorOf = (name: keyof BoardColors): string => `var(${NAMES[name]})`;
+
 export function readBoardColors(element: Element): BoardColors {
   const style = getComputedStyle(element);
   return Object.fromEntries(

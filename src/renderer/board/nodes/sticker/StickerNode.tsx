@@ -1,13 +1,13 @@
+import type { CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { CalloutTone } from '../../../../shared/board/nodes/stickers.ts';
-import type { BoardColors, Brush } from '../../canvas/far/brush.ts';
+import type { Brush } from '../../canvas/far/brush.ts';
 import type { SceneItem } from '../../canvas/scene.ts';
 import { paintSymbol, SymbolView } from '../../symbols/SymbolView.tsx';
 import { RichText } from '../../text/RichText.tsx';
 import type { NodeView, NodeViewProps } from '../nodeView.ts';
 import { paintNodeText } from '../paintNodeText.ts';
 import styles from './StickerNode.module.css';
-import { stickerOf } from './stickerOf.ts';
+import { CALLOUT_COLORS, calloutColorOf, stickerOf } from './stickerOf.ts';
 
 function StickerNode({ node }: NodeViewProps) {
   const { t } = useTranslation('canvas');
@@ -18,22 +18,15 @@ function StickerNode({ node }: NodeViewProps) {
     <div
       className={styles.sticker}
       data-shape={shape}
-      data-tone={shape === 'callout' ? calloutTone : undefined}
-      style={shape === 'note' ? { backgroundColor: bgColor } : undefined}
+      style={
+        shape === 'note' ? { backgroundColor: bgColor } : ({ '--tone': calloutColorOf(calloutTone) } as CSSProperties)
+      }
     >
       <RichText node={node} placeholder={t('sticker.placeholder')} />
     </div>
   );
 }
 
-/** For the far view, the same as in the style sheet. */
-const TONE_COLORS: Readonly<Record<CalloutTone, keyof BoardColors>> = {
-  neutral: 'muted',
-  info: 'accent',
-  success: 'success',
-  warning: 'warning',
-  danger: 'danger',
-};
 const CALLOUT_BAR = 6;
 
 function paint(brush: Brush, item: SceneItem): void {
@@ -43,7 +36,7 @@ function paint(brush: Brush, item: SceneItem): void {
     paintSymbol(brush, item, sticker);
     return;
   }
-  const tone = colors[TONE_COLORS[sticker.calloutTone]];
+  const tone = colors[CALLOUT_COLORS[sticker.calloutTone]];
   const fills = {
     note: sticker.bgColor,
     text: colors.raised,

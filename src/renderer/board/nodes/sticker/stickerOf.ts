@@ -6,6 +6,7 @@ import {
   type StickerShape,
 } from '../../../../shared/board/nodes/stickers.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
+import { type BoardColors, themeColorOf } from '../../canvas/far/brush.ts';
 import type { SymbolLanguage } from '../../symbols/symbolCatalog.ts';
 import { plainColorOf } from '../colors.ts';
 import { NOTE_COLORS } from './noteColors.ts';
@@ -21,6 +22,17 @@ export type StickerData = {
   /** The color of a symbol. Empty for the theme's text color. */
   color: string;
 };
+
+/** The colors of the theme for callouts. */
+export const CALLOUT_COLORS: Readonly<Record<CalloutTone, keyof BoardColors>> = {
+  neutral: 'muted',
+  info: 'accent',
+  success: 'success',
+  warning: 'warning',
+  danger: 'danger',
+};
+
+export const calloutColorOf = (tone: CalloutTone): string => themeColorOf(CALLOUT_COLORS[tone]);
 
 export function stickerOf({ data }: BoardNode): StickerData {
   const { stickerShape, bgColor, calloutTone, symbolId, symbolLang, color } = data;
