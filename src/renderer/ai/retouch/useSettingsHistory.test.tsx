@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act } from 'react';
+import { act, useLayoutEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { useUndoKeys } from './useSettingsHistory.ts';
@@ -8,6 +8,14 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 function Page(history: Parameters<typeof useUndoKeys>[0]) {
   useUndoKeys(history);
+  return null;
+}
+
+function PageWithKey(history: Parameters<typeof useUndoKeys>[0]) {
+  useUndoKeys(history);
+  useLayoutEffect(() => {
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true }));
+  });
   return null;
 }
 
@@ -20,6 +28,14 @@ test('undoes and redoes with Korean input, too', () => {
     document.body.dispatchEvent(new KeyboardEvent('keydown', { ...keys, bubbles: true }));
     expect([undo, redo].map(({ mock }) => mock.calls.length)).toEqual([1, shiftKey ? 1 : 0]);
   }
+  act(() => root.unmount());
+});
+
+test('undoes the work that the page shows, even if the key is pressed right after that has changed', () => {
+  const [before, now, redo] = [vi.fn(), vi.fn(), vi.fn()];
+  const root = createRoot(document.body);
+  for (const undo of [before, now]) act(() => root.render(<PageWithKey undo={undo} redo={redo} canUndo canRedo />));
+  expect([before, now].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
   act(() => root.unmount());
 });
 

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useCallback, useLayoutEffect, useMemo, useState } from 'react';
 import { TEXT_FIELD } from '../../board/keyboard/isEditableTarget.ts';
 import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 
@@ -71,7 +71,8 @@ export function useSettingsHistory<Settings>(
 
 /** The shortcuts for undo and redo. They take precedence over those of the board behind the page. */
 export function useUndoKeys({ undo, redo, canUndo, canRedo }: Omit<SettingsHistory<unknown>, 'change'>): void {
-  useEffect(() => {
+  // Not `useEffect`, which can run long after the page shows other work. Until then, the keys would change the previous one.
+  useLayoutEffect(() => {
     const press = (event: KeyboardEvent) => {
       // While a polygon is open, undo removes its last corner. The mask layer handles this.
       const isTyping = event.target instanceof Element && event.target.closest(`${TEXT_FIELD}, [data-open-polygon]`);
