@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { collectAssetIdsDeep } from '../src/shared/board/assets/boardAssetIdCollector.ts';
+import { layersOf } from '../src/shared/layers/layerStack.ts';
 import type { Program } from './support/program.ts';
 import { boxWhenStill, button, openCloud, openProgram, openProgramFor } from './support/screens.ts';
 
@@ -120,7 +121,7 @@ test('covers only the floor with planks, and restores the selection and perspect
   await again.getByText('직접 맞춘 원근이에요', { exact: false }).waitFor();
 });
 
-test('keeps the selections of a photo that is rotated on its board, and adds its new layer to the history', async () => {
+test('keeps the selections of a photo that is rotated on its board, and replaces its layer when it is saved again', async () => {
   const cloud = await openCloud();
   const [program, page] = await openProgramFor(cloud, { account: 'jun', displayName: 'Jun' });
   const { user } = await program.invoke('auth:get-session');
@@ -154,4 +155,17 @@ test('keeps the selections of a photo that is rotated on its board, and adds its
   await button(page, '저장').click();
   const results = () => program.invoke('history:query', { type: 'MATERIAL_VISUALIZER' });
   await expect.poll(results, PATIENCE).toMatchObject([{ sourceNodeId: 'photo', status: 'success' }]);
+
+  // The next layer replaces this one. Otherwise, the picture would still show materials that were removed since.
+  await button(page, '설정으로 돌아가기').click(PATIENCE);
+  await page.getByRole('slider', { name: '방향' }).press('Home');
+  await button(page, '저장').click(PATIENCE);
+  const visibleLayers = async () => {
+    const [canvas] = await cloud.sql<{ nodes_json: { data: object }[] }>(
+      "select nodes_json from board_canvases where board_id = 'board_hall'",
+    );
+    const stack = layersOf({ data: { ...canvas?.nodes_json[0]?.data } });
+    return stack?.layers.map(({ layerId }) => stack.view.visibleLayerIds.includes(layerId));
+  };
+  await expect.poll(visibleLayers, PATIENCE).toEqual([false, true]);
 });

@@ -13,11 +13,13 @@ interface OutputFieldsProps {
   size: Size | null;
   /** True if the source picture is on the board that gets the result. */
   canBeLayer: boolean;
+  /** True if a new layer replaces the one that was saved before. */
+  replacesLayer: boolean;
   onChange: (changes: Partial<OutputChoice>) => void;
 }
 
 /** Lets the user choose how the preview becomes a result. */
-export function OutputFields({ value, size, canBeLayer, onChange }: OutputFieldsProps) {
+export function OutputFields({ value, size, canBeLayer, replacesLayer, onChange }: OutputFieldsProps) {
   const { t } = useTranslation('materialVisualizer');
   const { outputSize } = resolveMaterialVisualizerOutputPlan({ requestedSize: value.size, sourceSize: size });
   return (
@@ -53,6 +55,7 @@ export function OutputFields({ value, size, canBeLayer, onChange }: OutputFields
           onChange={(place) => onChange({ isLayer: place === 'layer' })}
         />
       )}
+      {replacesLayer && value.isLayer && <p className={styles.note}>{t('output.replacesLayer')}</p>}
     </SettingSection>
   );
 }

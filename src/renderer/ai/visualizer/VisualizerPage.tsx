@@ -9,12 +9,13 @@ import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { type ToolSession, useTool } from '../kit/page/useTool.ts';
 import { useCurrentSource } from '../regions/useCurrentSource.ts';
+import { useNode } from '../regions/useNode.ts';
 import { usableQuality } from '../tools/quality.ts';
 import { MaterialFields } from './MaterialFields.tsx';
 import { OutputFields } from './OutputFields.tsx';
 import { SelectionTools } from './SelectionTools.tsx';
 import { SurfaceList } from './SurfaceList.tsx';
-import { layerNodeOf, saveVisualization } from './saveVisualization.ts';
+import { layerNodeOf, replacedLayerOf, saveVisualization } from './saveVisualization.ts';
 import { photoOf, useVisualizerWork } from './useVisualizerWork.ts';
 import styles from './Visualizer.module.css';
 import { VisualizerStage, type VisualizerView } from './VisualizerStage.tsx';
@@ -28,19 +29,26 @@ const VIEWS: readonly VisualizerView[] = ['area', 'perspective', 'result'];
 
 export default function VisualizerPage({ params }: PageProps) {
   const session = useTool(VISUALIZER_TOOL, params);
-  const work = useVisualizerWork(session);
+  const { work, isOutdated } = useVisualizerWork(session);
   const hasMarks = useSyncExternalStore(
     work?.store.subscribe ?? neverChanges,
     () => work !== null && hasSelections(work),
   );
+  const layerId = useSyncExternalStore(
+    work?.store.subscribe ?? neverChanges,
+    () => work?.store.getState().layerId ?? null,
+  );
+  const node = useNode(session.board.session, session.source?.nodeId ?? null);
   useCurrentSource(session, {
+    changedLayerId: replacedLayerOf(node, layerId),
     // A reopened result keeps its own picture, because its selections only fit that one.
-    isEnabled: !session.version && (work !== null || session.picture === 'missing'),
+    isEnabled: !session.version && !session.isStarting && (work !== null || session.picture === 'missing'),
     hasMarks,
     // Selections would disappear if the picture was cropped, rotated or replaced on the board, maybe by somebody else.
     fitsMarks: (next) => photoOf(next, session.board.session).key === work?.key,
   });
-  return work ? <OpenPicture key={work.key} session={session} work={work} /> : <NoPicture session={session} />;
+  if (!work) return <NoPicture session={session} />;
+  return <OpenPicture key={work.key} session={session} work={work} isOutdated={isOutdated} />;
 }
 
 function NoPicture({ session }: { session: ToolSession }) {
@@ -61,18 +69,28 @@ function NoPicture({ session }: { session: ToolSession }) {
   );
 }
 
-function OpenPicture({ session, work }: { session: ToolSession; work: VisualizerWork }) {
+interface OpenPictureProps {
+  session: ToolSession;
+  work: VisualizerWork;
+  isOutdated: boolean;
+}
+
+function OpenPicture({ session, work, isOutdated }: OpenPictureProps) {
   const { t } = useTranslation('materialVisualizer');
   const { source, picture, assets, settings, boardId } = session;
   const state = useStore(work.store);
-  const hasResult = state.cage !== null && laidSurfaces(state.surfaces, state.masks).length > 0;
+  const laid = laidSurfaces(state.surfaces, state.masks);
+  const hasResult = state.cage !== null && laid.length > 0;
+  const withoutArea = state.surfaces.filter(({ id, material }) => material && !laid.some((each) => each.id === id));
+  const names = new Set(withoutArea.map(({ type }) => t(`surfaces.types.${type}`)));
   const [chosenView, setView] = useState<VisualizerView | null>(null);
   const view = chosenView ?? (hasResult ? 'result' : 'area');
   const output = readOutput(settings);
   const image = picture instanceof HTMLImageElement ? picture : null;
   const size = image && { width: image.naturalWidth, height: image.naturalHeight };
   const surface = state.surfaces.find(({ id }) => id === state.selectedId);
-  const canBeLayer = layerNodeOf(session) !== null;
+  const layerPlace = layerNodeOf(session);
+  const canBeLayer = layerPlace !== null;
   return (
     <ToolPage
       session={session}
@@ -117,13 +135,18 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
             value={output}
             size={size}
             canBeLayer={canBeLayer}
+            replacesLayer={canBeLayer && replacedLayerOf(layerPlace.node, state.layerId) !== null}
             onChange={(changes) => session.change({ settings: { ...settings, ...changes } })}
           />
         </>
       }
       stage={
         source &&
-        image && (
+        image &&
+        // Undo on the stage would change the work that is about to be replaced, instead of bringing it back.
+        (isOutdated ? (
+          <Skeleton width="100%" height="100%" />
+        ) : (
           <VisualizerStage
             work={work}
             view={view}
@@ -132,13 +155,14 @@ function OpenPicture({ session, work }: { session: ToolSession; work: Visualizer
             assetId={source.assetId}
             name={source.name || t('surfaces.title')}
           />
-        )
+        ))
       }
       action={{
         label: t(output.mode === 'rendered' ? 'render' : 'save'),
-        isPossible: hasResult,
+        isPossible: hasResult && !isOutdated,
+        hint: names.size > 0 ? t('areaMissing', { names: [...names].join(', ') }) : undefined,
         run: () =>
-          void saveVisualization(session, state, {
+          void saveVisualization(session, work, {
             ...output,
             ...usableQuality(output, size),
             isLayer: output.isLayer && canBeLayer,

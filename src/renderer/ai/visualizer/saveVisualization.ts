@@ -8,6 +8,7 @@ import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { genId } from '../../../shared/history/historyFields.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { layersOf, visibleLayers } from '../../../shared/layers/layerStack.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { textOf } from '../../locales/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
@@ -26,7 +27,7 @@ import { buildClientRoi, buildOutputSizeRequest } from './request/maskRegion.ts'
 import { REGION_IMAGES } from './submitVisualizer.ts';
 import { encodeLaidPicture, type LaidPicture, laidSurfaces, prepareRegion } from './visualizerDrawing.ts';
 import { type OutputChoice, settingsToSave, VISUALIZER_TOOL } from './visualizerSettings.ts';
-import type { VisualizerState } from './visualizerWork.ts';
+import type { VisualizerState, VisualizerWork } from './visualizerWork.ts';
 
 interface LayerPlace {
   board: BoardSession;
@@ -43,11 +44,21 @@ export function layerNodeOf({ source, board: { session } }: ToolSession): LayerP
   return node && canHaveLayers(session, node) ? { board: session, node } : null;
 }
 
+/**
+ * Returns the layer that the surfaces were saved as, which the next one replaces. Otherwise, it would still show materials that
+ * the user has removed since. Returns null if the user has hidden it, or has edited the picture since.
+ */
+export function replacedLayerOf(node: BoardNode | null, layerId: string | null): string | null {
+  const stack = node && layersOf(node);
+  return stack && visibleLayers(stack).at(-1)?.layerId === layerId ? layerId : null;
+}
+
 export async function saveVisualization(
   session: ToolSession,
-  state: VisualizerState,
+  work: VisualizerWork,
   output: OutputChoice,
 ): Promise<void> {
+  const state = work.store.getState();
   const { source, picture, assets } = session;
   const { cage, measuredPlanes, masks, photoId } = state;
   if (!source || !cage || !(picture instanceof HTMLImageElement)) return;
@@ -77,9 +88,12 @@ export async function saveVisualization(
         sizeChoice: 'fit',
         madeFrom: source.assetId,
         madeFromTurns: source.photo?.turns,
+        replacedLayerId: replacedLayerOf(place.node, state.layerId),
       });
-      if (drawn) await addLayer(session, { settings, layer, drawn });
-      else await renderLayer(session, { settings, layer, place });
+      const jobId = drawn
+        ? await addLayer(session, { settings, layer, drawn })
+        : await renderLayer(session, { settings, layer, place });
+      if (jobId) work.setLayer(`layer_${jobId}`);
     } catch (error) {
       console.warn('[MaterialVisualizer] the result could not be saved:', messageOf(error));
       addToast({ type: 'error', message: failureText(messageOf(error), 'aiTools:result.notStored') });
@@ -116,22 +130,23 @@ async function storeDrawing(
   return { assetId: await storePicture(file, { boardId, feature: VISUALIZER_TOOL }), mime: file.type };
 }
 
+/** Returns the id of the job, or null if the layer could not be added. */
 async function addLayer(
   session: ToolSession,
   { settings, layer, drawn }: { settings: PlainRecord; layer: Layer; drawn: Drawing },
-): Promise<void> {
+): Promise<string | null> {
   const { source, boardId, tool } = session;
-  if (!source) return;
+  if (!source) return null;
   const { placeLayer } = await import('../layers/placeLayer.ts');
   const { assetId } = drawn;
   const job = { id: crypto.randomUUID(), createdAt: new Date().toISOString(), assetId };
-  if ((await placeLayer({ job, target: layer.destination.target })) !== 'placed') return;
+  if ((await placeLayer({ job, target: layer.destination.target })) !== 'placed') return null;
   showToolResult(VISUALIZER_TOOL, session, {
     settings: session.settings,
     shown: { kind: 'made', assetId, boardId, source },
   });
   // The server writes the history of a team itself, but only for results of its own jobs.
-  if (namesTeamBoard(boardId)) return;
+  if (namesTeamBoard(boardId)) return job.id;
   await addToHistory(tool, {
     id: genId(),
     settings,
@@ -142,21 +157,23 @@ async function addLayer(
     resultAssetId: assetId,
     resultMime: drawn.mime,
   }).catch((error) => console.warn('[MaterialVisualizer] the history could not be written:', messageOf(error)));
+  return job.id;
 }
 
 async function renderLayer(
   session: ToolSession,
   { settings, layer, place }: { settings: PlainRecord; layer: Layer; place: LayerPlace },
-): Promise<void> {
+): Promise<string | null> {
   const { boardId } = place.board;
   const { assets } = place.board;
   const destination = { ...layer.destination, isUnseen: true };
   const jobId = await startRun({ tool: VISUALIZER_TOOL, settings, assets, ...layer, destination });
-  if (!jobId) return;
+  if (!jobId) return null;
   showToolResult(VISUALIZER_TOOL, session, {
     settings,
     shown: { kind: 'run', jobId, boardId, source: session.source },
   });
+  return jobId;
 }
 
 interface RegionRequest {

@@ -10,13 +10,19 @@ import { openWork, type VisualizerWork } from './visualizerWork.ts';
 /** Results that were opened. Each is only read once, because the user may have changed its surfaces since. */
 const openedResults = new Set<string>();
 
-/**
- * Returns null until the picture, its board and the saved selections are loaded. Changes that are made before would be
- * overwritten.
- */
-export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
+interface ShownWork {
+  /**
+   * Null until the picture, its board and the saved selections are loaded. Changes that are made before would be
+   * overwritten.
+   */
+  work: VisualizerWork | null;
+  /** True while another version of the same picture is being loaded, for example a reopened result. */
+  isOutdated: boolean;
+}
+
+export function useVisualizerWork(session: ToolSession): ShownWork {
   const { source, picture, assets, board, boardId, settings, version } = session;
-  const [opened, setOpened] = useState<{ id: string; work: VisualizerWork } | null>(null);
+  const [opened, setOpened] = useState<{ id: string; version: string | undefined; work: VisualizerWork } | null>(null);
   const image = picture instanceof HTMLImageElement ? picture : null;
   const isWaiting = board.status === 'opening';
   // Two copies of a photo on a board have the same asset.
@@ -35,14 +41,14 @@ export function useVisualizerWork(session: ToolSession): VisualizerWork | null {
       const { assetId } = source;
       const work = openWork({ ...photoOf(source, board.session), assetId, assets, size, restored, version });
       await work.loaded;
-      if (isCurrent) setOpened({ id, work });
+      if (isCurrent) setOpened({ id, version, work });
     };
     void open();
     return () => {
       isCurrent = false;
     };
   }, [id, image, isWaiting, version]);
-  return opened?.id === id ? opened.work : null;
+  return { work: opened?.id === id ? opened.work : null, isOutdated: opened?.version !== version };
 }
 
 /**

@@ -79,7 +79,9 @@ const materialVisualizer: English<typeof korean> = {
     place: 'Save as',
     newPicture: 'New image',
     layer: 'Layer',
+    replacesLayer: 'Replaces the layer that you saved before. You can show that one again.',
   },
+  areaMissing: '{{names}}: select an area to include this in the result.',
   save: 'Save',
   render: 'Finish with AI',
 };

@@ -75,7 +75,9 @@ const materialVisualizer = {
     place: '저장 방식',
     newPicture: '새 이미지',
     layer: '레이어',
+    replacesLayer: '전에 저장한 레이어는 숨기고 새 레이어로 바꿔요.',
   },
+  areaMissing: '{{names}}: 영역을 선택해야 결과에 들어가요.',
   save: '저장',
   render: 'AI로 마무리',
 };
