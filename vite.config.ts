@@ -30,6 +30,8 @@ export default defineConfig({
     rolldownOptions: {
       input: ['index', 'splash', 'closePrompt'].map((page) => resolve(pages, `${page}.html`)),
       checks: { moduleLevelDirective: false },
+      // Otherwise the sign-in screen would load everything that this file exports, such as number fields.
+      treeshake: { moduleSideEffects: [{ test: /\/src\/renderer\/ui\/index\.ts$/, sideEffects: false }] },
     },
   },
   worker: { format: 'es' },

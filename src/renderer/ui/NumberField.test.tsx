@@ -3,7 +3,7 @@ import { MantineProvider } from '@mantine/core';
 import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { NumberField } from './fields.tsx';
+import { NumberField } from './NumberField.tsx';
 import { openTestScreen, typeInto } from './testScreen.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
