@@ -380,6 +380,8 @@ const canvas: English<typeof korean> = {
     emptyEvents: 'No events yet',
     emptyTasks: 'No tasks yet',
     emptyTasksDetail: 'Add the work in its order on site, from demolition to cleaning.',
+    undated_one: '{{count}} task without a readable date was placed after the last one.',
+    undated_other: '{{count}} tasks without a readable date were placed after the last one.',
     linkHint: 'Drag the dot at the end of “{{first}}” to “{{second}}” to do one after the other.',
     untitled: 'Untitled',
     name: 'Name',

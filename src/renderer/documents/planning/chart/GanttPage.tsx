@@ -32,7 +32,8 @@ import { GanttChart, type GanttChartHandle } from './GanttChart.tsx';
 import styles from './GanttPage.module.css';
 import { GanttPage } from './ganttPageContext.ts';
 import { printGantt } from './printGantt.ts';
-import { QuickAdd, type QuickTask, type Trade } from './QuickAdd.tsx';
+import { QuickAdd, type Trade } from './QuickAdd.tsx';
+import type { QuickTask } from './readTasks.ts';
 
 const DAY_WIDTHS = { day: 36, week: 14, month: 5 } as const;
 type Zoom = keyof typeof DAY_WIDTHS;
@@ -149,6 +150,9 @@ export function BoardPlanningGanttPage({
       }, planning),
     );
     showTask(newest);
+    const undated = added.filter(({ start }) => !start).length;
+    if (undated > 0 && undated < added.length)
+      addToast({ type: 'info', message: t('planning.undated', { count: undated }) });
   }
 
   function openGroups(groupIds: readonly string[]): void {

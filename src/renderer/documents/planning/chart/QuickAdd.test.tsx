@@ -221,6 +221,43 @@ test.each([
     '',
   ],
   ['공종\t기간\n목공\t2/8~12', [[[{ name: '목공', start: '2027-02-08', days: 5 }]]], ''],
+  [
+    [
+      '1/14 목 샷시',
+      '1/21,22 타일',
+      '29일 조명설치',
+      '2/10,11 도배',
+      '2월 3일부터 5일까지 마루',
+      '3일(수) 조명',
+      '필름 2월 1일부터 3일간',
+      '2월 26일(금) 도장 2일',
+      '2일~4일 가구',
+      '03.08(월) ~ 03.09(화) 청소',
+      '3일 뒤 검수',
+      '1/21, 25 줄눈',
+      '3/8까지 준공',
+    ].join('\n'),
+    [
+      [
+        [
+          { name: '샷시', start: '2027-01-14', days: 1 },
+          { name: '타일', start: '2027-01-21', days: 2 },
+          { name: '조명설치', start: '2027-01-29', days: 1 },
+          { name: '도배', start: '2027-02-10', days: 2 },
+          { name: '마루', start: '2027-02-03', days: 3 },
+          { name: '조명', start: '2027-02-03', days: 1 },
+          { name: '필름', start: '2027-02-01', days: 3 },
+          { name: '도장', start: '2027-02-26', days: 2 },
+          { name: '가구', start: '2027-03-02', days: 3 },
+          { name: '청소', start: '2027-03-08', days: 2 },
+          { name: '3일 뒤 검수' },
+          { name: '1/21, 25 줄눈' },
+          { name: '3/8까지 준공' },
+        ],
+      ],
+    ],
+    '',
+  ],
   ['Tiles\n', []],
 ])('adds a task for each pasted line, but not for a single name', async (pasted, expected, text = 'Old ') => {
   const { field, onAdd, close } = await openField(text);
@@ -236,6 +273,11 @@ test.each([
   ['1/29 준공청소', { name: '준공청소', start: '2027-01-29', days: 1 }],
   // This can also mean half bricks.
   ['1/2 벽돌', { name: '1/2 벽돌', start: '2027-01-02', days: 1 }],
+  ['1/4 철거', { name: '철거', start: '2027-01-04', days: 1 }],
+  // These can also be heights.
+  ['층고 2.3~2.7', { name: '층고 2.3~2.7', start: '2027-02-03', days: 5 }],
+  // Without a line before, this can also be a duration.
+  ['3일 양생', { name: '3일 양생' }],
   ['도장 1/14(오전)~15(오후)', { name: '도장 오전 오후', start: '2027-01-14', days: 2 }],
   ['오픈 D-7일', { name: '오픈 D-7일' }],
   ['유리 5.5-8', { name: '유리 5.5-8' }],

@@ -1,0 +1,54 @@
+import { daysBetween, nearestDay } from '../../../../shared/pages/planning/planningDates.ts';
+import { readDateKey } from '../../../../shared/records/dateKeys.ts';
+import { hasUnit } from './readDuration.ts';
+
+const WEEKDAY_NAME = '(?:[월화수목금토일](?:요일)?|(?:mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?)';
+const WEEKDAY = new RegExp(
+  `(?<=\\d[일.]?)(?: ?\\(${WEEKDAY_NAME}\\)|(?: |(?<=/\\d+))${WEEKDAY_NAME}(?![\\p{L}\\d]))`,
+  'giu',
+);
+const REMARK = / ?\(([^)]*)\)/g;
+/** In "3월 2일부터 4일", the last number is a duration, but in "3월 2일부터 4일까지", it is a day. */
+const WITH_DURATION = /^(.*\d[일.]*)(?: ?부터 ?| )(\d+ ?\p{L}+)$/u;
+/** Without a first day, as in "3/2까지", the day is a deadline. */
+const WORD_AT_END = / ?부터$|(?<=(?:부터|~).*) ?까지$/;
+/** "3.2" and "3-2" can be anything, but "3. 2." and "3.2~3.5" are dates. */
+const CLEAR_DATE = /^(?:\d+(?:년|월|\/)|\d{4}[-.]|\d\d([-.])\d+\1\d|\d+\. ?\d+(?:\.| ?~))/;
+/** One day of a period. All but the first can leave out the year and the month. */
+const DAY =
+  /(?:^| ?(부터|[~–,·-]) ?)(?:(?:(\d{4}|\d\d)(년|[-/.]) ?(?=\d+(?:월|\3)))?(\d{1,2})(?:월|[-/.]) ?)?(\d{1,2})[일.]*/gy;
+
+/**
+ * Reads a text such as "3/2", "3월 2일(화)~5일", "2/10,11" or "3/2부터 4일간". Returns the first day, perhaps the last day or the
+ * duration, and the remarks in parentheses. Returns null for other texts. Without a year, the day is in the half year before
+ * `near` or after it.
+ */
+export function readPeriod(text: string, near: string): string[] | null {
+  const withoutWeekdays = text.replace(WEEKDAY, '.');
+  const remarks = [...withoutWeekdays.matchAll(REMARK)].map(([, remark = '']) => remark);
+  const period = withoutWeekdays.replace(REMARK, '').trim();
+  const [, first = '', duration = ''] = WITH_DURATION.exec(period) ?? [];
+  const start = hasUnit(duration) ? readDays(first, near) : null;
+  const days = start?.length === 1 ? [...start, duration] : readDays(period.replace(WORD_AT_END, ''), near);
+  return days && [...days, ...remarks];
+}
+
+function readDays(text: string, near: string): string[] | null {
+  const parts = [...text.matchAll(DAY)];
+  if (!CLEAR_DATE.test(text) || parts.map(([part]) => part).join('') !== text) return null;
+  const days: string[] = [];
+  for (const [, , year, , month, day = ''] of parts) {
+    const previous = days.at(-1) ?? near;
+    const monthAndDay = [month ?? previous.slice(5, 7), day];
+    const key = year
+      ? readDateKey([year.padStart(4, '20'), ...monthAndDay].join('-'))
+      : nearestDay(monthAndDay, previous);
+    if (!key) return null;
+    days.push(key);
+  }
+  const [start = '', end = ''] = [days[0], days.at(-1)];
+  // A task can't have a gap, as in "3/2, 3/8".
+  const isList = parts.some(([, separator = '']) => /[,·]/.test(separator));
+  const isPeriod = isList ? daysBetween(start, end) === days.length - 1 : days.length <= 2;
+  return isPeriod ? [...new Set([start, end])] : null;
+}

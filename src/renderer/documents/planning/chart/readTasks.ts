@@ -1,0 +1,197 @@
+/** Reads the tasks in typed or pasted text: a table with columns, or a list with dates and durations in its lines. */
+import { isDayOff } from '../../../../shared/pages/planning/holidays.ts';
+import { addDaysToKey, daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
+import { dateKeyOf, isDateKey, readDateKey } from '../../../../shared/records/dateKeys.ts';
+import { hasUnit, readDuration } from './readDuration.ts';
+import { readPeriod } from './readPeriod.ts';
+
+export interface QuickTask {
+  name: string;
+  /** A date key. Without it, the task begins after the others. */
+  start?: string;
+  days?: number;
+  assignee?: string;
+}
+
+export const MAX_NAME_LENGTH = 200;
+
+/** Without headings, only columns with a known assignee contain persons. All other texts become part of the names. */
+export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[] {
+  // Documents from other programs contain other characters for "~".
+  const lines = text.replace(/[～〜∼]/g, '~').split(/\r?\n/);
+  const rows = lines.map((line) => line.split('\t').map((cell) => cell.trim()));
+  const headings = rows.find(isHeadingRow) ?? [];
+  const assignees = headings.findIndex(isAssigneeHeading);
+  // A name in the first cell is that of the task.
+  const findKnown = (row: readonly string[]) => row.findIndex((cell, column) => column > 0 && known.has(cell));
+  const likelyAssignees = headings.length > 0 ? -1 : Math.max(...rows.map(findKnown));
+  const findPerson = (row: readonly string[]) => {
+    const person = assignees < 0 ? findKnown(row) : assignees;
+    // Rows without a person can have a date in this column.
+    return person < 0 && /^\D*\p{L}/u.test(row[likelyAssignees] ?? '') ? likelyAssignees : person;
+  };
+  const isLength = (cell: string, column: number) =>
+    isLengthHeading(headings[column] ?? '') && readDuration(cell) !== null;
+  const isLengthWithUnit = (cell: string, column: number) =>
+    column > 0 && !isHeading(headings[column] ?? '') && hasUnit(cell);
+  /** The last date. The following ones can leave out its year and month. */
+  let previous = '';
+  // Long tables repeat their headings on each page.
+  return rows.flatMap((row) => {
+    if (isHeadingRow(row) || TOTAL.test(row.find(Boolean) ?? '')) return [];
+    const person = findPerson(row);
+    const length = row.some(isLength) ? row.findIndex(isLength) : row.findIndex(isLengthWithUnit);
+    const texts = row.filter((cell, column) => column !== person && column !== length && !isLength(cell, column));
+    const isLine = texts.filter(Boolean).length === 1;
+    const task = (isLine ? readDatedLine(texts.join(''), previous) : readDatedRow(texts, previous)) ?? {
+      name: texts.join(' '),
+    };
+    previous = task.start ?? previous;
+    const line = isLine ? splitLength(task.name) : null;
+    const name = (line?.text ?? task.name).trim().slice(0, MAX_NAME_LENGTH);
+    const days = readDuration(line?.length ?? row[length] ?? '');
+    const assignee = row[person];
+    // A task with a single date takes place on that day.
+    const usualDays = task.start && { days: 1 };
+    return name ? { ...usualDays, ...(days && { days }), ...task, name, ...(assignee && { assignee }) } : [];
+  });
+}
+
+/** Separates the name from the duration at the end, as in "Tiles 3 days" or "Paint (2일)". Returns null for other lines. */
+function splitLength(line: string): { text: string; length: string } | null {
+  if (line.length > MAX_NAME_LENGTH) return null;
+  const [, text = '', marks = '', length = ''] = /^(.+?)([\s:,(–-]*[\s:,(])(\d+ ?\p{L}+)\)?$/u.exec(line) ?? [];
+  // In unreadable dates such as "2월 30일" and "3/9(화) - 5일", the last number is a day of the month.
+  const isDate = /[월~]\s*$|\d일?( ?\(.\))?\s*[–-]\s*$/.test(text + marks);
+  return hasUnit(length) && !isDate ? { text, length } : null;
+}
+
+const TOTAL = /^((총 ?합|총|합|소)? ?계|총 ?(공사 ?)?(일수|기간)|((sub|grand) ?)?total)$/i;
+
+/** Words such as "착공" and "Start" are also common names of tasks, so one of them beside another text isn't enough. */
+function isHeadingRow(row: readonly string[]): boolean {
+  if (row.filter(Boolean).length < 2 || row.some((cell) => /^\d/.test(cell))) return false;
+  return row.some(isAssigneeHeading) || row.filter(isHeading).length > 1;
+}
+
+const isHeading = (cell: string) => HEADING.test(cell.replace(REMARK, ''));
+const isAssigneeHeading = (cell: string) => ASSIGNEE_HEADING.test(cell.replace(REMARK, ''));
+const ASSIGNEE_HEADING = /^(담당자?|작업자|시공자|담당 ?업체|업체명?|assignee|assigned to|owner|contractor)$/i;
+const isLengthHeading = (cell: string) => LENGTH_HEADING.test(cell.replace(REMARK, ''));
+const LENGTH_HEADING = /^(기간|공기|일수|(공사|작업|소요) ?(일수|기간)|duration|period|days)$/i;
+const HEADING = new RegExp(
+  `^(${[
+    'no\\.?|번호|순번|구분|(세부 ?)?(공종|공정|공사|작업|내용)( ?(명|내용))?|항목|위치|비고|상태|진행률|공정률',
+    // "착공" can be a task, and "완료" its status.
+    '(시작|착수|착공|종료|준공|마감)일?|완료일|일정',
+    '(task|item|activity|trade)( name)?|name|description|notes?|remarks?|status|progress',
+    '(start|end|finish|due)( date)?',
+    LENGTH_HEADING.source.slice(1, -1),
+  ].join('|')})$`,
+  'i',
+);
+
+/** Reads a line such as "3/2~3/5 Tiles". Returns null for lines without a date. */
+function readDatedLine(line: string, previous: string): QuickTask | null {
+  const near = previous || today();
+  const read = (text: string) => readDatedCells(splitLine(text, near));
+  const task = read(line) ?? (previous ? read(completeDay(line, previous)) : null);
+  return task && MAYBE_SIZE.test(line) ? { ...task, name: line } : task;
+}
+
+/** Adds the year and the month to a text such as "3일(수) 조명". After "2/26", that day is in March. */
+function completeDay(line: string, previous: string): string {
+  return line.replace(DAY_OF_MONTH, (day) => {
+    const [key, later] = [0, HALF_MONTH_DAYS].map((days) =>
+      readDateKey(`${addDaysToKey(previous, days).slice(0, 7)}-${day}`),
+    );
+    return (key && daysBetween(key, previous) > HALF_MONTH_DAYS ? later : key) ?? day;
+  });
+}
+
+function readDatedRow(row: readonly string[], previous: string): QuickTask | null {
+  let near = previous || today();
+  const remarks: string[] = [];
+  const cells = row.flatMap((cell) => {
+    const period = readPeriod(cell, near);
+    if (!period) return cell;
+    near = period[0] ?? near;
+    const isTime = (text: string) => isDateKey(text) || hasUnit(text);
+    remarks.push(...period.filter((text) => !isTime(text)));
+    return period.filter(isTime);
+  });
+  return readDatedCells([...cells, ...remarks]);
+}
+
+const today = () => dateKeyOf(new Date());
+
+/**
+ * Reads the first day, perhaps followed by the last day and the number of days. The other cells are the name. Returns null
+ * without a date, and with further dates, such as the planned and the actual days.
+ */
+function readDatedCells(row: readonly string[]): QuickTask | null {
+  // Some tables have a column with "~" between the days.
+  const cells = row.filter((cell) => /[^~–-]/.test(cell));
+  const first = cells.findIndex(isDateKey);
+  const [start, next = '', afterNext = ''] = first < 0 ? [] : cells.slice(first);
+  if (!start) return null;
+  const end = isDateKey(next) ? next : null;
+  const length = end ? afterNext : next;
+  const hasLength = !AMOUNT.test(length) && (end ? isLengthOf(length, start, end) : readDuration(length) !== null);
+  const texts = cells.toSpliced(first, [start, end, hasLength].filter(Boolean).length);
+  if (texts.length > 1 && ROW_NUMBER.test(texts[0] ?? '')) texts.shift();
+  const isUnclear = texts.some((cell) => isDateKey(cell) || HALF_PERIOD.test(cell)) || (end && end < start);
+  if (texts.length === 0 || isUnclear) return null;
+  const days = end ? daysBetween(start, end) + 1 : readDuration(hasLength ? length : '');
+  return { name: texts.join(' '), start, ...(days && { days }) };
+}
+
+/**
+ * Separates the name from the days at the start or the end of a line, such as "Tiles 1/11~1/13". Numbers inside the name stay
+ * there.
+ */
+function splitLine(line: string, near: string): string[] {
+  // Somebody may paste a whole article, where the search would take long.
+  if (line.length > MAX_NAME_LENGTH) return [line];
+  const text = withoutMarks(line);
+  // In "3/2, 8", the second number is a day, too.
+  const gaps = [...text.matchAll(/^|\s+(?<!,\s+(?=\d))|(?=\()/g)].map(({ index }) => index);
+  const read = (part: string) => readPeriod(withoutMarks(part).replace(/^\((.*)\)$/, '$1'), near);
+  // Dates can contain spaces, so the longest text comes first.
+  for (const gap of gaps) {
+    const days = read(text.slice(gap));
+    if (days) return [...splitLine(text.slice(0, gap), near), ...days];
+  }
+  for (const gap of gaps.toReversed()) {
+    const days = read(text.slice(0, gap));
+    if (days) return [...days, ...splitLine(text.slice(gap), near)];
+  }
+  return [text];
+}
+
+/** Removes bullets, and marks between the name and the days. */
+const withoutMarks = (text: string) => text.replace(/^[\s:,•·*–-]+|[\s:,•·*–-]+$/g, '');
+
+/** Some lists count only the working days. Any other number without a unit is something else, such as the workers. */
+function isLengthOf(cell: string, start: string, end: string): boolean {
+  if (hasUnit(cell)) return true;
+  const length = readDuration(cell);
+  const days = Array.from({ length: Math.max(0, daysBetween(start, end) + 1) }, (_, day) => addDaysToKey(start, day));
+  return length !== null && length <= days.length && length >= days.filter((day) => !isDayOff(day)).length;
+}
+
+/** Beside a date, numbers such as "2000" and "2.4" are prices or measurements, not days. */
+const AMOUNT = /^(\d{4,}|\d+\.\d+)$/;
+/** The first cell of many lists. */
+const ROW_NUMBER = /^\d+\.?$/;
+
+/** What remains of "3월 2일 ~ 미정" and "3월 2일 까지" without the day. */
+const HALF_PERIOD = /^(~|까지)|~$/;
+/** "1/2 벽돌" can mean half bricks, and "층고 2.3~2.7" heights. The days are used, but stay in the name. */
+const MAYBE_SIZE = /^(1\/2|3\/4)\s|\s\d\.\d ?~ ?\d\.\d$/;
+/** A day without a month at the start of a line, or with its weekday. "3일 뒤 검수" is something else. */
+const DAY_OF_MONTH =
+  /^\d{1,2}(?=(?:, ?\d{1,2})*일(?:[(~,–-]| (?!뒤|후|전|동안)))|(?<=\s)\d{1,2}(?=일 ?\([월화수목금토일]\))/;
+const HALF_MONTH_DAYS = 15;
+/** Such as the unit in "공기(일)". */
+const REMARK = / ?\([^)]*\)$/;
