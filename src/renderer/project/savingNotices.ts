@@ -4,7 +4,7 @@ import type { BoardId } from '../../shared/ids.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
 import { showAfterReload } from '../platform/noticeAfterReload.ts';
-import { openPage, placeOf } from '../platform/pages/navigation.ts';
+import { openPage } from '../platform/pages/navigation.ts';
 import { addToast, dismissToast } from '../ui/index.ts';
 import type { PhotoTarget } from './photos/photoUploads.ts';
 import type { BoardConflict } from './session/rowSaving.ts';
@@ -17,13 +17,13 @@ const LEFT_HERE_MS = 15_000;
  * again.
  */
 const reported = new Map<string, number | null>();
+/** The boards whose conflicts are shown by the current page. */
+const shownByPage = new Set<BoardId>();
 
-export async function showConflictNotice({ boardId, canvasId, name, status, revision, isOpen }: BoardConflict) {
+export async function showConflictNotice({ boardId, canvasId, name, status, revision }: BoardConflict) {
   const scope = captureAccountScope();
   await i18n.loadNamespaces('project');
-  const { route, params } = placeOf(location.hash);
-  const isShown = route === 'board' && params.id === boardId && isOpen();
-  if (isShown || reported.get(canvasId) === revision || !isAccountScopeCurrent(scope)) return;
+  if (shownByPage.has(canvasId) || reported.get(canvasId) === revision || !isAccountScopeCurrent(scope)) return;
   reported.set(canvasId, revision);
   addToast({
     type: 'warning',
@@ -79,7 +79,16 @@ export async function showUnfinishedDocumentsNotice(
   });
 }
 
-/** Call it when the board is on the screen, because it shows its conflict itself and sends its edits. */
+/**
+ * Call it when a page appears that shows the conflicts of the board itself and sends its edits. Returns a function to call
+ * when the page is closed.
+ */
+export function replaceBoardNotices(canvasId: BoardId): () => void {
+  shownByPage.add(canvasId);
+  dismissBoardNotice(canvasId);
+  return () => void shownByPage.delete(canvasId);
+}
+
 export function dismissBoardNotice(canvasId: BoardId): void {
   dismissToast(keyOf(canvasId));
   dismissUnsentEditsNotice(canvasId);

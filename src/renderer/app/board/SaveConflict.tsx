@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { keepAsNewProject, removeFromComputer } from '../../home/project/boardCommands.ts';
 import { confirmDiscard } from '../../platform/drafts/confirmDiscard.ts';
 import { type Conflict, isConflict } from '../../project/saving/privateBody.ts';
-import { dismissBoardNotice } from '../../project/savingNotices.ts';
+import { replaceBoardNotices } from '../../project/savingNotices.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { Button } from '../../ui/index.ts';
 import styles from './SaveConflict.module.css';
@@ -14,7 +14,7 @@ export function SaveConflict({ session }: { session: BoardSession }) {
   const { t } = useTranslation('project');
   const saving = useStore(session.saving);
   const [isBusy, setBusy] = useState(false);
-  useEffect(() => dismissBoardNotice(session.canvasId), [session]);
+  useEffect(() => replaceBoardNotices(session.canvasId), [session]);
   if (!isConflict(saving)) return null;
 
   const choice = (label: string, run: () => Promise<unknown>, isMain = false): ReactNode => (

@@ -19,7 +19,6 @@ import { readServerBoard } from './readServerBoard.ts';
 /** A board that is not saved until the user has resolved a conflict. */
 export interface BoardConflict extends Pick<LocalBodyInfo, 'boardId' | 'canvasId' | 'name' | 'revision'> {
   status: Conflict['status'];
-  isOpen(): boolean;
 }
 
 export interface RowSavingOptions {
@@ -97,7 +96,7 @@ export function createRowSaving({ projects, rows, localBodies, client, invoke, .
       onConflict(status, revision) {
         if (!isAccountScopeCurrent(scope) || (copy?.isTrashed && status === 'deleted-elsewhere')) return;
         const { name } = rowNow();
-        ports.onConflict({ boardId, canvasId, name, status, revision, isOpen: () => ports.isOpen(place) });
+        ports.onConflict({ boardId, canvasId, name, status, revision });
       },
       onNewerFormat: () => ports.onNewerFormat(place),
     };
