@@ -19,19 +19,24 @@ const recordsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ..
 const recordIn = (content: BoardContent, id: string) => recordsOf(content).find((record) => record.id === id) ?? null;
 
 it.each([
-  ['merges new tasks, links and appointments', 'lamp', 'joined'],
-  ['asks about a task that both have changed', 'sofa', 'conflict'],
-])('%s of two computers', (_, id, kind) => {
-  const plan = (tasks: Record<string, number>) => {
-    const list = Object.entries(tasks).map(([task, days]) => ({ id: task, days }));
+  ['merges new tasks, links and appointments', { lamp: { days: 2 } }, { desk: { days: 3 } }, 'joined'],
+  ['merges different fields of a task', { sofa: { days: 2 } }, { sofa: { assignee: 'Kim' } }, 'joined'],
+  ['asks about a field of a task that both have changed', { sofa: { days: 2 } }, { sofa: { days: 3 } }, 'conflict'],
+])('%s of two computers', (_, own, other, kind) => {
+  const plan = (edits: Record<string, object>, updatedAt: string) => {
+    const tasks = Object.entries({ sofa: {}, ...edits });
+    const list = tasks.map(([id, fields]) => ({ id, days: 1, assignee: '', ...fields, updatedAt }));
     return toBoardContent({ planning: { ganttTasks: list, ganttLinks: list, calendarEvents: list } });
   };
-  const base = plan({ sofa: 1 });
-  const [mine, theirs] = [plan({ sofa: 1, [id]: 2 }), plan({ sofa: id === 'sofa' ? 3 : 1, desk: 3 })];
+  const [base, mine, theirs] = [plan({}, '9:00'), plan(own, '9:05'), plan(other, '9:10')];
   const ancestors = [fingerprintOf(BOARD_ID, base)];
   const result = reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors, base });
   expect(result.kind).toBe(kind);
-  if (result.kind === 'joined') expect(result.content.planning.ganttTasks).toHaveLength(3);
+  if (result.kind !== 'joined') return;
+  const { ganttTasks } = result.content.planning;
+  expect(ganttTasks).toHaveLength(Object.keys({ sofa: {}, ...own, ...other }).length);
+  for (const [id, fields] of [own, other].flatMap((edits) => Object.entries(edits)))
+    expect(ganttTasks).toContainEqual(expect.objectContaining({ id, ...fields }));
 });
 
 it('asks about an image that was cropped on one computer and enlarged on the other', () => {

@@ -104,7 +104,7 @@ function joinIndependentEdits(
   if (hasDeletedEditedItem(base, mine, theirs) || hasDeletedEditedItem(base, theirs, mine)) return null;
   const joined = withRowEdits(theirs, { base, mine });
   const reversed = withRowEdits(mine, { base, mine: theirs });
-  const [one, other] = [joined, reversed].map((content) => fingerprintOf(boardId, inFixedOrder(content, base)));
+  const [one, other] = [joined, reversed].map((content) => fingerprintOf(boardId, toComparable(content, base)));
   return one && isSameFingerprint(one, other) ? Object.freeze(joined) : null;
 }
 
@@ -161,15 +161,20 @@ function hasDeletedEditedItem(base: BoardContent, deleting: BoardContent, editin
 
 const itemsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...edges, ...flowStrokes];
 
-/** New items come after the others, so their order depends on whose edits are applied last. */
-function inFixedOrder(content: BoardContent, base: BoardContent): BoardContent {
+/**
+ * Removes what always depends on whose edits are applied last: the order of new items, which come after the others, and the
+ * time of the last change of tasks and appointments.
+ */
+function toComparable(content: BoardContent, base: BoardContent): BoardContent {
   const sorted = <Item extends { id: string }>(items: readonly Item[]) =>
     items.toSorted((a, b) => (a.id < b.id ? -1 : Number(a.id > b.id)));
   const lists = PLANNING_LISTS.filter((key) => content.planning[key]).map((key) => {
     // Users can sort their tasks, so only the order of the new ones doesn't matter.
     const known = new Set(planningItemsOf(base.planning[key] ?? null).map(({ id }) => id));
     const [old, added] = [true, false].map((isOld) =>
-      planningItemsOf(content.planning[key] ?? null).filter(({ id }) => known.has(id) === isOld),
+      planningItemsOf(content.planning[key] ?? null)
+        .filter(({ id }) => known.has(id) === isOld)
+        .map((item) => ({ ...item, updatedAt: null })),
     );
     return [key, [...(old ?? []), ...(added ?? []).toSorted((a, b) => String(a.id).localeCompare(String(b.id)))]];
   });
