@@ -315,6 +315,14 @@ test('moves tasks into and out of groups and deletes their dependencies with the
   expect(grouped.ganttTasks.map(({ id, parent }) => `${id}<${parent}`)).toEqual(['a<0', 'b<a', 'c<0']);
   expect(spans(grouped).a).toBe('2026-03-03 2');
   expect(outdentTask('b')(grouped).ganttTasks.map(({ parent }) => parent)).toEqual([0, 0, 0]);
+  // The group was moved by a week in the meantime, and its subtask by another day.
+  const moved = moveTask('b', { start: '2026-03-11' })(moveTask('a', { start: '2026-03-10' })(grouped));
+  for (const [removal, { ganttTasks }] of [
+    ['outdent', outdentTask('b')(moved)],
+    ['delete', deleteTask('b')(moved)],
+  ] as const)
+    expect(spans({ ganttTasks: normalizeBoardPlanning({ ganttTasks }).ganttTasks }).a, removal).toBe('2026-03-09 1');
+  expect(spans(outdentTask('b')(grouped))).toEqual(spans(flat));
   const left = deleteTask('a')(grouped);
   expect([left.ganttTasks.map(({ id }) => id), left.ganttLinks]).toEqual([['c'], []]);
 });

@@ -86,7 +86,7 @@ export function rescheduleDependents(before: Schedule, after: Schedule, now = ne
   const groups = groupIdsOf(tasks);
   const tasksBefore = withGroupDays(before.ganttTasks, groupIdsOf(before.ganttTasks), now);
   const linksBefore = new Set(before.ganttLinks.map(({ id }) => id));
-  let settled = withGroupDays(tasks, groups, now);
+  let settled = withGroupDays(withOwnDays(before.ganttTasks, tasks, now), groups, now);
   /** Groups whose days are outdated. They are only updated when needed, because that reads all tasks in them. */
   const outdated = new Set<string>();
   const updateGroups = () => {
@@ -219,7 +219,22 @@ function shiftTasks(tasks: TaskList, ids: ReadonlySet<string>, days: number, now
   return tasks.map((task) => {
     if (!ids.has(task.id)) return task;
     const { start, days: length } = taskDays(task);
-    return withDays(task, addDaysToKey(start, days), length, now);
+    const moved = withDays(task, addDaysToKey(start, days), length, now);
+    return task.ownStart ? { ...moved, ownStart: addDaysToKey(task.ownStart, days) } : moved;
+  });
+}
+
+/** Saves the days of tasks that have got their first subtask, and restores those of tasks that have lost their last one. */
+function withOwnDays(before: TaskList, after: TaskList, now: Date): TaskList {
+  const groups = groupIdsOf(after);
+  const changed = groups.symmetricDifference(groupIdsOf(before));
+  if (!changed.size) return after;
+  return after.map((task) => {
+    if (!changed.has(task.id)) return task;
+    const { ownStart, ownDuration } = task;
+    if (!groups.has(task.id)) return ownStart && ownDuration ? withDays(task, ownStart, ownDuration, now) : task;
+    const { start, days } = taskDays(before.find(({ id }) => id === task.id) ?? task);
+    return { ...task, ownStart: start, ownDuration: days };
   });
 }
 
