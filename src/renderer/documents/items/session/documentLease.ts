@@ -37,7 +37,7 @@ export function createDocumentLease<Content>({
     return doc.takingLease;
   }
 
-  async function acquire(doc: OpenDocument<Content>): Promise<string | null> {
+  async function acquire(doc: OpenDocument<Content>, isRetry = false): Promise<string | null> {
     // While somebody else is editing, each retry would make the document editable for a moment, and it would receive
     // single letters of what the user types.
     const editLeaseStatus = doc.hasFinishedEditing ? 'view-only' : 'acquiring';
@@ -46,8 +46,13 @@ export function createDocumentLease<Content>({
       await leases.hold(doc.id);
     } catch (error) {
       const code = codeOf(error) ?? messageOf(error);
-      if (code === kind.errors.locked) await showHolder(doc);
-      else {
+      if (code === kind.errors.locked) {
+        const status = await kind.readLease(doc.id);
+        const isFree = status.success && !status.locked;
+        // The lease has just ended. If the document became read-only until the next check, it would lose what the user types.
+        if (isFree && !isRetry) return acquire(doc, true);
+        showLock(doc, status.success && status.locked ? status : { locked: true, heldByCurrentUser: false });
+      } else {
         doc.isLocked = false;
         const isFinal = kind.errors.final.includes(code);
         // Without a connection, the user may still edit.
@@ -64,11 +69,6 @@ export function createDocumentLease<Content>({
     doc.changedAt = Date.now();
     show(doc, { editLeaseStatus: doc.hasFinishedEditing ? 'view-only' : 'editing', editLeaseHolder: null });
     return null;
-  }
-
-  async function showHolder(doc: OpenDocument<Content>): Promise<void> {
-    const status = await kind.readLease(doc.id);
-    showLock(doc, status.success && status.locked ? status : { locked: true, heldByCurrentUser: false });
   }
 
   function showLock(doc: OpenDocument<Content>, { locked, heldByCurrentUser, holderProfile }: LeaseStatus): void {

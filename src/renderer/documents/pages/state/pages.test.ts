@@ -142,6 +142,23 @@ test('shows a page only when it is known whether a colleague is editing it', asy
   expect(new Set(shown)).toEqual(new Set(['locked']));
 });
 
+test('stays editable if the lease of somebody else ends with the first edit', async () => {
+  const server = createServer();
+  const { detail, store } = server.openWindow('a1');
+  await detail.openPage('p');
+  const shown = new Set<string>();
+  store.subscribe(({ editLeaseStatus }) => shown.add(editLeaseStatus));
+  server.holder = 'b1';
+  server.delayMs = 100;
+  detail.change(() => text('o'));
+  await vi.advanceTimersByTimeAsync(150);
+  server.holder = null;
+  await vi.advanceTimersByTimeAsync(100);
+  detail.change(() => text('oak'));
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect([shown.has('locked'), server.page.content]).toEqual([false, text('oak')]);
+});
+
 test("unlocks a page only when it shows the colleague's last words", async () => {
   const server = createServer();
   const [owner, reader] = [server.openWindow('a1'), server.openWindow('b1')];
