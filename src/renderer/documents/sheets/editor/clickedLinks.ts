@@ -22,7 +22,7 @@ export function openClickedLinks(injector: Injector): void {
   });
   pointer.currentClickedCell$.subscribe(({ customRange }) => {
     const address: unknown = customRange?.properties?.url;
-    if (isWanted && typeof address === 'string' && !openPlace(address)) void openExternalLink(address);
+    if (isWanted && typeof address === 'string' && !openPlace(address)) void openExternalLink(withScheme(address));
   });
 
   /** Links such as "#Prices!C4" and "#Total" lead to cells of this workbook. */
@@ -36,3 +36,6 @@ export function openClickedLinks(injector: Injector): void {
     return selectAddress(injector.get(ICommandService), workbook, name?.formulaOrRefString.replace(/^=/, '') ?? place);
   }
 }
+
+/** Pasted addresses often begin with "www.". */
+const withScheme = (address: string) => (/^[a-z]+:/i.test(address) ? address : `https://${address}`);
