@@ -54,4 +54,15 @@ export function canBeTaxName(name: string): boolean {
   return [name, lettersOf(name)].some(mentionsVat) || lettersOf(name).endsWith('세');
 }
 
+/** Headings of columns with the names of items. */
+export const ITEM_HEADINGS =
+  '품명 품목 품목명 항목 내역 내용 공종 공사명 구분 상품명 제품명 자재명 item items name description';
+const NAME_HEADINGS = new Set(`${ITEM_HEADINGS} no # 번호 순번 평형 평수 면적 타입 세대 호수 호실 동호수`.split(' '));
+
+/** Headings are often written as "공 종" and "No." */
+export const compactHeading = (text: string): string => text.replace(/[\s.]/g, '').toLowerCase();
+
+/** Returns whether the names of items, apartments or rooms are below this heading or beside it. No item has such a name. */
+export const isNameHeading = (text: string): boolean => NAME_HEADINGS.has(compactHeading(text));
+
 export const isDiscountName = (name: string): boolean => DISCOUNT.test(compactName(name));

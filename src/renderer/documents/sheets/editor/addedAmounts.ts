@@ -26,7 +26,7 @@ import {
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
-import { hasAmount, isDateHeading, isYearHeading } from './columnNames.ts';
+import { hasAmount, isHeadingNumber, isYearHeading } from './columnNames.ts';
 import { overlaps, type Span } from './formulaReferences.ts';
 import { placeAfterMove } from './movedReferences.ts';
 import { separateExactNumber } from './pastedLines.ts';
@@ -88,7 +88,7 @@ function newAmounts(workbook: Workbook, { undoMutations }: UndoStep): Amounts[] 
     cells.forValue((row, column, cell) => {
       if (!sheet || hasAmount(cell) || !hasAmount(sheet.getCellRaw(row, column))) return;
       // A heading such as "Last year" may have been replaced by 2025.
-      if (isDateHeading(sheet, row, column) || (!isNullCell(cell) && isYearHeading(sheet, row, column))) return;
+      if (isHeadingNumber(sheet, row, column) || (!isNullCell(cell) && isYearHeading(sheet, row, column))) return;
       const rows = columns.get(column) ?? [];
       rows.push(row);
       columns.set(column, rows);

@@ -6,7 +6,7 @@ import { expandToContinuousRange } from '@univerjs/preset-sheets-core';
 import type { Injector, IRange, Worksheet } from '@univerjs/presets';
 import { canBeSumName, isSumName } from '../../../../shared/office/itemNames.ts';
 import { spansOf } from './addedAmounts.ts';
-import { hasAmount, isBoldHeading, isDate, isDateHeading, isYearHeading, namesRow } from './columnNames.ts';
+import { hasAmount, isBoldHeading, isDate, isHeadingNumber, isYearHeading, namesRow } from './columnNames.ts';
 import { contains, readsOtherRows, referencesIn, type Span } from './formulaReferences.ts';
 import { formulaReader } from './namesInFormulas.ts';
 
@@ -50,7 +50,7 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
     const isHeading =
       axis === 'row'
         ? namesRow(sheet, row, column)
-        : isDateHeading(sheet, row, column) || (!isDate(sheet, row, column) && isYearHeading(sheet, row, column));
+        : isHeadingNumber(sheet, row, column) || (!isDate(sheet, row, column) && isYearHeading(sheet, row, column));
     return {
       hasNumber: hasAmount(cell),
       isAmount: hasAmount(cell) && !isHeading && !(references.length > 0 && STATISTIC.test(formula)),

@@ -9,6 +9,7 @@ import {
   numfmt,
   type Worksheet,
 } from '@univerjs/presets';
+import { isNameHeading } from '../../../../shared/office/itemNames.ts';
 
 /**
  * Returns whether totals include the cell. They leave out texts, such as the price "TBD". A formula that reads this price has no
@@ -78,6 +79,12 @@ export function namesRow(sheet: Worksheet, row: number, column: number): boolean
   if (typeof number !== 'number' || filledColumns(sheet, row)[0] !== column) return false;
   // Hours beside hours are added up.
   if (isDate(sheet, row, column)) return !isDate(sheet, row, column + 1);
+  const isText = (ofRow: number, of: number) => typeof sheet.getCellRaw(ofRow, of)?.v === 'string';
+  let above = row - 1;
+  while (above >= 0 && !isText(above, column) && !isText(above, column + 1)) above -= 1;
+  const heading = sheet.getCellRaw(above, column);
+  // The corner above the names is often empty.
+  if (above >= 0 && (isNullCell(heading) || isNameHeading(String(heading?.v)))) return true;
   return countsUp(number, sheet.getCellRaw(row - 1, column)?.v, sheet.getCellRaw(row + 1, column)?.v);
 }
 
@@ -98,14 +105,31 @@ function filledColumns(sheet: Worksheet, row: number): number[] {
   return cells.filter((column) => !isNullCell(sheet.getCellRaw(row, column)));
 }
 
-/** Returns whether this is a date above amounts. The start of a task, for example, is above other dates. */
-export function isDateHeading(sheet: Worksheet, row: number, column: number): boolean {
-  if (typeof sheet.getCellRaw(row, column)?.v !== 'number' || !isDate(sheet, row, column)) return false;
+/**
+ * Returns whether the number certainly names its column: a date above amounts, or a number in a row of headings, such as the
+ * sizes of apartments. The start of a task, for example, is above other dates.
+ */
+export function isHeadingNumber(sheet: Worksheet, row: number, column: number): boolean {
+  if (typeof sheet.getCellRaw(row, column)?.v !== 'number') return false;
+  if (!isDate(sheet, row, column)) return isInHeadingRow(sheet, row, column);
   // Hours are added up.
   if (numfmt.getFormatInfo(patternOf(sheet, row, column)).type === 'time') return false;
   let below = row + 1;
   while (below < sheet.getRowCount() && isNullCell(sheet.getCellRaw(below, column))) below += 1;
   return hasAmount(sheet.getCellRaw(below, column)) && !isDate(sheet, below, column);
+}
+
+/** The row begins with a heading such as "Item", or it is the first one and looks like a heading. */
+function isInHeadingRow(sheet: Worksheet, row: number, column: number): boolean {
+  const cell = sheet.getCellRaw(row, column);
+  if (cell?.f || cell?.si || patternOf(sheet, row, column).includes('#,##0')) return false;
+  const columns = filledColumns(sheet, row);
+  const [first = column] = columns;
+  if (isNameHeading(String(sheet.getCellRaw(row, first)?.v))) return true;
+  for (let above = row - 1; above >= 0; above -= 1) if (!isNullCell(sheet.getCellRaw(above, column))) return false;
+  // The corner above the names of the items is often empty.
+  const [firstBelow = first] = filledColumns(sheet, row + 1);
+  return firstBelow < first || (first < column && isBoldHeading(sheet, row, columns));
 }
 
 /** Returns whether all of these cells are bold, but not those below them. */

@@ -395,6 +395,27 @@ test('adds a new column to the row totals on its right', async () => {
   close();
 });
 
+test('adds a new column to the named cells of a row total', async () => {
+  const { insertColumn, formula, injector, undo, close } = openWorkbook({
+    Kitchen: [['Door', 100, 200, 300, '=SUM(Months)', '=SUM(Pair)']],
+  });
+  const names = { Months: 'Kitchen!$B$1:$D$1', Pair: 'Kitchen!$B$1:$C$1' };
+  for (const [name, formulaOrRefString] of Object.entries(names))
+    injector
+      .get(ICommandService)
+      .syncExecuteCommand(SetDefinedNameMutation.id, { unitId: 'w', id: name, name, formulaOrRefString });
+  const cellsOf = (name: string) => injector.get(IDefinedNamesService).getValueByName('w', name)?.formulaOrRefString;
+  await insertColumn(4);
+  expect([formula(0, 5), cellsOf('Months'), cellsOf('Pair')]).toEqual([
+    '=SUM(Months)',
+    'Kitchen!$B$1:$E$1',
+    names.Pair,
+  ]);
+  undo();
+  expect(cellsOf('Months')).toBe(names.Months);
+  close();
+});
+
 test('adjusts row totals and whole columns when a column is dragged', async () => {
   const { dragColumn, formula, undo, close } = openWorkbook({
     Kitchen: [['Door', 5, 7, 9, 1, '=SUM(B1:D1)', '=SUM(B1:B9)/SUM(E:E)']],
@@ -532,18 +553,14 @@ test.each<Value[][]>([[['Bedroom', 12.5]], [['Bedroom', null, null, null, null, 
   },
 );
 
-test.each<[string, headings: number[], pattern: string, expected: string]>([
-  ['years', [2025, 2026], '', '=SUM(B2:B4) =SUM(C2:C4)'],
-  ['months', [7, 8], '', '=SUM(B2:B4) =SUM(C2:C4)'],
-  ['dates', [46_023, 46_054], 'yyyy-mm', '=SUM(B2:B4) =SUM(C2:C4)'],
-  ['no amounts that were left out', [500, 900], '', '=SUM(B3:B4) =SUM(C3:C4)'],
+test.each<[string, headings: Value[], pattern: string, expected: string]>([
+  ['years', ['Cost', 2025, 2026], '', '=SUM(B2:B4) =SUM(C2:C4)'],
+  ['months', ['Cost', 7, 8], '', '=SUM(B2:B4) =SUM(C2:C4)'],
+  ['dates', ['Cost', 46_023, 46_054], 'yyyy-mm', '=SUM(B2:B4) =SUM(C2:C4)'],
+  ['sizes of apartments', ['Item', 59, 84], '', '=SUM(B2:B4) =SUM(C2:C4)'],
+  ['no amounts that were left out', ['Pine', 500, 900], '', '=SUM(B3:B4) =SUM(C3:C4)'],
 ])('adds a first item to the totals below these headings: %s', async (_name, headings, pattern, expected) => {
-  const rows = [
-    ['Item', ...headings],
-    ['Oak', 5, 6],
-    ['Ash', 7, 8],
-    ['Total', '=SUM(B2:B3)', '=SUM(C2:C3)'],
-  ];
+  const rows = [headings, ['Oak', 5, 6], ['Ash', 7, 8], ['Total', '=SUM(B2:B3)', '=SUM(C2:C3)']];
   const { insertRow, write, formula, cell, injector, close } = openWorkbook({ Kitchen: rows });
   const style = { type: 'n', value: { pattern } };
   const format = { unitId: 'w', subUnitId: 'Kitchen', range: cell(0, 1, 0, 2), style };
@@ -579,7 +596,7 @@ test.each<[string, pattern: string, isBold: boolean, old: string | null, expecte
   ['a date is the first heading', 'yyyy-mm', false, null, '=SUM(B4:B5)'],
   ['a price replaces a text', '', false, 'TBD', '=SUM(B3:B5)'],
 ])('adds only prices to the total: %s', (_name, pattern, isBold, old, expected) => {
-  const rows = [['Client', 'Kim'], [], ['Item', old], ['Oak', 5], ['Ash', 7], ['Total', '=SUM(B4:B5)']];
+  const rows = [['Client', 'Kim'], [], ['Cost', old], ['Oak', 5], ['Ash', 7], ['Total', '=SUM(B4:B5)']];
   const { write, makeBold, formula, cell, injector, close } = openWorkbook({ Kitchen: rows });
   if (isBold) makeBold(cell(2, 0, 2, 1));
   const style = { type: 'n', value: { pattern } };

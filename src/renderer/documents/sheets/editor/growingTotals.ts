@@ -30,7 +30,7 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { amountsAddedBy, includesPastedTotal, moveBetweenRows, spansOf, type UndoStep } from './addedAmounts.ts';
-import { hasAmount, namesColumn } from './columnNames.ts';
+import { hasAmount, isHeadingNumber, namesColumn } from './columnNames.ts';
 import { continueFormulas } from './continuedFormulas.ts';
 import {
   contains,
@@ -119,7 +119,11 @@ export function addNewRowsToTotals(injector: Injector): void {
       // The new formulas are amounts, too, so this must come first. Pasted and moved rows stay as they are.
       if (command === SetRangeValuesCommand.id)
         for (const amounts of amountsAddedBy(workbook, step, command)) execute(continueFormulas(injector, amounts));
-      if (command === InsertColCommand.id) apply(totalsWithNewColumns(workbook, step));
+      if (command === InsertColCommand.id) {
+        const { totals, names } = totalsWithNewColumns(workbook, step);
+        apply(totals);
+        execute(changeNames(workbook.getUnitId(), names));
+      }
       if (command === InsertRowCommand.id) include(newFirstRows(workbook, step));
       apply(totalsBelowNewSections(workbook, step));
       const items = itemsAddedBy(workbook, step);
@@ -325,22 +329,21 @@ export function addNewRowsToTotals(injector: Injector): void {
 
   /**
    * Adds a new column to the row totals on its right, and to the total of the whole table in their column. Totals further to
-   * the right with the same range grow together with them, for example the average.
+   * the right with the same range grow together with them, for example the average. In =SUM(Months), the name grows.
    */
-  function totalsWithNewColumns(workbook: Workbook, { redoMutations }: UndoStep): Total[] {
+  function totalsWithNewColumns(workbook: Workbook, { redoMutations }: UndoStep) {
     const insertion = redoMutations.find(({ id }) => id === InsertColMutation.id)?.params as IInsertColMutationParams;
     const sheet = insertion && workbook.getSheetBySheetId(insertion.subUnitId);
-    if (!sheet) return [];
+    if (!sheet) return { totals: [], names: [] };
     const { startColumn, endColumn } = insertion.range;
     const isRowTotal = ({ rows }: Reference, total: Total) => rows[0] === total.row && rows[1] === total.row;
     const endsAtNewColumn = (reference: Reference, total: Total) =>
       reference.isRange && reference.columns[1] === startColumn - 1 && isOfSheet(reference, sheet, total);
-    const totals = formulasWithRanges(workbook).filter((total) => total.sheet === sheet && total.column > endColumn);
-    const nextTotals = totals.filter(({ column }) => column === endColumn + 1);
+    const beside = formulasWithRanges(workbook).filter((total) => total.sheet === sheet && total.column > endColumn);
+    const readBy = (total: Total) => referencesIn(withoutNames(injector, sheet, total.formula));
+    const nextTotals = beside.filter(({ column }) => column === endColumn + 1);
     const rowTotals = nextTotals.flatMap((total) =>
-      referencesIn(total.formula).filter(
-        (reference) => isRowTotal(reference, total) && endsAtNewColumn(reference, total),
-      ),
+      readBy(total).filter((reference) => isRowTotal(reference, total) && endsAtNewColumn(reference, total)),
     );
     const starts = new Set(rowTotals.map(({ columns }) => columns[0]));
     const grows = (reference: Reference, total: Total) => {
@@ -349,18 +352,36 @@ export function addNewRowsToTotals(injector: Injector): void {
       return starts.has(start) && endsAtNewColumn(reference, total) && (start < end || isRowTotal(reference, total));
     };
     const grownRangesOf = (total: Total) =>
-      referencesIn(total.formula)
+      readBy(total)
         .filter((reference) => grows(reference, total))
-        .map(({ rows, columns }) => [total.row, ...rows, ...columns].join());
+        .map((reference) => `${total.row},${placeOf(reference)}`);
     const grownRanges = new Set(nextTotals.flatMap(grownRangesOf));
-    const growing = totals.filter((total) => grownRangesOf(total).some((range) => grownRanges.has(range)));
-    return changed(growing, (total) =>
-      mapReferences(total.formula, (reference) =>
-        grows(reference, total) ? { ...reference, columns: [reference.columns[0], endColumn] } : reference,
+    const growing = beside.filter((total) => grownRangesOf(total).some((range) => grownRanges.has(range)));
+    const withNewColumns = (reference: Reference): Reference => ({
+      ...reference,
+      columns: [reference.columns[0], endColumn],
+    });
+    const grown = new Set(
+      growing.flatMap((total) =>
+        readBy(total)
+          .filter((reference) => grows(reference, total))
+          .map(placeOf),
       ),
     );
+    const names = definedNames(injector, workbook.getUnitId()).flatMap((name) => {
+      const content = mapReferences(name.formulaOrRefString, (reference) =>
+        reference.tab === sheet.getName() && grown.has(placeOf(reference)) ? withNewColumns(reference) : reference,
+      );
+      return content === name.formulaOrRefString ? [] : { name, content };
+    });
+    const totals = changed(growing, (total) =>
+      mapReferences(total.formula, (reference) => (grows(reference, total) ? withNewColumns(reference) : reference)),
+    );
+    return { totals, names };
   }
 }
+
+const placeOf = ({ rows, columns }: Reference) => [...rows, ...columns].join();
 
 function changed(totals: readonly Total[], change: (total: Total) => string): Total[] {
   return totals.flatMap((total) => {
@@ -381,7 +402,9 @@ function isBelowHeading(sheet: Worksheet, column: number, first: number): boolea
   const hasContent = (row: number) =>
     Object.values(sheet.getCellMatrix().getRow(row) ?? {}).some((cell) => !isNullCell(cell));
   const above = rowsBetween(-1, first).findLast(hasContent);
-  return above !== undefined && (!hasAmount(sheet.getCellRaw(above, column)) || namesColumn(sheet, above, column));
+  if (above === undefined) return false;
+  const namesItems = [namesColumn, isHeadingNumber].some((isName) => isName(sheet, above, column));
+  return namesItems || !hasAmount(sheet.getCellRaw(above, column));
 }
 
 /** Returns the rows after the first one and before the last one. */

@@ -40,6 +40,35 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     below,
     'B2:B4',
   ],
+  ...['공종', '평형', null].map((corner): [string, Value[][], [number, number], string] => [
+    `sizes of apartments beside the heading ${corner}`,
+    [
+      [corner, 24, 34, 45],
+      ['철거', 1_500, 1_700, 1_900],
+      ['도배', 900, 1_000, 1_100],
+    ],
+    [3, 1],
+    'B2:B3',
+  ]),
+  [
+    'the price of the first item above',
+    [
+      ['철거', 24, 34],
+      ['도배', 9, 10],
+    ],
+    [2, 1],
+    'B1:B2',
+  ],
+  [
+    'the number of a room on the left',
+    [
+      ['호수', '철거', '도배'],
+      [101, 1_500, 900],
+      [201, 1_700, 1_000],
+    ],
+    [2, 3],
+    'B3:C3',
+  ],
   ['another table above', [['Oak', 7, 7, 7], [], ['Name', 'May', 'June'], ['Kim', 3, 5]], [3, 3], 'B4:C4'],
   ['the total of another column', [['Oak', 7, 9], ['Lamp', 7, 9], [], ['Sum', '=SUM(B1:B2)']], [3, 2], 'C1:C3'],
   ['years below another table', [['Rate', 0.2], [], ['Cost', 2023, 2024], ['Oak', 100, 5]], below, 'B4'],

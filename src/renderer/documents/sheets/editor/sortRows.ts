@@ -29,7 +29,7 @@ import {
 import { columnName, hasFormulas } from '../../../../shared/office/sheetFormulas.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { indexesFrom, type Place } from './amountsForTotal.ts';
-import { isBoldHeading, isDateHeading, isNumberedColumn, isYear, MIN_DAYS, namesAllColumns } from './columnNames.ts';
+import { isBoldHeading, isHeadingNumber, isNumberedColumn, isYear, MIN_DAYS, namesAllColumns } from './columnNames.ts';
 import { copiedSubtotals, hasSumName, lastBeforeCopiedTotals } from './copiedTotals.ts';
 import { contains, referencesIn, type Span } from './formulaReferences.ts';
 import { linkedColumns } from './linkedColumns.ts';
@@ -231,7 +231,7 @@ function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selecte
   const { startRow, endRow } = range;
   const columns = columnsOf(range);
   const isText = (row: number, column: number) =>
-    typeof valueIn(sheet.getCellRaw(row, column)) === 'string' || isDateHeading(sheet, row, column);
+    typeof valueIn(sheet.getCellRaw(row, column)) === 'string' || isHeadingNumber(sheet, row, column);
   const isEmpty = (row: number, column: number) => valueIn(sheet.getCellRaw(row, column)) == null;
   const isMerged = (row: number) => columns.some((column) => sheet.getMergedCell(row, column));
   const rowsOfRange = indexesFrom(startRow, endRow);

@@ -5,7 +5,7 @@
  * because a wrong sum costs the designer money: exact headings only prefill the choices. Only totals are recognized by their amounts.
  * If a table is read wrongly, don't add a rule for it. Make it easier to see and to correct in the dialog.
  */
-import { canBeTaxName, isSumName } from '../../../../../../shared/office/itemNames.ts';
+import { canBeTaxName, compactHeading, ITEM_HEADINGS, isSumName } from '../../../../../../shared/office/itemNames.ts';
 import { excludesVat, includesVat, mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { ESTIMATE_ITEM_MAX, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
@@ -21,9 +21,12 @@ export const COLUMN_ROLES = ['d', 'q', 'u', 'p', 'a', 'none'] as const;
 export type ColumnRole = (typeof COLUMN_ROLES)[number];
 
 const HEADINGS: readonly (readonly [ColumnRole, string])[] = [
-  ['d', '품명 품목 품목명 항목 내역 내용 공종 공사명 구분 상품명 제품명 자재명 규격 사양 모델명 색상 재질 위치 공간'],
-  ['d', '세부내용 세부내역 세부항목 공사내용 작업내용 상세내용 제품 모델 브랜드 사이즈 크기 옵션'],
-  ['d', 'item items name description work spec specification size room brand model'],
+  ['d', ITEM_HEADINGS],
+  [
+    'd',
+    '규격 사양 모델명 색상 재질 위치 공간 세부내용 세부내역 세부항목 공사내용 작업내용 상세내용 제품 모델 브랜드 사이즈 크기 옵션',
+  ],
+  ['d', 'work spec specification size room brand model'],
   ['q', '수량 물량 quantity qty'],
   ['u', '단위 unit'],
   ['p', '단가 unitprice rate'],
@@ -35,7 +38,7 @@ const ROLES = new Map(HEADINGS.flatMap(([role, words]) => words.split(' ').map((
 const MONEY_REMARK = /\((?:[\s,/:]|원|krw|won|[천만]|백만|단위|vat|부가세|별도|미?포함|10%)+\)/gi;
 
 export function roleOfHeading(text = ''): ColumnRole | undefined {
-  return ROLES.get(text.replace(MONEY_REMARK, '').replace(/[\s.]/g, '').toLowerCase());
+  return ROLES.get(compactHeading(text.replace(MONEY_REMARK, '')));
 }
 
 /** Headings can be repeated for each section. */
