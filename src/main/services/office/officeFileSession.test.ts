@@ -28,7 +28,7 @@ async function openFile({
   hasLinks = false,
 } = {}) {
   const server = { bytes: Buffer.from('first'), version: 1, renewals: 0, releases: 0, isLeased: false };
-  const copy = { bytes: server.bytes as Buffer | null, time: 1 };
+  const copy = { bytes: server.bytes as Buffer | null, time: 1, isReadOnly: undefined as boolean | undefined };
   const states: OfficeFileState[] = [];
   const failures: { commit?: (commit: () => object) => object; renew?: () => boolean | Promise<boolean> } = {};
   const exited = Promise.withResolvers<void>();
@@ -86,7 +86,8 @@ async function openFile({
       stat: async () => copy.bytes && { size: copy.bytes.length, mtimeMs: copy.time },
       readFile: async () => copy.bytes ?? Buffer.alloc(0),
       isEditable: (bytes) => !String(bytes).startsWith('truncated'),
-      async writeCopy() {
+      async writeCopy(_bytes, options) {
+        copy.isReadOnly = options?.isReadOnly;
         if (hasLinks) copy.bytes = Buffer.from('first without links');
         return { hasMissingLinks: hasLinks };
       },
@@ -304,6 +305,7 @@ test('never uploads a read-only copy, and keeps it only if it was changed', asyn
   await changed.pass(2 * POLL_MS);
   await Promise.all([untouched.exit(), changed.exit()]);
   expect(untouched.last()).toMatchObject({ readOnly: true, keptCopy: null });
+  expect([changed.copy.isReadOnly, (await openFile()).copy.isReadOnly]).toEqual([true, false]);
   expect(changed.last()).toMatchObject({ keptCopy: '/copy/Contract.docx' });
   expect(changed.server.version).toBe(1);
 });

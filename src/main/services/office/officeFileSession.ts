@@ -40,9 +40,9 @@ export interface CopyFiles {
   isEditable(bytes: Uint8Array): boolean;
   /**
    * Removes links to other files, which the editor would load. `hasMissingLinks` is true if the user will miss something
-   * because of that.
+   * because of that. A read-only copy is write-protected: otherwise the editor would save edits that are never uploaded.
    */
-  writeCopy(bytes: Uint8Array): Promise<{ hasMissingLinks: boolean }>;
+  writeCopy(bytes: Uint8Array, options?: { isReadOnly: boolean }): Promise<{ hasMissingLinks: boolean }>;
   /**
    * Returns the path of another file if the user has saved one next to the copy, for example a PDF. Word and Hangul
    * suggest this folder. Such files are kept.
@@ -331,7 +331,7 @@ export function createOfficeFileSession({
     requireNotFinished();
     kind = file.kind;
     version = file.version;
-    const written = await files.writeCopy(bytes);
+    const written = await files.writeCopy(bytes, { isReadOnly: lease === null });
     // The copy can differ from the server's file, because links were removed. That alone must not create a version.
     savedSha = await sha256Of(await files.readFile(files.copyPath));
     await files.noteSynced(savedSha, version);

@@ -51,6 +51,7 @@ async function restoreCopy(app: App, copyPath: string, convert: (source: string,
     const target = files.join(folder, `recovered${files.extname(copyPath)}`);
     await files.copyFile(unsaved, source);
     await convert(source, target);
+    await files.chmod(copyPath, 0o600); // Windows doesn't replace write-protected files.
     await durableFiles.replace(copyPath, await files.readFile(target));
     const { mtime } = await files.stat(unsaved);
     files.updateTimesSync(copyPath, mtime, mtime);

@@ -122,6 +122,15 @@ test('removes nothing if the download failed before the copy had a name', async 
   expect(await workingCopy('office_failed', 'session', 'mina').removeCopy()).toBeNull();
 });
 
+test('lets no editor save a read-only copy', async () => {
+  const copy = workingCopy('office_read_only', 'session', 'mina');
+  copy.name('Contract.hwp', 'board');
+  await copy.writeCopy(HANGUL_FILE, { isReadOnly: true });
+  expect(fs.statSync(copy.copyPath).mode & 0o222).toBe(0);
+  await copy.removeCopy();
+  expect(fs.existsSync(copy.copyPath)).toBe(false);
+});
+
 test('shortens a long Korean title to a valid file name', async () => {
   const copy = workingCopy('office_long', 'session', 'mina');
   copy.name(`${'가'.repeat(120)}.hwp`, 'board');

@@ -61,12 +61,14 @@ export function workingCopy(
     stat: (path) => files.stat(path).catch(() => null),
     readFile: (path) => files.readFile(path),
     isEditable: (bytes) => isEditable(copyPath, bytes),
-    async writeCopy(bytes) {
+    async writeCopy(bytes, { isReadOnly } = { isReadOnly: false }) {
       requireEditableKind(files.basename(copyPath), bytes); // Another person's program may have uploaded anything.
       await files.writeFile(files.join(folder, ACCOUNT), userId);
       await files.writeFile(files.join(folder, BOARD), boardId);
       await files.writeFile(copyPath, bytes, { mode: 0o600 });
-      return { hasMissingLinks: await removeExternalLinks(copyPath) };
+      const hasMissingLinks = await removeExternalLinks(copyPath);
+      if (isReadOnly) await files.chmod(copyPath, 0o400);
+      return { hasMissingLinks };
     },
     noteSynced: (sha256, version) => noteSynced(folder, sha256, version),
     removeCopy: () => removeCopy(copyPath),

@@ -110,6 +110,32 @@ test('follows a document that LibreOffice is recovering after a crash', async ()
   expect(await isDocumentOpen(lock, profile)).toBe(false);
 });
 
+test('shows a write-protected file in LibreOffice, which creates no lock file for it', async () => {
+  const filePath = join(folder, 'read-only/text.docx');
+  const profile = join(officeUserDataDir(app, 'docs', filePath), 'user');
+  for (const path of [dirname(filePath), profile]) await mkdir(path, { recursive: true });
+  await writeFile(filePath, 'x', { mode: 0o400 });
+  const child = Object.assign(new EventEmitter(), { unref() {} });
+  let started: string[] = [];
+  const opened = await openFileInOffice({
+    app,
+    shell: { openPath: async () => '' },
+    filePath,
+    root: folder,
+    findLibreOffice: async () => 'soffice',
+    spawn: ((_program: string, args: string[]) => {
+      started = args;
+      const listed = `<node oor:name="recovery_item_1" oor:op="replace"><value>file://${filePath}</value></node>`;
+      void writeFile(join(profile, 'registrymodifications.xcu'), listed);
+      return child;
+    }) as never,
+  });
+  expect(started.slice(-2)).toEqual(['--view', filePath]);
+  child.emit('exit');
+  await (opened.ok && opened.exited);
+  await rm(dirname(profile), { recursive: true });
+});
+
 test('starts LibreOffice again if it was killed while it had unsaved text', async () => {
   const filePath = join(folder, 'killed.docx');
   for (const name of ['killed.docx', '.~lock.killed.docx#']) await writeFile(join(folder, name), 'x');

@@ -20,6 +20,7 @@ const LOOK_MS = 500;
 const START_LIMIT_MS = 30_000;
 /** The document counts as closed after this many checks without a lock file, because a save may replace the file. */
 const LOOKS_WITHOUT_LOCK = 4;
+const OWNER_CAN_WRITE = 0o200;
 
 const COMMON = '/org.openoffice.Office.Common';
 const SETTINGS: readonly LibreOfficeSetting[] = [
@@ -48,7 +49,10 @@ export async function prepareLibreOffice(profile: string, filePath: string): Pro
   if (!(await files.exists(settingsFileOf(profile)))) await writeLibreOfficeProfile(profile, settingsOf(profile));
   // Don't add `--norestore`: after a crash, LibreOffice would not offer the text that was never saved.
   const quietly = ['--nologo', '--nofirststartwizard'];
-  return [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, filePath];
+  // For the Linux user root, write protection has no effect.
+  const isWritable = ((await files.stat(filePath)).mode & OWNER_CAN_WRITE) !== 0;
+  const view = isWritable ? [] : ['--view'];
+  return [`-env:UserInstallation=${files.toFileUrl(profile)}`, ...quietly, ...view, filePath];
 }
 
 const settingsFileOf = (profile: string) => path.join(profile, 'user', 'registrymodifications.xcu');
@@ -81,7 +85,7 @@ export async function followLibreOffice(
   });
   const deadline = Date.now() + START_LIMIT_MS;
   // The user may have to enter a password before the document opens.
-  while (!(await files.exists(lock)) && Date.now() < deadline) {
+  while (!(await isDocumentOpen(lock, profile)) && Date.now() < deadline) {
     await Promise.race([wait(LOOK_MS), ended]);
     if (hasEnded) throw codedError('office_editor_failed');
   }
@@ -97,8 +101,8 @@ export async function followLibreOffice(
 }
 
 /**
- * After a crash, LibreOffice starts again and asks whether to recover the document. Until then, there is no lock file.
- * If the document counted as closed, its copy would be deleted, and LibreOffice could not open it again.
+ * There is no lock file for write-protected documents, nor after a crash, until the user has answered whether to recover
+ * the document. If it counted as closed, its copy would be deleted, and LibreOffice could not open it again.
  */
 export async function isDocumentOpen(lock: string, profile: string): Promise<boolean> {
   return (await files.exists(lock)) || (await isListedForRecovery(path.dirname(lock), profile));
