@@ -46,9 +46,11 @@ export function addDocuments(
 ): void {
   canvas.board.clearRedo();
   const accepted = files.filter(({ name }) => isDocumentForBoard(canvas.board.boardId, name));
-  if (accepted.length < files.length) showBoardNotice('canvas:boardDocument.notForTeams', { type: 'warning' });
+  if (accepted.length < files.length) {
+    showBoardNotice('canvas:boardDocument.notForTeams', { type: 'warning', duration: 0 });
+  }
   const notSent = bringDocuments(canvas, accepted, at, options);
-  if (notSent) showBoardNotice('canvas:boardDocument.dropInstead', { type: 'warning' });
+  if (notSent) showBoardNotice('canvas:boardDocument.dropInstead', { type: 'warning', duration: 0 });
 }
 
 /**

@@ -167,7 +167,7 @@ function showFailures(failures: readonly string[]): void {
       : 'canvas:notices.pictureFailed';
   };
   for (const [notice, { length: count }] of Map.groupBy(failures, noticeOf)) {
-    showBoardNotice(notice, { type: 'error' }, { count });
+    showBoardNotice(notice, { type: 'error', duration: 0 }, { count });
   }
 }
 

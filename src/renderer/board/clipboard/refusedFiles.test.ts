@@ -10,11 +10,14 @@ vi.mock('../../locales/index.ts', () => ({
 test('tells how to save the files that a board does not take', () => {
   const names = ['계약서.doc', '메모.rtf', '도면.dxf', 'photo.heic', 'backup.zip', 'a.doc', 'b.doc'];
   reportRefusedFiles([...names.map((name) => new File([], name)), new Blob([], { type: 'image/png' })]);
-  const shown = vi.mocked(addToast).mock.calls.map(([{ title, message }]) => [title, message]);
+  const toasts = vi.mocked(addToast).mock.calls.map(([toast]) => toast);
+  const shown = toasts.map(({ title, message }) => [title, message]);
   expect(shown).toEqual([
     ['refusedMore 계약서.doc, 메모.rtf, a.doc 1', 'refusedFormat DOCX'],
     ['도면.dxf', 'refusedFormat DWG'],
     ['photo.heic', 'refusedImage'],
     ['backup.zip', 'refusedFile'],
   ]);
+  // While the other files are being added, the user may not be looking.
+  expect(toasts.every(({ duration }) => duration === 0)).toBe(true);
 });

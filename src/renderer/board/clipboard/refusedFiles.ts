@@ -20,7 +20,9 @@ export function reportRefusedFiles(files: readonly Blob[]): void {
       reason === 'refusedImage' || reason === 'refusedFile'
         ? textOf(`canvas:notices.${reason}`)
         : textOf('canvas:notices.refusedFormat', { format: reason });
-    addToast({ type: 'error', title: namesOf(refused), message, replaceKey: `refused ${reason}` });
+    const title = namesOf(refused);
+    // Users look away while the other files of a large drop are added.
+    addToast({ type: 'error', title, message, duration: 0, replaceKey: `refused ${title}` });
   }
 }
 
