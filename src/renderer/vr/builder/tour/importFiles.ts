@@ -104,7 +104,7 @@ async function importIntoTour(
 }
 
 function showMissed(count: number): void {
-  addToast({ type: 'warning', message: i18n.t('vrBuilder:scenes.notAdded', { count }) });
+  addToast({ type: 'warning', message: i18n.t('vrBuilder:scenes.notAdded', { count }), duration: 0 });
 }
 
 /** Lets the user choose the panorama of another option set. Only the image of the imported scene is used. */
