@@ -3,7 +3,7 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
 import { SheetCells } from './SheetCard.tsx';
 
-test('continues texts over empty cells, but not over colored ones or a merged cell', () => {
+test('continues texts over empty cells up to the next content, but not over colored or merged cells', () => {
   const cell = (text: string, rest = {}) => ({ text, isNumber: false, isBold: false, background: undefined, ...rest });
   const rows = [
     [cell('Estimate for the living room'), cell(''), cell('')],
@@ -13,6 +13,8 @@ test('continues texts over empty cells, but not over colored ones or a merged ce
     [cell('Ash'), cell('')],
   ];
   document.body.innerHTML = renderToStaticMarkup(<SheetCells rows={rows} />);
-  const open = [...document.querySelectorAll('[data-open]')].map(({ textContent }) => textContent);
-  expect(open.filter(Boolean)).toEqual(['Estimate for the living room', 'Price']);
+  const texts = (selector: string) =>
+    [...document.querySelectorAll(selector)].flatMap(({ textContent }) => textContent || []);
+  expect(texts('[data-open]')).toEqual(['Estimate for the living room', 'Price', 'Oak']);
+  expect(texts('[data-open] ~ [data-covers]')).toEqual(['Carpenter']);
 });

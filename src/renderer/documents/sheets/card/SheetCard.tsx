@@ -41,7 +41,8 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
                 rowSpan={rowSpan}
                 data-number={isNumber || undefined}
                 data-whole={isNumber || NUMBER_WITH_UNIT.test(text) || undefined}
-                data-open={(widthOf(cells) === width && isBeforeEmptyCells(cells, column)) || undefined}
+                data-open={(widthOf(cells) === width && isBeforeEmptyCell(cells, column)) || undefined}
+                data-covers={(column > 0 && !continuesText(cells, column)) || undefined}
                 data-bold={isBold || undefined}
                 data-filled={background ? true : undefined}
                 style={{ '--fill': background } as CSSProperties}
@@ -69,11 +70,13 @@ function coveredRows(rows: readonly (readonly ExcerptCell[])[]): (true | undefin
 /** A row is shorter than the others if a merged cell of a row above covers a part of it. */
 const widthOf = (cells: readonly ExcerptCell[]) => cells.reduce((sum, { columnSpan = 1 }) => sum + columnSpan, 0);
 
-/** Returns whether a long title can continue over the rest of its row, as in the editor. */
-function isBeforeEmptyCells(cells: readonly ExcerptCell[], column: number): boolean {
-  const rest = cells.slice(column + 1);
-  return rest.length > 0 && rest.every(({ text, background }) => !text && background === cells[column]?.background);
-}
+/** Returns whether a long text can continue over the next cells, as in the editor. */
+const isBeforeEmptyCell = (cells: readonly ExcerptCell[], column: number): boolean =>
+  column + 1 < cells.length && continuesText(cells, column + 1);
+
+/** Returns whether the text of the cell before can be above this one. */
+const continuesText = (cells: readonly ExcerptCell[], column: number): boolean =>
+  !cells[column]?.text && cells[column]?.background === cells[column - 1]?.background;
 
 /** Texts can be cut off, but the start of "7,291,500" would be read as another price. */
 const NUMBER_WITH_UNIT = /^[-₩$]?[\d,.]+\D{0,3}$/;
