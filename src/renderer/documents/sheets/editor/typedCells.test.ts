@@ -1,12 +1,6 @@
 // @vitest-environment jsdom
 import { SheetInterceptorService } from '@univerjs/preset-sheets-core';
-import {
-  CellValueType,
-  extractPureTextFromCell,
-  type ICellData,
-  type Nullable,
-  type Worksheet,
-} from '@univerjs/presets';
+import { CellValueType, type ICellData, type Worksheet } from '@univerjs/presets';
 import { expect, test } from 'vitest';
 import { openTestWorkbook } from './testWorkbook.ts';
 import { readTypedCells } from './typedCells.ts';
@@ -52,26 +46,5 @@ test.each<[string, ICellData, ICellData, ICellData]>([
     ...stored,
     p: null,
   });
-  close();
-});
-
-test.each([
-  ['https://www.example.com/lamp?size=2', 'https://www.example.com/lamp?size=2'],
-  ['www.example.com', 'https://www.example.com'],
-  ['see www.example.com', undefined],
-  ['plan.pdf', undefined],
-])('links the typed text %s to %s', (typed, address) => {
-  const { workbook, injector, close } = openTestWorkbook({ tab: {} });
-  readTypedCells(injector, 'ko');
-  const enter = (cell: ICellData) =>
-    injector.get(SheetInterceptorService).onWriteCell(workbook, workbook.getActiveSheet() as Worksheet, 0, 0, cell);
-  const addressOf = (cell: Nullable<ICellData>) => cell?.p?.body?.customRanges?.[0]?.properties?.url;
-  const cell = enter({ v: typed });
-  expect(addressOf(cell)).toBe(address);
-  expect(extractPureTextFromCell(cell)).toBe(typed);
-  const p = structuredClone(cell?.p);
-  if (!p?.body) return close();
-  p.body.dataStream = p.body.dataStream.replace('example', 'changed');
-  expect(addressOf(enter({ p }))).toBe(address?.replace('example', 'changed'));
   close();
 });

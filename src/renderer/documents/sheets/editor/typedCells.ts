@@ -1,18 +1,6 @@
 /** Corrects how the editor stores typed texts. It converts them to numbers and dates itself, with the priority 0. */
 import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core';
-import {
-  addLinkToDocumentModel,
-  CellValueType,
-  createDocumentModelWithStyle,
-  extractPureTextFromCell,
-  generateRandomId,
-  type ICellData,
-  type IDocumentData,
-  type Injector,
-  isDefaultFormat,
-  normalizeUrl,
-  numfmt,
-} from '@univerjs/presets';
+import { CellValueType, type ICellData, type Injector, isDefaultFormat, numfmt } from '@univerjs/presets';
 import { asEditorInput, type InputOptions, readInput } from './cellInput.ts';
 import type { EditorLanguage } from './workbookEditor.ts';
 
@@ -34,8 +22,6 @@ const SIGNED_FORMULA = new RegExp(
   'i',
 );
 
-const WEB_ADDRESS = /^(?:https?:\/\/|www\.)[^\s/]+\.\S+$/i;
-
 export function readTypedCells(injector: Injector, language: EditorLanguage): void {
   const { writeCellInterceptor } = injector.get(SheetInterceptorService);
   writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
@@ -50,9 +36,6 @@ export function readTypedCells(injector: Injector, language: EditorLanguage): vo
   writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
     priority: BEFORE_EDITOR,
     handler(cell, { worksheet, row, col }, next) {
-      // A link whose text is corrected must lead to the new address, too.
-      const address = cell?.t === undefined ? extractPureTextFromCell(cell).trim() : '';
-      if (WEB_ADDRESS.test(address)) return next({ ...cell, v: null, p: linkTo(address) });
       // The type is set already if the cell has text format or the input begins with an apostrophe.
       if (typeof cell?.v !== 'string' || cell.t !== undefined) return next(cell);
       if (SIGNED_FORMULA.test(cell.v)) return next({ ...cell, v: null, f: `=${cell.v.trim()}` });
@@ -65,13 +48,6 @@ export function readTypedCells(injector: Injector, language: EditorLanguage): vo
     // If a text with several fonts is replaced by 0, the editor would keep and show the old text.
     handler: (cell, _context, next) => next(cell && { ...cell, p: cell.p ?? null }),
   });
-}
-
-/** The editor makes a link of a pasted address, but not of a typed one. */
-function linkTo(address: string): IDocumentData {
-  const text = createDocumentModelWithStyle(address, {});
-  addLinkToDocumentModel(text, normalizeUrl(address), generateRandomId());
-  return text.getSnapshot();
 }
 
 /** In cells for prices, the editor would replace the format ₩#,##0 for "1,200", but keep $#,##0 for "1,200원". */
