@@ -120,18 +120,26 @@ test('pastes a table that is larger than the window so that its first cells are 
   stop();
 });
 
-test('tells the user that a table between texts becomes text', async () => {
+test('pastes a table between texts as a table below the first text', async () => {
   const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board', body: {} }) });
   const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature] });
   document.body.innerHTML = '<main><div tabindex="0"></div></main>';
   const element = document.querySelector('div') as HTMLElement;
   const stop = followClipboard(canvas, element);
   vi.mocked(showBoardNotice).mockClear();
-  const html = '<p>Floor</p><table><tr><td>Oak</td><td>12</td></tr></table>';
+  const html = '<p>Floor</p><table><tr><td>Oak</td><td>12</td></tr></table><p>End</p>';
   const clipboardData = { types: ['text/html'], getData: (type: string) => (type === 'text/html' ? html : '') };
   element.dispatchEvent(Object.assign(new Event('paste', { bubbles: true }), { clipboardData }));
-  await vi.waitFor(() => expect(canvas.content().nodes).toMatchObject([{ type: 'textNode' }]));
-  expect(showBoardNotice).toHaveBeenCalledExactlyOnceWith('canvas:notices.tableAsText', { type: 'warning' });
+  const types = () => canvas.content().nodes.map(({ type }) => type);
+  await vi.waitFor(() => expect(types()).toEqual(['textNode', 'tableNode', 'textNode']));
+  const { scene, selection, cells } = canvas.state.getState();
+  const [first, table, last] = scene.items;
+  expect(table?.y).toBeGreaterThan((first?.y ?? 0) + (first?.height ?? 0));
+  expect(last?.y).toBeGreaterThan((table?.y ?? 0) + (table?.height ?? 0));
+  expect([selection.nodes.size, cells]).toEqual([3, null]);
+  expect(showBoardNotice).not.toHaveBeenCalled();
+  board.undo();
+  expect(types()).toEqual([]);
   stop();
 });
 

@@ -22,7 +22,6 @@ import { addLinkCard, pastedLink } from '../links/linkCards.ts';
 import { changeTable, selectedTableCells } from '../nodes/table/boardTables.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
 import { hasOnlyCells, readWholeTable } from '../nodes/table/readCells.ts';
-import { splitAtTables } from '../nodes/table/splitAtTables.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { handleTablePaste } from '../nodes/table/tablePaste.ts';
 import { fitHeightsToText } from '../text/fitHeightToText.ts';
@@ -31,6 +30,7 @@ import { withShownText } from '../text/shownText.ts';
 import { newText, readableTable } from '../tools/newNodes.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
+import { copiedParts } from './copiedParts.ts';
 import { readCopiedPicture, writeCopiedPictures } from './copiedPicture.ts';
 import {
   bringClip,
@@ -54,8 +54,8 @@ import {
 } from './cutItems.ts';
 import { addFiles } from './files.ts';
 import { showCutFailure, showPasteFailure, showWaiting } from './notices.ts';
+import { pasteParts } from './pasteParts.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
-import { pasteTextsAndImages } from './pasteTextsAndImages.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { commitClipboardImage } from './pictures.ts';
 import {
@@ -291,15 +291,17 @@ async function receive(
     await addFiles(canvas, files, at);
     return;
   }
-  // The texts of boards can't contain tables.
-  if (splitAtTables(html)) showBoardNotice('canvas:notices.tableAsText', { type: 'warning' });
-  // Text and images that are pasted together are one undo step.
-  const merge = `pasted:${crypto.randomUUID()}`;
-  if (embeddedImages(html).length) {
+  const parts = copiedParts(html);
+  const hasTables = parts.some(({ kind }) => kind === 'table');
+  if (parts.some(({ kind }) => kind === 'image') || (hasTables && !pictureUrl)) {
     if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
-    await pasteTextsAndImages(canvas, html, at);
+    if (parts.some((part) => part.kind === 'table' && !part.table.isWhole)) reportMissingCells();
+    await pasteParts(canvas, { html, parts }, at);
     return;
   }
+  if (hasTables) showBoardNotice('canvas:notices.tableAsText', { type: 'warning' });
+  // Text and images that are pasted together are one undo step.
+  const merge = `pasted:${crypto.randomUUID()}`;
   if (!pictureUrl) {
     await pasteLinkOrText(hasLinkedImages(html) ? 'canvas:notices.imagesNotPasted' : null);
     return;

@@ -8,7 +8,6 @@ import type { InvokeMain } from '../../bridge/index.ts';
 import { registerDraftSenders } from '../../platform/drafts/draftSenders.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { hasOnlyCells, readCells, readSeveralCells, readSingleCell, readWholeTable } from '../nodes/table/readCells.ts';
-import { splitAtTables } from '../nodes/table/splitAtTables.ts';
 import { collectNodeAssetReferences, snapshotAssetImportScope } from './assetImportScope.ts';
 import { admitBackgroundClipboardRecovery } from './backgroundRecovery.ts';
 import type { BoardClip } from './boardClip.ts';
@@ -20,12 +19,13 @@ import {
   keepSharedFiles,
   verifyClipboardDocumentAdmissions,
 } from './clipboardDocuments.ts';
+import { copiedParts, textsAndTables } from './copiedParts.ts';
 import { writeCopiedPictures } from './copiedPicture.ts';
 import { bringClip, clipWithNewIds, withoutRefusedDocuments } from './copies.ts';
 import { orderNodesByEdges } from './insertedNodes.ts';
 import { adoptLayerStack, layerStacksOf } from './layerStacks.ts';
 import { convertVideoLayersToStills, prepareNodeForClipboard, rehomeNodeToBoard } from './prepareNodes.ts';
-import { embeddedImages, readFullImages, readPastedImageUrl, textsAroundImages } from './readTransfer.ts';
+import { embeddedImages, readFullImages, readPastedImageUrl } from './readTransfer.ts';
 
 vi.mock('../../platform/drafts/draftDatabase.ts', async (original) => ({
   ...(await original<typeof import('../../platform/drafts/draftDatabase.ts')>()),
@@ -303,7 +303,7 @@ test('pastes the stored photo of a page instead of its reduced copy, unless it c
   ]);
   const loading = '<ul><li>Floor</li><li><span data-asset-id="plan" data-project-id="team">plan.jpg</span></li></ul>';
   expect((await readFullImages(loading)).map(({ size }) => size)).toEqual(['full-size'.length]);
-  expect(textsAroundImages(loading)).toEqual(['<ul><li>Floor</li></ul>', '']);
+  expect(copiedParts(loading)).toEqual([{ kind: 'text', textHtml: '<ul><li>Floor</li></ul>' }, { kind: 'image' }]);
 });
 
 test.each([
@@ -397,11 +397,22 @@ test('keeps the proportions of columns that were resized on a board', () => {
   expect(long).toBeGreaterThan(short);
 });
 
-test('splits copied content into its texts and tables', () => {
-  const table = '<table><tr><td>Oak</td><td>12</td></tr></table>';
-  const parts = splitAtTables(`<h2>Floor</h2><ul><li>Oak</li></ul><img alt="room">${table}<p>End</p>`);
-  expect(parts?.map(({ text, table }) => table?.table.columns ?? text)).toEqual(['Floor\n- Oak', 2, 'End']);
-  expect(splitAtTables('<p>Oak</p>')).toBeNull();
+const PHOTO = `<img alt="room" src="data:image/png;base64,${'AAAA'.repeat(600)}">`;
+const shownParts = (parts: ReturnType<typeof copiedParts>) =>
+  parts.map((part) => (part.kind === 'text' ? part.textHtml : part.kind));
+
+test.each([
+  ['<td>Oak</td>', ['Floor', 'image', 'Walls', 'table', 'image', 'End'], ['Floor<br>Walls', 'table', 'End']],
+  [
+    `<td>${PHOTO}</td>`,
+    ['Floor', 'image', 'Walls', 'image', '12<br>Ash 3', 'image', 'End'],
+    ['Floor<br>Walls', 'table', 'End'],
+  ],
+])('splits copied content into its texts, tables and photos, with the cell %#', (cell, all, withoutPhotos) => {
+  const table = `<table><tr>${cell}<td>12</td></tr><tr><td>Ash</td><td>3</td></tr></table>`;
+  const html = `<p>Floor</p>${PHOTO}<p>Walls</p>${table}${PHOTO}<p>End</p>`;
+  expect(shownParts(copiedParts(html))).toEqual(all);
+  expect(shownParts(textsAndTables(html))).toEqual(withoutPhotos);
 });
 
 test.each([
@@ -413,8 +424,7 @@ test.each([
   ],
 ])('finds the tables between the texts of %s', (_case, wrap) => {
   const table = '<table><tr><td>Oak</td><td>12</td></tr></table>';
-  const parts = splitAtTables(wrap(table));
-  expect(parts?.map(({ text, table }) => table?.table.columns ?? text)).toEqual(['Floor', 2, 'End']);
+  expect(shownParts(textsAndTables(wrap(table)))).toEqual(['Floor', 'table', 'End']);
 });
 
 test('leaves out the empty rows and columns of a whole sheet', () => {

@@ -2,8 +2,7 @@
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { readStoredFile } from '../assets/readStoredFile.ts';
-import { LOADING_IMAGE, numberOfItem } from '../text/copiedLines.ts';
-import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
+import { LOADING_IMAGE } from '../text/copiedLines.ts';
 
 export interface ClipboardItemContent {
   type: string;
@@ -110,41 +109,6 @@ export function readFullImages(html: string): Promise<File[]> {
   return Promise.all(reads);
 }
 
-/**
- * Returns the texts before, between and after the photos that are part of the HTML. So there is one more than there are
- * photos, and some can be empty.
- */
-export function textsAroundImages(html: string): string[] {
-  const { body } = new DOMParser().parseFromString(html, 'text/html');
-  // If a photo splits a list, the second part must not start with 1 again.
-  for (const item of body.querySelectorAll<HTMLLIElement>('ol > li')) item.value = numberOfItem(item);
-  const after = findEmbeddedIn(body)
-    .toReversed()
-    .map(({ element }) => {
-      const splitItems = [...body.querySelectorAll('li')].filter((item) => item.contains(element)).length;
-      const range = body.ownerDocument.createRange();
-      range.selectNodeContents(body);
-      range.setStartAfter(element);
-      const rest = body.ownerDocument.createElement('div');
-      // This also splits the list around a photo.
-      rest.append(range.extractContents());
-      // Otherwise, the megabytes of the photo would be read as text.
-      element.remove();
-      // The rest of the photo's item must not get a second number.
-      for (const item of [...rest.querySelectorAll('li')].slice(0, splitItems)) {
-        item.parentElement?.before(...item.childNodes);
-        item.remove();
-      }
-      return rest;
-    });
-  return [body, ...after.toReversed()].map((part) => {
-    for (const item of part.querySelectorAll('li')) if (!item.textContent.trim()) item.remove();
-    for (const list of part.querySelectorAll('ol')) list.start = list.querySelector('li')?.value ?? 1;
-    const textHtml = pastedRichText(part.innerHTML);
-    return isBlankHtml(textHtml) ? '' : textHtml;
-  });
-}
-
 export function isBlankHtml(html: string): boolean {
   return !/\S/.test(html.replace(/<[^>]*>|&nbsp;/g, ''));
 }
@@ -154,7 +118,7 @@ function findEmbedded(html: string) {
   return findEmbeddedIn(new DOMParser().parseFromString(html, 'text/html').body);
 }
 
-function findEmbeddedIn(body: HTMLElement) {
+export function findEmbeddedIn(body: HTMLElement) {
   return [...body.querySelectorAll<HTMLElement>(`img:not([data-seal]), ${LOADING_IMAGE}`)].flatMap((element) => {
     const { assetId = '', projectId = '' } = element.dataset;
     if (element.matches(LOADING_IMAGE)) {

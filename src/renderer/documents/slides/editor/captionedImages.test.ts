@@ -8,6 +8,7 @@ beforeAll(() => {
 });
 
 const photo = (name: string) => `<img alt="${name}" src="data:image/png;base64,${'AAAA'.repeat(600)}">`;
+const TABLE = '<table><tr><td>Oak</td><td>12</td></tr></table>';
 const LONG = `Ash${' with white oil'.repeat(9)}`;
 
 test.each([
@@ -22,6 +23,11 @@ test.each([
     'above, even if one has several lines',
     `<p>Oak</p>${photo('oak')}<p>${LONG}</p>${photo('ash')}`,
     ['Oak', 'image_0', LONG, 'image_1'],
+  ],
+  [
+    'above, also with a table',
+    `<p>Oak</p>${photo('oak')}${TABLE}${photo('ash')}`,
+    ['Oak', 'image_0', 'table_2', 'image_1'],
   ],
 ])('places photos beside each other with their captions %s', async (_case, html, order) => {
   const copied = captionedImages(html);
@@ -49,6 +55,8 @@ test('places everything below each other if texts could belong to either photo',
 test.each([
   ['one text', `<p>Oak</p>${photo('oak')}${photo('ash')}`],
   ['a long text', `<p>Oak</p>${photo('oak')}<p>${'Ash '.repeat(100)}</p>`],
+  ['a long table', `<p>Oak</p>${photo('oak')}${TABLE.replace(/<tr.*tr>/, (row) => row.repeat(30))}`],
+  ['a table that contains one', `<p>Oak</p>${photo('oak')}<p>Ash</p>${TABLE.replace('12', photo('ash'))}`],
 ])('leaves photos with %s to the usual paste', (_case, html) => {
   expect(captionedImages(html)).toBeNull();
 });

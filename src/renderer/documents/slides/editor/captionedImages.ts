@@ -1,11 +1,14 @@
-/** Arranges photos and captions that were copied together from a page or website, so that each photo keeps its caption. */
+/** Arranges photos, captions and small tables that were copied together, so that each photo keeps its caption. */
 import type { BoardNode, Point } from '../../../../shared/board/model.ts';
+import { newTableSize } from '../../../../shared/board/table/tableModel.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { createScene } from '../../../board/canvas/scene.ts';
-import { readFullImages, textsAroundImages } from '../../../board/clipboard/readTransfer.ts';
+import { type CopiedPart, copiedParts, textsAndTables } from '../../../board/clipboard/copiedParts.ts';
+import { readFullImages } from '../../../board/clipboard/readTransfer.ts';
 import { plainTextOf } from '../../../board/text/sanitizeBoardHtml.ts';
 import { sizeOfNewText } from '../../../board/text/sizeOfNewText.ts';
 import type { CopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
+import { createTableObject } from '../objects/table.ts';
 
 /** In board units, like everything that is copied from boards. */
 const IMAGE = { width: 320, height: 240 };
@@ -13,20 +16,29 @@ const GAP = 24;
 const LINE = 32;
 /** About as tall as its photo. Longer texts belong to an article, and would make everything too small to read. */
 const MAX_CAPTION_LENGTH = 300;
+/** For the same reason. */
+const MAX_TABLE = { width: 2 * IMAGE.width, height: 1.5 * IMAGE.height };
 
 /** Matches if there is nothing between a heading and the end. */
 const TITLE = /<\/h[1-6]>(?:\s|<[^>]*>)*$/i;
 
-/** Returns null unless photos separate several texts that are short enough. */
+type Caption = Exclude<CopiedPart, { kind: 'image' }>;
+
+/** Returns null unless photos separate several texts and tables that are small enough. */
 export function captionedImages(html: string): Omit<CopiedFromBoard, 'readHtml'> | null {
-  const texts = textsAroundImages(html);
-  const words = texts.map(plainTextOf);
-  if (words.filter(Boolean).length < 2 || words.some(({ length }) => length > MAX_CAPTION_LENGTH)) return null;
+  const parts = copiedParts(html);
+  const captions = parts.filter((part) => part.kind !== 'image');
+  const tables = captions.filter(({ kind }) => kind === 'table');
+  // Photos in the cells of a table would take it apart.
+  if (textsAndTables(html).filter(({ kind }) => kind === 'table').length > tables.length) return null;
+  const around = captionsAroundImages(parts);
+  if (around.filter(({ length }) => length > 0).length < 2 || !captions.every(isSmall)) return null;
   const images = readFullImages(html);
   const readImages = async () => [...(await images)];
+  const text = captions.map(({ textHtml }) => plainTextOf(textHtml)).join('\n');
   return {
-    ...{ text: words.join('\n'), strokes: [], cards: [], hasImages: true, isPlain: false, boardId: '' as ProjectId },
-    scene: createScene(arranged(texts, TITLE.test(html.slice(0, html.search(/<img/i))))),
+    ...{ text, strokes: [], cards: [], hasImages: true, isPlain: false, boardId: '' as ProjectId },
+    scene: createScene(arranged(around, TITLE.test(html.slice(0, html.search(/<img/i))))),
     readImages,
     readImagesById: async () => new Map((await images).map((file, index) => [idOf(index), file])),
   };
@@ -34,13 +46,31 @@ export function captionedImages(html: string): Omit<CopiedFromBoard, 'readHtml'>
 
 const idOf = (index: number) => `image_${index}`;
 
-/** `texts` are those before, between and after the photos. */
-function arranged(texts: readonly string[], hasTitle: boolean): BoardNode[] {
-  const count = texts.length - 1;
+/** Returns what is before, between and after the photos. So there is one more entry than there are photos. */
+function captionsAroundImages(parts: readonly CopiedPart[]): Caption[][] {
+  const around: Caption[][] = [[]];
+  for (const part of parts) {
+    if (part.kind === 'image') around.push([]);
+    else around.at(-1)?.push(part);
+  }
+  return around;
+}
+
+function isSmall(caption: Caption): boolean {
+  if (caption.kind === 'text') return plainTextOf(caption.textHtml).length <= MAX_CAPTION_LENGTH;
+  const { width, height } = newTableSize(caption.table.table);
+  return caption.table.isWhole && width <= MAX_TABLE.width && height <= MAX_TABLE.height;
+}
+
+function arranged(around: readonly Caption[][], hasTitle: boolean): BoardNode[] {
+  const count = around.length - 1;
+  const isFilled = ({ length }: readonly Caption[] = []) => length > 0;
   // With a text at both ends, each text could belong to the photo above or below it, unless the first one is a title.
-  const isUnclear = texts.every(Boolean) && !hasTitle;
+  const isUnclear = around.every(isFilled) && !hasTitle;
   const columns = isUnclear ? 1 : Math.ceil(Math.sqrt(count));
-  const isBelow = Boolean(texts.at(-1));
+  const isBelow = isFilled(around.at(-1));
+  const tables = around.flat().flatMap((caption) => (caption.kind === 'table' ? caption.table.table : []));
+  const columnWidth = Math.max(IMAGE.width, ...tables.map((table) => newTableSize(table).width));
   const nodes: BoardNode[] = [];
   let [top, bottom] = [0, 0];
   const add = (node: BoardNode, height: number): number => {
@@ -49,19 +79,29 @@ function arranged(texts: readonly string[], hasTitle: boolean): BoardNode[] {
     bottom = Math.max(bottom, end + GAP);
     return end;
   };
-  const addText = (textHtml: string | undefined, position: Point, width = IMAGE.width): number => {
-    if (!textHtml) return position.y;
-    const style = { width, height: LINE };
-    const node = { id: `text_${nodes.length}`, type: 'textNode', position, style, data: { textHtml } };
+  const addCaption = (caption: Caption, position: Point, width: number): number => {
+    const id = `${caption.kind}_${nodes.length}`;
+    if (caption.kind === 'table') {
+      const { table } = caption.table;
+      const size = newTableSize(table);
+      // Rows with long texts are higher.
+      const { height } = createTableObject(table, size);
+      const style = { width: size.width, height };
+      return add({ id, type: 'tableNode', position, style, data: { table } }, height + GAP);
+    }
+    const { textHtml } = caption;
+    const node = { id, type: 'textNode', position, style: { width, height: LINE }, data: { textHtml } };
     return add(node, sizeOfNewText(node).height);
   };
-  if (isBelow) addText(texts[0], { x: 0, y: 0 }, columns * (IMAGE.width + GAP) - GAP);
+  const addCaptions = (captions: readonly Caption[] = [], { x, y }: Point, width = columnWidth): number =>
+    captions.reduce((end, caption) => addCaption(caption, { x, y: end }, width), y);
+  if (isBelow) addCaptions(around[0], { x: 0, y: 0 }, columns * (columnWidth + GAP) - GAP);
   for (let index = 0; index < count; index += 1) {
     if (index % columns === 0) top = bottom;
-    const x = (index % columns) * (IMAGE.width + GAP);
-    const y = isBelow ? top : addText(texts[index], { x, y: top });
+    const x = (index % columns) * (columnWidth + GAP);
+    const y = isBelow ? top : addCaptions(around[index], { x, y: top });
     const end = add(imageNode(idOf(index), { x, y }), IMAGE.height);
-    if (isBelow) addText(texts[index + 1], { x, y: isUnclear ? end + GAP : end });
+    if (isBelow) addCaptions(around[index + 1], { x, y: isUnclear ? end + GAP : end });
   }
   return nodes;
 }

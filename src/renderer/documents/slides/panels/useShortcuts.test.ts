@@ -82,12 +82,12 @@ test('pastes the content that was copied last', async () => {
   const below = (...above: string[]) => ({ above, undoKey: expect.any(String) });
   await vi.waitFor(() => expect(workspace.insertText).toHaveBeenLastCalledWith('Oak', below('image')));
   paste({ html: `<p>Oak</p>${photo}<p>Ash</p>${photo}`, text: 'Oak\r\nroom.jpg\r\nAsh\r\nroom.jpg' });
-  expect(workspace.insertFromBoard).toHaveBeenLastCalledWith(expect.objectContaining({ text: 'Oak\nAsh\n' }));
+  expect(workspace.insertFromBoard).toHaveBeenLastCalledWith(expect.objectContaining({ text: 'Oak\nAsh' }));
   workspace.insertFromBoard.mockClear();
   const table = expect.objectContaining({ rows: 1, columns: 2 });
   paste({
-    html: `<p>Oak</p>${photo}<table><tr><td>Oak</td><td>12</td></tr></table>`,
-    text: 'Oak\r\nroom.jpg\r\nOak\t12',
+    html: `<p>Oak</p><table><tr><td>Oak</td><td>12</td></tr></table>${photo}`,
+    text: 'Oak\r\nOak\t12\r\nroom.jpg',
   });
   await vi.waitFor(() => expect(workspace.insertTable).toHaveBeenLastCalledWith(table, below('image', 'text')));
 

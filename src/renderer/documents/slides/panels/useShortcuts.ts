@@ -3,6 +3,7 @@ import { useEffect } from 'react';
 import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { textsAndTables } from '../../../board/clipboard/copiedParts.ts';
 import {
   alternativeTextsOf,
   embeddedImages,
@@ -11,7 +12,7 @@ import {
 } from '../../../board/clipboard/readTransfer.ts';
 import { isLetter, needsKey, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { hasOnlyCells, type PastedTable, readCells, readWholeTable } from '../../../board/nodes/table/readCells.ts';
-import { splitAtTables } from '../../../board/nodes/table/splitAtTables.ts';
+import { plainTextOf, withListMarkers } from '../../../board/text/sanitizeBoardHtml.ts';
 import { shownPlainText, withShownText } from '../../../board/text/shownText.ts';
 import { textWithBullets } from '../../../board/text/wordBullets.ts';
 import { i18n } from '../../../locales/index.ts';
@@ -140,9 +141,9 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   const names = embedded.length ? alternativeTextsOf(html) : new Set();
   const words = lines.filter((line) => !names.has(line)).join('\n');
   const shown = other ? withShownText(html, other.getData('text/plain')) : '';
-  const mixed = embedded.length || !isOfCells ? splitAtTables(shown) : null;
-  const parts = mixed ?? (words ? [{ text: words, table }] : []);
-  const captioned = embedded.length && !mixed ? captionedImages(shown) : null;
+  const mixed = embedded.length || !isOfCells ? textsAndTables(shown).map(plainPart) : [];
+  const parts = mixed.some((part) => part.table) ? mixed : words ? [{ text: words, table }] : [];
+  const captioned = embedded.length ? captionedImages(shown) : null;
   const lacksImages = other !== null && pictures.length === 0 && hasLinkedImages(other.getData('text/html'));
   return (workspace) => {
     const { commands, editor, insertPictures, insertTable, takeFiles } = workspace;
@@ -194,6 +195,11 @@ async function readDocuments(documents: readonly DocumentSourceEntry[], boardId:
 interface PastedPart {
   text: string;
   table: PastedTable | null;
+}
+
+function plainPart(part: ReturnType<typeof textsAndTables>[number]): PastedPart {
+  const text = plainTextOf(withListMarkers(part.textHtml)).trim();
+  return { text, table: part.kind === 'table' ? part.table : null };
 }
 
 /** The texts come last, or the images would cover them. */
