@@ -18,7 +18,7 @@ import { textWithBullets } from '../../../board/text/wordBullets.ts';
 import { i18n } from '../../../locales/index.ts';
 import { type CopiedFromBoard, readBoardSelection } from '../../../project/pictures/copiedFromBoard.ts';
 import { showMissingImages } from '../../../project/pictures/missingImages.ts';
-import { addToast } from '../../../ui/index.ts';
+import { addToast, dismissToast } from '../../../ui/index.ts';
 import { isPageKey } from '../canvas/textKeys.ts';
 import { isUnknownToSlides } from '../editor/boardObjects.ts';
 import { captionedImages } from '../editor/captionedImages.ts';
@@ -73,9 +73,13 @@ export function useShortcuts(workspace: Workspace | null): void {
       removeEventListener('keyup', onKeyUp);
       removeEventListener('blur', onBlur);
       removeEventListener('paste', onPaste);
+      // It says that the slides are view-only, which would be wrong on the next page.
+      dismissToast(VIEW_ONLY_NOTICE);
     };
   }, [workspace]);
 }
+
+const VIEW_ONLY_NOTICE = 'view-only';
 
 const TEXTS_ON_CANVAS = '[data-slide-stage] textarea';
 
@@ -306,7 +310,7 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
     // A colleague can start to edit while the user pauses in a text, whose next letters then come here. Space only comes here
     // if it presses a button.
     if (surface.page() && key !== ' ' && isLetter(event)) {
-      addToast({ type: 'warning', message: i18n.t('markup:notice.viewOnly'), replaceKey: 'view-only' });
+      addToast({ type: 'warning', message: i18n.t('markup:notice.viewOnly'), replaceKey: VIEW_ONLY_NOTICE });
     }
     return false;
   } else if (key === 'Delete' || key === 'Backspace') {
