@@ -310,6 +310,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     keepDrawing: () => run.leave?.(),
     /** Call it when another page is opened. Its first point would otherwise be connected with those of the last page. */
     dropDrawing: () => void run.cancel?.(),
+    hasDrawingTool: () => isDrawingTool(get().tool),
     /** Call it when a page is on the canvas. On a read-only page, drawings would vanish with the next reload. */
     followAccess(): void {
       const { tool } = get();

@@ -184,7 +184,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
   /** Each function applies what the user has entered in an open dialog. */
   const openDialogs = new Set<() => void>();
-  const typing = watchTyping();
+  const typing = watchTyping(editor.hasDrawingTool);
   session.connect({
     canvasVersion: () => surface.page()?.key ?? null,
     waitForTypingPause: typing.waitForPause,

@@ -4,7 +4,7 @@ import { watchTyping } from './typingPause.ts';
 
 test('lets a reload wait until the user has finished a stroke', async () => {
   vi.useFakeTimers();
-  const typing = watchTyping();
+  const typing = watchTyping(() => false);
   const ended = vi.fn();
   const send = (name: string, buttons: number) => dispatchEvent(new MouseEvent(name, { buttons }));
   send('pointerdown', 1);
@@ -19,13 +19,16 @@ test('lets a reload wait until the user has finished a stroke', async () => {
   vi.useRealTimers();
 });
 
-test('gives the user time to begin a text that was just opened', async () => {
+test.each([
+  ['begin a text that was just opened', 'textarea', false],
+  ['click with a tool that was just chosen', 'button', true],
+])('gives the user time to %s', async (_case, focused, hasDrawingTool) => {
   vi.useFakeTimers();
-  const typing = watchTyping();
+  const typing = watchTyping(() => hasDrawingTool);
   const ended = vi.fn();
-  const field = document.createElement('textarea');
-  document.body.append(field);
-  field.focus();
+  const element = document.createElement(focused);
+  document.body.append(element);
+  element.focus();
   void typing.waitForPause().then(ended);
   await vi.advanceTimersByTimeAsync(1_500);
   expect(ended).not.toHaveBeenCalled();

@@ -8,18 +8,22 @@ const POINTER_EVENTS = ['pointerdown', 'pointermove', 'pointerup', 'pointercance
 /**
  * Lets a reload wait while the user is typing or dragging. Otherwise, the text would close and the next letters would be
  * lost, and so would a stroke that ends before the new page is shown.
+ *
+ * This also applies between the choice of a tool and the click with it. If a colleague starts to edit in that moment, the page
+ * would become read-only, and everything that the user types after the click would be lost.
  */
-export function watchTyping() {
+export function watchTyping(hasDrawingTool: () => boolean) {
   const ending = new AbortController();
   const options = { capture: true, signal: ending.signal };
-  let typedAt = -Infinity;
+  let usedAt = -Infinity;
   let isPressed = false;
-  // A text that was just opened has no letters yet, but the user is about to type them.
-  for (const name of ['focusin', 'keydown']) {
+  // A text that was just opened has no letters yet, but the user is about to type them. After a tool was chosen, the pointer
+  // first moves to the place for the click.
+  for (const name of ['focusin', 'keydown', 'pointermove']) {
     addEventListener(
       name,
       () => {
-        typedAt = performance.now();
+        usedAt = performance.now();
       },
       options,
     );
@@ -33,10 +37,10 @@ export function watchTyping() {
       options,
     );
   }
-  const isTyping = () => isInTextField() && performance.now() - typedAt < PAUSE_MS;
+  const isWorking = () => (isInTextField() || hasDrawingTool()) && performance.now() - usedAt < PAUSE_MS;
   return {
     async waitForPause(): Promise<void> {
-      while (!ending.signal.aborted && (isPressed || isTyping())) await pause(CHECK_MS);
+      while (!ending.signal.aborted && (isPressed || isWorking())) await pause(CHECK_MS);
     },
     stop: () => ending.abort(),
   };
