@@ -57,7 +57,7 @@ export function createDocumentSaving<Content>({
         show(doc, { saving: false, isUnkept: doc.isDraftRefused });
         return { success: false, error: doc.isDraftRefused ? DRAFT_REFUSED : refusal };
       }
-      if (refusal === null && doc.version !== version && isOpen(doc)) {
+      if (refusal === null && doc.version !== version && hasUnsentChanges(doc) && isOpen(doc)) {
         // The user is still typing: one save for each pause, not for each letter.
         saveAfterPause();
         return { success: true };

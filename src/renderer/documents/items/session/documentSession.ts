@@ -98,7 +98,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
   /** Continues with the changes of another window that was closed before it could send them. Returns false if there are none. */
   async function takeOverDraft(doc: Doc): Promise<boolean> {
-    const { writtenDrafts } = doc;
+    const { version } = doc;
     if (doc.ownsDraft || doc.saving) return false;
     const owner = await readOwner(doc);
     if (owner === null || (await drafts.isHeld(owner))) return false;
@@ -107,8 +107,9 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     if (!stored.success && !kind.errors.final.includes(stored.error)) return false;
     const other: Doc = openDocumentOf(doc.id, drafts);
     await readChanges(other);
-    // On a slow computer, this window may have written, sent and removed a draft of its own in the meantime.
-    if (!hasUnsentChanges(other) || doc.writtenDrafts !== writtenDrafts || doc.saving) return false;
+    // If the user has typed in the meantime, this draft would replace the new letters. It can even be an earlier draft of
+    // this window, which has sent and removed it since.
+    if (!hasUnsentChanges(other) || doc.version !== version) return false;
     const { content, revision, unanswered, title, draft } = other;
     // Otherwise, this draft would stay after its changes were sent, and would look like a conflict again and again.
     Object.assign(doc, { draft, ownsDraft: true });

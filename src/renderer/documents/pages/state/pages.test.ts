@@ -469,6 +469,27 @@ test('continues with the last words of a killed window whose own draft was read 
   expect(other.detail.blocks()).toEqual(text('one two'));
 });
 
+test.each([
+  // The user is asked about it later.
+  ['read', 1_200, ['old draft']],
+  ['sent', 2_000, []],
+])('keeps what the user types while the draft of a killed window is being %s', async (_, ms, draftsLeft) => {
+  const server = createServer();
+  const [killed, other] = [server.openWindow('a1'), server.openWindow('a2')];
+  for (const { detail } of [killed, other]) await detail.openPage('p');
+  server.isOffline = true;
+  killed.detail.change(() => text('old draft'));
+  void killed.detail.closePage();
+  await vi.advanceTimersByTimeAsync(100);
+  killed.kill();
+  Object.assign(server, { isOffline: false, holder: null, delayMs: 500 });
+  await vi.advanceTimersByTimeAsync(ms);
+  other.detail.change(() => text('typed'));
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect([other.detail.blocks(), server.page.content]).toEqual([text('typed'), text('typed')]);
+  expect(server.draftsOf('a').map((draft) => /old draft|typed/.exec(String(draft))?.[0])).toEqual(draftsLeft);
+});
+
 test('leaves no draft that could look like a conflict when a page is shown as saved', async () => {
   const server = createServer();
   const { detail, state } = server.openWindow('a1');
