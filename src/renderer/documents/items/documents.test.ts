@@ -52,6 +52,8 @@ describe('edit leases of pages', () => {
     expect(await leases.releaseLeftover('p')).toBe(true);
     const elsewhere = createPageEditLeases(client({ success: true, granted: false, locked: true }));
     expect(await elsewhere.releaseLeftover('p')).toBe(false);
+    const offline = createPageEditLeases({ ...client(), acquire: () => Promise.reject(new Error('offline')) });
+    expect(await offline.releaseLeftover('p')).toBe(true);
   });
 
   it('returns only holders other than the user', async () => {

@@ -66,7 +66,8 @@ export function createPageEditLeases(client: PageLeaseClient, item: 'page' | 'sh
     letGo,
     /**
      * Releases a lease that this window took before a reload, or whose release request was lost. Returns false if there
-     * is none: the account is then editing on another computer.
+     * is none: the account is then editing on another computer. If the connection fails again, nobody knows yet, and the
+     * user may edit, as always without a connection.
      */
     releaseLeftover: (pageId: string): Promise<boolean> =>
       queue.run(pageId, async () => {
@@ -74,7 +75,7 @@ export function createPageEditLeases(client: PageLeaseClient, item: 'page' | 'sh
         // The server grants a lease that is taken only to its holder. After a lost release request, this is the only
         // proof that it is ours.
         const answer = recordOf(await client.acquire(pageId).catch(() => null));
-        if (answer.granted !== true) return false;
+        if (answer.granted !== true) return answer.locked !== true;
         await client.release(pageId).catch(() => {});
         return true;
       }),
