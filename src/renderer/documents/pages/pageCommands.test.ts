@@ -48,6 +48,21 @@ test.each([
   expect(icons).toEqual(isListed ? ['🍳'] : []);
 });
 
+test('gives each copy that is saved after a conflict its own name', async () => {
+  vi.spyOn(pages.detail, 'resolveConflict').mockImplementation((_choice, createCopy) => createCopy([]));
+  const create = vi.spyOn(pages.lists, 'createPage').mockImplementation(async (boardId, title = '') => {
+    const copy = { ...PAGE, boardId, title };
+    pages.store.setState(({ pagesByBoard }) => ({ pagesByBoard: { house: [...(pagesByBoard.house ?? []), copy] } }));
+    return copy;
+  });
+  pages.store.setState({ activeBoardId: 'house', pagesByBoard: { house: [PAGE] } });
+  await resolvePageConflict('copy', PAGE);
+  await resolvePageConflict('copy', PAGE);
+  const [first, second] = create.mock.calls.map(([, title]) => title);
+  expect(second).not.toBe(first);
+  vi.restoreAllMocks();
+});
+
 test.each([
   ['an open page', 'page', noteInsert],
   ['a page that the user has left', null, (upload: Promise<void>) => delayPageCopiesDuring(PAGE, upload)],

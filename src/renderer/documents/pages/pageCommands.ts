@@ -153,8 +153,10 @@ export async function restorePage(item: TrashedItem): Promise<void> {
 export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', page: PageRecord | null): Promise<void> {
   const openNext = openPageFromHere();
   await attempt(async () => {
-    const title = i18n.t('pages:conflict.copyName', { name: page ? titleOf(page) : '' });
-    const { activeBoardId, selectedPageId } = store.getState();
+    const { activeBoardId, selectedPageId, pagesByBoard } = store.getState();
+    const listed = pagesByBoard[activeBoardId ?? ''] ?? [];
+    const copyOf = (name: string) => i18n.t('pages:conflict.copyName', { name });
+    const title = freeCopyName(page ? titleOf(page) : '', listed.map(titleOf), copyOf);
     const createCopy = async (content: PageContent) => {
       const created = await lists.createPage(activeBoardId ?? '', title, content).catch(async (error) => {
         if (codeOf(error) !== 'page_edit_forbidden' || !selectedPageId) throw error;
