@@ -159,7 +159,9 @@ export async function resolveSheetConflict(
   const openNext = openPageFromHere();
   await attemptSheetChange(async () => {
     const id = openId;
-    const name = i18n.t('sheets:conflict.copyName', { name: titleOf({ title }) });
+    const listed = lists.store.getState().rowsByBoard[boardId] ?? [];
+    const copyOf = (copied: string) => i18n.t('sheets:conflict.copyName', { name: copied });
+    const name = freeCopyName(titleOf({ title }), listed.map(titleOf), copyOf);
     const createCopy = (content: WorkbookSnapshot) =>
       lists.create(boardId, name, content).catch(async (error) => {
         if (codeOf(error) !== SHEET_ERRORS.forbidden || !id) throw error;
