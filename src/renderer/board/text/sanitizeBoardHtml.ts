@@ -148,7 +148,7 @@ export function plainTextOf(html: unknown): string {
   return text;
 }
 
-/** Writes "1. " and "- " at the start of list items, for programs that only receive text. */
+/** Writes "1. " and "- " at the start of list items and indents nested lists, for targets that only receive text. */
 export function withListMarkers(html: string): string {
   // The numbers of the latest items of all open lists, or null for bullets.
   const lists: (number | null)[] = [];
@@ -163,6 +163,7 @@ export function withListMarkers(html: string): string {
     }
     const number = lists.pop() ?? null;
     lists.push(number === null ? null : number + 1);
-    return tag + (number === null ? '- ' : `${number + 1}. `);
+    const indent = '  '.repeat(lists.length - 1);
+    return `${tag}${indent}${number === null ? '-' : `${number + 1}.`} `;
   });
 }
