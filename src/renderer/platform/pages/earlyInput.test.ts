@@ -433,14 +433,16 @@ test('keeps a drop for the next document while the previous editor still waits f
   expect(await received()).toEqual(['oak.png']);
 });
 
-test('tells the user if a typed text is lost because the sheet was left before it was ready', async () => {
-  for (const [keys, toasts] of [
-    [['v'], 0],
-    [['o', 'a', 'k'], 1],
-    [['1', '2', 'Tab', '3', '0'], 1],
+test('tells the user if a typed text is lost because the document was left before it was ready', async () => {
+  for (const [address, keys, toasts] of [
+    ['#/board?id=a', ['v'], 0],
+    ['#/board?id=a', ['o', 'a', 'k'], 1],
+    ['#/sheets?sheet=a', ['5', 'Enter'], 1],
+    ['#/sheets?sheet=a', ['5', 'Backspace'], 0],
+    ['#/sheets?sheet=a', ['1', '2', 'Tab', '3', '0'], 1],
   ] as const) {
     vi.mocked(addToast).mockClear();
-    await open('#/sheets?sheet=a');
+    await open(address);
     click(document.querySelector('main') as Element, 5);
     press(...keys);
     await open('#/home');

@@ -54,6 +54,8 @@ const DOCUMENTS: Readonly<Record<string, readonly string[]>> = {
   sheets: ['sheet'],
   slides: ['document'],
 };
+/** In the other documents, single letters choose tools. */
+const TEXT_DOCUMENTS = ['pages', 'sheets'];
 const LAYERS = '[role="dialog"], [role="menu"], [role="listbox"]';
 /** Elements that need their keys themselves. */
 const KEY_OWNERS = `input:not([readonly]), textarea:not([readonly]), select, [contenteditable="true"], ${LAYERS}`;
@@ -94,7 +96,7 @@ export function followOpenedDocuments(): void {
     // If no creation has ended, the user has gone to another document, and the input was not meant for that one.
     const isLeft = creations === unfinished || !opened;
     const next = isLeft ? waitingButton() : null;
-    if (isLeft) dropEarlyInput();
+    if (isLeft) dropEarlyInput(oldURL);
     if (opened) keepEarlyInput();
     next?.click();
   });
@@ -668,18 +670,21 @@ function endEarlyInput(): readonly KeptInput[] {
 }
 
 /** Call it if the document can't be edited. Also used if it was not opened, or left before it was ready. */
-export function dropEarlyInput(): void {
+export function dropEarlyInput(address = location.href): void {
   const inputs = endEarlyInput();
   const count = inputs.flatMap(filesOf).length;
   if (count > 0) addToast({ type: 'warning', message: i18n.t('common:filesNotAdded', { count }), duration: 0 });
   // Not `lettersOf`, which ends at the first click or Tab: the user may have filled in several cells.
-  const hasText = isWord(inputs.filter(isTyped));
+  const typed = inputs.filter(isTyped);
+  const hasText = TEXT_DOCUMENTS.includes(placeIn(address).route) ? /\S/.test(textOf(typed)) : isWord(typed);
   const message = i18n.t('common:textNotAdded');
   if (hasText) addToast({ type: 'warning', message, duration: 0, replaceKey: 'text-not-added' });
 }
 
+const placeIn = (address: string) => placeOf(URL.parse(address)?.hash ?? '');
+
 function documentIn(address: string): string | null {
-  const { route, params } = placeOf(URL.parse(address)?.hash ?? '');
+  const { route, params } = placeIn(address);
   const [id = '', ...others] = DOCUMENTS[route] ?? [];
   return params[id] ? [route, params[id], ...others.map((name) => params[name])].join(' ') : null;
 }
