@@ -14,7 +14,7 @@ import { textOf } from '../../locales/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { addToast } from '../../ui/index.ts';
 import { hardenEdges, joinedMaskFile } from '../kit/mask/maskShapes.ts';
-import { addToHistory, saveResult } from '../kit/page/saveResult.ts';
+import { addToHistory, type MadePicture, saveResult } from '../kit/page/saveResult.ts';
 import { showToolResult } from '../kit/page/toolState.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
@@ -24,6 +24,7 @@ import { storePicture } from '../run/storePicture.ts';
 import { isGpt } from '../tools/quality.ts';
 import { SOURCE_MISSING } from '../tools/tool.ts';
 import { buildClientRoi, buildOutputSizeRequest } from './request/maskRegion.ts';
+import { materialNames } from './request/materialPrompt.ts';
 import { REGION_IMAGES } from './submitVisualizer.ts';
 import { encodeLaidPicture, type LaidPicture, laidSurfaces, prepareRegion } from './visualizerDrawing.ts';
 import { type OutputChoice, settingsToSave, VISUALIZER_TOOL } from './visualizerSettings.ts';
@@ -71,7 +72,8 @@ export async function saveVisualization(
     if (output.mode === 'shown') return settings;
     return { ...settings, region: await storeRegion(session, { request, state, output, boardId }) };
   };
-  const make = () => encodeLaidPicture(assets, request, masks);
+  const prompt = materialNames(surfaces);
+  const make = async () => ({ ...(await encodeLaidPicture(assets, request, masks)), prompt });
 
   if (output.mode === 'rendered' && !place) return session.run(({ boardId }) => settingsFor(boardId));
   await session.whileStarting(async () => {
@@ -118,16 +120,14 @@ function summaryOf({ surfaces }: LaidPicture): string {
 interface Drawing {
   assetId: string;
   mime: string;
+  prompt: string | undefined;
 }
 
 type Layer = Awaited<ReturnType<typeof prepareLayer>>;
 
-async function storeDrawing(
-  { boardId }: ToolSession,
-  make: () => ReturnType<typeof encodeLaidPicture>,
-): Promise<Drawing> {
-  const { file } = await make();
-  return { assetId: await storePicture(file, { boardId, feature: VISUALIZER_TOOL }), mime: file.type };
+async function storeDrawing({ boardId }: ToolSession, make: () => Promise<MadePicture>): Promise<Drawing> {
+  const { file, prompt } = await make();
+  return { assetId: await storePicture(file, { boardId, feature: VISUALIZER_TOOL }), mime: file.type, prompt };
 }
 
 /** Returns the id of the job, or null if the layer could not be added. */
@@ -156,6 +156,7 @@ async function addLayer(
     sourceNodeId: source.nodeId,
     resultAssetId: assetId,
     resultMime: drawn.mime,
+    prompt: drawn.prompt,
   }).catch((error) => console.warn('[MaterialVisualizer] the history could not be written:', messageOf(error)));
   return job.id;
 }

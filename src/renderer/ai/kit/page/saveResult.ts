@@ -22,6 +22,8 @@ import type { ToolSession } from './useTool.ts';
 
 export interface MadePicture extends Size {
   file: Blob;
+  /** What the user has chosen, as text for the search of the history. */
+  prompt?: string;
 }
 
 /** Stores the result and shows it beside its source. If that fails, the settings stay unchanged. */
@@ -69,7 +71,7 @@ export async function storeResult(result: StoredResult): Promise<string> {
   const [type] = tool?.historyTypes ?? [];
   if (!tool || !type) throw codedError('ai_tool_unknown');
   const boardId = board?.boardId ?? null;
-  const { file, ...natural } = await make();
+  const { file, prompt, ...natural } = await make();
   // Store the result last: without its source, it would be uploaded, but appear nowhere.
   const sourceAssetId = await sourceFor(source, boardId, id);
   const stored = await savePicture(file, { boardId, feature: id });
@@ -107,6 +109,7 @@ export async function storeResult(result: StoredResult): Promise<string> {
     sourceNodeId,
     resultAssetId: assetId,
     resultMime: mimeType,
+    prompt,
   });
   // If the server can't be reached, the main process sends the entry later.
   if (!saved.cache.success && !board) throw codedError(saved.reason ?? 'history_not_saved');
@@ -115,7 +118,7 @@ export async function storeResult(result: StoredResult): Promise<string> {
 
 type HistoryResult = Pick<
   HistoryEntryDraft,
-  'id' | 'boardId' | 'nodeId' | 'sourceAssetId' | 'sourceNodeId' | 'resultAssetId' | 'resultMime'
+  'id' | 'boardId' | 'nodeId' | 'sourceAssetId' | 'sourceNodeId' | 'resultAssetId' | 'resultMime' | 'prompt'
 > & { settings: PlainRecord };
 
 export async function addToHistory(

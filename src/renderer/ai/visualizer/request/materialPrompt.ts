@@ -64,12 +64,20 @@ const SURFACE_WORDS: Readonly<Record<SurfaceType, string>> = {
   glass: 'glass surface',
 };
 
+/** Returns the names that the user sees. The search of the history finds results by them. */
+export function materialNames(surfaces: readonly Pick<VisualizerSurface, 'material'>[]): string {
+  const names = surfaces.flatMap(({ material }) => [material?.name, material?.online?.folderLabel]);
+  return [...new Set(names.filter(Boolean))].join(', ');
+}
+
 export function visualizerPrompt(surfaces: readonly Pick<VisualizerSurface, 'type' | 'material'>[]): string {
   const names = [...new Set(surfaces.map(({ type }) => SURFACE_WORDS[type]))].join(', ');
+  const materials = materialNames(surfaces);
   return [
     `Change only the material of the ${names} inside the mask.`,
     'The preview shows the new material in its exact pattern, scale, direction and perspective. Keep all of them.',
     'Match the light, shadows and reflections of the original photo. Keep furniture, edges and everything outside the mask unchanged.',
     ...surfaces.flatMap(({ material }) => buildSelectedMaterialPromptLines(material?.online ?? null)),
+    ...(materials ? ['', `Names of the materials in the library: ${materials}.`] : []),
   ].join('\n');
 }

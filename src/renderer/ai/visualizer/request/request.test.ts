@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
+import type { VisualizerSurface } from '../surfaces.ts';
 import { buildClientRoi, buildMaskRegionPlan, buildOutputSizeRequest } from './maskRegion.ts';
-import { buildSelectedMaterialPromptLines, inferMaterialClass } from './materialPrompt.ts';
+import { buildSelectedMaterialPromptLines, inferMaterialClass, visualizerPrompt } from './materialPrompt.ts';
 
 const MATERIAL = {
   categoryId: null,
@@ -53,4 +54,10 @@ it('describes the material to the model, and omits it if there is none', () => {
     '- Material behavior: hard tiles of one size with straight, even grout lines.',
   ]);
   expect(buildSelectedMaterialPromptLines(null)).toEqual([]);
+});
+
+it('keeps the names that the user sees, so that the history finds the result by them', () => {
+  const online = { ...MATERIAL, folderLabel: '포세린 타일' };
+  const surfaces = [{ type: 'floor' as const, material: { name: '베이지', online } as VisualizerSurface['material'] }];
+  expect(visualizerPrompt(surfaces)).toContain('베이지, 포세린 타일');
 });
