@@ -47,6 +47,7 @@ export function createArrivedPictures(canvas: Canvas, ports: ArrivedPicturePorts
   return drawArrived;
 }
 
-function isOutlineOfPicture({ sornKept }: FabricObject): boolean {
+/** Returns whether the object takes the place of an image that is still loading, or whose file is missing. */
+export function isOutlineOfPicture({ sornKept }: FabricObject): boolean {
   return collectNestedOverlayMediaIds({ objects: [sornKept] }).size > 0;
 }

@@ -3,6 +3,7 @@ import { config, FabricObject, type XY } from 'fabric';
 import type { PersonMotionKey } from '../../../../shared/ai/editVocabulary.ts';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import type { FigureFacing, FigureOcclusion } from '../../../../shared/drawing/figures.ts';
+import type { DrawingMeasureUnit } from '../../../../shared/drawing/pageView.ts';
 import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary.ts';
 import type { TextLink } from '../../../../shared/drawing/textLinks.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -27,8 +28,17 @@ export interface MeasureMark {
   color: string;
   /** In the coordinates of the object. */
   points: XY[];
-  /** The id of the image on which it was drawn. The measure has the scale of this plan, and moves with it. */
-  planId?: string | undefined;
+  /**
+   * The scale with which a length or area was measured, in the coordinates of the object. So it shows the same value after it
+   * was resized with its plan or page, copied to another page, or drawn again.
+   */
+  mmPerPx?: number | null;
+  unit?: DrawingMeasureUnit;
+  /**
+   * The id of the image on which it was drawn, or null if there was none. The measure moves with this plan, and gets a new
+   * value if the user sets the scale of the plan again. Missing in earlier versions of the program.
+   */
+  planId?: string | null;
 }
 
 export interface MarkupFields {

@@ -87,7 +87,7 @@ test.each<[string, (plan: Plan) => void, number | null, unknown[]]>([
     5,
     ENLARGED,
   ],
-  ['is removed if the plan is stretched', ({ find }) => resize(find('plan'), 2, 1), null, [720, '720 px']],
+  ['is removed if the plan is stretched', ({ find }) => resize(find('plan'), 2, 1), null, ENLARGED],
   [
     'follows a plan that was cut, pasted and resized',
     ({ surface, find }) => {
@@ -149,21 +149,6 @@ test('measures each plan on the page with its own scale', async () => {
   expect(wall()).toEqual(SHOWN);
 });
 
-test('asks for the scale of a plan that was on the page before dimensions of another plan were pasted', async () => {
-  const { surface, find } = await openPlan();
-  const [copied, measure] = [find('plan') as FabricObject, surface.page()?.measure as DrawingPageMeasure];
-  const page = { ...surface.page(), own: [], measure: { ...measure, mmPerPx: null, calibratedAt: null } };
-  await surface.show(page as Parameters<typeof surface.show>[0]);
-  const size = { left: 400, top: 500, width: 800, height: 200 };
-  surface.add(new FabricImage(new Image(), { ...size, id: 'other', sornDrawingMediaId: 'other' }));
-  surface.commit();
-  surface.adoptScale(measure);
-  surface.add(copied);
-  surface.commit();
-  const scaleAt = (y: number) => surface.scaleAt([100, 300].map((x) => ({ x, y })))?.measure.mmPerPx;
-  expect([surface.page()?.measure.mmPerPx, scaleAt(100), scaleAt(500)]).toEqual([10, 10, null]);
-});
-
 test('corrects the scale of a copy together with that of the plan', async () => {
   const { surface } = await openPlan();
   const size = { left: 400, top: 500, width: 800, height: 200 };
@@ -172,13 +157,13 @@ test('corrects the scale of a copy together with that of the plan', async () => 
   expect(surface.scaleAt([100, 300].map((x) => ({ x, y: 500 })))?.measure.mmPerPx).toBe(20);
 });
 
-test('keeps the scale of a deleted plan if another plan is left', async () => {
+test('takes over the scale of the plan that is left if the other one was deleted', async () => {
   const { surface, find, mmPerPx, wall } = await openPlan();
   const onPhoto = { mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' } as const;
   surface.setMeasure(onPhoto, LINE_ON_PHOTO);
   surface.canvas.remove(find('photo') as FabricObject);
   surface.commit();
-  expect([mmPerPx(), wall()]).toEqual([20, SHOWN]);
+  expect([mmPerPx(), wall()]).toEqual([10, SHOWN]);
 });
 
 test.each<[string, () => FabricImage[], string]>([

@@ -1,11 +1,12 @@
 /**
  * The scales of the plans on a page. Each plan has its own, so that the same wall has the same length on an enlarged copy.
- * The scale of the page is that of the plan on which it was set last, and changes when this plan is resized.
+ * The scale of the page is that of the plan on which it was set last, and changes when this plan is resized. It is only used
+ * for new measures: each measure keeps the scale with which it was drawn, until the user sets that of its plan again.
  */
-import { type Canvas, FabricImage, type FabricObject, Group, Point, type XY } from 'fabric';
+import { type Canvas, FabricImage, type FabricObject, Group, Point, util, type XY } from 'fabric';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
+import { isOutlineOfPicture } from './arrivedPictures.ts';
 import { isDrawnAt } from './hitTest.ts';
-import type { MeasureMark } from './markupObject.ts';
 
 /** Stored with the image. */
 export interface PlanScale {
@@ -37,24 +38,38 @@ export function planUnder(
   if (seen) return seen;
   // An end can be just outside of the plan, or between the walls of a plan without a background.
   const middle = new Point(start).midPointFrom(new Point(end));
-  const areaOf = (image: FabricImage) => image.getScaledWidth() * image.getScaledHeight();
-  return images.filter((image) => image.containsPoint(middle)).sort((a, b) => areaOf(b) - areaOf(a))[0];
+  const areaOf = (image: FabricImage) => {
+    const { x, y } = image.getObjectScaling();
+    return image.width * x * image.height * y;
+  };
+  return images.filter((image) => covers(image, middle)).sort((a, b) => areaOf(b) - areaOf(a))[0];
 }
 
-/** Stores the scale of the page with the plan for which it was set. */
+/** `containsPoint` of the canvas library uses earlier coordinates if the image is part of a group. */
+function covers(image: FabricImage, point: XY): boolean {
+  const { x, y } = new Point(point).transform(util.invertTransform(image.calcTransformMatrix()));
+  return Math.abs(x) <= image.width / 2 && Math.abs(y) <= image.height / 2;
+}
+
+/** Stores the scale of the page with the plan for which it was set. Returns all images whose scale has changed. */
 export function rememberPlan(
   objects: readonly FabricObject[],
   { mmPerPx, calibratedAt }: DrawingPageMeasure,
   plan: FabricImage,
-): void {
-  if (mmPerPx === null || !calibratedAt) return;
+): FabricImage[] {
+  if (mmPerPx === null || !calibratedAt) return [];
   const scaling = plan.getObjectScaling();
   const scale = { x: mmPerPx * scaling.x, y: mmPerPx * scaling.y };
-  // Copies of the plan show the same walls.
-  for (const copy of imagesIn(objects).filter(({ sornDrawingMediaId: id }) => id && id === plan.sornDrawingMediaId)) {
-    copy.set({ sornPlanScale: { calibratedAt: '', ...copy.sornPlanScale, ...scale } });
-  }
+  const before = plan.sornPlanScale;
+  // Copies of the plan show the same walls. But a copy can also be cropped to a detail that was drawn with another scale. Then
+  // the user has set its scale separately.
+  const copies = imagesIn(objects).filter(({ sornDrawingMediaId: id, sornPlanScale }) => {
+    const hasSameScale = !sornPlanScale || (before && isClose(sornPlanScale.x, before.x));
+    return id && id === plan.sornDrawingMediaId && hasSameScale;
+  });
+  for (const copy of copies) copy.set({ sornPlanScale: { calibratedAt: '', ...copy.sornPlanScale, ...scale } });
   plan.set({ sornPlanScale: { ...scale, calibratedAt } });
+  return [plan, ...copies];
 }
 
 export function planOf(
@@ -70,7 +85,7 @@ export function measureOfPlan(objects: readonly FabricObject[], measure: Drawing
   const scale = plan && currentScaleOf(plan);
   if (!scale || measure.mmPerPx === null) return measure;
   // A stretched plan has two scales. As after an uneven change of the page size, the user has to set it again.
-  if (!isClose(scale.x, scale.y)) return { ...measure, mmPerPx: null, calibratedAt: null };
+  if (!isEven(scale)) return { ...measure, mmPerPx: null, calibratedAt: null };
   return isClose(scale.x, measure.mmPerPx) ? measure : { ...measure, mmPerPx: scale.x };
 }
 
@@ -84,23 +99,23 @@ export function withoutDeletedPlan(
   after: () => readonly string[],
 ): DrawingPageMeasure {
   // Search the stored text: an image that is still being downloaded is on the page, but not as an image.
-  const hasPlan = (json: string) => json.includes(`"calibratedAt":${JSON.stringify(measure.calibratedAt)}`);
+  const hasPlan = (json: string) => hasCalibration(json, measure);
   const isDeleted = measure.calibratedAt !== null && before.some(hasPlan) && !after().some(hasPlan);
   return isDeleted ? { ...measure, calibratedAt: null } : measure;
 }
 
-/**
- * Links the scale to its plan again after the user has cut and pasted the plan. Images with another scale are ignored:
- * they would change all dimensions on the page.
- */
-export function withPastedPlan(objects: readonly FabricObject[], measure: DrawingPageMeasure): DrawingPageMeasure {
-  const { mmPerPx, calibratedAt } = measure;
-  if (mmPerPx === null || calibratedAt !== null) return measure;
-  const plan = imagesIn(objects).find((image) => {
+const hasCalibration = (json: string, { calibratedAt }: DrawingPageMeasure) =>
+  json.includes(`"calibratedAt":${JSON.stringify(calibratedAt)}`);
+
+/** Without a plan, the page takes over the scale of another one that is left, or that was pasted. */
+export function withOtherPlan(objects: readonly FabricObject[], measure: DrawingPageMeasure): DrawingPageMeasure {
+  if (measure.calibratedAt !== null) return measure;
+  for (const image of imagesIn(objects)) {
     const scale = currentScaleOf(image);
-    return scale && isClose(scale.x, mmPerPx) && isClose(scale.y, mmPerPx);
-  });
-  return plan?.sornPlanScale ? { ...measure, calibratedAt: plan.sornPlanScale.calibratedAt } : measure;
+    const calibratedAt = image.sornPlanScale?.calibratedAt;
+    if (scale && calibratedAt && isEven(scale)) return { ...measure, mmPerPx: scale.x, calibratedAt };
+  }
+  return measure;
 }
 
 /** Returns whether the plan was deleted and the page has another one whose scale is unknown. */
@@ -110,38 +125,66 @@ export function isPlanReplaced(objects: readonly FabricObject[], measure: Drawin
 }
 
 /**
- * Returns the plan below most of these points of a measure. An image without a scale is only returned if there is no other:
- * it can be furniture on the plan.
+ * Returns the plan to which a new measure with these points belongs. An image without a scale is only returned if there is no
+ * other below most of the points: it can be furniture on the plan. A measure beside all images belongs to the only plan.
  */
-export function planBelow(objects: readonly FabricObject[], points: readonly XY[]): FabricImage | undefined {
+export function planAt(objects: readonly FabricObject[], points: readonly XY[]): FabricImage | undefined {
   const sum = points.reduce<Point>((total, point) => total.add(new Point(point)), new Point(0, 0));
-  const tested = [...points.map((point) => new Point(point)), sum.scalarDivide(points.length)];
-  const images = imagesIn(objects).filter(
-    (image) => image.visible && 2 * tested.filter((point) => image.containsPoint(point)).length > tested.length,
+  const tested = [...points, sum.scalarDivide(points.length)];
+  const images = imagesIn(objects);
+  const below = images.filter(
+    (image) => image.visible && 2 * tested.filter((point) => covers(image, point)).length > tested.length,
   );
-  return images.findLast(({ sornPlanScale }) => sornPlanScale) ?? images.at(-1);
+  const [plan, other] = images.filter(({ sornPlanScale }) => sornPlanScale);
+  const isOnly = !other && !objects.some(isOutlineOfPicture);
+  return below.findLast(({ sornPlanScale }) => sornPlanScale) ?? below.at(-1) ?? (isOnly ? plan : undefined);
 }
 
 /** Returns the plan to which a measure belongs, if it is still on the page. */
 export function planOfMeasure(
   objects: readonly FabricObject[],
-  measure: Pick<MeasureMark, 'planId'> | undefined,
+  { sornMeasure }: Pick<FabricObject, 'sornMeasure'>,
 ): FabricImage | undefined {
-  const planId = measure?.planId;
-  return planId === undefined ? undefined : imagesIn(objects).find(({ id }) => id === planId);
+  const planId = sornMeasure?.planId;
+  return planId ? imagesIn(objects).find(({ id }) => id === planId) : undefined;
 }
 
-/** Returns the scale for measures on this plan. Without a plan, it is that of the page. */
+/**
+ * Returns the scale for new measures on this plan, or beside all plans. Without a scale, they show pixels. That is better than
+ * the scale of another plan.
+ */
 export function measureOn(
   plan: FabricImage | undefined,
   objects: readonly FabricObject[],
   measure: DrawingPageMeasure,
 ): DrawingPageMeasure {
-  if (!plan) return measure;
-  const scale = currentScaleOf(plan);
+  const scale = plan && currentScaleOf(plan);
+  if (scale) return { ...measure, mmPerPx: isEven(scale) ? scale.x : null };
   // A scale that was set beside all images applies to the whole page.
-  if (!scale && measure.calibratedAt && !planOf(objects, measure)) return measure;
-  return { ...measure, mmPerPx: scale && isClose(scale.x, scale.y) ? scale.x : null };
+  const isOfPage = measure.calibratedAt ? !isOfPlan(objects, measure) : imagesIn(objects).length === 0;
+  return isOfPage ? measure : { ...measure, mmPerPx: null };
+}
+
+/** Returns whether the scale of the page is that of an image. Searches the stored text of images that are still loading. */
+function isOfPlan(objects: readonly FabricObject[], measure: DrawingPageMeasure): boolean {
+  const hasScale = ({ sornKept }: FabricObject) => sornKept && hasCalibration(JSON.stringify(sornKept), measure);
+  return planOf(objects, measure) !== undefined || objects.some(hasScale);
+}
+
+/** Returns the ids of the plans that were stretched in one direction, so that they have no scale any more. */
+export function stretchedPlans(objects: readonly FabricObject[]): unknown[] {
+  return imagesIn(objects).flatMap((image) => {
+    const scale = currentScaleOf(image);
+    return scale && !isEven(scale) ? [image.id] : [];
+  });
+}
+
+/** Returns whether the plans on the page have different scales, so that there is none for the whole page. */
+export function haveOtherScales(objects: readonly FabricObject[], { mmPerPx }: DrawingPageMeasure): boolean {
+  return imagesIn(objects).some((image) => {
+    const scale = currentScaleOf(image);
+    return scale && mmPerPx !== null && !isClose(scale.x, mmPerPx);
+  });
 }
 
 /** Returns the real millimeters per pixel of the page, or null if the scale was never set on this image. */
@@ -151,7 +194,9 @@ function currentScaleOf(image: FabricImage): XY | null {
   return sornPlanScale ? { x: sornPlanScale.x / x, y: sornPlanScale.y / y } : null;
 }
 
-const isClose = (a: number, b: number) => Math.abs(a - b) <= Math.max(a, b) * TOLERANCE;
+export const isClose = (a: number, b: number) => Math.abs(a - b) <= Math.max(a, b) * TOLERANCE;
+
+const isEven = ({ x, y }: XY) => isClose(x, y);
 
 /** Returns the images on the page, also those in groups. Persons and vehicles are drawn as images, too, but can't be plans. */
 export function imagesIn(objects: readonly FabricObject[]): FabricImage[] {

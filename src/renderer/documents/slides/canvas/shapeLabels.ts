@@ -3,8 +3,9 @@
  * same applies to the texts, arrowheads and other parts of imported shapes, and to the measures on a plan. Otherwise, these
  * would show lengths beside their walls.
  */
-import { type Canvas, FabricImage, type FabricObject, FabricText, Path, Point, type TMat2D, util } from 'fabric';
+import { type Canvas, FabricImage, type FabricObject, FabricText, Group, Path, Point, type TMat2D, util } from 'fabric';
 import { isLocked } from './controls.ts';
+import { newObjectId } from './markupObject.ts';
 import { imagesIn } from './planScale.ts';
 
 /** The transform matrices of a label and its shape. */
@@ -171,7 +172,30 @@ export function withLabels(objects: readonly FabricObject[], own: readonly Fabri
   return [...objects, ...own.filter((object) => !chosen.has(object) && movesWith(object, chosen))];
 }
 
-/** Call it after objects got new ids. Otherwise, a copied label would move with the original shape. */
-export function renewLabelLinks(objects: readonly FabricObject[], newIds: ReadonlyMap<unknown, string>): void {
-  for (const object of objects) if (object.sornLabelOf) object.sornLabelOf = newIds.get(object.sornLabelOf);
+/**
+ * Call it before copied objects are added to those of the page. Gives them new ids, also in groups. Otherwise, the labels and
+ * measures of the original would move with its copy. Free ids are kept: a plan that was cut and pasted still has its measures.
+ */
+export function renewIds(objects: readonly FabricObject[], own: readonly FabricObject[]): void {
+  const taken = new Set(withMembers(own).map(({ id }) => id));
+  const newIds = new Map<string, string>();
+  for (const object of withMembers(objects)) {
+    const { id } = object;
+    if (!id) continue;
+    const newId = taken.has(id) ? newObjectId() : id;
+    object.id = newId;
+    if (object.sornKept) object.sornKept = { ...object.sornKept, id: newId };
+    taken.add(newId);
+    newIds.set(id, newId);
+  }
+  for (const object of withMembers(objects)) {
+    const { sornLabelOf, sornMeasure } = object;
+    if (sornLabelOf) object.sornLabelOf = newIds.get(sornLabelOf);
+    const planId = sornMeasure?.planId && newIds.get(sornMeasure.planId);
+    if (planId) object.sornMeasure = { ...sornMeasure, planId };
+  }
+}
+
+function withMembers(objects: readonly FabricObject[]): FabricObject[] {
+  return objects.flatMap((object) => [object, ...(object instanceof Group ? withMembers(object.getObjects()) : [])]);
 }

@@ -9,6 +9,7 @@ import { changedBubble, createBubble } from '../objects/bubble.ts';
 import { createLineObject } from '../objects/lines.ts';
 import { createLegend, createMeasure } from '../objects/measures.ts';
 import { createTableObject } from '../objects/table.ts';
+import type { MeasureMark } from './markupObject.ts';
 import { type CanvasPage, createSlideCanvas } from './slideCanvas.ts';
 import type { MediaAddress } from './storedObjects.ts';
 
@@ -298,13 +299,14 @@ test('moves several selected objects only by a drag that starts on one of them',
   expect([targetAt(200), targetAt(400)]).toEqual([selection, undefined]);
 });
 
-test('shows the same length after a measure was scaled with its page, saved and drawn again', async () => {
+test('keeps the length of a measure from an earlier version, which was scaled with its page and had no own scale', async () => {
   const surface = createSurface();
   const scale = 1684 / 2382;
   const measure = { mmPerPx: 12_000 / (1_000 * scale), unit: 'mm', calibratedAt: null } as const;
   const points = [0, 1_000].map((x) => ({ x, y: 0 }));
   const length = createMeasure({ kind: 'length', points, name: '', color: '#000000', measure, scale: 1 }, WORDS);
-  length.set({ scaleX: scale, scaleY: scale });
+  const { mmPerPx: _scale, planId: _plan, ...earlier } = length.sornMeasure as MeasureMark;
+  length.set({ scaleX: scale, scaleY: scale, sornMeasure: earlier });
   const page = { ...pageOf({ id: 'page' }), measure };
   await surface.show({ ...page, own: [] });
   surface.add(length);
@@ -400,16 +402,17 @@ test('undo restores the background of the page before it changes objects', async
   expect(surface.ownObjects()).toHaveLength(2);
 });
 
-test('undoes a background that was chosen while measures with another scale were being pasted', async () => {
+test('undoes a background that was chosen while a plan was being pasted, whose scale the page takes over', async () => {
   const surface = createSurface();
   const page = { ...pageOf({ id: 'page' }), own: [] };
   await surface.show(page);
   surface.setBackground({ ...page.background, color: '#E3B341' });
-  const measure = { ...page.measure, mmPerPx: 10 };
-  const isScaled = surface.adoptScale(measure);
-  const pasted = new Rect({ width: 10, height: 10 });
+  const calibratedAt = '2026-01-01T00:00:00.000Z';
+  const measure = { ...page.measure, mmPerPx: 10, calibratedAt };
+  const size = { width: 10, height: 10, sornDrawingMediaId: 'plan' };
+  const pasted = new FabricImage(new Image(), { ...size, sornPlanScale: { x: 10, y: 10, calibratedAt } });
   surface.add(pasted);
-  surface.commitArrived([pasted], Date.now() - 1_000, { isScaled });
+  surface.commitArrived([pasted], Date.now() - 1_000);
   await surface.undo();
   expect(surface.page()).toMatchObject({ background: page.background, measure });
   expect(surface.ownObjects()).toHaveLength(1);

@@ -15,15 +15,17 @@ import {
   isDimension,
   isLegendCurrent,
   keepDimensions,
+  keepScale,
   legendTitleOf,
   type MeasureChange,
   type MeasureLook,
   measurePointsOnCanvas,
   redrawnMeasure,
+  scaleOfMeasure,
 } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
 import { resizedTable } from '../objects/table.ts';
-import { createArrivedPictures } from './arrivedPictures.ts';
+import { createArrivedPictures, isOutlineOfPicture } from './arrivedPictures.ts';
 import { createPaper } from './background.ts';
 import { applyControls, isLocked, setControlLook } from './controls.ts';
 import { createHistory, type History } from './history.ts';
@@ -32,16 +34,18 @@ import { newObjectId } from './markupObject.ts';
 import { drawPicture } from './pageObjects.ts';
 import {
   imagesIn,
+  isClose,
   measureOfPlan,
   measureOn,
   type PlanLine,
-  planBelow,
+  planAt,
   planOf,
   planOfMeasure,
   planUnder,
   rememberPlan,
+  stretchedPlans,
+  withOtherPlan,
   withoutDeletedPlan,
-  withPastedPlan,
 } from './planScale.ts';
 import { createShapeLabels } from './shapeLabels.ts';
 import { attachSnapping } from './snapping.ts';
@@ -80,10 +84,10 @@ export interface CanvasPorts {
   onChange: () => void;
   /** Undo and redo have changed the background. */
   onBackground?: (background: DrawingBackground) => void;
-  /** The user has stretched the plan in one direction, so the page has no scale any more. */
+  /** The user has stretched a plan in one direction, so it has no scale any more. */
   onPlanStretched?: () => void;
-  /** Undo or redo has changed the page, and maybe its scale. */
-  onStep?: (step: { isScaleChanged: boolean }) => void;
+  /** Undo or redo has changed the page. `isStretched` tells whether it still has a plan without a scale. */
+  onStep?: (step: { isStretched: boolean }) => void;
   /** Called if an object has become too large for the page, so that its end is outside. */
   onCutOff?: () => void;
   onSelection: () => void;
@@ -149,6 +153,14 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       .filter((object) => !object.sornMasterObject && !object.sornDraft && object.sornRole !== 'background');
 
   const labels = createShapeLabels(canvas, ownObjects);
+  /** The plans that had been stretched after the last change. */
+  let stretched: readonly unknown[] = [];
+
+  /** Call it after every change, and when other objects are on the canvas. */
+  function rememberPlaces(): void {
+    labels.remember();
+    stretched = stretchedPlans(ownObjects());
+  }
 
   /** Returns the objects in the form in which they are stored. */
   function storedObjects(): LooseRecord[] {
@@ -181,14 +193,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (next.isMaster) keepDimensions(own);
     canvas.add(createPaper(next, next.background), ...own, ...master);
     for (const object of [...own, ...master]) applyAccess(object);
-    // Earlier versions of the program did not store on which image the scale was set.
-    const images = imagesIn(own);
-    const [plan] = images;
-    if (plan && images.length === 1 && !plan.sornPlanScale && isUnderlay(plan, next)) {
-      rememberPlan(own, next.measure, plan);
-    }
-    linkMeasures();
-    labels.remember();
+    for (const object of own) keepScale(object, next.measure);
+    if (!own.some(isOutlineOfPicture)) linkEarlierObjects();
+    rememberPlaces();
     const state = stateOf();
     shownObjects = state.objects;
     if (next.keepsHistory) history.replaceCurrent(state);
@@ -263,30 +270,17 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       measure.set({ sornMarkScale: (measure.sornMarkScale ?? markScaleOf(pageSize())) / growth });
       redrawMeasure(measure);
     }
-    const onOtherPlan = canvas.getActiveObjects().filter(linkMeasure);
-    if (onOtherPlan.length > 0) {
-      withoutMultipleSelection(() => {
-        for (const measure of onOtherPlan) redrawMeasure(measure);
-      });
-    }
     refreshLegend();
     if (history.record(stateOf(), key)) ports.onChange();
-    labels.remember();
+    rememberPlaces();
     ports.onSelection();
     canvas.requestRenderAll();
   }
 
-  /**
-   * Does the same as `commit` for objects that were loading while the user may have edited the page. Set `isScaled` if
-   * the page has taken over their scale (`adoptScale`).
-   */
-  function commitArrived(
-    arrived: readonly FabricObject[],
-    startedAt: number,
-    { isScaled = false, key = '' } = {},
-  ): void {
+  /** Does the same as `commit` for objects that were loading while the user may have edited the page. */
+  function commitArrived(arrived: readonly FabricObject[], startedAt: number, { key = '' } = {}): void {
     changeCount += 1;
-    const isPlanLinked = linkPastedPlan();
+    const isPlanLinked = linkOtherPlan();
     const before = stateOf().objects;
     refreshLegend();
     const texts = stateOf().objects;
@@ -297,11 +291,11 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       const changed = new Map(before.map((json, index) => [json, texts[index] ?? json]));
       // Only the scale: the user may have chosen another background meanwhile, which is an undo step of its own.
       const withScale = (json: string) => JSON.stringify({ ...recordOf(parsedJson(json)), measure: page?.measure });
-      const changePage = isScaled || isPlanLinked ? withScale : undefined;
+      const changePage = isPlanLinked ? withScale : undefined;
       history.insert(added, startedAt, changed, { changePage, key });
       ports.onChange();
     }
-    labels.remember();
+    rememberPlaces();
     ports.onSelection();
     canvas.requestRenderAll();
   }
@@ -335,7 +329,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     );
     if (expectedShowCount !== showCount || expectedChangeCount !== changeCount) return ports.onSelection();
     const { measure, background } = parsedJson(state.page) as Pick<CanvasPage, 'measure' | 'background'>;
-    const isScaleChanged = measure.mmPerPx !== page.measure.mmPerPx;
     page = { ...page, measure };
     if (JSON.stringify(background) !== JSON.stringify(page.background)) {
       showBackground(background);
@@ -346,13 +339,19 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.add(...objects.filter((object) => object !== undefined), ...master);
     // Measures that were pasted after an undo are also on the pages of later steps, but not in their legends.
     if (refreshLegend()) history.replaceCurrent(stateOf());
-    labels.remember();
+    rememberPlaces();
     ports.onChange();
-    ports.onStep?.({ isScaleChanged });
+    ports.onStep?.({ isStretched: stretched.length > 0 });
     // Without its selection, the color that the user chooses next would change the background of the page.
     if (canvas.getActiveObjects().length === 0) select(ownObjects().filter(({ id }) => selectedIds.has(id)));
     else ports.onSelection();
     canvas.requestRenderAll();
+  }
+
+  /** Call it if objects are now stored differently, although the user has not changed them. */
+  function rewriteObjects(texts: ReadonlyMap<string, string>): void {
+    history.rewrite(texts);
+    shownObjects = shownObjects.map((json) => texts.get(json) ?? json);
   }
 
   function showBackground(background: DrawingBackground): void {
@@ -379,7 +378,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     }
     const master = canvas.getObjects().findIndex(({ sornMasterObject }) => sornMasterObject);
     canvas.insertAt(master < 0 ? canvas.size() : master, ...objects);
-    linkMeasures();
     canvas.requestRenderAll();
   }
 
@@ -447,73 +445,74 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (!fits(box)) ports.onCutOff?.();
   }
 
-  /** Changes the scale of the page and updates the labels of all measures. The user has set the scale with `line`. */
+  /**
+   * Changes the scale of the plan on which the user has drawn `line`, or that of the page if there is none. Only the measures
+   * on this plan get new values, and those that have no scale yet.
+   */
   function setMeasure(measure: DrawingPageMeasure, line?: PlanLine): void {
     if (!page) return;
+    const earlier = page.measure.mmPerPx ?? 0;
     page = { ...page, measure };
     canvas.discardActiveObject();
-    const plan = line && planUnder(canvas, ownObjects(), line);
-    if (plan) rememberPlan(ownObjects(), measure, plan);
-    for (const object of ownObjects()) redrawMeasure(object);
+    const changedPlan = line && planUnder(canvas, ownObjects(), line);
+    const changedPlans = changedPlan && rememberPlan(ownObjects(), measure, changedPlan);
+    for (const object of ownObjects().filter(isDimension)) {
+      const own = planOfMeasure(ownObjects(), object);
+      const { mmPerPx } = scaleOfMeasure(object);
+      const isUnscaled = mmPerPx === null;
+      const isOfPage = own ? !own.sornPlanScale : object.sornMeasure?.planId === null;
+      const isChanged = changedPlans ? own && changedPlans.includes(own) : isOfPage && isClose(mmPerPx ?? 0, earlier);
+      if (!isUnscaled && !isChanged) continue;
+      const plan = own ?? (isUnscaled ? planAt(ownObjects(), measurePointsOnCanvas(object, 1) ?? []) : undefined);
+      const scale = measureOn(plan, ownObjects(), measure);
+      if (scale.mmPerPx) redrawMeasure(object, { measure: scale, planId: plan?.id ?? null });
+    }
     commit();
   }
 
   function followPlan(): void {
     if (!page || page.isMaster) return;
-    const { mmPerPx } = page.measure;
+    page = { ...page, measure: measureOfPlan(ownObjects(), page.measure) };
     if (!planOf(ownObjects(), page.measure)) {
       const measure = withoutDeletedPlan(page.measure, history.current().objects, () => stateOf().objects);
       page = { ...page, measure };
-      linkPastedPlan();
+      linkOtherPlan();
     }
-    const measure = measureOfPlan(ownObjects(), page.measure);
-    page = { ...page, measure };
-    if (mmPerPx !== null && measure.mmPerPx === null) ports.onPlanStretched?.();
+    if (stretchedPlans(ownObjects()).some((id) => !stretched.includes(id))) ports.onPlanStretched?.();
   }
 
   /**
-   * Links the measures to a plan that have none on this page: those of earlier versions of the program, and those that were
-   * pasted without their plan, or whose plan was cut and pasted.
+   * Earlier versions of the program did not store on which image the scale was set, and on which plan the measures are. Call it
+   * when all images have loaded.
    */
-  function linkMeasures(): void {
-    for (const object of ownObjects()) if (object.sornMeasure && !hasPlan(object)) linkMeasure(object);
-  }
-
-  /** An image that is still being downloaded is on the page, but not as an image. */
-  function hasPlan({ sornMeasure }: FabricObject): boolean {
-    const planId = sornMeasure?.planId;
+  function linkEarlierObjects(): void {
+    if (!page) return;
     const objects = ownObjects();
-    return planId !== undefined && [...imagesIn(objects), ...objects].some(({ id }) => id === planId);
+    const images = imagesIn(objects);
+    const [plan] = images;
+    if (plan && images.length === 1 && !plan.sornPlanScale && isUnderlay(plan, page)) {
+      rememberPlan(objects, page.measure, plan);
+    }
+    for (const object of objects) {
+      const { sornMeasure } = object;
+      const points = measurePointsOnCanvas(object, 1);
+      if (!sornMeasure || !points || sornMeasure.planId !== undefined) continue;
+      object.sornMeasure = { ...sornMeasure, planId: planAt(objects, points)?.id ?? null };
+    }
   }
 
-  /**
-   * Links a measure to the plan on which it is now. Beside all plans with a scale, it keeps its plan. Returns whether it has
-   * another one than before.
-   */
-  function linkMeasure(object: FabricObject): boolean {
-    const points = measurePointsOnCanvas(object, 1);
-    const { sornMeasure } = object;
-    if (!page || !points || !sornMeasure) return false;
-    const below = planBelow(ownObjects(), points);
-    if (!below?.sornPlanScale && hasPlan(object)) return false;
-    const plan = below?.sornPlanScale ? below : planOf(ownObjects(), page.measure);
-    if (plan?.id === sornMeasure.planId) return false;
-    object.sornMeasure = { ...sornMeasure, planId: plan?.id };
-    return true;
-  }
-
-  /** Returns the scale and the plan for a new measure. */
+  /** Returns the plan and the scale for a new measure. */
   function scaleAt(points: readonly XY[]): Pick<MeasureLook, 'measure' | 'planId'> | null {
     if (!page) return null;
     const objects = ownObjects();
-    const plan = planBelow(objects, points) ?? planOf(objects, page.measure);
-    return { measure: measureOn(plan, objects, page.measure), planId: plan?.id };
+    const plan = planAt(objects, points);
+    return { measure: measureOn(plan, objects, page.measure), planId: plan?.id ?? null };
   }
 
-  /** Returns whether the page has its plan again. */
-  function linkPastedPlan(): boolean {
+  /** Returns whether the page has taken over the scale of a plan. */
+  function linkOtherPlan(): boolean {
     if (!page || page.isMaster) return false;
-    const measure = withPastedPlan(ownObjects(), page.measure);
+    const measure = withOtherPlan(ownObjects(), page.measure);
     const isLinked = measure !== page.measure;
     page = { ...page, measure };
     return isLinked;
@@ -531,26 +530,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (selectedIds.length > 0) select(ownObjects().filter(({ id }) => selectedIds.includes(id)));
   }
 
-  /**
-   * Call it before copied dimensions are added. A page without a scale takes over that of their page. Otherwise, 3 m would
-   * become 336 px. Returns whether the scale has changed.
-   */
-  function adoptScale(measure: DrawingPageMeasure): boolean {
-    const hasOwn = page?.measure.mmPerPx !== null || ownObjects().some(isDimension);
-    if (!page || page.isMaster || hasOwn || measure.mmPerPx === null) return false;
-    // This page can already show another plan. Without `calibratedAt`, the user is asked to set the scale before measuring it
-    // (`isPlanReplaced`).
-    page = { ...page, measure: { ...measure, calibratedAt: null } };
-    return true;
-  }
-
-  /** Updates the label of a measure to the scale of its plan. Does nothing for other objects. */
+  /** Draws a measure again with these changes. Its value stays the same if its scale is not one of them. */
   function redrawMeasure(object: FabricObject, change: MeasureChange = {}): void {
-    if (!page) return;
-    linkMeasure(object);
-    const objects = ownObjects();
-    const measure = measureOn(planOfMeasure(objects, object.sornMeasure), objects, page.measure);
-    const next = redrawnMeasure(object, { measure, scale: object.sornMarkScale ?? markScaleOf(page), ...change });
+    const next = page && redrawnMeasure(object, { scale: object.sornMarkScale ?? markScaleOf(page), ...change });
     if (next) replace(object, next);
   }
 
@@ -669,9 +651,14 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       mediaAddress: ports.mediaAddress,
       applyAccess,
       onReplaced(texts) {
-        history.rewrite(texts);
-        shownObjects = shownObjects.map((json) => texts.get(json) ?? json);
-        labels.remember();
+        rewriteObjects(texts);
+        if (!ownObjects().some(isOutlineOfPicture)) {
+          const before = stateOf().objects;
+          linkEarlierObjects();
+          const after = stateOf().objects;
+          rewriteObjects(new Map(before.map((json, index) => [json, after[index] ?? json])));
+        }
+        rememberPlaces();
       },
     }),
     commit,
@@ -693,7 +680,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     select,
     withoutMultipleSelection,
     setMeasure,
-    adoptScale,
     redrawMeasure,
     scaleAt,
     /** Call it after an object was locked or unlocked. */

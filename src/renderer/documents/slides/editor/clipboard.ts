@@ -9,7 +9,6 @@ import { tableToHtml, tableToText } from '../../../../shared/board/table/tableTr
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
-import { type DrawingPageMeasure, normalizePageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { readSystemClipboard } from '../../../board/clipboard/readTransfer.ts';
@@ -21,8 +20,6 @@ export interface CopiedObjects {
   documentSpace: DrawingSpace;
   documentId: string;
   objects: readonly LooseRecord[];
-  /** The scale of their page, for copied measures. */
-  measure?: DrawingPageMeasure | undefined;
   /** The size of their page. */
   pageSize?: { width: number; height: number } | undefined;
   /**
@@ -40,7 +37,6 @@ const copiedContent = z.object({
   ]),
   documentId: z.string(),
   objects: z.array(z.record(z.string(), z.unknown())),
-  measure: z.unknown().transform(normalizePageMeasure).optional(),
   pageSize: z.object({ width: z.number(), height: z.number() }).optional(),
 });
 
@@ -118,8 +114,8 @@ export function copiedObjects(html: string): CopiedObjects | null {
 }
 
 /** Other accounts can't paste the objects, because the system clipboard keeps its content after a sign-out. */
-function encoded({ documentSpace, documentId, objects, measure, pageSize }: CopiedObjects): string {
-  const content = { userId: currentAccount().userId, documentSpace, documentId, objects, measure, pageSize };
+function encoded({ documentSpace, documentId, objects, pageSize }: CopiedObjects): string {
+  const content = { userId: currentAccount().userId, documentSpace, documentId, objects, pageSize };
   return encodeURIComponent(JSON.stringify(content));
 }
 

@@ -446,6 +446,16 @@ test('pastes the other objects if an image of the copied slides is missing', asy
   expect(surface.ownObjects().map(({ type }) => type)).toEqual(['rect', 'rect']);
 });
 
+test('stores the copy of an image that is still loading with its own id', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const photo = { type: DRAWING_IMAGE_TYPE, id: 'photo', sornDrawingMediaId: 'photo', width: 10, height: 10 };
+  const { surface, commands } = await openPage([photo]);
+  surface.select(surface.ownObjects());
+  await commands.duplicate();
+  const ids = surface.storedObjects().map(({ id }) => id);
+  expect([ids.length, new Set(ids).size]).toEqual([2, 2]);
+});
+
 test('leaves grouped and ungrouped objects below the stamp that lies on them', async () => {
   const rect = (id: string, sornTool = 'shape') => ({ type: 'rect', id, sornTool, width: 10, height: 10 });
   const { surface, commands } = await openPage([rect('floor'), rect('wall'), rect('sofa'), rect('ok', 'review-stamp')]);
@@ -507,28 +517,22 @@ test('gives review marks that are pasted at the same time different numbers and 
 });
 
 test.each([
-  ['a length on a page without a scale', 'length', null, '5.00 m', 50, 0],
-  ['a length on a page with another scale', 'length', 20, '2.00 m', 20, 1],
-  ['a length on a page with the same scale', 'length', 50, '5.00 m', 50, 0],
-  ['a count, which does not change the scale', 'count', null, '2', null, 0],
-] as const)('pastes %s', async (_case, kind, mmPerPx, label, expected, warnings) => {
-  const onOtherScale = vi.fn();
-  const { surface, commands, source } = await openPage([], {}, { onOtherScale });
+  ['a length on a page without a scale', 'length', null, '5.00 m'],
+  ['a length on a page with another scale', 'length', 20, '5.00 m'],
+  ['a count', 'count', 20, '2'],
+] as const)('pastes %s with the same value, and keeps the scale of the page', async (_case, kind, mmPerPx, label) => {
+  const { surface, commands, source } = await openPage([]);
   const measure = { mmPerPx: 50, unit: 'm', calibratedAt: null } as const;
   const points = [0, 100].map((x) => ({ x, y: 0 }));
   const look = { measure, scale: 1, name: '', color: '#E3B341' };
   surface.add(createMeasure({ ...look, kind, points }, { pieces: String } as never));
   const objects = surface.storedObjects();
   await surface.show({ ...BLANK, own: [], measure: { ...measure, mmPerPx } });
-  void commands.paste({ documentSpace: { kind: 'personal' }, documentId: 'drawing_1', objects, measure });
+  void commands.paste({ documentSpace: { kind: 'personal' }, documentId: 'drawing_1', objects });
   await source.waitForInserts();
-  const labels = () => surface.storedObjects().map((object) => JSON.stringify(object).includes(label));
-  expect([labels(), surface.page()?.measure.mmPerPx]).toEqual([[true], expected]);
-  expect(onOtherScale).toHaveBeenCalledTimes(warnings);
-  await surface.undo();
-  expect([labels(), surface.page()?.measure.mmPerPx]).toEqual([[], mmPerPx]);
-  await surface.redo();
-  expect([labels(), surface.page()?.measure.mmPerPx]).toEqual([[true], expected]);
+  changeLook(surface, surface.ownObjects(), { color: '#2F8F57' });
+  expect(JSON.stringify(surface.storedObjects())).toContain(`"${label}"`);
+  expect(surface.page()?.measure.mmPerPx).toBe(mmPerPx);
 });
 
 test('has no dimensions on the master page, which is shown on pages with different scales', async () => {
@@ -544,7 +548,7 @@ test('has no dimensions on the master page, which is shown on pages with differe
   editor.followAccess();
   expect(editor.store.getState().tool).toBe('select');
   expect(onMeasureProblem).toHaveBeenCalledWith('measures.onMaster');
-  void commands.paste({ documentSpace: { kind: 'personal' }, documentId: 'drawing_1', objects, measure });
+  void commands.paste({ documentSpace: { kind: 'personal' }, documentId: 'drawing_1', objects });
   await source.waitForInserts();
   const [pasted] = surface.storedObjects();
   expect(pasted?.sornMeasure).toBeUndefined();

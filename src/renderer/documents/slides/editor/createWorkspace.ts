@@ -66,7 +66,6 @@ export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author
   onFailure: (error: unknown) => void;
   onPlanStretched?: CanvasPorts['onPlanStretched'];
   onStep?: CanvasPorts['onStep'];
-  onOtherScale?: CommandPorts['onOtherScale'];
   onUngroupable?: CommandPorts['onUngroupable'];
   /** Called if a text or table is too large for the page, so that its end is outside. */
   onCutOff?: CanvasPorts['onCutOff'];
@@ -167,7 +166,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     numberBase,
     author: ports.author,
     onFailure: ports.onFailure,
-    onOtherScale: ports.onOtherScale,
     onUngroupable: ports.onUngroupable,
     source: { documentSpace: session.documentSpace, documentId: session.id },
     readMedia: media.read,

@@ -7,9 +7,7 @@ import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawing
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
 import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { isLocked } from '../canvas/controls.ts';
-import { newObjectId } from '../canvas/markupObject.ts';
-import { planOfMeasure } from '../canvas/planScale.ts';
-import { renewLabelLinks, withLabels } from '../canvas/shapeLabels.ts';
+import { renewIds, withLabels } from '../canvas/shapeLabels.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
 import { boxOf, moved, shiftOntoPage } from '../objects/geometry.ts';
@@ -32,13 +30,11 @@ export interface CommandPorts {
   numberBase: () => number;
   author: () => string;
   onFailure: (error: unknown) => void;
-  /** Called after a paste if the dimensions show other values, because the page has another scale. */
-  onOtherScale?: ((pasted: readonly FabricObject[]) => void) | undefined;
   /** Called if the user groups a selection with objects that can't be part of groups. */
   onUngroupable?: (() => void) | undefined;
 }
 
-type CopySource = Omit<CopiedObjects, 'objects' | 'measure' | 'pageSize'>;
+type CopySource = Omit<CopiedObjects, 'objects' | 'pageSize'>;
 
 const PASTE_OFFSET = 24;
 /** Keeps texts sharp in copied images. */
@@ -57,8 +53,8 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
 
   function copyOf(objects: readonly LooseRecord[]): CopiedObjects {
     const images = new Map([...collectNestedOverlayMediaIds({ objects })].map((id) => [id, ports.readMedia(id)]));
-    const { measure, width = 0, height = 0 } = surface.page() ?? {};
-    return { ...ports.source, objects, images, measure, pageSize: { width, height } };
+    const { width = 0, height = 0 } = surface.page() ?? {};
+    return { ...ports.source, objects, images, pageSize: { width, height } };
   }
 
   const storedSelection = () => storedObjectsOf(selectedWithLabels());
@@ -109,12 +105,11 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
 
   /** Returns the new objects, or none if the user has canceled the insert. */
   async function place(
-    { objects, measure: copiedMeasure, pageSize, ...source }: CopiedObjects,
+    { objects, pageSize, ...source }: CopiedObjects,
     { startedAt, apply }: PendingInsert,
   ): Promise<FabricObject[]> {
     const records: LooseRecord[] = [];
     let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
-    const newIds = new Map<unknown, string>();
     let failure: unknown;
     for (const object of objects) {
       const isHere = source.documentId === ports.source.documentId;
@@ -126,64 +121,47 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
             return null;
           });
       if (!adopted) continue;
-      const id = newObjectId();
-      newIds.set(object.id, id);
       const review = isRecord(object.sornReview) && { ...object.sornReview, ...idAndNumber(number++) };
-      records.push({
-        ...adopted,
-        ...(review && { sornReview: review }),
-        id,
-        sornLocked: false,
-      });
+      records.push({ ...adopted, ...(review && { sornReview: review }), sornLocked: false });
     }
     if (failure) ports.onFailure(failure);
     if (records.length === 0) return [];
     const created = await createStoredObjects(records, ports.mediaAddress);
-    renewLabelLinks(created, newIds);
-    const ids = new Set<unknown>(records.map(({ id }) => id));
+    let ids: ReadonlySet<unknown> = new Set();
     const placed = () => surface.ownObjects().filter(({ id }) => ids.has(id));
     apply(() => {
-      const scale = pageSize ? shrinkToPage(created, pageSize) : 1;
-      // The same walls are now shorter on the page.
-      const { mmPerPx = null } = copiedMeasure ?? {};
-      const measure = copiedMeasure && { ...copiedMeasure, mmPerPx: mmPerPx && mmPerPx / scale };
+      renewIds(created, surface.ownObjects());
+      ids = new Set(created.map(({ id }) => id));
+      if (pageSize) shrinkToPage(created, pageSize);
       moveOntoPage(created);
       moveBesideCopies(surface, created);
-      if (surface.page()?.isMaster) keepDimensions(created);
-      const hasDimensions = created.some(isDimension);
-      const isScaled = hasDimensions && measure !== undefined && surface.adoptScale(measure);
+      // Earlier versions of the program copied dimensions without their scale.
+      const isUnscaled = created.some((object) => isDimension(object) && object.sornMeasure?.mmPerPx === undefined);
+      if (surface.page()?.isMaster || isUnscaled) keepDimensions(created);
       surface.add(...created);
       keepLegendRows(created, surface.ownObjects());
       // The number is drawn on the mark, so the copy still shows that of the original.
       for (const object of created) if (object.sornReview) redrawReview(surface, object, object.sornReview);
-      // The page that the measures were copied from can have another scale.
-      for (const object of created) surface.redrawMeasure(object);
-      const isOtherScale = measure && measure.mmPerPx !== surface.page()?.measure.mmPerPx;
-      const isWithoutPlan = placed().some(
-        (object) => isDimension(object) && !planOfMeasure(created, object.sornMeasure),
-      );
-      if (isOtherScale && isWithoutPlan) ports.onOtherScale?.(created);
       selectAdded(surface, placed());
-      surface.commitArrived(placed(), startedAt, { isScaled });
+      surface.commitArrived(placed(), startedAt);
     });
     return placed();
   }
 
   /**
    * Scales objects from slides with another page size together if they are larger than this page. Otherwise, a plan would
-   * be cut off. Returns the factor.
+   * be cut off.
    */
-  function shrinkToPage(objects: FabricObject[], { width, height }: { width: number; height: number }): number {
+  function shrinkToPage(objects: FabricObject[], { width, height }: { width: number; height: number }): void {
     const page = surface.page();
     const box = unionOf(objects.map(boxOf));
-    if (!page || !box || (page.width === width && page.height === height)) return 1;
+    if (!page || !box || (page.width === width && page.height === height)) return;
     const scale = Math.min(1, page.width / box.width, page.height / box.height);
-    if (scale === 1) return 1;
+    if (scale === 1) return;
     const group = new Group(objects);
     group.scale(scale);
     group.setPositionByOrigin(new Point(page.width / 2, page.height / 2), 'center', 'center');
     group.removeAll();
-    return scale;
   }
 
   /** Objects from slides with larger pages could end up beside the page, where nobody would find them. */
@@ -296,14 +274,8 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       canvas.discardActiveObject();
       canvas.remove(group);
       const parts = group.removeAll();
-      // The copies of a group contain objects with the same ids.
-      const newIds = new Map<unknown, string>();
-      for (const part of parts) {
-        const id = newObjectId();
-        newIds.set(part.id, id);
-        part.id = id;
-      }
-      renewLabelLinks(parts, newIds);
+      // In earlier versions of the program, the copies of a group contained objects with the same ids.
+      renewIds(parts, surface.ownObjects());
       surface.add(...parts);
       for (const [index, part] of parts.entries()) canvas.moveObjectTo(part, place + index);
       select(parts);

@@ -1,6 +1,4 @@
-/**
- * Lengths, areas and counts, and the legend that lists them. All are drawn again when the scale of the page changes.
- */
+/** Lengths, areas and counts, and the legend that lists them. */
 import { Circle, type FabricObject, FabricText, Group, Line, Path, Point, Polygon, Rect, type XY } from 'fabric';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import type { MeasureKind } from '../canvas/markupObject.ts';
@@ -14,10 +12,12 @@ export interface MeasureLook {
   points: readonly XY[];
   name: string;
   color: string;
-  measure: DrawingPageMeasure;
+  measure: MeasureScale;
   scale: number;
-  planId?: string | undefined;
+  planId?: string | null;
 }
+
+export type MeasureScale = Pick<DrawingPageMeasure, 'mmPerPx' | 'unit'>;
 
 /** The texts that are drawn on the page. */
 export interface MeasureTexts {
@@ -45,7 +45,8 @@ export function createMeasure(look: MeasureLook, words: LabelTexts): Group {
     name: normalizeMeasureName(look.name),
     color: look.color,
     points: look.points.map(({ x, y }) => ({ x: x - center.x, y: y - center.y })),
-    ...(look.planId && { planId: look.planId }),
+    planId: look.planId ?? null,
+    ...(look.kind !== 'count' && { mmPerPx: look.measure.mmPerPx, unit: look.measure.unit }),
   };
   return group;
 }
@@ -93,13 +94,31 @@ function keepTexts(measures: readonly FabricObject[]): void {
   for (const measure of measures) measure.set({ sornMeasure: undefined, sornTool: 'object-group' });
 }
 
-export type MeasureChange = Partial<Pick<MeasureLook, 'name' | 'color'>>;
+/** Returns the scale with which it was measured, for its current size on the page. */
+export function scaleOfMeasure(object: FabricObject): MeasureScale {
+  const { mmPerPx = null, unit = 'mm' } = object.sornMeasure ?? {};
+  return { mmPerPx: mmPerPx && mmPerPx / growthOf(object), unit };
+}
 
-/** Returns the same measure, drawn with this scale. Returns null if the object is not a measure. */
-export function redrawnMeasure(
-  object: FabricObject,
-  change: Pick<MeasureLook, 'measure' | 'scale'> & MeasureChange,
-): Group | null {
+/** Call it for the objects of a stored page. Earlier versions of the program only stored the scale of the page. */
+export function keepScale(object: FabricObject, ofPage: MeasureScale): void {
+  const { sornMeasure } = object;
+  if (!sornMeasure || !isDimension(object) || sornMeasure.mmPerPx !== undefined) return;
+  const { mmPerPx, unit } = ofPage;
+  object.sornMeasure = { ...sornMeasure, mmPerPx: mmPerPx && mmPerPx * growthOf(object), unit };
+}
+
+/** Returns how much longer the measure is on the page than in its own coordinates. */
+function growthOf(object: FabricObject): number {
+  const sizeOf = (points: readonly XY[]) =>
+    object.sornMeasure?.kind === 'area' ? Math.sqrt(polygonArea(points)) : polylineLength(points);
+  return sizeOf(measurePointsOnCanvas(object, 2) ?? []) / sizeOf(object.sornMeasure?.points ?? []) || 1;
+}
+
+export type MeasureChange = Partial<Pick<MeasureLook, 'name' | 'color' | 'measure' | 'planId'>>;
+
+/** Returns the same measure, drawn again with these changes. Returns null if the object is not a measure. */
+export function redrawnMeasure(object: FabricObject, change: Pick<MeasureLook, 'scale'> & MeasureChange): Group | null {
   const mark = object.sornMeasure;
   const points = measurePointsOnCanvas(object, 1);
   if (!mark || mark.kind === 'legend' || !points) return null;
@@ -107,7 +126,8 @@ export function redrawnMeasure(
   const scale = change.scale * (Math.abs(object.scaleX) || 1);
   // The label of a count can be in another language than the program is now.
   const unit = /\D*$/.exec(textsIn(object).at(-1) ?? '')?.[0] ?? '';
-  const look = { ...mark, kind: mark.kind, ...change, scale, points };
+  const { kind, name, color, planId = null } = mark;
+  const look = { kind, name, color, planId, measure: scaleOfMeasure(object), ...change, scale, points };
   return createMeasure(look, { pieces: (count) => `${count}${unit}` });
 }
 
@@ -120,7 +140,7 @@ export function itemsOutside(count: FabricObject, center: XY, radius: number): X
 }
 
 /** Returns the label of a measure, for example "거실 3.20 m". */
-function measureText({ kind, points, measure, name }: Omit<MeasureLook, 'color' | 'scale'>, words: LabelTexts) {
+function measureText({ kind, points, measure, name }: MeasureLook, words: LabelTexts) {
   const value =
     kind === 'count'
       ? words.pieces(points.length)
@@ -130,15 +150,15 @@ function measureText({ kind, points, measure, name }: Omit<MeasureLook, 'color' 
   return [normalizeMeasureName(name), value].filter(Boolean).join(' ');
 }
 
-/** Returns the length in pixels if the page has no scale. */
-export function lengthText(length: number, { mmPerPx, unit }: DrawingPageMeasure): string {
+/** Returns the length in pixels if there is no scale. */
+export function lengthText(length: number, { mmPerPx, unit }: MeasureScale): string {
   if (mmPerPx === null) return `${Math.round(length).toLocaleString('en')} px`;
   const millimeters = length * mmPerPx;
   if (unit === 'm') return `${fixed(millimeters / 1000, 2)} m`;
   return `${Math.round(millimeters).toLocaleString('en')} mm`;
 }
 
-export function areaText(area: number, { mmPerPx }: DrawingPageMeasure): string {
+export function areaText(area: number, { mmPerPx }: MeasureScale): string {
   if (mmPerPx === null) return `${Math.round(area).toLocaleString('en')} px²`;
   return `${fixed((area * mmPerPx ** 2) / SQUARE_MM, 2)} m²`;
 }

@@ -80,7 +80,6 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     const element = document.createElement('canvas');
     place.prepend(element);
     const words = () => ({ legend: t('measures.legend'), pieces: (count: number) => t('measures.pieces', { count }) });
-    let pastedIds: ReadonlySet<unknown> = new Set();
     const made = createWorkspace(element, session, {
       words,
       stampLabel: (kind) => t(`stamps.${kind}`),
@@ -88,10 +87,6 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
       choosePictures: chooseFiles,
       takeFiles: (files) => take(made, files),
       onFailure: fail,
-      onOtherScale(pasted) {
-        pastedIds = new Set(pasted.map(({ id }) => id));
-        addToast({ type: 'warning', message: t('scale.pasted'), duration: 0, replaceKey: 'other-scale' });
-      },
       onUngroupable: () => addToast({ type: 'warning', message: t('notice.ungroupable'), replaceKey: 'ungroupable' }),
       onMeasureProblem: (reason) => addToast({ type: 'warning', message: t(reason), replaceKey: 'measure-problem' }),
       onCutOff: () => addToast({ type: 'warning', message: t('notice.cutOff'), replaceKey: 'cut-off' }),
@@ -100,10 +95,9 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
         const message = t('scale.stretched');
         addToast({ type: 'warning', message, duration: 15_000, actions: [setScale], replaceKey: 'plan-scale' });
       },
-      onStep({ isScaleChanged }) {
+      onStep({ isStretched }) {
         // The plan has its earlier scale again, so the user needn't set it.
-        if (isScaleChanged) dismissToast('plan-scale');
-        if (!made.surface.ownObjects().some(({ id }) => pastedIds.has(id))) dismissToast('other-scale');
+        if (!isStretched) dismissToast('plan-scale');
       },
     });
     const watcher = new ResizeObserver(() =>

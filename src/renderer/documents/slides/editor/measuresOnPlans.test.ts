@@ -1,0 +1,250 @@
+// @vitest-environment jsdom
+import { FabricImage, type FabricObject, FabricText } from 'fabric';
+import { beforeAll, expect, test, vi } from 'vitest';
+import type { PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
+import { createSlideCanvas } from '../canvas/slideCanvas.ts';
+import { createMeasure, measurePointsOnCanvas } from '../objects/measures.ts';
+import { copiedObjects } from './clipboard.ts';
+import { createObjectCommands } from './objectCommands.ts';
+import { changeLook } from './selectionRecord.ts';
+
+/** The walls are 300 px long. On the first floor, 1 px is 10 mm; on the second floor, whose scale was set last, 20 mm. */
+const FIRST = '3,000 mm from 50,100';
+const SECOND = '6,000 mm from 550,100';
+const PAGE = {
+  width: 1000,
+  height: 800,
+  own: [],
+  master: [],
+  viewKey: '',
+  background: { preset: 'none', color: '#FFFFFF', patternScale: 1 },
+  measure: { mmPerPx: null, unit: 'mm', calibratedAt: null },
+  isReadOnly: false,
+} as const;
+
+beforeAll(() => {
+  vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation(function (this: HTMLImageElement) {
+    queueMicrotask(() => this.onload?.(new Event('load')));
+  });
+});
+
+const lineAt = (x: number, y = 100) =>
+  [
+    { x, y },
+    { x: x + 300, y },
+  ] as const;
+
+const imageOf = (id: string, left: number) =>
+  new FabricImage(new Image(), { id, left, top: 200, width: 400, height: 400, sornDrawingMediaId: id });
+
+async function openFloors() {
+  const surface = createSlideCanvas(document.createElement('canvas'), {
+    mediaAddress: async () => 'image',
+    onChange() {},
+    onSelection() {},
+    onView() {},
+  });
+  await surface.show(PAGE);
+  const find = (id: string) => surface.ownObjects().find((object) => object.id === id) as FabricObject;
+  const commands = createObjectCommands(surface, {
+    mediaAddress: async () => 'image',
+    readMedia: async () => null,
+    adoptMedia: async (_source, id) => id as never,
+    source: { documentSpace: { kind: 'personal' }, documentId: 'drawing_1' },
+    numberBase: () => 0,
+    author: () => '',
+    onFailure(error) {
+      throw error;
+    },
+  });
+  const setScale = (mmPerPx: number, x: number) =>
+    surface.setMeasure({ mmPerPx, unit: 'mm', calibratedAt: new Date(mmPerPx).toISOString() }, lineAt(x));
+  const measure = (x: number) => {
+    const look = { kind: 'length', points: lineAt(x), name: '', color: '#000000', scale: 1 } as const;
+    const scale = surface.scaleAt(look.points);
+    if (scale) surface.add(createMeasure({ ...look, ...scale }, { pieces: String }));
+    surface.commit();
+  };
+  const insert: PendingInsert = {
+    startedAt: Date.now(),
+    signal: new AbortController().signal,
+    apply: (place) => place(false),
+  };
+  const floors = {
+    surface,
+    commands,
+    find,
+    setScale,
+    measure,
+    select: (...ids: string[]) => surface.select(ids.map(find)),
+    paste: () => commands.paste(copiedObjects('') as never, insert),
+    duplicate: () => commands.duplicate(insert),
+    /** Changes the selected object as the user does with the mouse. */
+    change(fields: Partial<FabricObject>) {
+      surface.canvas.getActiveObject()?.set(fields);
+      surface.commit();
+    },
+    wallOf: (text: string) =>
+      surface
+        .ownObjects()
+        .find((object) => object.sornMeasure && JSON.stringify(object).includes(text)) as FabricObject,
+    walls: () =>
+      surface.ownObjects().flatMap((object) => {
+        const [start] = (object.sornMeasure && measurePointsOnCanvas(object, 2)) || [];
+        const text = /"text":"([^"]+)"/.exec(JSON.stringify(object))?.[1];
+        return start ? [`${text} from ${Math.round(start.x)},${Math.round(start.y)}`] : [];
+      }),
+  };
+  surface.add(
+    imageOf('first', 200),
+    imageOf('second', 700),
+    new FabricText('1F', { id: 'title', left: 200, top: 450 }),
+  );
+  setScale(10, 50);
+  setScale(20, 550);
+  measure(50);
+  measure(550);
+  return floors;
+}
+
+type Floors = Awaited<ReturnType<typeof openFloors>>;
+
+const group = (floors: Floors, ...ids: string[]) => {
+  floors.select(...ids);
+  floors.commands.group();
+};
+
+test.each<[string, (floors: Floors) => unknown, string[]]>([
+  ['nothing was changed', () => {}, [FIRST, SECOND]],
+  [
+    'the plan was grouped with its title before the wall was measured',
+    (floors) => {
+      floors.surface.canvas.remove(floors.wallOf('3,000'));
+      group(floors, 'first', 'title');
+      floors.measure(50);
+    },
+    [SECOND, FIRST],
+  ],
+  [
+    'the group of both plans was moved and halved',
+    (floors) => {
+      group(floors, 'first', 'second');
+      floors.change({ left: 225, top: 100, scaleX: 0.5, scaleY: 0.5 });
+    },
+    ['3,000 mm from 25,50', '6,000 mm from 275,50'],
+  ],
+  [
+    'the plan was grouped, ungrouped and moved',
+    (floors) => {
+      group(floors, 'first', 'title');
+      floors.commands.ungroup();
+      floors.select('first');
+      floors.change({ top: 300 });
+    },
+    ['3,000 mm from 50,200', SECOND],
+  ],
+  [
+    'the copy of its group was moved',
+    async (floors) => {
+      group(floors, 'first', 'title');
+      await floors.duplicate();
+      floors.change({ top: 600 });
+    },
+    [FIRST, SECOND],
+  ],
+  [
+    'the plan was deleted, and a new one with another scale was moved away from its place',
+    (floors) => {
+      floors.select('first');
+      floors.commands.remove();
+      floors.surface.add(imageOf('new', 200));
+      floors.surface.commit();
+      floors.setScale(70, 50);
+      floors.select('new');
+      floors.change({ top: 600 });
+    },
+    [FIRST, SECOND],
+  ],
+  [
+    'the plan was cut, pasted and moved',
+    async (floors) => {
+      floors.select('first');
+      floors.commands.cut();
+      await floors.paste();
+      floors.change({ top: 300 });
+    },
+    ['3,000 mm from 50,200', SECOND],
+  ],
+  [
+    'the dimension was moved onto the other plan',
+    (floors) => {
+      floors.surface.select([floors.wallOf('3,000')]);
+      floors.surface.canvas.getActiveObject()?.set({ left: 700, top: 300 });
+      floors.surface.commit();
+    },
+    ['3,000 mm from 550,300', SECOND],
+  ],
+  ['the scale of the other plan was corrected', (floors) => floors.setScale(30, 550), [FIRST, '9,000 mm from 550,100']],
+  [
+    'the plan was stretched in one direction',
+    (floors) => {
+      floors.select('first');
+      floors.change({ scaleX: 0.5 });
+    },
+    ['3,000 mm from 125,100', SECOND],
+  ],
+  [
+    'the dimension was copied alone to a page without a scale',
+    async (floors) => {
+      floors.surface.select([floors.wallOf('3,000')]);
+      floors.commands.copy();
+      await floors.surface.show(PAGE);
+      await floors.paste();
+    },
+    [FIRST],
+  ],
+  [
+    'the dimension was copied alone to a page with another plan, whose scale was then set',
+    async (floors) => {
+      floors.surface.select([floors.wallOf('3,000')]);
+      floors.commands.copy();
+      await floors.surface.show(PAGE);
+      floors.surface.add(imageOf('other', 200));
+      await floors.paste();
+      floors.setScale(70, 50);
+    },
+    [FIRST],
+  ],
+  [
+    'the page was stored by an earlier version, which only knew the scale of the page',
+    async (floors) => {
+      const { surface } = floors;
+      floors.setScale(20, 50);
+      const own = surface.storedObjects().map(({ sornMeasure, ...object }) => {
+        const { mmPerPx: _scale, unit: _unit, planId: _plan, ...earlier } = recordOf(sornMeasure);
+        return { ...object, ...(sornMeasure !== undefined && { sornMeasure: earlier }) };
+      });
+      await surface.show({ ...PAGE, own, measure: { mmPerPx: 20, unit: 'mm', calibratedAt: null } });
+      floors.setScale(30, 550);
+      floors.select('first');
+      floors.change({ top: 300 });
+    },
+    ['6,000 mm from 50,200', '9,000 mm from 550,100'],
+  ],
+])('a dimension keeps its value and its wall if %s', async (_case, change, expected) => {
+  const floors = await openFloors();
+  await change(floors);
+  const { surface, walls } = floors;
+  changeLook(
+    surface,
+    surface.ownObjects().filter(({ sornMeasure }) => sornMeasure),
+    { color: '#2F8F57' },
+  );
+  surface.commit();
+  expect(walls()).toEqual(expected);
+  const isSamePage = surface.ownObjects().some(({ id }) => id === 'second');
+  while (surface.canUndo()) await surface.undo();
+  while (surface.canRedo()) await surface.redo();
+  if (isSamePage) expect(walls(), 'after all steps were undone and redone').toEqual(expected);
+});
