@@ -65,7 +65,8 @@ const merge = async (...contents: Parameters<typeof mergedObjects>) =>
   (await mergedObjects(...contents)).map(({ id }) => id);
 
 const sofa = { id: 'sofa', type: 'rect', left: 10 };
-const dimension = (id: string, kind = 'length') => ({ id, type: 'group', sornMeasure: { kind } });
+const dimension = (id: string, kind = 'length') => ({ id, type: 'group', sornMeasure: { kind, planId: 'plan' } });
+const floor = (scaleX: number) => ({ id: 'floor', type: 'group', objects: [{ id: 'plan', type: 'rect' }], scaleX });
 
 test.each<[string, [Content, Content, Content], string[] | null]>([
   [
@@ -83,6 +84,16 @@ test.each<[string, [Content, Content, Content], string[] | null]>([
     'a new scale and a dimension',
     [{ mmPerPx: 10 }, { mmPerPx: 5, objects: [sofa] }, { objects: [dimension('a')], mmPerPx: 10 }],
     null,
+  ],
+  [
+    'a dimension and a plan that was enlarged',
+    [{ objects: [floor(1)] }, { objects: [floor(2)] }, { objects: [floor(1), dimension('a')] }],
+    null,
+  ],
+  [
+    'a dimension and a sofa on its plan',
+    [{ objects: [floor(1)] }, { objects: [floor(1), sofa] }, { objects: [floor(1), dimension('a')] }],
+    ['floor', 'sofa', 'a'],
   ],
   [
     'a dimension and a new legend',

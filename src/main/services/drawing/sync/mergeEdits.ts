@@ -104,10 +104,11 @@ async function mergedPage(page: ServerPage, id: string, versions: EditedVersions
 }
 
 /**
- * Merging doesn't draw the texts of measures again. A length would keep the text of the earlier scale, and a legend would lack
- * the lengths of the other person. Without a legend, measures of the same scale don't depend on each other.
+ * Merging doesn't draw measures again. A length would keep the text of the earlier scale, or its place on a plan that was moved,
+ * and a legend would lack the lengths of the other person. Without a legend, other measures don't depend on each other.
  */
 function haveBothChangedMeasures(base: object, mine: object, theirs: object): boolean {
+  if (hasMeasuredChangedPlan(base, mine, theirs) || hasMeasuredChangedPlan(base, theirs, mine)) return true;
   const [before, own, other] = [base, mine, theirs].map((page) => {
     const { measure, overlayJson } = recordOf(page);
     return { measure, objects: listOf(recordOf(overlayJson).objects).filter((object) => recordOf(object).sornMeasure) };
@@ -118,6 +119,23 @@ function haveBothChangedMeasures(base: object, mine: object, theirs: object): bo
   if (!hasLegend && isSameValue(own?.measure, other?.measure)) return false;
   return !isSameValue(own, before) && !isSameValue(other, before);
 }
+
+/** Returns whether a plan that one person has measured was changed by the other one, for example moved or resized. */
+function hasMeasuredChangedPlan(base: object, measured: object, changed: object): boolean {
+  const [before, after, other] = [base, measured, changed].map((page) =>
+    listOf(recordOf(recordOf(page).overlayJson).objects).map(recordOf),
+  ) as [LooseRecord[], LooseRecord[], LooseRecord[]];
+  const planIn = (objects: readonly LooseRecord[], planId: unknown) => objects.find((item) => includesId(item, planId));
+  return after.some((item) => {
+    const { planId } = recordOf(item.sornMeasure);
+    const isNew = planId && !isSameValue(item, planIn(before, item.id));
+    return isNew && !isSameValue(planIn(before, planId), planIn(other, planId));
+  });
+}
+
+/** A plan can be part of a group. */
+const includesId = (item: LooseRecord, id: unknown): boolean =>
+  item.id === id || listOf(item.objects).some((member) => includesId(recordOf(member), id));
 
 const keepMine = (_base: unknown, mine: unknown) => mine;
 
