@@ -28,7 +28,11 @@ const DISCOUNT = new RegExp(
 const compactName = (name: string) => name.replace(/\([^()]*\)|\d+%|[\s.:]/g, '').toLowerCase();
 
 /** Suppliers also number and mark these names, for example "5. 부가세", "[소 계]" and "(VAT)". */
-const lettersOf = (name: string) => (compactName(name) || name.toLowerCase()).replace(/[^\p{L}]/gu, '');
+const lettersOf = (name: string) =>
+  BEGINS_WITH_PRICE.test(name) ? '' : (compactName(name) || name.toLowerCase()).replace(/[^\p{L}]/gu, '');
+
+/** "1,200,000+VAT" is the price of an item, but "5. VAT" and "10% VAT" are names. */
+const BEGINS_WITH_PRICE = /^[^\p{L}\d]*(?:\d{1,3},\d{3}|\d{5}|\d+ ?\+)/u;
 
 /** Returns whether this is exactly the name of a total or a tax. */
 export const isSumName = (name: string): boolean => SUMS.has(lettersOf(name));
