@@ -64,10 +64,13 @@ const estimate: English<typeof korean> = {
       names: 'Find the column with the items, and choose “Item” in the list above it.',
       amounts: 'Choose “Amount” above the column with the amounts. If there is none, choose “Qty” and “Unit price”.',
       added: 'All “Amount” columns are added up. Choose “Skip” above those that shouldn’t be.',
+      missing:
+        'To add a column of missing amounts, choose “Extra amount” above it. Enter amounts from other texts after pasting.',
       rows: 'Only checked rows are pasted. The last column shows the result.',
     },
     column: 'Column {{number}}',
     none: 'Skip',
+    extra: 'Extra amount',
     row: 'Row {{number}}',
     result: 'Amount in estimate',
     noAmount: 'No amount',

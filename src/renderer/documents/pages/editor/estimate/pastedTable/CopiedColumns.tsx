@@ -31,7 +31,7 @@ export function ColumnHeadings({ roles, names, isUnanswered, onRole }: ColumnHea
         allowDeselect={false}
         data={COLUMN_ROLES.map((value) => ({
           value,
-          label: value === 'none' ? t('paste.none') : t(`columns.${value}`),
+          label: value === 'none' || value === 'extra' ? t(`paste.${value}`) : t(`columns.${value}`),
         }))}
         value={role}
         onChange={(value) => onRole(column, value as ColumnRole)}

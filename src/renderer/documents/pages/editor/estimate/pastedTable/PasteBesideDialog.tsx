@@ -13,7 +13,7 @@ import type { PasteDialogProps } from './PasteDialog.tsx';
 import { PasteForm } from './PasteForm.tsx';
 import { changeItem, countHeadings, hasPrice, isMoneyUnit, prefillFields } from './pastedFields.ts';
 import { changeVat, describeItem, isAddedDiscount, listNames, pasteBeside } from './pasteRows.ts';
-import { pricesInText } from './pricesInText.ts';
+import { listMissingMoney, listUnusedNumbers } from './rowMoney.ts';
 import {
   mentionsForeignCurrency,
   readCopiedLines,
@@ -21,7 +21,6 @@ import {
   unitsOfColumns,
   withoutDash,
 } from './tableItems.ts';
-import { listUnusedNumbers } from './unusedNumbers.ts';
 import { useExistingRows } from './useExistingRows.ts';
 import { usePasteChoices } from './usePasteChoices.ts';
 
@@ -112,8 +111,6 @@ export function PasteBesideDialog({
   const copiedTexts = priced.length > 0 ? lines.flat() : [];
   const textOf = (line: readonly string[]) =>
     line.filter((text, column) => withoutDash(text) && roles[column] !== 'none').join(' ');
-  const remarksIn = (line: readonly string[]) =>
-    line.filter((text, column) => roles[column] === 'none' && pricesInText(text).some(({ name }) => name));
   /** The row beside each copied line. Headings and lines that the user has moved out have none. */
   const rowsOfLines = lines.map((_, line) =>
     line < headings ? undefined : rows.find(({ value }) => value === line - headings),
@@ -121,19 +118,16 @@ export function PasteBesideDialog({
   // Nothing is left out without a word, unless the user has unticked it.
   const leftOut = values.flatMap((line, value) => {
     const row = rowsOfLines[value + headings];
-    const texts = [...(row?.isTicked ? row.unread : [textOf(line)]), ...remarksIn(line)];
+    const texts = row?.isTicked ? row.unread : [textOf(line)];
     const isKnown = ticks[value] === false || row?.isStruckOut;
     return isKnown ? [] : texts.filter(Boolean).map((text) => `${row?.before.d ?? ''} ${text}`.trim());
   });
-  const unused = listUnusedNumbers(
-    lines,
-    roles,
-    rowsOfLines.map((row) => {
-      const isKnown = !row || row.isStruckOut || ticks[row.value] === false;
-      return isKnown ? null : row.isTicked ? row.item : row.before;
-    }),
-    unit,
-  );
+  const itemsOfLines = rowsOfLines.map((row) => {
+    const isKnown = !row || row.isStruckOut || ticks[row.value] === false;
+    return isKnown ? null : row.isTicked ? row.item : row.before;
+  });
+  const missing = listMissingMoney(lines, roles, itemsOfLines, unit);
+  const unused = listUnusedNumbers(lines, roles, itemsOfLines);
   const discounts = ticked.filter(({ isSubtracted }) => isSubtracted === false);
   const isNumbered = ({ before }: (typeof rows)[number]) => Boolean(before.q || before.p);
   const titles = ticked.filter(({ before }) => isEstimateTitleRow(before) && rows.some(isNumbered));
@@ -159,6 +153,7 @@ export function PasteBesideDialog({
         withoutValue.length > 0 && t('paste.beside.withoutValue', { names: namesOf(withoutValue) }),
         titles.length > 0 && t('paste.beside.titles', { names: namesOf(titles) }),
         leftOut.length > 0 && t('paste.beside.leftOut', { names: listNames(leftOut) }),
+        missing.length > 0 && t('paste.missing', { names: listNames(missing) }),
         unused.length > 0 && t('paste.unused', { names: listNames(unused) }),
         otherTable.length > 0 && t('paste.otherTable', { names: listNames(otherTable) }),
         discounts.length > 0 &&

@@ -418,7 +418,7 @@ test('pastes revised figures beside their items with the right sum, or names wha
     const field = first === '수량' ? 'q' : 'p';
     const { onPaste, close } = renderDialog({ data: { ...WITHOUT_VAT, items }, field }, lines);
     const isQuick = document.querySelector('[type="submit"][data-autofocus]') !== null;
-    const isNamed = /paste\.(?:unused|withoutQuantity|beside\.leftOut)/.test(
+    const isNamed = /paste\.(?:missing|unused|withoutQuantity|beside\.leftOut)/.test(
       document.querySelector('footer')?.textContent ?? '',
     );
     document.querySelector<HTMLElement>('[type="submit"]')?.click();
@@ -428,6 +428,22 @@ test('pastes revised figures beside their items with the right sum, or names wha
     results[isRight ? 'right' : 'named'] += 1;
   }
   expect(Math.min(results.right, results.named), 'both kinds of figures').toBeGreaterThan(5);
+});
+
+test('names labor that was copied beside unit prices, and adds it if the user chooses it', async () => {
+  const items = [SOFA, { ...CHAIR, p: '100000' }];
+  const pasted = openDialogFor({ data: { ...WITHOUT_VAT, items }, field: 'p' }, [
+    '단가|노무비',
+    '680,000|50,000',
+    '210,000|40,000',
+  ]);
+  await shows('₩2,200,000');
+  await shows('paste.missing');
+  await chooseColumn(4, 'extra');
+  await shows('₩2,290,000');
+  expect(document.querySelector('footer')?.textContent).not.toContain('paste.missing');
+  await click('[type="submit"]');
+  expect(pasted()).toEqual(['소파 2 705000', '의자 4 220000']);
 });
 
 test('subtracts a discount that was copied beside its name without a minus sign', async () => {
@@ -460,7 +476,7 @@ test.each([
   openDialog(`품목|공급가액|${heading}`, `소파|2,000,000|${text}`);
   await chooseColumn(2, 'a');
   await shows('₩2,000,000');
-  expect(document.querySelector('footer')?.textContent?.includes('paste.unused')).toBe(isNamed);
+  expect(document.querySelector('footer')?.textContent?.includes('paste.missing')).toBe(isNamed);
 });
 
 test('pastes the sum that the dialog shows, whatever was copied beside whatever fields', async () => {

@@ -24,6 +24,7 @@ import {
   listSameItems,
   type VatChange,
 } from './pasteRows.ts';
+import { listMissingMoney, listUnusedNumbers } from './rowMoney.ts';
 import { findSectionNames } from './sectionNames.ts';
 import {
   hasAmounts,
@@ -38,7 +39,6 @@ import {
   roleOfHeading,
   unitsOfColumns,
 } from './tableItems.ts';
-import { listUnusedNumbers } from './unusedNumbers.ts';
 import { useExistingRows } from './useExistingRows.ts';
 import { usePasteChoices } from './usePasteChoices.ts';
 
@@ -62,6 +62,11 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
   const choices = usePasteChoices(() => prefillRoles(allLines));
   const { roles, ticks, subtracted, unit } = choices;
   const lines = readMergedCells(allLines, roles, (row, column) => hasMark(marks.repeated, row, column));
+
+  /** Shops strike out old prices. */
+  const readableLines = lines.map((line, row) =>
+    line.map((text, column) => (hasMark(marks.struckOut, row, column) ? '' : text)),
+  );
 
   /** Lists of items are often pasted before their prices are known. Numbers in unknown columns can be amounts. */
   const isWithoutAmounts =
@@ -141,24 +146,23 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
     return ticked.length > 0 && isByProgram && estimateLineAmount(item) !== null ? describeItem(item) : [];
   });
   const totals = leftOut.filter((text) => !check.missing.includes(text));
-  const unused = listUnusedNumbers(
-    lines,
-    roles,
-    copiedRows.map(({ item }, row) => (rows[row]?.isTicked && !rows[row].isHeading ? item : null)),
-    unit,
-  );
+  const addedItems = copiedRows.map(({ item }, row) => (rows[row]?.isTicked && !rows[row].isHeading ? item : null));
+  const missingInRows = listMissingMoney(readableLines, roles, addedItems, unit);
+  const unused = listUnusedNumbers(lines, roles, addedItems);
   const discounts = ticked.filter(isAddedDiscount);
   const isForeign = ticked.length === 0 && rows.some((row) => row.isForeign);
   // Before the column with the names is chosen, no row can be an item.
-  const hasMissing = !isForeign && check.missing.length > 0 && (ticked.length > 0 || roles.includes('d'));
+  const hasMissing = !isForeign && (ticked.length > 0 || roles.includes('d'));
+  const missing = hasMissing ? [...new Set([...check.missing, ...missingInRows])] : [];
   const doubtful = check.doubtful.filter((text) => !check.missing.includes(text));
   const withoutAmount = isWithoutAmounts || ticked.length === 0 ? [] : listWithoutAmount(lines, roles, checkedRows);
   const isConfirmed =
     isWithoutAmounts || (withoutAmount.length === 0 && isSumConfirmed(lines, checkedRows, unit, hasVat));
   const isUnanswered = ticked.length === 0 || (asksMoneyUnit && choices.moneyUnit === null) || vatChange === null;
-  let step: 'names' | 'amounts' | 'added' | 'rows' = 'rows';
+  let step: 'names' | 'amounts' | 'missing' | 'added' | 'rows' = 'rows';
   if (!roles.includes('d')) step = 'names';
   else if (!hasAmounts(roles) && !isWithoutAmounts) step = 'amounts';
+  else if (missingInRows.length > 0) step = 'missing';
   else if (roles.filter((role) => role === 'a').length > 1) step = 'added';
 
   return (
@@ -172,7 +176,7 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
         withoutQuantity.length > 0 && t('paste.withoutQuantity', { names: listNames(withoutQuantity) }),
         possibleVat !== null && t('paste.vat.item', { name: possibleVat }),
         ticked.length > 0 && currencies.length > 0 && t('paste.currency', { texts: listNames(currencies) }),
-        hasMissing && t('paste.missing', { names: listNames(check.missing) }),
+        missing.length > 0 && t('paste.missing', { names: listNames(missing) }),
         withoutAmount.length > 0 && t('paste.withoutAmount', { names: listNames(withoutAmount) }),
         unused.length > 0 && t('paste.unused', { names: listNames(unused) }),
         otherTable.length > 0 && t('paste.otherTable', { names: listNames(otherTable) }),
@@ -194,7 +198,7 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
         <>
           <p
             className={styles.step}
-            data-important={ticked.length === 0 || step === 'added' || undefined}
+            data-important={ticked.length === 0 || step === 'missing' || step === 'added' || undefined}
             data-error={(hasError && ticked.length === 0) || undefined}
           >
             {t(`paste.step.${step}`)}

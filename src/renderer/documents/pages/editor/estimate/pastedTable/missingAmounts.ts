@@ -143,8 +143,8 @@ export function listWithoutAmount(
 }
 
 /**
- * Returns the name of a pasted item that costs as much as the VAT of the others, or null. The estimate would add the VAT twice. Its name
- * doesn't matter, because suppliers write it in many ways.
+ * Returns the name of a pasted item that costs as much as the VAT of the others, or null. The estimate would add the VAT twice. A tenth of
+ * the others can be VAT with any name, because suppliers write it in many ways. An eleventh is rather an item, unless its name says VAT.
  */
 export function findPossibleVat(rows: readonly Row[], unit: number): string | null {
   const items = rows.filter(({ isTicked }) => isTicked).map(({ item }) => item);
@@ -155,7 +155,9 @@ export function findPossibleVat(rows: readonly Row[], unit: number): string | nu
       !/이윤|관리비|profit|overhead/i.test(item.d) &&
       !isDiscountName(item.d) &&
       Number(item.q || 1) === 1 &&
-      [amounts.slice(0, index), amounts.toSpliced(index, 1)].some((others) => isVatOf(others, item, unit)),
+      [amounts.slice(0, index), amounts.toSpliced(index, 1)].some((others) =>
+        isVatOf(others, item, unit, canBeTaxName(item.d) ? undefined : [10]),
+      ),
   );
   return found && readVatFromTotals(rows, unit) !== false ? found.d : null;
 }

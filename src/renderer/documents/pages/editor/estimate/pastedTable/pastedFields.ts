@@ -1,5 +1,6 @@
 /** Reads copied columns that belong beside existing rows of an estimate, for example a column of prices. */
 import { mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
+import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { ESTIMATE_UNIT_MAX, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { readQuantityAndUnit } from '../fieldText.ts';
@@ -52,7 +53,7 @@ export function countHeadings(lines: Lines, start: EstimateItemField): number {
 }
 
 /** Also "(50,000)", which is a negative amount, but not "(1,000원)". */
-export const BEGINS_WITH_NUMBER = /^[^\p{L}\d(]*\d|^\([\d,.]+\)$/u;
+const BEGINS_WITH_NUMBER = /^[^\p{L}\d(]*\d|^\([\d,.]+\)$/u;
 const isVatRemark = (text: string): boolean => mentionsVat(text) && !BEGINS_WITH_NUMBER.test(text);
 /** Above a whole table, "₩1,000" is a unit, too, but here it is a price. */
 export const isMoneyUnit = (text: string): boolean => mentionsMoneyUnit([text]) && !BEGINS_WITH_NUMBER.test(text);
@@ -157,11 +158,13 @@ export function changeItem(
   else if (quantity) unread.push(quantity);
   const [price = null] = readAmounts('p');
   if (price !== null) item.p = price;
-  const amounts = readAmounts('a').map(Number);
+  const [amounts, extras] = [readAmounts('a').map(Number), readAmounts('extra').map(Number)];
+  if (extras.length > 0 && amounts.length === 0) amounts.push(estimateLineAmount(item) ?? 0);
+  amounts.push(...extras);
   const hasNewPrice = price !== null || amounts.length > 0;
   const isChanged = hasNewPrice || counted !== null || Boolean(name || unit);
   const sum = amounts.reduce((before, amount) => before + amount, 0);
-  const next = amounts.length > 0 ? withAmount(item, price, sum) : item;
+  const next = amounts.length > 0 ? withAmount(item, extras.length > 0 ? null : price, sum) : item;
   return { item: next, isChanged, hasNewPrice, hasLostQuantity: item.q !== '' && next.q === '', unread };
 }
 

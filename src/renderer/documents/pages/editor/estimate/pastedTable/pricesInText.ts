@@ -7,15 +7,22 @@ const FORMS = [
   /\d[\d,.]*(?: ?[천백만억](?: ?\d[\d,]*)?)* ?(?:원(?![단룸목통형])|won\b|krw\b)/,
   // In messages: "15만", "9만5천이에요" and "95000입니다". Prices are whole hundreds, but article numbers rarely are.
   /\d[\d,.]* ?[천백]?[만억](?: ?\d+ ?(?:[천백]만?|만))?(?=$|[\s),.~에이입]|정도)/,
-  /(?<=[\s:=(][-−△▲]?|[가-힣])[1-9]\d{2,6}00(?=$|[\s),.~에이입]|정도)/,
-  /\d{1,3}(?:,\d{3}){2,}/,
-  /(?<=\s)\d{1,3}(?:,\d{3})+$/,
-  /(?<=^[-−△▲]?)\d{2,3},\d{3}$/,
-  // Not a date such as 20261231.
-  /(?<=^[-−△▲]?)(?!20\d{6}$)[1-9]\d{5,8}$/,
+  /(?<=[\s:=(][-−△▲+]?|[가-힣])[1-9]\d{2,6}00(?![a-z])/,
+  /(?<![a-z\d,./]|\d-)(?:\d{2,3},\d{3}|\d{1,3}(?:,\d{3}){2,})(?![a-z])/,
+  // Small charges, such as "배송비 3,000 별도" and "(+5,000)".
+  /(?<=[비료] ?|\+ ?)\d,\d{3}/,
+  /(?<=[^\sx×*]\s)\d,\d{3}$/,
+  // Not the date 20261230 or the article 123456.
+  /(?<=^[-−△▲+]?)(?!20\d{6}$)[1-9]\d{4,7}0$/,
 ].map(({ source }) => source);
+/** For example "50,000시간" and "12,000 mm". */
+const COUNTED =
+  '(?:[㎜㎝㎡㎥]|(?:[mck]?m[²³23]?|kg|lm|lx|rpm|btu|k|w|ea|pcs|hours?|hrs?)(?![a-z])|(?:시간|루멘|켤레|[개장매회평자])(?![가-힣]))';
 /** "50,000원 이상 무료 배송" and "100원 단위 절사" aren't about an amount of the table. */
-const PRICE = new RegExp(`(?:[-−△▲] ?)?(?:${FORMS.join('|')})(?![\\d,]*\\d| ?원? ?(?:단위|미만|이하|이상))`, 'gi');
+const PRICE = new RegExp(
+  `(?:[-−△▲] ?)?(?:${FORMS.join('|')})(?![\\d,]*\\d| ?원? ?(?:단위|미만|이하|이상)| ?${COUNTED})`,
+  'gi',
+);
 
 export interface NamedPrice {
   /** The words before the price. */

@@ -16,10 +16,15 @@ import { findTotals } from './totals.ts';
 
 export type Lines = readonly (readonly string[])[];
 
-/** A field of the item, or its amount (`a`). Several amounts are added, such as material and labor. */
-export const COLUMN_ROLES = ['d', 'q', 'u', 'p', 'a', 'none'] as const;
+/**
+ * A field of the item, its amount (`a`), or an amount that is added to it (`extra`), such as labor beside a unit price. Several amounts
+ * are added, too.
+ */
+export const COLUMN_ROLES = ['d', 'q', 'u', 'p', 'a', 'extra', 'none'] as const;
 export type ColumnRole = (typeof COLUMN_ROLES)[number];
 
+/** These amounts can be the whole amount of an item, or be added to its unit price. */
+const PARTS = '비용 자재비 재료비 노무비 인건비 경비';
 const HEADINGS: readonly (readonly [ColumnRole, string])[] = [
   ['d', ITEM_HEADINGS],
   [
@@ -30,7 +35,7 @@ const HEADINGS: readonly (readonly [ColumnRole, string])[] = [
   ['q', '수량 물량 quantity qty'],
   ['u', '단위 unit'],
   ['p', '단가 unitprice rate'],
-  ['a', '금액 공사금액 견적금액 공급가액 합계 계 비용 자재비 재료비 노무비 인건비 경비 amount total'],
+  ['a', `금액 공사금액 견적금액 공급가액 합계 계 amount total ${PARTS}`],
   ['none', '번호 순번 비고 세액 부가세 no # remark remarks note notes vat tax'],
 ];
 const ROLES = new Map(HEADINGS.flatMap(([role, words]) => words.split(' ').map((word) => [word, role] as const)));
@@ -121,7 +126,7 @@ export function readMergedCells(
     const isSameItem =
       roles.includes('d') && line.every((text, column) => !text || roles[column] === 'none' || isRepeated(row, column));
     const isCountedAbove = (role: ColumnRole = 'none') =>
-      role === 'a' || role === 'none' || (role === 'p' && isCovered('a'));
+      role === 'a' || role === 'extra' || role === 'none' || (role === 'p' && isCovered('a'));
     return line.map((text, column) => {
       const isDropped = isSameItem || (/\d/.test(text) && isCountedAbove(roles[column]));
       return isDropped && isRepeated(row, column) ? '' : text;
@@ -135,11 +140,15 @@ export function prefillRoles(lines: Lines): ColumnRole[] {
   const rows = lines.slice(lines.indexOf(headings[0] ?? [])).filter((line) => !headings.includes(line));
   const known = (lines[0] ?? []).map((_, column) => {
     const [role, ...others] = new Set(headings.flatMap((line) => (line[column] ? [roleOfHeading(line[column])] : [])));
-    return others.length === 0 ? role : undefined;
+    // Options can have prices of their own.
+    const hasPrices = role === 'd' && rows.some((line) => pricesInText(line[column] ?? '').some(({ name }) => !name));
+    return others.length === 0 && !hasPrices ? role : undefined;
   });
   const isRepeated = (role: ColumnRole | undefined) => known.filter((other) => other === role).length > 1;
+  const isPart = (text: string) => PARTS.split(' ').includes(text.replace(MONEY_REMARK, '').replace(/\s/g, ''));
   // A column with an unknown heading, such as "List price", "Offer B" or "Days", can change what the amounts are.
   const isUnclear =
+    (known.includes('p') && headings.some((line) => line.some(isPart))) ||
     ['q', 'p', 'a'].some((role) => isRepeated(role as ColumnRole)) ||
     known.some((role, column) => !role && rows.some((line) => /\d/.test(line[column] ?? '')));
   return known.map((role) => {
@@ -174,11 +183,11 @@ export interface CopiedRow {
 /** `unit` is the number of won that a plain number stands for, for example 1,000, unless the heading of its column says it. */
 export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: number): CopiedRow[] {
   const columnsOf = (wanted: ColumnRole) => roles.flatMap((role, column) => (role === wanted ? [column] : []));
-  const [names, amounts, prices] = [columnsOf('d'), columnsOf('a'), columnsOf('p')];
-  const amountColumns = amounts.length > 0 ? amounts : prices;
+  const [names, amounts, prices, extras] = [columnsOf('d'), columnsOf('a'), columnsOf('p'), columnsOf('extra')];
+  const amountColumns = [...(amounts.length > 0 ? amounts : prices), ...extras];
   const isForeignTable = lines.some(hasCurrencyRemark);
   const isForeign = (column: number) => isForeignTable || lines.some((line) => isForeignHeading(line[column]));
-  const foreign = new Set([...amounts, ...prices].filter(isForeign));
+  const foreign = new Set([...amounts, ...prices, ...extras].filter(isForeign));
   const units = unitsOfColumns(lines).map((own) => own ?? unit);
   const amountUnit = Math.max(1, ...amountColumns.map((column) => units[column] ?? 1));
 
@@ -204,10 +213,18 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     const { q, u } = counted ?? { q: '', u: countedIn };
     const [price = null] = wonIn(prices);
     const item = { d, q, u, p: '' };
-    const added = wonIn(amounts.filter((column) => !isWithoutAmount(line[column] ?? '')));
+    const amountsIn = (columns: readonly number[]) =>
+      wonIn(columns.filter((column) => !isWithoutAmount(line[column] ?? '')));
     // The price of an unknown quantity, such as "2 people, 3 days", isn't an amount.
-    if (amounts.length === 0) item.p = (counted && price) ?? '';
-    else if (added.length > 0 && !added.includes(null)) Object.assign(item, withAmount(item, price, addUp(added)));
+    const productOf = (p: string | null) =>
+      counted && p !== null ? (estimateLineAmount({ ...item, p })?.toString() ?? null) : null;
+    const added = [
+      ...(amounts.length > 0 ? amountsIn(amounts) : amountsIn(prices).map(productOf)),
+      ...amountsIn(extras),
+    ];
+    if (amounts.length + extras.length === 0) item.p = (counted && price) ?? '';
+    else if (added.length > 0 && !added.includes(null))
+      Object.assign(item, withAmount(item, extras.length > 0 ? null : price, addUp(added)));
     // Totals are often named in the column of the units or prices.
     const isSum = isSumName(d) || copied.some((text, column) => roles[column] !== 'none' && namesSum(text));
     const isItem = d !== '' && estimateLineAmount(item) !== null && !isSum;
@@ -231,9 +248,7 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     if (amountColumns.length === 0) return row;
     // "(단위: 1,000원)" and "₩1,000" above the table aren't amounts.
     if (mentionsMoneyUnit(copied)) return isItem ? row : { ...row, item: { ...item, p: '' } };
-    // Other columns can have the same amount with VAT or before a discount, but also remarks such as "설치비 50,000원 별도".
-    const remarks = line.flatMap((text, column) => (roles[column] === 'none' ? pricesIn(text, column) : []));
-    if (item.p) return { ...row, others: remarks.filter(({ name }) => name) };
+    if (item.p) return row;
     if (amountColumns.some((column) => line[column])) {
       const isForeign = amountColumns.some(isForeignAmount);
       const isUnread =
@@ -262,10 +277,15 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
 }
 
 /** Returns whether the item costs as much as the VAT of these amounts, or as the VAT that they include. */
-export function isVatOf(amounts: readonly (number | null)[], item: EstimateItem, unit: number): boolean {
+export function isVatOf(
+  amounts: readonly (number | null)[],
+  item: EstimateItem,
+  unit: number,
+  parts = [10, 11],
+): boolean {
   const sum = amounts.reduce<number>((total, amount) => total + (amount ?? 0), 0);
   const vat = estimateLineAmount(item) ?? 0;
-  return vat > 0 && [10, 11].some((part) => Math.abs(vat - sum / part) <= roundingOf(unit));
+  return vat > 0 && parts.some((part) => Math.abs(vat - sum / part) <= roundingOf(unit));
 }
 
 /** Suppliers often cut off the last digit of the total or of its VAT. Amounts in thousands are rounded to them. */
@@ -418,4 +438,5 @@ function unitOfHeading(text = ''): number | undefined {
 }
 
 /** Whether the user has chosen where the amounts are. */
-export const hasAmounts = (roles: readonly ColumnRole[]): boolean => roles.some((role) => role === 'p' || role === 'a');
+export const hasAmounts = (roles: readonly ColumnRole[]): boolean =>
+  roles.some((role) => role === 'p' || role === 'a' || role === 'extra');

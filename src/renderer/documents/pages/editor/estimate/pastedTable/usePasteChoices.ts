@@ -49,6 +49,6 @@ export function usePasteChoices(prefill: () => readonly ColumnRole[]) {
 
 /** Names and amounts can have several columns, the other fields only one. */
 function chooseRole(roles: readonly ColumnRole[], column: number, role: ColumnRole): ColumnRole[] {
-  const isOnly = role !== 'd' && role !== 'a';
+  const isOnly = role === 'q' || role === 'u' || role === 'p';
   return roles.map((other, index) => (index === column ? role : isOnly && other === role ? 'none' : other));
 }
