@@ -279,6 +279,18 @@ test('imports a Word file with its article numbers, lists what is missing, and t
   };
   expect(await words(page).locator('td').first().evaluate(isFree)).toBe(true);
 
+  // The question about two versions also has to be visible far below the title.
+  await page.setViewportSize({ width: 1000, height: 300 });
+  await page.getByText('저장됨').waitFor(PATIENCE);
+  await cloud.sql(`update pages set revision = revision + 1 where title = '계약서'`);
+  await words(page).locator('td').first().click();
+  await page.keyboard.type('원');
+  const keepBoth = button(page, '새 페이지로 저장');
+  await keepBoth.waitFor(PATIENCE);
+  await words(page).evaluate((text) => text.closest('main')?.scrollTo(0, 10_000));
+  expect((await keepBoth.boundingBox())?.y, 'below the top bar of the window').toBeGreaterThan(52);
+  await page.setViewportSize({ width: 1400, height: 900 });
+
   // Exported files already have a title that the server doesn't know yet.
   await cloud.fault({ path: '/rest/v1', effect: 'refuse' });
   await page.getByLabel('페이지 제목').fill('도급 계약서');

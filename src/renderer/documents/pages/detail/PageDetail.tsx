@@ -88,6 +88,9 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
     );
   }
   const isEditable = canEdit && EDITABLE.includes(editLeaseStatus);
+  const banners = <PageBanners page={page ?? null} canEdit={canEdit} />;
+  // The user may be far below the title, and has to decide what happens to the changes.
+  const isUrgent = state.contentSaveStatus === 'conflict' || state.isUnkept;
   return (
     <KeptScroll surface={surface} isEditable={isEditable}>
       <PageBar>
@@ -103,6 +106,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
         />
         {page && !isLoading && <PageMenu page={page} view={view} canEdit={canEdit} />}
         {view.hasRuler && <PageRuler surface={surface.current} isReady={isReady} />}
+        {isUrgent && banners}
       </PageBar>
       <article
         className={styles.detail}
@@ -111,7 +115,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
         ref={surface}
       >
         <PageHeader page={page ?? null} isEditable={isEditable && !isLoading} focusStart={focusStart} />
-        <PageBanners page={page ?? null} canEdit={canEdit} />
+        {!isUrgent && banners}
         {isLoading ? (
           <Loading />
         ) : (
