@@ -124,6 +124,18 @@ test('adds a row after a correction in the last one only if the user goes on typ
   expect(surface.ownObjects()[0]?.sornTable?.cells.map((cell) => cell?.text)).toEqual(['1,600,000', 'Door']);
 });
 
+test('pastes cells below the last row if the user has begun a text there and removed it again', () => {
+  const { surface, store, edit } = openEditing();
+  surface.add(createTableObject(createTable(1, 1)));
+  for (const text of ['Floor', 'Wall']) {
+    for (const table of surface.ownObjects()) edit(table);
+    store.getState().openText?.done(text);
+  }
+  store.getState().openText?.cell?.move('down');
+  store.getState().openText?.cell?.paste({ cells: [[{ text: 'Door' }]] });
+  expect(surface.ownObjects()[0]?.sornTable?.cells.map((cell) => cell?.text)).toEqual(['Wall', 'Door']);
+});
+
 test('opens the cell again after a paste and after an undo, so that the next letters stay in the table', async () => {
   const { surface, store, edit } = openEditing();
   const emptyTable = () => createTableObject(createTable(1, 1));

@@ -256,7 +256,10 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
           openCell(current, moved.selection.row, moved.selection.column);
         },
         paste(cells) {
-          current = changeTable(current, { action: 'paste-cells', payload: cells }, opened) ?? current;
+          // The new row is still missing if the user has removed its text again.
+          const isRowMissing = row === current.sornTable?.rows;
+          const target: TableSelection = isRowMissing ? { ...opened, mode: 'entered' } : opened;
+          current = changeTable(current, { action: 'paste-cells', payload: cells }, target) ?? current;
           openCell(current, row, column);
         },
         async reopenAfter(step, { isUndo }) {
