@@ -68,6 +68,13 @@ const sofa = { id: 'sofa', type: 'rect', left: 10 };
 const dimension = (id: string, kind = 'length') => ({ id, type: 'group', sornMeasure: { kind, planId: 'plan' } });
 const floor = (scaleX: number) => ({ id: 'floor', type: 'group', objects: [{ id: 'plan', type: 'rect' }], scaleX });
 
+const EARLIER_PAGE = [
+  { id: 'plan', type: 'rect' },
+  { id: 'a', type: 'group', sornMeasure: { kind: 'length' } },
+  { id: 'l', type: 'group', sornMeasure: { kind: 'legend' } },
+];
+const UPGRADED_PAGE = [{ ...EARLIER_PAGE[0], sornPlanScale: { x: 10, y: 10 } }, dimension('a'), EARLIER_PAGE[2] ?? {}];
+
 test.each<[string, [Content, Content, Content], string[] | null]>([
   [
     'a moved sofa and a new scale',
@@ -94,6 +101,15 @@ test.each<[string, [Content, Content, Content], string[] | null]>([
     'a dimension and a sofa on its plan',
     [{ objects: [floor(1)] }, { objects: [floor(1), sofa] }, { objects: [floor(1), dimension('a')] }],
     ['floor', 'sofa', 'a'],
+  ],
+  [
+    'new furniture of both on a page from an earlier version, to whose plan both have added the same scale',
+    [
+      { objects: EARLIER_PAGE },
+      { objects: [...UPGRADED_PAGE, sofa] },
+      { objects: [...UPGRADED_PAGE, { ...sofa, id: 'bed' }] },
+    ],
+    ['plan', 'a', 'l', 'sofa', 'bed'],
   ],
   [
     'a dimension and a new legend',

@@ -117,7 +117,7 @@ function haveBothChangedMeasures(base: object, mine: object, theirs: object): bo
     page?.objects.some((object) => recordOf(recordOf(object).sornMeasure).kind === 'legend'),
   );
   if (!hasLegend && isSameValue(own?.measure, other?.measure)) return false;
-  return !isSameValue(own, before) && !isSameValue(other, before);
+  return haveBothChanged([before, own, other]);
 }
 
 /** Returns whether a plan that one person has measured was changed by the other one, for example moved or resized. */
@@ -129,7 +129,9 @@ function hasMeasuredChangedPlan(base: object, measured: object, changed: object)
   return after.some((item) => {
     const { planId } = recordOf(item.sornMeasure);
     const isNew = planId && !isSameValue(item, planIn(before, item.id));
-    return isNew && !isSameValue(planIn(before, planId), planIn(other, planId));
+    // Both may have added the same scale to a plan from an earlier version of the program.
+    const isSamePlan = [before, after].some((objects) => isSameValue(planIn(objects, planId), planIn(other, planId)));
+    return isNew && !isSamePlan;
   });
 }
 
