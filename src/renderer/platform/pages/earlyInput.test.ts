@@ -423,6 +423,18 @@ test('keeps keys for the created document out of the open one, unless the user c
   expect(focused).toEqual(['TEXTAREA', 'SECTION']);
 });
 
+test('repeats the input in a new editor if the first one was removed before it was ready', async () => {
+  await open('#/sheets?id=a&sheet=b');
+  keepInputOf(section());
+  void repeatEarlyInput(section(), { whenReady: () => new Promise(() => {}) });
+  await Promise.resolve();
+  section().replaceWith(section().cloneNode());
+  keepInputOf(section());
+  press('7');
+  await repeatEarlyInput(section());
+  expect(repeated).toEqual(['SECTION 7']);
+});
+
 test('keeps a drop for the next document while the previous editor still waits for a pause in typing', async () => {
   await open('#/board?id=a');
   document.querySelector('textarea')?.dispatchEvent(new Event('compositionstart'));

@@ -42,8 +42,8 @@ interface EarlyInput {
   pressedAt: number;
   /** Set while the first line is repeated in its own field. */
   line: Promise<boolean> | null;
-  /** Set as soon as one call of `repeatEarlyInput` takes care of the input. */
-  hasStarted: boolean;
+  /** The editor for which `repeatEarlyInput` already takes care of the input. */
+  receiver: HTMLElement | null;
   ending: AbortController;
 }
 
@@ -198,14 +198,15 @@ export async function repeatEarlyInput(editor: HTMLElement | null, options: Repe
   // Otherwise, the title would be written into the text, and what follows into the title.
   await kept.line;
   // An editor that loads again calls this again. Two runs at once would mix up the letters.
-  if (kept !== early || kept.hasStarted) return;
-  kept.hasStarted = true;
+  // If the first editor was removed before it was ready, its run can wait forever.
+  if (kept !== early || kept.receiver?.isConnected) return;
+  kept.receiver = editor;
   const { focus = () => editor.focus({ preventScroll: true }) } = options;
   if (kept.editor || kept.inputs.length > 0 || kept.isComposing || isPressed(kept)) {
     kept.editor ??= editor;
     await repeatInputs(kept, editor, { ...options, focus });
   }
-  if (kept !== early) return;
+  if (kept !== early || kept.receiver !== editor) return;
   const hasFocus = document.activeElement === kept.field;
   endEarlyInput();
   if (hasFocus) focus?.();
@@ -326,7 +327,7 @@ function keepEarlyInput(left: HTMLElement | null = null): void {
     received: new Map(),
     pressedAt: -Infinity,
     line: null,
-    hasStarted: false,
+    receiver: null,
     ending: new AbortController(),
   };
   early = kept;
