@@ -49,7 +49,7 @@ test.each([
 });
 
 test('gives each copy that is saved after a conflict its own name', async () => {
-  vi.spyOn(pages.detail, 'resolveConflict').mockImplementation((_choice, createCopy) => createCopy([]));
+  vi.spyOn(pages.detail, 'resolveConflict').mockImplementation(async (_choice, createCopy) => createCopy?.([]) ?? null);
   const create = vi.spyOn(pages.lists, 'createPage').mockImplementation(async (boardId, title = '') => {
     const copy = { ...PAGE, boardId, title };
     pages.store.setState(({ pagesByBoard }) => ({ pagesByBoard: { house: [...(pagesByBoard.house ?? []), copy] } }));
