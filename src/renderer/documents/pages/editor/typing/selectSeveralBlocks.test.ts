@@ -43,6 +43,23 @@ test.each([
   if (first === 'e') expect(editor.getBlock('row')?.children.map(({ id }) => id)).toEqual(['c']);
 });
 
+test.each([
+  ['inner', 'outer'],
+  ['outer', 'inner'],
+])('selects both images after a click on one that is indented below the other: %s, %s', (first, clicked) => {
+  const outer = { ...image('outer'), children: [image('inner')] } as PagePartialBlock;
+  const extensions = [selectSeveralBlocks(), keepCursor()];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: [outer, image('last')], extensions });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.setTextCursorPosition(first);
+  editor.domElement
+    ?.querySelector(`[data-id=${clicked}] [data-content-type=image]`)
+    ?.dispatchEvent(new MouseEvent('mousedown', { shiftKey: true, bubbles: true, cancelable: true }));
+  const view = editor.prosemirrorView;
+  view.dispatch(view.state.tr.deleteSelection());
+  expect(editor.document.map(({ id }) => id)).toEqual(['last']);
+});
+
 test.each(['a', 'row', 'table'])('returns to the block "%s" that was selected first', (id) => {
   const table = { id: 'table', type: 'table', content: { type: 'tableContent', rows: [{ cells: ['Oak'] }] } };
   const editor = BlockNoteEditor.create({

@@ -15,8 +15,7 @@ export const selectSeveralBlocks = createExtension(() => {
   function ends({ state: { selection } }: EditorView): { anchor: number; head: number } | null {
     if (extended && selection.eq(extended.selection)) return extended;
     if (!(selection instanceof NodeSelection) || selection.node.isInline) return null;
-    const start = isBetweenBlocks(selection.$from) ? selection.from : selection.$from.before();
-    return { anchor: selection.from, head: start };
+    return { anchor: selection.from, head: startOfBlock(selection.$from) };
   }
 
   /** Selects everything between two blocks, whose positions are given. */
@@ -27,8 +26,9 @@ export const selectSeveralBlocks = createExtension(() => {
       .resolve(first + 1)
       .blockRange(doc.resolve(last + 1), (node) => node.type.isInGroup('childContainer'));
     if (!range) return;
-    const isSingle = range.endIndex - range.startIndex === 1;
-    const selection = isSingle
+    // Don't check whether the range has only one block: an image can be indented below the other one.
+    const isFirst = startOfBlock(doc.resolve(anchor)) === head;
+    const selection = isFirst
       ? NodeSelection.create(doc, anchor)
       : Selection.fromJSON(doc, { type: 'multiple-node', anchor: range.start, head: range.end });
     extended = { selection, anchor, head };
@@ -65,8 +65,7 @@ export const selectSeveralBlocks = createExtension(() => {
               const image = event.target instanceof Element && event.target.closest('[data-content-type=image]');
               if (!from || !image) return false;
               event.preventDefault();
-              const $image = view.state.doc.resolve(view.posAtDOM(image, 0));
-              select(view, from.anchor, isBetweenBlocks($image) ? $image.pos : $image.before());
+              select(view, from.anchor, startOfBlock(view.state.doc.resolve(view.posAtDOM(image, 0))));
               return true;
             },
           },
@@ -75,6 +74,9 @@ export const selectSeveralBlocks = createExtension(() => {
     ],
   };
 });
+
+/** The editor selects either a block or its content. */
+const startOfBlock = (place: ResolvedPos): number => (isBetweenBlocks(place) ? place.pos : place.before());
 
 /** Returns whether whole blocks are selected. The editor has a type for this, but doesn't export it. */
 export function hasSeveralBlocks(selection: Selection): boolean {
