@@ -27,6 +27,8 @@ export interface ApplicationEvents {
   'open-url': (url: string) => void;
   /** The user clicked the dock icon (macOS). */
   activate: () => void;
+  /** The browser has crashed. All windows close right after this event. */
+  'browser-crashed': () => void;
   /** Every window has closed. The program keeps running if there is no listener. */
   'window-all-closed': () => void;
   /** `prevent` delays the quit; the listener calls `quit` again when it is done. */

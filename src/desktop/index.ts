@@ -100,6 +100,7 @@ export function createDesktop(options: DesktopOptions): HostedDesktop {
     pagePatienceMs: options.pagePatienceMs,
     addressOf,
     onAllClosed: () => application.lastWindowClosed(),
+    onCrashed: () => application.browserCrashed(),
   });
   const application = createApplication({
     version,

@@ -59,6 +59,8 @@ export function serveTestControl({
   channel.on('message', receive);
   // Without this, the program would keep running after its test run was aborted.
   channel.on('disconnect', exit);
+  // After a crash, the program has started itself again, and no test process could end it.
+  if (!channel.send) exit();
   return {
     tellStarted: (debuggingPortFile) => tell({ kind: 'started', debuggingPortFile }),
     stop() {

@@ -24,6 +24,7 @@ export interface HostedApplication extends Application {
   /** The arguments for the start after an update: those of a start that came too late for this process. */
   readonly argumentsAfterUpdate: readonly string[];
   lastWindowClosed(): void;
+  browserCrashed(): void;
 }
 
 export function createApplication(parts: ApplicationParts): HostedApplication {
@@ -139,5 +140,6 @@ export function createApplication(parts: ApplicationParts): HostedApplication {
       ending = true;
       if (!quitting) events.emit('window-all-closed');
     },
+    browserCrashed: () => events.emit('browser-crashed'),
   };
 }

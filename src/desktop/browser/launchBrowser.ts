@@ -9,8 +9,8 @@ import type { BrowserProfile } from './browserProfile.ts';
 
 export interface Browser {
   readonly protocol: Protocol;
-  /** Settles when the browser process has ended, for whatever reason. */
-  readonly ended: Promise<void>;
+  /** Settles with the exit code when the browser process has ended, or with null if a signal ended it. */
+  readonly ended: Promise<number | null>;
   /** Opens an app window without going through an existing page. */
   openWindow(address: string): void;
   /** Ends the browser without asking its pages whether they may close. */
@@ -88,7 +88,7 @@ async function tryLaunch({ program, args, profile, firstWindow, env = process.en
 
   return {
     protocol,
-    ended: ended.then(() => undefined),
+    ended,
     openWindow(address: string) {
       const windowArgs = [`--user-data-dir=${profile.folder}`, '--test-type', `--app=${address}`];
       spawn(program, windowArgs, { ...options, stdio: 'ignore' }).unref();

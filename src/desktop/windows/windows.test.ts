@@ -79,6 +79,24 @@ test('reloads a crashed page with its bridge', async () => {
   expect(await window.page.evaluate('typeof transport.invoke')).toBe('function');
 });
 
+test.each<[string, 'Browser.crash' | 'Browser.close', number]>([
+  ['crashes', 'Browser.crash', 1],
+  ['is asked to end', 'Browser.close', 0],
+])('closes all windows when the browser %s, and reports only a crash', async (_case, command, reports) => {
+  const own = await startTestDesktop();
+  const crashed = vi.fn();
+  own.application.on('browser-crashed', crashed);
+  const window = await own.open();
+  const closed = happens(window, 'closed');
+  own
+    .sessionOf(window)
+    .send(command)
+    .catch(() => {}); // The browser can't answer anymore.
+  await closed;
+  expect(crashed).toHaveBeenCalledTimes(reports);
+  await own.stop();
+});
+
 test('detects a page that hangs, and can end and reload it', async () => {
   const window = await desktop.open();
   const hung = happens(window, 'unresponsive');

@@ -22,10 +22,13 @@ export function createWindows({
   pagePatienceMs,
   addressOf,
   onAllClosed,
+  onCrashed,
 }: Pick<WindowParts, 'bridge' | 'headless' | 'pagePatienceMs' | 'addressOf'> & {
   /** Address that the first window opens with. */
   firstPage: string | undefined;
   onAllClosed(): void;
+  /** The browser has crashed, and all windows are about to close. */
+  onCrashed(): void;
 }): HostedWindows {
   const events = createEvents<{ created: (window: AppWindow) => void }>();
   const hosts = new Map<AppWindow, WindowHost>();
@@ -51,8 +54,10 @@ export function createWindows({
       const natives = createNativeWindows({ browser, headless, onPopup });
       await Promise.all([discovering, gate.ready, natives.ready]);
       connected = { protocol, gate, natives, fileChooser };
-      browser.ended.then(() => {
+      browser.ended.then((exitCode) => {
         connected = null;
+        // The exit code is 0 if the browser was asked to end, for example because the user signs out of the computer.
+        if (exitCode !== 0 && hosts.size > 0) onCrashed();
         if (hosts.size === 0) onAllClosed();
         for (const host of [...hosts.values()]) host.lost();
       });

@@ -20,6 +20,9 @@ import { windowTheme } from './titleBar.ts';
 /** With this exit code, the development runner starts the program again. */
 const MANAGED_RESTART_EXIT_CODE = 75;
 
+/** If the browser crashes again this soon after the program started, starting again doesn't help. */
+const SHORTEST_RUN_SECONDS = 60;
+
 export interface CloseProtectionPorts {
   fileLibrary: {
     movingUploads(): number;
@@ -104,12 +107,21 @@ export function installCloseProtection(
 
   function emergencyExit({ restart }: { restart: boolean }): void {
     if (restart && managedRestart) application.exit(MANAGED_RESTART_EXIT_CODE);
-    if (restart) {
-      ports.updates.suspendInstallOnQuit();
-      application.relaunch();
-    }
+    if (restart) restartAfterExit();
     application.exit(0);
   }
+
+  function restartAfterExit(): void {
+    ports.updates.suspendInstallOnQuit();
+    application.relaunch();
+  }
+
+  // Without its windows, the program quits. To the user, it would have disappeared without a reason.
+  application.on('browser-crashed', () => {
+    const context = { type: 'browser-process-gone' };
+    ports.errorLog.persist({ source: 'main', level: 'error', message: 'browser process gone', context });
+    if (!managedRestart && process.uptime() >= SHORTEST_RUN_SECONDS) restartAfterExit();
+  });
 
   const handshake = createNativeWindowCloseHandshake({
     channels,
