@@ -196,6 +196,27 @@ test('selects no other cell when another user deletes or merges the edited one, 
   expect(canvas.state.getState().cells).toBeNull();
 });
 
+test.each([
+  ['in the row that another user has added meanwhile', ['sofa|', 'lamp|', '|2'], ['sofa|', 'lamp|', 'rug|2']],
+  ['below the text that another user has added', ['sofa|', 'lamp|', 'bed|2'], ['sofa|', 'lamp|', 'bed|2', 'rug|']],
+])('writes the next text after Enter in the last row %s', (_case, arrived, expected) => {
+  vi.stubGlobal('requestAnimationFrame', () => 0);
+  const { canvas, backEnd } = open();
+  const tableOf = (lines: string[]) => {
+    const cells = lines.flatMap((line) => line.split('|').map((text) => ({ text })));
+    return { ...createTableNode({ table: normalizeTable({ rows: lines.length, columns: 2, cells }) }), id: 'table' };
+  };
+  backEnd.adopt({ nodes: [tableOf(['sofa|', 'lamp|'])] });
+  canvas.select({ nodes: ['table'] });
+  canvas.selectCells('table', { row: 1, column: 0 });
+  changeTable(canvas, 'table', { action: 'enter' });
+  backEnd.adopt({ nodes: [tableOf(arrived)] });
+  changeTable(canvas, 'table', { action: 'paste-cells', payload: { cells: [[{ text: 'rug' }]] } });
+  const { cells = [] } = tableOfNode(canvas.content().nodes[0] ?? note) ?? {};
+  const texts = cells.map((cell) => cell?.text ?? '');
+  expect(texts.join()).toBe(expected.join('|').split('|').join());
+});
+
 test('selects the last cell of a table again when undo removes the row that Tab has added', () => {
   vi.stubGlobal('requestAnimationFrame', () => 0);
   const { canvas } = open();

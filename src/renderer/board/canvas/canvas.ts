@@ -19,6 +19,7 @@ import type {
   Point,
 } from '../../../shared/board/model.ts';
 import { followTableRect } from '../../../shared/board/table/mergeTables.ts';
+import { awaitedCell, isRowAwaited } from '../../../shared/board/table/tableCommands.ts';
 import {
   normalizeTableSelection,
   type TableModel,
@@ -383,7 +384,9 @@ function updatedCellSelection(
   const lastTable = last && tableOfNode(last);
   // Typing can change all texts of a row, and it would look like another one. Others can add one row and remove another.
   const isTyping = isOwnChange && lastTable?.rows === table.rows && lastTable.columns === table.columns;
-  const moved = lastTable && (isTyping ? cells.selection : followTableRect(cells.selection, lastTable, table));
+  const followed = lastTable && (isTyping ? cells.selection : followTableRect(cells.selection, lastTable, table));
+  // Others may have added the row for the next text. Without this, that text would replace the one that was just entered.
+  const moved = followed && isRowAwaited(lastTable, cells.selection) ? awaitedCell(table, followed) : followed;
   // Another user deleted the edited cell. Select no other one, or the next letter would replace its text.
   if (!moved && cells.selection.mode === 'editing' && !isOwnChange) return null;
   const sizeOf = ({ rows, columns }: TableModel) => [cells.nodeId, rows, columns].join();

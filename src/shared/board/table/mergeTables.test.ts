@@ -77,6 +77,13 @@ it('keeps every text in its row if three people begin to write in an empty table
   expect(linesOf(merged)).toEqual(['sofa', 'lamp', '']);
 });
 
+it('keeps a text in an empty row below a row that somebody else has inserted', () => {
+  const before = table('sofa|2', 'lamp|1', '|', '|');
+  const mine = after(before, 0, 0, { action: 'insert-row' }, write('bed'));
+  const merged = mergeTables(before, mine, after(before, 2, 0, write('rug')));
+  expect(linesOf(merged)).toEqual(['sofa|2', 'bed|', 'lamp|1', 'rug|', '|']);
+});
+
 it('keeps a price beside its item after a row was inserted and all rows were numbered anew', () => {
   const before = table('1|sofa|', '2|lamp|', '3|rug|');
   const theirs = table('1|bed|', '2|sofa|', '3|lamp|', '4|rug|');
@@ -102,6 +109,36 @@ it.each([1, 2, 3])('keeps every price beside its item if two people change many 
   });
   await fc.assert(merges, { seed });
 });
+
+it.each([1, 2, 3])(
+  'keeps every text in its row if three people fill their own columns downwards (seed %i)',
+  async (seed) => {
+    const rows = 8;
+    const textOf = (row: number, column: number) => [`item ${row}`, `${(row % 3) + 1}`, 'm²'][column] ?? '';
+    const write = (model: TableModel, row: number, column: number) => {
+      const grown = row < model.rows ? model : after(model, model.rows - 1, 0, { action: 'insert-row' });
+      return after(grown, row, column, { action: 'change-cells', payload: { text: textOf(row, column) } });
+    };
+    const turns = fc.array(fc.tuple(fc.nat(2), fc.integer({ min: 1, max: 3 })), { minLength: 30, maxLength: 40 });
+    const merges = fc.property(fc.integer({ min: 1, max: 4 }), turns, (startRows, order) => {
+      const start = table(...Array.from({ length: startRows }, () => '||'));
+      let server = start;
+      const people = [0, 1, 2].map((column) => ({ column, base: start, own: start, next: 0 }));
+      const everybody = [0, 1, 2, 0, 1, 2].map((person) => [person, rows] as const);
+      for (const [index, count] of [...order, ...everybody]) {
+        const person = people[index] as (typeof people)[number];
+        for (const last = Math.min(person.next + count, rows); person.next < last; person.next += 1) {
+          person.own = write(person.own, person.next, person.column);
+        }
+        server = mergeTables(person.base, person.own, server);
+        Object.assign(person, { base: server, own: server });
+      }
+      const filled = Array.from({ length: rows }, (_, row) => [0, 1, 2].map((column) => textOf(row, column)).join('|'));
+      expect(linesOf(server)).toEqual(filled);
+    });
+    await fc.assert(merges, { seed, numRuns: 30 });
+  },
+);
 
 it('keeps as many own rows as fit, if two people have filled the table', () => {
   const lines = (name: string, count: number) => Array.from({ length: count }, (_, row) => `${name} ${row}`);
@@ -153,4 +190,12 @@ it('finds the edited cell after others have added or removed rows', () => {
   const added = after(base, 0, 0, { action: 'insert-row' });
   expect(followTableRect(cell, base, added)).toEqual({ row: 2, column: 1, endRow: 2, endColumn: 1 });
   expect(followTableRect(cell, base, after(base, 1, 0, { action: 'delete-rows' }))).toBeNull();
+});
+
+it.each([
+  ['m²', 'm'],
+  ['바나나', '반'],
+])('finds the row of the half-written text below "%s" after that text was entered there', (text, half) => {
+  const last = { row: 1, column: 0, endRow: 1, endColumn: 0 };
+  expect(followTableRect(last, table(text, half), table(text, text, half))).toEqual(last);
 });

@@ -86,13 +86,19 @@ function mergedTracks(base: TableModel, mine: TableModel, theirs: TableModel, ax
   const [isWrittenByMe, isWrittenByThem] = [writtenCheck(base, mine, axis), writtenCheck(base, theirs, axis)];
   const tracks: Track[] = [];
   for (let index = 0; index <= base[axis]; index += 1) {
-    const added = other.added[index] ?? [];
+    const [ownAdded, added] = [own.added[index] ?? [], other.added[index] ?? []];
+    const isAtEnd = axis === 'rows' && index === base.rows;
+    const isShared = isAtEnd && ownAdded.every((row, place) => canShareRow(mine, row, theirs, added[place]));
     // A row that is in both versions may come from an earlier merge by somebody else.
     const known = new Set(added.map((track) => otherLines[track]));
-    const ownAdded = (own.added[index] ?? []).filter((track) => !known.has(ownLines[track]));
+    const separate = isShared ? ownAdded.slice(added.length) : ownAdded.filter((track) => !known.has(ownLines[track]));
     tracks.push(
-      ...added.map((track) => ({ base: null, mine: null, theirs: track })),
-      ...ownAdded.map((track) => ({ base: null, mine: track, theirs: null })),
+      ...added.map((track, place) => ({
+        base: null,
+        mine: isShared ? (ownAdded[place] ?? null) : null,
+        theirs: track,
+      })),
+      ...separate.map((track) => ({ base: null, mine: track, theirs: null })),
     );
     const track = { base: index, mine: own.moved[index] ?? null, theirs: other.moved[index] ?? null };
     const isRemoved = track.mine === null || track.theirs === null;
@@ -101,6 +107,19 @@ function mergedTracks(base: TableModel, mine: TableModel, theirs: TableModel, ax
     if (index < base[axis] && (!isRemoved || isWritten)) tracks.push(track);
   }
   return tracks;
+}
+
+/**
+ * Returns whether two rows that were added at the end can be one: people who fill their own columns downwards add the same
+ * rows. An empty row stays separate, because the person who added it is about to write there.
+ */
+function canShareRow(mine: TableModel, row: number, theirs: TableModel, other: number | undefined): boolean {
+  if (other === undefined) return true;
+  const textsIn = (table: TableModel, line: number) =>
+    Array.from({ length: table.columns }, (_, column) => cellAt(table, line, column)?.text ?? '');
+  const [own, others] = [textsIn(mine, row), textsIn(theirs, other)];
+  const isConflict = own.some((text, column) => text && others[column] && text !== others[column]);
+  return !isConflict && own.some(Boolean) === others.some(Boolean);
 }
 
 /**
@@ -141,6 +160,12 @@ function shiftBetween(before: TableModel, after: TableModel, axis: Axis): Shift 
     moved: Array.from({ length: before[axis] }, () => null),
     added: Array.from({ length: before[axis] + 1 }, () => []),
   };
+  if (areTextsInPlace(before, after)) {
+    const [earlier, later] = [before[axis], after[axis]];
+    shift.moved = shift.moved.map((_, index) => (index < later ? index : null));
+    shift.added[earlier] = Array.from({ length: Math.max(0, later - earlier) }, (_, index) => earlier + index);
+    return shift;
+  }
   const likeness = likenessOf(linesOf(before, axis), linesOf(after, axis), axis);
   // The highest total likeness of the first rows of both versions, as in a text diff.
   const totals = [Array.from({ length: after[axis] + 1 }, () => 0)];
@@ -168,6 +193,21 @@ function shiftBetween(before: TableModel, after: TableModel, axis: Axis): Shift 
   return shift;
 }
 
+/** Returns true if people have only written in the table, or added rows and columns at the end. */
+function areTextsInPlace(before: TableModel, after: TableModel): boolean {
+  return before.cells.every((cell, index) => {
+    if (!cell?.text) return true;
+    const [row, column] = [Math.floor(index / before.columns), index % before.columns];
+    const text = column < after.columns ? cellAt(after, row, column)?.text : undefined;
+    return text === cell.text || (text !== undefined && isContinued(cell.text, text));
+  });
+}
+
+/** Words are synced while they are typed. In Hangul, the last consonant can still move to the next syllable. */
+function isContinued(text: string, later: string): boolean {
+  return later.normalize('NFKD').startsWith(text.normalize('NFKD').replace(/[\u11a8-\u11ff]$/, ''));
+}
+
 /** The weight of a text that only one row contains, such as the name of an item. Units and quantities appear in many rows. */
 const UNIQUE = 1000;
 
@@ -192,7 +232,7 @@ function likenessOf(before: readonly string[], after: readonly string[], axis: A
       if (axis === 'rows' && texts > 2 && !alike) return 0;
       // Rows without common texts can be the same, because a list has only one text in each row.
       const isInPlace = before.length === after.length && index === next;
-      return alike * UNIQUE + (before[index] === after[next] ? 2 : 1) + (isInPlace ? 1 : 0);
+      return alike * UNIQUE + (isInPlace ? 2 : 1);
     }),
   );
 }

@@ -114,6 +114,14 @@ export function isRowAwaited(table: TableModel, { row, column, endRow, mode }: T
   return mode === 'entered' && isLastRow && !!table.cells[cellIndex(table, row, column)]?.text;
 }
 
+/** Returns the first free cell below the entered text. The next text belongs there if somebody else has added rows meanwhile. */
+export function awaitedCell(table: TableModel, { endRow, column }: TableRect): TableSelection {
+  let row = endRow + 1;
+  while (row < table.rows && table.cells[cellIndex(table, row, column)]?.text) row += 1;
+  const isFree = row < table.rows;
+  return normalizeTableSelection({ row: isFree ? row : row - 1, column, mode: isFree ? 'cell' : 'entered' }, table);
+}
+
 /** Returns false if some of the cells would be beyond the maximum size of a table. */
 export function fitsTable({ cells }: TableBlock, { row, column } = { row: 0, column: 0 }): boolean {
   const lastColumn = MAX_TABLE_COLUMNS - column;
