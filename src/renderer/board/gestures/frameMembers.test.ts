@@ -96,6 +96,13 @@ test.each<[string, string[], (canvas: BoardCanvasCore) => void, string, unknown[
     [350, 50, 100, 50, 'right'],
   ],
   [
+    'a frame that is selected with its content is scaled with it',
+    ['right', 'inside'],
+    pull({ x: 1, y: 1 }, { x: -200, y: -200 }),
+    'inside',
+    [650, 50, 100, 50, 'right'],
+  ],
+  [
     'a frame that gets wider does not move its content',
     ['right'],
     pull({ x: -1, y: 0 }, { x: -50, y: 0 }),

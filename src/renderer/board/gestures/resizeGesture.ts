@@ -8,7 +8,7 @@ import { withFontSizes } from '../../../shared/board/table/tableModel.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { findItem, type Scene, type SceneItem } from '../canvas/scene.ts';
-import { canvasNodeOf, itemsWithContent, movableItems } from '../canvas/selection.ts';
+import { canvasNodeOf, isLocked, itemsWithContent, movableItems, selectedItems } from '../canvas/selection.ts';
 import { measureRenderedNodeHeight } from '../nodes/measureRenderedNodeHeight.ts';
 import { resizingOf, traitsOf } from '../nodes/nodeTraits.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
@@ -28,12 +28,14 @@ export function beginResize(canvas: BoardCanvasCore, start: Point, handle: Resiz
   const items = movableItems(scene, selection);
   const [item] = items;
   if (!item || !canvas.isEditable()) return null;
-  if (items.length > 1)
-    return handle.x && handle.y ? beginScale(canvas, items, start, handle) : beginReflow(canvas, items, start);
+  const isCorner = handle.x !== 0 && handle.y !== 0;
+  // A frame that is selected together with its content is a group, too.
+  const isGroup = selectedItems(scene, selection).filter(({ node }) => !isLocked(node)).length > 1;
+  if (isGroup && isCorner) return beginScale(canvas, items, start, handle);
+  if (items.length > 1) return beginReflow(canvas, items, start);
   const { proportional } = resizingOf(item.node);
   const minSize = smallestOf(item);
   return rectGesture(canvas, start, (travel, event) => {
-    const isCorner = handle.x !== 0 && handle.y !== 0;
     const keepProportions = proportional === 'always' || (isCorner && (proportional === 'corners') !== event.shiftKey);
     const rules = { minSize, keepProportions, aboutCenter: event.altKey };
     return new Map([[item.id, resizedRect(item, handle, travel, rules)]]);
