@@ -36,6 +36,8 @@ const EDGE = 8;
 const TOP_EDGE = 56;
 /** The space for the name of a frame, which is directly above it. */
 const FRAME_NAME = 20;
+/** The space for the button below a table that adds a row. */
+const ADD_ROW_BUTTON = 30;
 
 /** Phones have no context menu, so the docked toolbar also contains the clipboard actions. */
 const GROUPS: readonly ActionGroup[] = ['file', 'arrange', 'keep', 'tail'];
@@ -108,7 +110,12 @@ export function NodeToolbar({ docked = false }: { docked?: boolean }) {
   const guarded = <TapGuard key={key}>{toolbar}</TapGuard>;
   if (docked) return guarded;
   return (
-    <Floating key={key} bounds={bounds} above={GAP + (isFrame ? FRAME_NAME : 0)}>
+    <Floating
+      key={key}
+      bounds={bounds}
+      above={GAP + (isFrame ? FRAME_NAME : 0)}
+      below={GAP + (table && !isAllLocked ? ADD_ROW_BUTTON : 0)}
+    >
       {guarded}
     </Floating>
   );
@@ -148,6 +155,7 @@ function SelectedTable({ item, table }: { item: SceneItem; table: TableModel }) 
 interface FloatingProps {
   bounds: Rect;
   above: number;
+  below: number;
   children: React.ReactNode;
 }
 
@@ -155,7 +163,7 @@ interface FloatingProps {
  * Places the toolbar above the selection, or below it if there is no space. It stays inside the window while a part of
  * the selection is visible.
  */
-function Floating({ bounds, above, children }: FloatingProps) {
+function Floating({ bounds, above, below, children }: FloatingProps) {
   const { x, y, zoom } = useViewport();
   const element = useRef<HTMLDivElement>(null);
   const [size, setSize] = useState({ width: 0, height: 0 });
@@ -207,7 +215,7 @@ function Floating({ bounds, above, children }: FloatingProps) {
     ...[dock, isOverZoomControl && zoomControl].flatMap((box) => (box ? box.top - room.y : [])),
   );
   const isInWindow = bottom > 0 && top < room.height && end > 0 && start < room.width;
-  const wanted = top - size.height - above >= TOP_EDGE ? top - size.height - above : bottom + GAP;
+  const wanted = top - size.height - above >= TOP_EDGE ? top - size.height - above : bottom + below;
   const placed = Math.max(TOP_EDGE, Math.min(floor - size.height - EDGE, wanted));
   const isBesideTools = rail && placed + size.height > rail.top - room.y - EDGE && placed < rail.bottom - room.y + EDGE;
   const leftEdge = isBesideTools ? besideTools : EDGE;
