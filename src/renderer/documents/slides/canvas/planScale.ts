@@ -5,6 +5,7 @@
  */
 import { type Canvas, FabricImage, type FabricObject, Group, Point, util, type XY } from 'fabric';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
+import { measurePointsOnCanvas } from '../objects/measures.ts';
 import { isOutlineOfPicture } from './arrivedPictures.ts';
 import { isDrawnAt } from './hitTest.ts';
 
@@ -141,11 +142,10 @@ export function planAt(objects: readonly FabricObject[], points: readonly XY[]):
 }
 
 /** Returns the plan to which a measure belongs, if it is still on the page. */
-export function planOfMeasure(
-  objects: readonly FabricObject[],
-  { sornMeasure }: Pick<FabricObject, 'sornMeasure'>,
-): FabricImage | undefined {
-  const planId = sornMeasure?.planId;
+export function planOfMeasure(objects: readonly FabricObject[], measure: FabricObject): FabricImage | undefined {
+  const planId = measure.sornMeasure?.planId;
+  // While images are missing, measures of earlier versions are not linked to their plan (`linkEarlierObjects`).
+  if (planId === undefined) return planAt(objects, measurePointsOnCanvas(measure, 1) ?? []);
   return planId ? imagesIn(objects).find(({ id }) => id === planId) : undefined;
 }
 

@@ -1,5 +1,16 @@
 // @vitest-environment jsdom
-import { FabricImage, type FabricObject, FabricText, Group, type IText, Path, Point, Rect, Textbox } from 'fabric';
+import {
+  FabricImage,
+  type FabricObject,
+  FabricText,
+  Group,
+  type IText,
+  Path,
+  Point,
+  Rect,
+  Textbox,
+  type XY,
+} from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -11,7 +22,7 @@ import { createLegend, createMeasure } from '../objects/measures.ts';
 import { createTableObject } from '../objects/table.ts';
 import type { MeasureMark } from './markupObject.ts';
 import { type CanvasPage, createSlideCanvas } from './slideCanvas.ts';
-import type { MediaAddress } from './storedObjects.ts';
+import { type MediaAddress, storedObject } from './storedObjects.ts';
 
 const WORDS = { legend: 'Legend', pieces: (count: number) => `${count} pieces` };
 
@@ -388,6 +399,25 @@ test('draws objects outside of the visible area in thumbnails', async () => {
   const drawn = vi.spyOn(wall, 'drawObject');
   surface.preview(200);
   expect(drawn).toHaveBeenCalled();
+});
+
+test('corrects the dimensions of an earlier version although another image of the page is missing', async () => {
+  const [plan, missing] = ['a', 'b'].map((letter) => `media_${letter.repeat(32)}`) as [string, string];
+  const surface = createSurface(async (id) => (id === plan ? 'data:,' : null));
+  const measure = { mmPerPx: 10, unit: 'mm', calibratedAt: '2026-01-01T00:00:00.000Z' } as const;
+  const points = [100, 400].map((x) => ({ x, y: 100 })) as [XY, XY];
+  const length = createMeasure({ kind: 'length', points, name: '', color: '#000000', measure, scale: 1 }, WORDS);
+  const { mmPerPx: _scale, planId: _plan, ...earlier } = length.sornMeasure as MeasureMark;
+  const image = (id: string) => ({ type: DRAWING_IMAGE_TYPE, id, sornDrawingMediaId: id, width: 800, height: 400 });
+  vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation(function (this: HTMLImageElement) {
+    queueMicrotask(() => this.onload?.(new Event('load')));
+  });
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const own = [image(plan), image(missing), { ...storedObject(length.toObject()), sornMeasure: earlier }];
+  await surface.show({ ...pageOf({ id: 'page' }), measure, own });
+  surface.setMeasure({ ...measure, mmPerPx: 20, calibratedAt: '2026-02-02T00:00:00.000Z' }, points);
+  expect(JSON.stringify(surface.storedObjects())).toContain('"6,000 mm"');
+  vi.restoreAllMocks();
 });
 
 test('undo restores the background of the page before it changes objects', async () => {

@@ -460,7 +460,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       const own = planOfMeasure(ownObjects(), object);
       const { mmPerPx } = scaleOfMeasure(object);
       const isUnscaled = mmPerPx === null;
-      const isOfPage = own ? !own.sornPlanScale : object.sornMeasure?.planId === null;
+      const isOfPage = own ? !own.sornPlanScale : !object.sornMeasure?.planId;
       const isChanged = changedPlans ? own && changedPlans.includes(own) : isOfPage && isClose(mmPerPx ?? 0, earlier);
       if (!isUnscaled && !isChanged) continue;
       const plan = own ?? (isUnscaled ? planAt(ownObjects(), measurePointsOnCanvas(object, 1) ?? []) : undefined);
