@@ -4,6 +4,7 @@
  */
 import { FormulaDataModel } from '@univerjs/preset-sheets-core';
 import { type Injector, isNullCell } from '@univerjs/presets';
+import { isSumName } from '../../../../shared/office/itemNames.ts';
 import { movedFormula } from '../../../../shared/office/sheetFormulas.ts';
 import type { Amounts } from './addedAmounts.ts';
 import { patternAt } from './formulaFormats.ts';
@@ -20,27 +21,34 @@ export function continueFormulas(injector: Injector, { sheet, column: typed, row
   const formulaWithoutNames = formulaReader(injector, sheet);
   const columnsIn = (row: number) => Object.keys(sheet.getCellMatrix().getRow(row) ?? {}).map(Number);
   const isTotal = (row: number) =>
-    columnsIn(row).some((column) => readsOtherRows(formulaWithoutNames(row, column), { row, column }));
+    columnsIn(row).some(
+      (column) =>
+        isSumName(String(sheet.getCellRaw(row, column)?.v ?? '')) ||
+        readsOtherRows(formulaWithoutNames(row, column), { row, column }),
+    );
   const isOfItem = (row: number, column: number) => {
     const formula = formulaWithoutNames(row, column);
     const readsTyped = referencesIn(formula).some(({ tab, columns }) => !tab && contains(columns, [typed, typed]));
     return readsTyped && !readsOtherRows(formula, { row, column });
   };
-  const formulas = rows.flatMap((row) => {
-    // The number of all items can be typed beside their total.
-    if (isTotal(row)) return [];
-    return columnsIn(row - 1).flatMap((column) => {
-      if (!isNullCell(sheet.getCellRaw(row, column)) || !isOfItem(row - 1, column)) return [];
+  // The number of all items can be typed beside their total.
+  const items = rows.filter((row) => !isTotal(row));
+  let existing = -1;
+  const formulas = items.flatMap((row, index) => {
+    // Ctrl+Enter writes a number into several rows. The last row with existing formulas is above the first of them.
+    if (items[index - 1] !== row - 1) existing = row - 1;
+    return columnsIn(existing).flatMap((column) => {
+      if (!isNullCell(sheet.getCellRaw(row, column)) || !isOfItem(existing, column)) return [];
       const [formula = '', ...others] = Array.from({ length: MIN_ITEMS }, (_, index) => {
-        const above = row - 1 - index;
+        const above = existing - index;
         const text = model.getFormulaStringByCell(above, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
         return movedFormula(text, row - above, 0);
       });
-      return others.every((other) => other === formula) ? { sheet, row, column, formula } : [];
+      return others.every((other) => other === formula) ? { sheet, row, column, formula, existing } : [];
     });
   });
-  const formats = formulas.flatMap(({ row, column }) => {
-    const pattern = patternAt(sheet, row - 1, column);
+  const formats = formulas.flatMap(({ row, column, existing }) => {
+    const pattern = patternAt(sheet, existing, column);
     return pattern && !patternAt(sheet, row, column) ? { row, column, pattern } : [];
   });
   const changes = [changeFormulas(formulas), changeFormats(injector, sheet, formats)];

@@ -82,6 +82,15 @@ test.each<[string, row: number, (workbook: EditedWorkbook) => unknown, expected:
   close();
 });
 
+test('continues formulas in all rows that get a number at once, but not beside the name of a total', async () => {
+  const items = [2, 3, 4, 5].map((row) => ['Oak', row, `=B${row}*2`]);
+  const { write, formula, close } = openWorkbook({ Kitchen: [['Item', 'Quantity', 'Amount'], ...items] });
+  await write(5, 1, [[3], [3], [3]]);
+  await write(8, 0, [['합계', 23]]);
+  expect([5, 6, 7, 8].map((row) => formula(row, 2))).toEqual(['=B6*2', '=B7*2', '=B8*2', null]);
+  close();
+});
+
 test.each<[string, (workbook: EditedWorkbook) => unknown]>([
   ['typed', ({ write }) => write(6, 0, [[9]])],
   ['filled down', ({ fillDown }) => fillDown(5, 0, 6)],
