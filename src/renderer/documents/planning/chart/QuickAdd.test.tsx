@@ -279,6 +279,8 @@ test.each([
   // Without a line before, this can also be a duration.
   ['3일 양생', { name: '3일 양생' }],
   ['도장 1/14(오전)~15(오후)', { name: '도장 오전 오후', start: '2027-01-14', days: 2 }],
+  ['철거 (1/14~1/16, 3일)', { name: '철거', start: '2027-01-14', days: 3 }],
+  ['타일 (욕실, 3일)', { name: '타일 (욕실)', days: 3 }],
   ['오픈 D-7일', { name: '오픈 D-7일' }],
   ['유리 5.5-8', { name: '유리 5.5-8' }],
   [' 합계 ', { name: '합계' }],

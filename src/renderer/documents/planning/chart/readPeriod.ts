@@ -9,7 +9,7 @@ const WEEKDAY = new RegExp(
 );
 const REMARK = / ?\(([^)]*)\)/g;
 /** In "3월 2일부터 4일", the last number is a duration, but in "3월 2일부터 4일까지", it is a day. */
-const WITH_DURATION = /^(.*\d[일.]*)(?: ?부터 ?| )(\d+ ?\p{L}+)$/u;
+const WITH_DURATION = /^(.*\d[일.]*)( ?부터 ?|,? )(\d+ ?\p{L}+)$/u;
 /** Without a first day, as in "3/2까지", the day is a deadline. */
 const WORD_AT_END = / ?부터$|(?<=(?:부터|~).*) ?까지$/;
 /** "3.2" and "3-2" can be anything, but "3. 2." and "3.2~3.5" are dates. */
@@ -27,9 +27,13 @@ export function readPeriod(text: string, near: string): string[] | null {
   const withoutWeekdays = text.replace(WEEKDAY, '.');
   const remarks = [...withoutWeekdays.matchAll(REMARK)].map(([, remark = '']) => remark);
   const period = withoutWeekdays.replace(REMARK, '').trim();
-  const [, first = '', duration = ''] = WITH_DURATION.exec(period) ?? [];
+  const [, first = '', separator = '', duration = ''] = WITH_DURATION.exec(period) ?? [];
   const start = hasUnit(duration) ? readDays(first, near) : null;
-  const days = start?.length === 1 ? [...start, duration] : readDays(period.replace(WORD_AT_END, ''), near);
+  // "3/2, 5일" can be two days, but in "3/2~3/4, 3일", the last number is the duration.
+  const isClear = start?.length === 2 || !separator.startsWith(',');
+  const withDuration = start && isClear ? [...start, duration] : null;
+  const onlyDays = readDays(period.replace(WORD_AT_END, ''), near);
+  const days = separator.includes('부터') ? (withDuration ?? onlyDays) : (onlyDays ?? withDuration);
   return days && [...days, ...remarks];
 }
 

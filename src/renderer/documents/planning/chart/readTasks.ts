@@ -63,7 +63,9 @@ function splitLength(line: string): { text: string; length: string } | null {
   const [, text = '', marks = '', length = ''] = /^(.+?)([\s:,(–-]*[\s:,(])(\d+ ?\p{L}+)\)?$/u.exec(line) ?? [];
   // In unreadable dates such as "2월 30일" and "3/9(화) - 5일", the last number is a day of the month.
   const isDate = /[월~]\s*$|\d일?( ?\(.\))?\s*[–-]\s*$/.test(text + marks);
-  return hasUnit(length) && !isDate ? { text, length } : null;
+  if (!hasUnit(length) || isDate) return null;
+  // In "Tiles (bathroom, 3 days)", the duration ends a longer remark.
+  return { text: /\([^)]*$/.test(text) ? `${text})` : text, length };
 }
 
 const TOTAL = /^((총 ?합|총|합|소)? ?계|총 ?(공사 ?)?(일수|기간)|((sub|grand) ?)?total)$/i;
@@ -176,8 +178,10 @@ const withoutMarks = (text: string) => text.replace(/^[\s:,•·*–-]+|[\s:,•
 function isLengthOf(cell: string, start: string, end: string): boolean {
   if (hasUnit(cell)) return true;
   const length = readDuration(cell);
+  // The end can be far away, such as 9999-12-31 for an open end.
+  if (length === null) return false;
   const days = Array.from({ length: Math.max(0, daysBetween(start, end) + 1) }, (_, day) => addDaysToKey(start, day));
-  return length !== null && length <= days.length && length >= days.filter((day) => !isDayOff(day)).length;
+  return length <= days.length && length >= days.filter((day) => !isDayOff(day)).length;
 }
 
 /** Beside a date, numbers such as "2000" and "2.4" are prices or measurements, not days. */
