@@ -17,6 +17,7 @@ import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateCo
 import { describeItem, sumOf } from './pasteRows.ts';
 import { pricesInText } from './pricesInText.ts';
 import {
+  addUp,
   type ColumnRole,
   type CopiedRow,
   isHeadingLine,
@@ -259,8 +260,6 @@ function listLeftOut(rows: readonly Row[]): LeftOut[] {
 }
 
 const canBeSum = ({ name }: LeftOut): boolean => !name || canBeSumName(name) || mentionsVat(name);
-
-const addUp = (amounts: readonly number[]): number => amounts.reduce((sum, amount) => sum + amount, 0);
 
 /** Subtotals are sums of neighboring items. */
 function sumsOfNeighbors(amounts: readonly number[]): { sum: number; count: number }[] {

@@ -12,6 +12,7 @@ import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateCo
 import { isForeignCurrency, readQuantityAndUnit } from '../fieldText.ts';
 import { pricesInText } from './pricesInText.ts';
 import {
+  addUp,
   type ColumnRole,
   hasAmounts,
   isHeadingLine,
@@ -208,5 +209,3 @@ function subsetsOf(numbers: readonly number[]): number[][] {
   for (const number of numbers.slice(0, 10)) sets.push(...sets.map((set) => [...set, number]));
   return sets;
 }
-
-const addUp = (numbers: readonly number[]): number => numbers.reduce((sum, number) => sum + number, 0);

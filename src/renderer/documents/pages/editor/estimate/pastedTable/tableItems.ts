@@ -349,7 +349,8 @@ const ABOUT_WON = /\d ?원|원화|환율|(?:달러|유로|엔|위안)화? ?변�
 /** A dash stands for an empty cell. */
 export const withoutDash = (text = ''): string => text.replace(/^[-–—]$/, '');
 
-const addUp = (amounts: readonly (string | null)[]): number => amounts.reduce((sum, amount) => sum + Number(amount), 0);
+export const addUp = (amounts: readonly (number | string | null)[]): number =>
+  amounts.reduce<number>((sum, amount) => sum + Number(amount), 0);
 
 /** Such amounts are in won, whatever the rest of the table says. */
 const IN_WON = /[원₩￦]|won|krw/i;
