@@ -24,6 +24,7 @@ import { readOutput, VISUALIZER_TOOL } from './visualizerSettings.ts';
 import { hasSelections, type VisualizerWork } from './visualizerWork.ts';
 
 const neverChanges = () => () => undefined;
+const NO_LAYERS: readonly string[] = [];
 
 const VIEWS: readonly VisualizerView[] = ['area', 'perspective', 'result'];
 
@@ -34,13 +35,13 @@ export default function VisualizerPage({ params }: PageProps) {
     work?.store.subscribe ?? neverChanges,
     () => work !== null && hasSelections(work),
   );
-  const layerId = useSyncExternalStore(
+  const layerIds = useSyncExternalStore(
     work?.store.subscribe ?? neverChanges,
-    () => work?.store.getState().layerId ?? null,
+    () => work?.store.getState().layerIds ?? NO_LAYERS,
   );
   const node = useNode(session.board.session, session.source?.nodeId ?? null);
   useCurrentSource(session, {
-    changedLayerId: replacedLayerOf(node, layerId),
+    changedLayerId: replacedLayerOf(node, layerIds),
     // A reopened result keeps its own picture, because its selections only fit that one.
     isEnabled: !session.version && !session.isStarting && (work !== null || session.picture === 'missing'),
     hasMarks,
@@ -135,7 +136,7 @@ function OpenPicture({ session, work, isOutdated }: OpenPictureProps) {
             value={output}
             size={size}
             canBeLayer={canBeLayer}
-            replacesLayer={canBeLayer && replacedLayerOf(layerPlace.node, state.layerId) !== null}
+            replacesLayer={canBeLayer && replacedLayerOf(layerPlace.node, state.layerIds) !== null}
             onChange={(changes) => session.change({ settings: { ...settings, ...changes } })}
           />
         </>

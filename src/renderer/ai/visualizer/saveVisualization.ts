@@ -49,9 +49,10 @@ export function layerNodeOf({ source, board: { session } }: ToolSession): LayerP
  * Returns the layer that the surfaces were saved as, which the next one replaces. Otherwise, it would still show materials that
  * the user has removed since. Returns null if the user has hidden it, or has edited the picture since.
  */
-export function replacedLayerOf(node: BoardNode | null, layerId: string | null): string | null {
+export function replacedLayerOf(node: BoardNode | null, layerIds: readonly string[]): string | null {
   const stack = node && layersOf(node);
-  return stack && visibleLayers(stack).at(-1)?.layerId === layerId ? layerId : null;
+  const top = stack && visibleLayers(stack).at(-1);
+  return top && layerIds.includes(top.layerId) ? top.layerId : null;
 }
 
 export async function saveVisualization(
@@ -90,12 +91,12 @@ export async function saveVisualization(
         sizeChoice: 'fit',
         madeFrom: source.assetId,
         madeFromTurns: source.photo?.turns,
-        replacedLayerId: replacedLayerOf(place.node, state.layerId),
+        replacedLayerId: replacedLayerOf(place.node, state.layerIds),
       });
       const jobId = drawn
         ? await addLayer(session, { settings, layer, drawn })
         : await renderLayer(session, { settings, layer, place });
-      if (jobId) work.setLayer(`layer_${jobId}`);
+      if (jobId) work.addLayer(`layer_${jobId}`);
     } catch (error) {
       console.warn('[MaterialVisualizer] the result could not be saved:', messageOf(error));
       addToast({ type: 'error', message: failureText(messageOf(error), 'aiTools:result.notStored') });

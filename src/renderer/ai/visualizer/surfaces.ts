@@ -69,8 +69,8 @@ export interface VisualizerPlan {
   cageOrigin: CageOrigin;
   /** Empty if the room was not measured, or if the user has adjusted the cage. */
   measuredPlanes: readonly MeasuredPlane[];
-  /** The layer that these surfaces were saved as. */
-  layerId: string | null;
+  /** The layers that these surfaces were saved as. Some may still be in progress, or may have failed. */
+  layerIds: readonly string[];
 }
 
 export const LAYING_DEFAULTS: MaterialLaying = { scale: 1, rotation: 0, offsetX: 0, offsetY: 0 };
@@ -100,7 +100,7 @@ export function canAddSurface({ surfaces }: VisualizerPlan): boolean {
 
 /** Reads saved surfaces. Invalid ones are left out, and there is always at least one surface. */
 export function readPlan(saved: unknown): VisualizerPlan {
-  const { surfaces, cage, cageOrigin, measuredPlanes, layerId } = recordOf(saved);
+  const { surfaces, cage, cageOrigin, measuredPlanes, layerIds } = recordOf(saved);
   const read = listOf(surfaces).filter(isRecord).slice(0, MOST_SURFACES).map(readSurface);
   const known = read.filter(
     ({ id }, index) => /^\d{1,3}$/.test(id) && read.findIndex((one) => one.id === id) === index,
@@ -110,7 +110,7 @@ export function readPlan(saved: unknown): VisualizerPlan {
     cage: readCage(cage),
     cageOrigin: ORIGINS.find((origin) => origin === cageOrigin) ?? 'default',
     measuredPlanes: listOf(measuredPlanes).filter(isRecord).flatMap(readPlane),
-    layerId: textOf(layerId) || null,
+    layerIds: listOf(layerIds).map(textOf),
   };
 }
 

@@ -55,7 +55,7 @@ export interface VisualizerWork {
   changeSurface(surfaceId: string, changes: Partial<Omit<VisualizerSurface, 'id'>>): void;
   drawMask(surfaceId: string, shape: MaskShape): void;
   dragCage(cage: RoomCage): void;
-  setLayer(layerId: string): void;
+  addLayer(layerId: string): void;
   /** Measures the room again, and discards the user's changes to the cage. Returns false if that failed. */
   estimate(): Promise<boolean>;
   /** Selections that are still being detected. Undo cancels them. */
@@ -145,7 +145,7 @@ function createWork(
     cage: null,
     cageOrigin: 'default',
     measuredPlanes: [],
-    layerId: null,
+    layerIds: [],
     selectedId: first.id,
     masks: {},
     photoId,
@@ -250,8 +250,8 @@ function createWork(
   }
 
   async function saveAll(): Promise<void> {
-    const { surfaces, cage, cageOrigin, measuredPlanes, layerId } = store.getState();
-    await draft.write({ surfaces, cage, cageOrigin, measuredPlanes, layerId });
+    const { surfaces, cage, cageOrigin, measuredPlanes, layerIds } = store.getState();
+    await draft.write({ surfaces, cage, cageOrigin, measuredPlanes, layerIds });
     for (const id of [...unsavedMasks]) {
       unsavedMasks.delete(id);
       try {
@@ -316,8 +316,8 @@ function createWork(
       change({ masks: { ...masks, [surfaceId]: [...(masks[surfaceId] ?? []), shape] } });
     },
     dragCage: (cage) => change({ cage, cageOrigin: 'user', measuredPlanes: [] }, 'cage'),
-    setLayer(layerId) {
-      store.setState({ layerId });
+    addLayer(layerId) {
+      store.setState(({ layerIds }) => ({ layerIds: [...layerIds, layerId] }));
       scheduleSave();
     },
     estimate,
