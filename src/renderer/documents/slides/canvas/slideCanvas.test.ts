@@ -415,6 +415,7 @@ test('corrects the dimensions of an earlier version although another image of th
   vi.spyOn(console, 'warn').mockReturnValue();
   const own = [image(plan), image(missing), { ...storedObject(length.toObject()), sornMeasure: earlier }];
   await surface.show({ ...pageOf({ id: 'page' }), measure, own });
+  for (const object of surface.ownObjects()) surface.redrawMeasure(object, { color: '#2F8F57' });
   surface.setMeasure({ ...measure, mmPerPx: 20, calibratedAt: '2026-02-02T00:00:00.000Z' }, points);
   expect(JSON.stringify(surface.storedObjects())).toContain('"6,000 mm"');
   vi.restoreAllMocks();

@@ -45,7 +45,7 @@ export function createMeasure(look: MeasureLook, words: LabelTexts): Group {
     name: normalizeMeasureName(look.name),
     color: look.color,
     points: look.points.map(({ x, y }) => ({ x: x - center.x, y: y - center.y })),
-    planId: look.planId ?? null,
+    ...(look.planId !== undefined && { planId: look.planId }),
     ...(look.kind !== 'count' && { mmPerPx: look.measure.mmPerPx, unit: look.measure.unit }),
   };
   return group;
@@ -126,8 +126,7 @@ export function redrawnMeasure(object: FabricObject, change: Pick<MeasureLook, '
   const scale = change.scale * (Math.abs(object.scaleX) || 1);
   // The label of a count can be in another language than the program is now.
   const unit = /\D*$/.exec(textsIn(object).at(-1) ?? '')?.[0] ?? '';
-  const { kind, name, color, planId = null } = mark;
-  const look = { kind, name, color, planId, measure: scaleOfMeasure(object), ...change, scale, points };
+  const look = { ...mark, kind: mark.kind, measure: scaleOfMeasure(object), ...change, scale, points };
   return createMeasure(look, { pieces: (count) => `${count}${unit}` });
 }
 
