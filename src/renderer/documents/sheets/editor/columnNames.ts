@@ -79,12 +79,14 @@ export function namesRow(sheet: Worksheet, row: number, column: number): boolean
   if (typeof number !== 'number' || filledColumns(sheet, row)[0] !== column) return false;
   // Hours beside hours are added up.
   if (isDate(sheet, row, column)) return !isDate(sheet, row, column + 1);
-  const isText = (ofRow: number, of: number) => typeof sheet.getCellRaw(ofRow, of)?.v === 'string';
+  const cellsIn = (ofRow: number) => [column, column + 1].map((of) => sheet.getCellRaw(ofRow, of));
+  const hasText = (ofRow: number) => cellsIn(ofRow).some((cell) => typeof cell?.v === 'string');
   let above = row - 1;
-  while (above >= 0 && !isText(above, column) && !isText(above, column + 1)) above -= 1;
+  // An empty row ends the table. Above it can be a title.
+  while (above >= 0 && !hasText(above) && !cellsIn(above).every(isNullCell)) above -= 1;
   const heading = sheet.getCellRaw(above, column);
   // The corner above the names is often empty.
-  if (above >= 0 && (isNullCell(heading) || isNameHeading(String(heading?.v)))) return true;
+  if (above >= 0 && hasText(above) && (isNullCell(heading) || isNameHeading(String(heading?.v)))) return true;
   return countsUp(number, sheet.getCellRaw(row - 1, column)?.v, sheet.getCellRaw(row + 1, column)?.v);
 }
 

@@ -69,6 +69,7 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     [2, 3],
     'B3:C3',
   ],
+  ['the first amount of a row below a title', [[null, '견적'], [], [100, 200, 300]], [2, 3], 'A3:C3'],
   ['another table above', [['Oak', 7, 7, 7], [], ['Name', 'May', 'June'], ['Kim', 3, 5]], [3, 3], 'B4:C4'],
   ['the total of another column', [['Oak', 7, 9], ['Lamp', 7, 9], [], ['Sum', '=SUM(B1:B2)']], [3, 2], 'C1:C3'],
   ['years below another table', [['Rate', 0.2], [], ['Cost', 2023, 2024], ['Oak', 100, 5]], below, 'B4'],
