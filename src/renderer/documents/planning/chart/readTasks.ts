@@ -178,10 +178,14 @@ const withoutMarks = (text: string) => text.replace(/^[\s:,•·*–-]+|[\s:,•
 function isLengthOf(cell: string, start: string, end: string): boolean {
   if (hasUnit(cell)) return true;
   const length = readDuration(cell);
-  // The end can be far away, such as 9999-12-31 for an open end.
-  if (length === null) return false;
-  const days = Array.from({ length: Math.max(0, daysBetween(start, end) + 1) }, (_, day) => addDaysToKey(start, day));
-  return length <= days.length && length >= days.filter((day) => !isDayOff(day)).length;
+  const days = daysBetween(start, end) + 1;
+  if (length === null || length > days) return false;
+  let working = 0;
+  // Stop early, because the end can be far away, such as 9999-12-31 for an open end.
+  for (let day = 0; day < days && working <= length; day += 1) {
+    if (!isDayOff(addDaysToKey(start, day))) working += 1;
+  }
+  return length >= working;
 }
 
 /** Beside a date, numbers such as "2000" and "2.4" are prices or measurements, not days. */
