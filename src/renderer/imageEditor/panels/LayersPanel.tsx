@@ -18,7 +18,7 @@ import { AiLayerActions } from '../ai/panel/AiLayerActions.tsx';
 import { AiRunWaitingRows } from '../ai/panel/AiRunWaitingRow.tsx';
 import { layerRecipeReference } from '../ai/reopenRecipe.ts';
 import { type LayerPlace, placeOf } from '../editor/layerEdits.ts';
-import { layerMenu } from '../editor/menus.ts';
+import { endingText, layerMenu } from '../editor/menus.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import { AdjustmentLayerPanel } from './AdjustmentLayerPanel.tsx';
 import { type DropSide, LAYER_DRAG_TYPE, LayerRow } from './LayerRow.tsx';
@@ -60,6 +60,8 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
 
   const rows = rowsOf(doc.layers);
   const shownIds = new Set(rows.map(({ layer }) => layer.id));
+
+  const menuWith = (rename: () => void) => endingText({ editor }, layerMenu({ editor, layers }, rename));
 
   function selectTo(id: string): void {
     const ids = rows.map(({ layer }) => layer.id);
@@ -164,11 +166,7 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
           />
           <span className={styles.gap} />
           {/* Wait until the menu has closed, because it then moves the focus back. */}
-          <ActionMenu
-            groups={() =>
-              layerMenu({ editor, layers }, () => setTimeout(() => setRenamedId(editor.doc().activeLayerId)))
-            }
-          >
+          <ActionMenu groups={() => menuWith(() => setTimeout(() => setRenamedId(editor.doc().activeLayerId)))}>
             <IconButton icon={MoreHorizontal} size="sm" tipSide="top" label={t('layers.more')} disabled={!active} />
           </ActionMenu>
           <IconButton
@@ -183,7 +181,7 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
       )}
       <PointMenu
         anchor={menu}
-        groups={() => layerMenu({ editor, layers }, () => setRenamedId(editor.doc().activeLayerId))}
+        groups={() => menuWith(() => setRenamedId(editor.doc().activeLayerId))}
         onClose={() => setMenu(null)}
       />
     </section>
