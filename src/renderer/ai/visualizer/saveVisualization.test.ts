@@ -7,7 +7,7 @@ vi.mock('../../project/index.ts', () => ({ openBoards: new Map(), projects: {} }
 
 const PHOTO = 'a'.repeat(64);
 
-function photoWith(layerIds: readonly string[], visibleLayerIds: readonly string[]): BoardNode {
+function photoWith(layerIds: readonly string[], visibleLayerIds: string[]): BoardNode {
   const frame = { width: 800, height: 600 };
   const layers = layerIds.map((layerId) => ({
     ...{ layerId, createdAt: '2030-01-01T00:00:00.000Z', name: null, promptSummary: '', opacity: 1 },
