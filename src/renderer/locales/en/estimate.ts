@@ -65,7 +65,7 @@ const estimate: English<typeof korean> = {
       amounts: 'Choose “Amount” above the column with the amounts. If there is none, choose “Qty” and “Unit price”.',
       added: 'All “Amount” columns are added up. Choose “Skip” above those that shouldn’t be.',
       missing:
-        'To add a column of missing amounts, choose “Extra amount” above it. Enter amounts from other texts after pasting.',
+        'To add a column of missing amounts, choose “Extra amount” above it. Discounts are subtracted, and unit prices are multiplied by the quantity. Enter amounts from other texts after pasting.',
       rows: 'Only checked rows are pasted. The last column shows the result.',
     },
     column: 'Column {{number}}',

@@ -18,6 +18,7 @@ import {
   mentionsForeignCurrency,
   readCopiedLines,
   readMergedCells,
+  titlesOf,
   unitsOfColumns,
   withoutDash,
 } from './tableItems.ts';
@@ -56,6 +57,7 @@ export function PasteBesideDialog({
   /** The copied line beside each row. */
   const [order, setOrder] = useState<readonly number[]>([...values.keys()]);
 
+  const columnTitles = titlesOf(lines);
   const units = unitsOfColumns(lines);
   const lastItem = existing.itemsBefore.findLastIndex((item) => !isEstimateEmptyRow(item));
   const lastValue = order.findLastIndex((value) => values[value]?.some(Boolean));
@@ -70,6 +72,7 @@ export function PasteBesideDialog({
       before,
       line,
       roles,
+      columnTitles,
       units.map((own) => own ?? unit),
     );
     const isStruckOut = line.some(

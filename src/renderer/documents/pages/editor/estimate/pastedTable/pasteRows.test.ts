@@ -7,7 +7,7 @@ import {
 import type { EstimateItemField } from '../estimateFields.ts';
 import { changeItem, countHeadings, hasNames, hasPrice, prefillFields } from './pastedFields.ts';
 import { changeVat, insertItems, sumOf } from './pasteRows.ts';
-import { readCopiedLines, unitsOfColumns } from './tableItems.ts';
+import { type ColumnRole, readCopiedLines, titlesOf, unitsOfColumns } from './tableItems.ts';
 
 const row = (d: string, q: string, u: string, p: string): EstimateItem => ({ d, q, u, p });
 const names = (items: readonly EstimateItem[]) => items.map(({ d }) => d);
@@ -67,8 +67,21 @@ test.each<[string, EstimateItemField, string, EstimateItem[]]>([
   const { lines } = readCopiedLines(linesOf(text), true);
   const units = unitsOfColumns(lines).map((unit) => unit ?? 1);
   const values = lines.slice(countHeadings(lines, field));
-  const pasted = items.map((item, place) => changeItem(item, values[place] ?? [], prefillFields(lines, field), units));
+  const pasted = items.map((item, place) =>
+    changeItem(item, values[place] ?? [], prefillFields(lines, field), titlesOf(lines), units),
+  );
   expect(pasted.map(({ item }) => item)).toEqual(expected);
+});
+
+test.each([
+  ['할인액\n50,000', '950000'],
+  ['개당 설치비\n50,000', '1100000'],
+  ['설치비\n50,000', '1050000'],
+])('changes the amount of an existing item by the extra column %j', (text, expected) => {
+  const lines = linesOf(text);
+  const roles: ColumnRole[] = ['extra'];
+  const { item } = changeItem(row('Door', '2', 'ea', '500000'), lines[1] ?? [], roles, titlesOf(lines), [1]);
+  expect(sumOf([item]).toString()).toBe(expected);
 });
 
 test.each<[string, EstimateItemField, boolean]>([

@@ -10,6 +10,7 @@ import {
   type Lines,
   mentionsMoneyUnit,
   prefillRoles,
+  readExtra,
   readWon,
   roleOfHeading,
   withAmount,
@@ -128,11 +129,15 @@ export interface ChangedItem {
   unread: string[];
 }
 
-/** Writes a copied line into an item. Empty cells change nothing. `units` are the numbers of won that a plain number stands for. */
+/**
+ * Writes a copied line into an item. Empty cells change nothing. `titles` are those of the columns, and `units` the numbers of won that a
+ * plain number stands for.
+ */
 export function changeItem(
   existing: EstimateItem,
   line: Lines[number],
   roles: readonly ColumnRole[],
+  titles: readonly string[],
   units: readonly number[],
 ): ChangedItem {
   const unread: string[] = [];
@@ -158,7 +163,11 @@ export function changeItem(
   else if (quantity) unread.push(quantity);
   const [price = null] = readAmounts('p');
   if (price !== null) item.p = price;
-  const [amounts, extras] = [readAmounts('a').map(Number), readAmounts('extra').map(Number)];
+  const amounts = readAmounts('a').map(Number);
+  const extraColumns = columnsOf('extra');
+  const extras = readAmounts('extra').map(
+    (won, index) => readExtra(titles[extraColumns[index] ?? -1] ?? '', won, item) ?? 0,
+  );
   if (extras.length > 0 && amounts.length === 0) amounts.push(estimateLineAmount(item) ?? 0);
   amounts.push(...extras);
   const hasNewPrice = price !== null || amounts.length > 0;

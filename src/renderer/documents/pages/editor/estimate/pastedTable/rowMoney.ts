@@ -15,10 +15,11 @@ import {
   addUp,
   type ColumnRole,
   hasAmounts,
-  isHeadingLine,
   type Lines,
+  namesUnitPrice,
   readWon,
   roleOfHeading,
+  titlesOf,
   unitsOfColumns,
 } from './tableItems.ts';
 
@@ -113,7 +114,7 @@ function findMissing(
 }
 
 const isUnitPrice = ({ title, chosen, role }: Cell): boolean =>
-  !title || chosen === 'p' || role === 'p' || /단가|price|당$|(?<!추)가$/i.test(title);
+  !title || chosen === 'p' || role === 'p' || namesUnitPrice(title);
 
 /**
  * Returns the other numbers that can be quantities or small prices, with the names of their items. If neither amounts nor quantities
@@ -137,10 +138,9 @@ export function listUnusedNumbers(lines: Lines, roles: readonly ColumnRole[], it
 
 function readCells(lines: Lines, roles: readonly ColumnRole[], unit: number): Cell[][] {
   const units = unitsOfColumns(lines);
-  const firstNumbers = lines.findIndex((line) => line.some((text) => /\d/.test(text)));
-  const headings = [...lines.filter(isHeadingLine), ...lines.slice(0, Math.max(0, firstNumbers)).reverse()];
+  const titles = titlesOf(lines);
   const columns = roles.map((chosen, column) => {
-    const title = headings.find((line) => line[column])?.[column] ?? '';
+    const title = titles[column] ?? '';
     const role = chosen === 'q' || !title ? chosen : roleOfHeading(title);
     const isUntitledNumber = !title && chosen !== 'd' && lines.every((line) => ONLY_NUMBER.test(line[column] ?? ''));
     return { title, chosen, role, isUntitledNumber, unit: units[column] ?? unit };

@@ -5,7 +5,13 @@
  * because a wrong sum costs the designer money: exact headings only prefill the choices. Only totals are recognized by their amounts.
  * If a table is read wrongly, don't add a rule for it. Make it easier to see and to correct in the dialog.
  */
-import { canBeTaxName, compactHeading, ITEM_HEADINGS, isSumName } from '../../../../../../shared/office/itemNames.ts';
+import {
+  canBeTaxName,
+  compactHeading,
+  ITEM_HEADINGS,
+  isDiscountName,
+  isSumName,
+} from '../../../../../../shared/office/itemNames.ts';
 import { excludesVat, includesVat, mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { ESTIMATE_ITEM_MAX, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
@@ -17,8 +23,8 @@ import { findTotals } from './totals.ts';
 export type Lines = readonly (readonly string[])[];
 
 /**
- * A field of the item, its amount (`a`), or an amount that is added to it (`extra`), such as labor beside a unit price. Several amounts
- * are added, too.
+ * A field of the item, its amount (`a`), or an amount that is added to it (`extra`), such as labor beside a unit price, or subtracted if
+ * it is a discount. Several amounts are added, too.
  */
 export const COLUMN_ROLES = ['d', 'q', 'u', 'p', 'a', 'extra', 'none'] as const;
 export type ColumnRole = (typeof COLUMN_ROLES)[number];
@@ -50,6 +56,28 @@ export function roleOfHeading(text = ''): ColumnRole | undefined {
 export function isHeadingLine(line: Lines[number]): boolean {
   const roles = line.flatMap((text) => roleOfHeading(text) ?? []);
   return roles.length > 1 && roles.some((role) => ['q', 'p', 'a'].includes(role)) && !hasNumber(line);
+}
+
+/** Returns the text above each column, also if it is no known heading. */
+export function titlesOf(lines: Lines): string[] {
+  const firstNumbers = lines.findIndex((line) => line.some((text) => /\d/.test(text)));
+  const headings = [...lines.filter(isHeadingLine), ...lines.slice(0, Math.max(0, firstNumbers)).reverse()];
+  return (lines[0] ?? []).map((_, column) => headings.find((line) => line[column])?.[column] ?? '');
+}
+
+/** For example "설치단가", "개당 설치비" and "시공비(원/㎡)", but not "야간수당" or "식당 공사비". */
+export const namesUnitPrice = (title: string): boolean =>
+  roleOfHeading(title) === 'p' ||
+  /단가|price|(?<!추)가$|[^\s(수식담할배]당|\/\s*(?:㎡|m|평|개|ea)(?![a-z가-힣])|\b(?:per|each)\b/i.test(title);
+
+/**
+ * Returns by how much an extra amount changes the amount of the item: a discount lowers it, and a unit price counts for each piece. `item` is
+ * null if its quantity is unknown.
+ */
+export function readExtra(title: string, won: string, item: EstimateItem | null): number | null {
+  const isPerPiece = namesUnitPrice(title) && !isSumName(title);
+  const amount = isPerPiece ? item && estimateLineAmount({ ...item, p: won }) : Number(won);
+  return amount !== null && isDiscountName(title) ? -Math.abs(amount) : amount;
 }
 
 const hasNumber = (line: Lines[number]): boolean => line.some((text) => /^[^\p{L}\d]*\d[\d,.]*\D?$/u.test(text.trim()));
@@ -189,6 +217,7 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
   const isForeign = (column: number) => isForeignTable || lines.some((line) => isForeignHeading(line[column]));
   const foreign = new Set([...amounts, ...prices, ...extras].filter(isForeign));
   const units = unitsOfColumns(lines).map((own) => own ?? unit);
+  const titles = titlesOf(lines);
   const amountUnit = Math.max(1, ...amountColumns.map((column) => units[column] ?? 1));
 
   const heading = lines.findIndex(isHeadingLine);
@@ -218,9 +247,13 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     // The price of an unknown quantity, such as "2 people, 3 days", isn't an amount.
     const productOf = (p: string | null) =>
       counted && p !== null ? (estimateLineAmount({ ...item, p })?.toString() ?? null) : null;
+    const extrasIn = (column: number) =>
+      amountsIn([column]).map((won) =>
+        won === null ? null : (readExtra(titles[column] ?? '', won, counted && item)?.toString() ?? null),
+      );
     const added = [
       ...(amounts.length > 0 ? amountsIn(amounts) : amountsIn(prices).map(productOf)),
-      ...amountsIn(extras),
+      ...extras.flatMap(extrasIn),
     ];
     if (amounts.length + extras.length === 0) item.p = (counted && price) ?? '';
     else if (added.length > 0 && !added.includes(null))
