@@ -104,8 +104,10 @@ export function isSumConfirmed(
 ): boolean {
   const { sum, numbers, isNear } = compareNumbers(lines, rows, unit);
   const isNamed = lines.map((line, row) => !rows[row]?.isTicked && namesTotal(line));
-  // Otherwise, a total that is a tenth higher can contain an item that is missing here.
-  const hasVat = lines.some((line, row) => !rows[row]?.isTicked && line.some(mentionsVat));
+  // Otherwise, a total that is a tenth higher can contain an item that is missing here, also if a remark says that it excludes VAT.
+  const hasVat = lines.some(
+    (line, row) => !rows[row]?.isTicked && line.some((text) => mentionsVat(text) && !excludesVat(text)),
+  );
   const sumsWithoutVat = [...(isVatIncluded ? [] : [sum]), ...(isVatIncluded === false ? [] : [sum / 1.1])];
   const isTotal = (amount: number) =>
     isNear(amount, sum) || (hasVat && sumsWithoutVat.some((net) => isNear(amount, net) || isNear(amount, net * 1.1)));

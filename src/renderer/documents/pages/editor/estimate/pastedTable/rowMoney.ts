@@ -4,7 +4,7 @@
  * missing, don't add a rule for that quote: check which explanation is too generous.
  */
 import { isCode } from '../../../../../../shared/office/amounts.ts';
-import { canBeSumName, isDiscountName, isTaxName } from '../../../../../../shared/office/itemNames.ts';
+import { canBeSumName, canBeTaxName, isDiscountName, isTaxName } from '../../../../../../shared/office/itemNames.ts';
 import { mentionsVat, withoutVatRemarks } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
@@ -107,7 +107,8 @@ function findMissing(
     if (isSame || parts.has(Math.abs(amountOf(found)))) return true;
     if (title && isUnitPrice(found))
       return multiples.some((factor) => isPasted(won * factor) || isPastedWithOtherVat(won * factor));
-    const isVat = isTaxName(title) || (hasTotalWithVat && isNear(won, amount / 10));
+    // Profit and overheads are often a tenth, too.
+    const isVat = isTaxName(title) || ((title ? canBeTaxName(title) : hasTotalWithVat) && isNear(won, amount / 10));
     return isVat || (canBeSumName(title) && isSectionTotal(won));
   };
   return money.filter((found) => !isExplained(found));

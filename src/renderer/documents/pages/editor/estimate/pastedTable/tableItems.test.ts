@@ -763,6 +763,15 @@ All prices are in USD and subject to change without notice|||
 품목|수량|단가|옵션
 리클라이너 소파|1|1,850,000|300,000
 식탁|1|1,200,000|
+≠ 8,400,000 (목공 ₩840,000) [d a none none]
+공종|금액|기업이윤|합계
+목공|8,400,000|840,000|9,240,000
+= 8,400,000 [d a none none]
+공종|금액|V.A.T|합계
+목공|8,400,000|840,000|9,240,000
+= 8,400,000 [d a none none]
+공종|금액||
+목공|8,400,000|840,000|9,240,000
 = 1,750,000 [d q p extra]
 품명|수량|단가|할인액
 소파|1|1,000,000|100,000
@@ -1074,6 +1083,8 @@ test.each([
   ['품목|수량|단가\n안방|1|1,800,000\n작은방|1|', 1, false],
   ['품목|금액\n식탁|1,800,000\n의자|800,000\n합계|2,860,000', 1, false],
   ['품목|금액\n식탁|1,980,000\n의자|880,000\n공급가|2,600,000', 1, false],
+  ['품목|금액\n목공|8,400,000\n합계|9,240,000\n부가세 별도|', 1, false],
+  ['품목|금액\n목공|8,400,000\n합계|9,240,000\n부가세 포함|', 1, true],
 ])('knows whether %j confirms the sum', (copied, unit, expected) => {
   const { lines } = readCopiedLines(copied.split('\n').map((line) => line.split('|')));
   const rows = readRows(lines, prefillRoles(lines), unit).map((row) => ({ ...row, isTicked: row.isItem }));
