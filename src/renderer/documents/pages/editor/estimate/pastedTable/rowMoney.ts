@@ -27,6 +27,7 @@ import {
 type Items = readonly (EstimateItem | null | undefined)[];
 
 interface Cell {
+  column: number;
   text: string;
   title: string;
   /** What the user has chosen above the column. */
@@ -94,6 +95,12 @@ function findMissing(
   const isSectionTotal = (won: number) =>
     amounts.some((_, other) => isNear(won, addUp(amounts.slice(Math.min(row, other), Math.max(row, other) + 1))));
 
+  /** Labor can cost as much as the material. If it is all that the item costs, a total follows. */
+  const isOtherCost = ({ title, chosen, column }: Money) =>
+    chosen !== 'p' &&
+    COST_OF_ITS_OWN.test(title.replace(/\([^()]*\)|\s/g, '')) &&
+    !numbers.some((other) => other.column > column && canBeSumName(other.title) && isPasted(other.won));
+
   const isExplained = (found: Money): boolean => {
     const { won, title, chosen } = found;
     if (!found.isAlone) {
@@ -104,7 +111,7 @@ function findMissing(
     // If an amount was chosen, too, it counts, so the unit price must lead to it.
     if (chosen === 'p' && !hasAmount) return amount !== 0;
     const isSame = [won, amountOf(found)].some((number) => isPasted(number) || isPastedWithOtherVat(number));
-    if (isSame || parts.has(Math.abs(amountOf(found)))) return true;
+    if ((isSame && !isOtherCost(found)) || parts.has(Math.abs(amountOf(found)))) return true;
     if (title && isUnitPrice(found))
       return multiples.some((factor) => isPasted(won * factor) || isPastedWithOtherVat(won * factor));
     // Profit and overheads are often a tenth, too.
@@ -146,7 +153,7 @@ function readCells(lines: Lines, roles: readonly ColumnRole[], unit: number): Ce
     const isUntitledNumber = !title && chosen !== 'd' && lines.every((line) => ONLY_NUMBER.test(line[column] ?? ''));
     return { title, chosen, role, isUntitledNumber, unit: units[column] ?? unit };
   });
-  return lines.map((line) => columns.map((column, index) => ({ ...column, text: line[index] ?? '' })));
+  return lines.map((line) => columns.map((column, index) => ({ ...column, column: index, text: line[index] ?? '' })));
 }
 
 function moneyIn(cell: Cell): Money[] {
@@ -171,6 +178,8 @@ function moneyIn(cell: Cell): Money[] {
 /** Old prices, payments of the same amount, bonus points and the supplier's own costs. */
 const NO_COST =
   /정가|소비자가|시중가|기존|당초|할인\s*전|계약금|중도금|잔금|적립|원가|마진|(?:list|regular|original|old) price|\bwas\b|deposit|balance/i;
+/** Material isn't one of them, because it is often what the unit price is for. */
+const COST_OF_ITS_OWN = /(?:노무|인건|설치|시공|운반|배송|운송|철거|양중|출장|경)비$/;
 const ONLY_NUMBER = /^[^\p{L}]*(?:[원천백만억\d\s,]|won|krw)*[^\p{L}]*$/iu;
 
 /** Sizes, quantities, dates and article numbers are no prices. */
