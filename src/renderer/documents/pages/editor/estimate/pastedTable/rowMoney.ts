@@ -87,10 +87,16 @@ function findMissing(
   const amountOf = (found: Money) => found.won * (isUnitPrice(found) ? quantity : 1);
   const numbers = money.filter(({ isAlone }) => isAlone);
   const hasTotalWithVat = numbers.some(({ won }) => isNear(won, amount * 1.1));
-  const parts = findParts(
-    numbers.map((found) => (isDiscountName(found.title) ? -Math.abs(found.won) : amountOf(found))),
-    (sum) => isPasted(sum) || isUnitPriceOfItem(sum),
-  );
+  const partsWith = (read: (found: Money) => number) =>
+    findParts(
+      numbers.map((found) => (isDiscountName(found.title) ? -Math.abs(found.won) : read(found))),
+      (sum) => isPasted(sum) || isUnitPriceOfItem(sum),
+    );
+  const parts = partsWith(amountOf);
+  // Some web shops show the price of one piece below this title, others the price of all.
+  const amountInShop = (found: Money) =>
+    /^상품\s?(?:금액|가격)/.test(found.title) ? found.won * quantity : amountOf(found);
+  const partsInShop = partsWith(amountInShop);
   /** Such totals are beside the first or the last item of a section. */
   const isSectionTotal = (won: number) =>
     amounts.some((_, other) => isNear(won, addUp(amounts.slice(Math.min(row, other), Math.max(row, other) + 1))));
@@ -112,6 +118,7 @@ function findMissing(
     if (chosen === 'p' && !hasAmount) return amount !== 0;
     const isSame = [won, amountOf(found)].some((number) => isPasted(number) || isPastedWithOtherVat(number));
     if ((isSame && !isOtherCost(found)) || parts.has(Math.abs(amountOf(found)))) return true;
+    if (partsInShop.has(Math.abs(amountInShop(found)))) return true;
     if (title && isUnitPrice(found))
       return multiples.some((factor) => isPasted(won * factor) || isPastedWithOtherVat(won * factor));
     // Profit and overheads are often a tenth, too.

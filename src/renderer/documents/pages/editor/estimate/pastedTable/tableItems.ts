@@ -58,11 +58,17 @@ export function isHeadingLine(line: Lines[number]): boolean {
   return roles.length > 1 && roles.some((role) => ['q', 'p', 'a'].includes(role)) && !hasNumber(line);
 }
 
-/** Returns the text above each column, also if it is no known heading. */
+/**
+ * Returns the text above each column, also if it is no known heading. Some headings have two rows, such as "labor" above "unit price" and
+ * "amount". Then, the unit price matters.
+ */
 export function titlesOf(lines: Lines): string[] {
   const firstNumbers = lines.findIndex((line) => line.some((text) => /\d/.test(text)));
   const headings = [...lines.filter(isHeadingLine), ...lines.slice(0, Math.max(0, firstNumbers)).reverse()];
-  return (lines[0] ?? []).map((_, column) => headings.find((line) => line[column])?.[column] ?? '');
+  return (lines[0] ?? []).map((_, column) => {
+    const titles = headings.flatMap((line) => line[column] || []);
+    return titles.find((title) => roleOfHeading(title) === 'p') ?? titles[0] ?? '';
+  });
 }
 
 /** For example "설치단가", "개당 설치비" and "시공비(원/㎡)", but not "야간수당" or "식당 공사비". */
