@@ -190,8 +190,7 @@ const markup: English<typeof korean> = {
     missing: 'Set the scale (K) to see real dimensions.',
     perUnit: '100 px = {{length}}',
     otherPlan: 'The scale was set on another plan. Set it again (K) to measure this one.',
-    several: 'Different for each plan',
-    stretched: 'The plan was stretched. Set the scale again.',
+    several: 'Varies by plan or direction',
     invalid: 'Enter a length greater than 0, such as 2400 or 2.4 m.',
   },
   measures: {

@@ -181,8 +181,7 @@ const markup = {
     missing: '축척 맞추기(K)를 먼저 하면 실제 치수로 보여요.',
     perUnit: '100px = {{length}}',
     otherPlan: '다른 도면에 맞춘 축척이에요. 이 도면을 재려면 축척을 다시 맞추세요(K).',
-    several: '도면마다 달라요',
-    stretched: '도면의 가로세로 비율이 바뀌었어요. 축척을 다시 맞춰 주세요.',
+    several: '도면이나 방향마다 달라요',
     invalid: '0보다 큰 길이를 입력하세요. 예: 2400, 2.4 m',
   },
   measures: {

@@ -87,7 +87,7 @@ test.each<[string, (plan: Plan) => void, number | null, unknown[]]>([
     5,
     ENLARGED,
   ],
-  ['is removed if the plan is stretched', ({ find }) => resize(find('plan'), 2, 1), null, ENLARGED],
+  ['follows a plan that is stretched', ({ find }) => resize(find('plan'), 2, 1), 5, ENLARGED],
   [
     'follows a plan that was cut, pasted and resized',
     ({ surface, find }) => {
@@ -133,7 +133,8 @@ test.each<[string, (plan: Plan) => void, number | null, unknown[]]>([
 
 test('measures each plan on the page with its own scale', async () => {
   const { surface, find, wall } = await openPlan();
-  const scaleAt = (y: number) => surface.scaleAt([100, 300].map((x) => ({ x, y })))?.measure.mmPerPx;
+  const scaleAt = (y: number) =>
+    surface.scaleAt({ kind: 'length', points: [100, 300].map((x) => ({ x, y })) })?.measure.mmPerPx;
   const below = { left: 400, top: 500, width: 400, height: 50 };
   const { sornPlanScale } = find('plan') as FabricObject;
   surface.add(new FabricImage(new Image(), { ...below, id: 'detail', scaleX: 2, scaleY: 2, sornPlanScale }));
@@ -154,7 +155,7 @@ test('corrects the scale of a copy together with that of the plan', async () => 
   const size = { left: 400, top: 500, width: 800, height: 200 };
   surface.add(new FabricImage(new Image(), { ...size, sornDrawingMediaId: 'plan' }));
   surface.setMeasure({ mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' }, WALL);
-  expect(surface.scaleAt([100, 300].map((x) => ({ x, y: 500 })))?.measure.mmPerPx).toBe(20);
+  expect(surface.scaleAt({ kind: 'length', points: [100, 300].map((x) => ({ x, y: 500 })) })?.measure.mmPerPx).toBe(20);
 });
 
 test('takes over the scale of the plan that is left if the other one was deleted', async () => {

@@ -5,9 +5,10 @@
  */
 import { type Canvas, FabricImage, type FabricObject, Group, Point, util, type XY } from 'fabric';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
-import { measurePointsOnCanvas } from '../objects/measures.ts';
+import { measuredSize, measurePointsOnCanvas } from '../objects/measures.ts';
 import { isOutlineOfPicture } from './arrivedPictures.ts';
 import { isDrawnAt } from './hitTest.ts';
+import type { MeasureKind } from './markupObject.ts';
 
 /** Stored with the image. */
 export interface PlanScale {
@@ -20,6 +21,12 @@ export interface PlanScale {
 
 /** The ends of the line with which the user sets the scale, in page coordinates. */
 export type PlanLine = readonly [start: XY, end: XY];
+
+/** What is measured, in page coordinates. */
+export interface Measured {
+  kind: MeasureKind;
+  points: readonly XY[];
+}
 
 /** Smaller differences are rounding errors of the stored size. */
 const TOLERANCE = 0.005;
@@ -52,16 +59,22 @@ function covers(image: FabricImage, point: XY): boolean {
   return Math.abs(x) <= image.width / 2 && Math.abs(y) <= image.height / 2;
 }
 
-/** Stores the scale of the page with the plan for which it was set. Returns all images whose scale has changed. */
+/**
+ * Stores the scale of the page with the plan on which the user has drawn `line` to set it. Returns all images whose scale has
+ * changed.
+ */
 export function rememberPlan(
   objects: readonly FabricObject[],
   { mmPerPx, calibratedAt }: DrawingPageMeasure,
   plan: FabricImage,
+  line?: PlanLine,
 ): FabricImage[] {
   if (mmPerPx === null || !calibratedAt) return [];
-  const scaling = plan.getObjectScaling();
-  const scale = { x: mmPerPx * scaling.x, y: mmPerPx * scaling.y };
   const before = plan.sornPlanScale;
+  // The plan may have been stretched since its scale was set. One line can't tell both scales, but their ratio is known.
+  const { x, y } = before ?? plan.getObjectScaling();
+  const factor = mmPerPx / ((line && scaleAlong(plan, { kind: 'length', points: line })) ?? 1);
+  const scale = { x: x * factor, y: y * factor };
   // Copies of the plan show the same walls. But a copy can also be cropped to a detail that was drawn with another scale. Then
   // the user has set its scale separately.
   const copies = imagesIn(objects).filter(({ sornDrawingMediaId: id, sornPlanScale }) => {
@@ -80,13 +93,14 @@ export function planOf(
   return imagesIn(objects).find(({ sornPlanScale }) => sornPlanScale && sornPlanScale.calibratedAt === calibratedAt);
 }
 
-/** Returns the scale for the current size of the plan, or `measure` itself if the plan was not resized. */
+/**
+ * Returns the scale for the current size of the plan, or `measure` itself if the plan was not resized. It is the horizontal one
+ * if the plan was stretched.
+ */
 export function measureOfPlan(objects: readonly FabricObject[], measure: DrawingPageMeasure): DrawingPageMeasure {
   const plan = planOf(objects, measure);
   const scale = plan && currentScaleOf(plan);
   if (!scale || measure.mmPerPx === null) return measure;
-  // A stretched plan has two scales. As after an uneven change of the page size, the user has to set it again.
-  if (!isEven(scale)) return { ...measure, mmPerPx: null, calibratedAt: null };
   return isClose(scale.x, measure.mmPerPx) ? measure : { ...measure, mmPerPx: scale.x };
 }
 
@@ -114,7 +128,7 @@ export function withOtherPlan(objects: readonly FabricObject[], measure: Drawing
   for (const image of imagesIn(objects)) {
     const scale = currentScaleOf(image);
     const calibratedAt = image.sornPlanScale?.calibratedAt;
-    if (scale && calibratedAt && isEven(scale)) return { ...measure, mmPerPx: scale.x, calibratedAt };
+    if (scale && calibratedAt) return { ...measure, mmPerPx: scale.x, calibratedAt };
   }
   return measure;
 }
@@ -150,16 +164,16 @@ export function planOfMeasure(objects: readonly FabricObject[], measure: FabricO
 }
 
 /**
- * Returns the scale for new measures on this plan, or beside all plans. Without a scale, they show pixels. That is better than
- * the scale of another plan.
+ * Returns the scale for a measure on this plan, or beside all plans. Without a scale, it shows pixels. That is better than the
+ * scale of another plan.
  */
 export function measureOn(
   plan: FabricImage | undefined,
   objects: readonly FabricObject[],
   measure: DrawingPageMeasure,
+  measured: Measured,
 ): DrawingPageMeasure {
-  const scale = plan && currentScaleOf(plan);
-  if (scale) return { ...measure, mmPerPx: isEven(scale) ? scale.x : null };
+  if (plan?.sornPlanScale) return { ...measure, mmPerPx: scaleAlong(plan, measured) };
   // A scale that was set beside all images applies to the whole page.
   const isOfPage = measure.calibratedAt ? !isOfPlan(objects, measure) : imagesIn(objects).length === 0;
   return isOfPage ? measure : { ...measure, mmPerPx: null };
@@ -171,19 +185,26 @@ function isOfPlan(objects: readonly FabricObject[], measure: DrawingPageMeasure)
   return planOf(objects, measure) !== undefined || objects.some(hasScale);
 }
 
-/** Returns the ids of the plans that were stretched in one direction, so that they have no scale any more. */
-export function stretchedPlans(objects: readonly FabricObject[]): unknown[] {
-  return imagesIn(objects).flatMap((image) => {
-    const scale = currentScaleOf(image);
-    return scale && !isEven(scale) ? [image.id] : [];
+/**
+ * Returns the real millimeters per pixel of the page for a length or an area on this image. On a stretched plan, they depend on
+ * the direction. Returns null if the image has no scale.
+ */
+function scaleAlong(image: FabricImage, { kind, points }: Measured): number | null {
+  const scale = image.sornPlanScale;
+  if (!scale) return null;
+  const toImage = util.invertTransform(image.calcTransformMatrix());
+  const real = points.map((point) => {
+    const { x, y } = new Point(point).transform(toImage);
+    return { x: x * scale.x, y: y * scale.y };
   });
+  return measuredSize(kind, real) / measuredSize(kind, points) || null;
 }
 
-/** Returns whether the plans on the page have different scales, so that there is none for the whole page. */
+/** Returns whether the plans on the page have different scales, or one was stretched, so that the page has no single scale. */
 export function haveOtherScales(objects: readonly FabricObject[], { mmPerPx }: DrawingPageMeasure): boolean {
   return imagesIn(objects).some((image) => {
     const scale = currentScaleOf(image);
-    return scale && mmPerPx !== null && !isClose(scale.x, mmPerPx);
+    return scale && mmPerPx !== null && !(isClose(scale.x, mmPerPx) && isClose(scale.y, mmPerPx));
   });
 }
 
@@ -195,8 +216,6 @@ function currentScaleOf(image: FabricImage): XY | null {
 }
 
 export const isClose = (a: number, b: number) => Math.abs(a - b) <= Math.max(a, b) * TOLERANCE;
-
-const isEven = ({ x, y }: XY) => isClose(x, y);
 
 /** Returns the images on the page, also those in groups. Persons and vehicles are drawn as images, too, but can't be plans. */
 export function imagesIn(objects: readonly FabricObject[]): FabricImage[] {

@@ -2,7 +2,7 @@
  * The canvas of one page: its objects, selection, undo history and zoom. It does not know the document. The caller
  * passes in a page, is notified of every change, and saves it.
  */
-import { ActiveSelection, Canvas, type FabricObject, IText, Textbox, type XY } from 'fabric';
+import { ActiveSelection, Canvas, type FabricObject, IText, Textbox } from 'fabric';
 import { overlaps, type Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../../shared/board/model.ts';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
@@ -35,6 +35,7 @@ import { drawPicture } from './pageObjects.ts';
 import {
   imagesIn,
   isClose,
+  type Measured,
   measureOfPlan,
   measureOn,
   type PlanLine,
@@ -43,7 +44,6 @@ import {
   planOfMeasure,
   planUnder,
   rememberPlan,
-  stretchedPlans,
   withOtherPlan,
   withoutDeletedPlan,
 } from './planScale.ts';
@@ -84,10 +84,6 @@ export interface CanvasPorts {
   onChange: () => void;
   /** Undo and redo have changed the background. */
   onBackground?: (background: DrawingBackground) => void;
-  /** The user has stretched a plan in one direction, so it has no scale any more. */
-  onPlanStretched?: () => void;
-  /** Undo or redo has changed the page. `isStretched` tells whether it still has a plan without a scale. */
-  onStep?: (step: { isStretched: boolean }) => void;
   /** Called if an object has become too large for the page, so that its end is outside. */
   onCutOff?: () => void;
   onSelection: () => void;
@@ -153,14 +149,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       .filter((object) => !object.sornMasterObject && !object.sornDraft && object.sornRole !== 'background');
 
   const labels = createShapeLabels(canvas, ownObjects);
-  /** The plans that had been stretched after the last change. */
-  let stretched: readonly unknown[] = [];
-
-  /** Call it after every change, and when other objects are on the canvas. */
-  function rememberPlaces(): void {
-    labels.remember();
-    stretched = stretchedPlans(ownObjects());
-  }
 
   /** Returns the objects in the form in which they are stored. */
   function storedObjects(): LooseRecord[] {
@@ -195,7 +183,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     for (const object of [...own, ...master]) applyAccess(object);
     for (const object of own) keepScale(object, next.measure);
     if (!own.some(isOutlineOfPicture)) linkEarlierObjects();
-    rememberPlaces();
+    labels.remember();
     const state = stateOf();
     shownObjects = state.objects;
     if (next.keepsHistory) history.replaceCurrent(state);
@@ -272,7 +260,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     }
     refreshLegend();
     if (history.record(stateOf(), key)) ports.onChange();
-    rememberPlaces();
+    labels.remember();
     ports.onSelection();
     canvas.requestRenderAll();
   }
@@ -295,7 +283,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       history.insert(added, startedAt, changed, { changePage, key });
       ports.onChange();
     }
-    rememberPlaces();
+    labels.remember();
     ports.onSelection();
     canvas.requestRenderAll();
   }
@@ -339,9 +327,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.add(...objects.filter((object) => object !== undefined), ...master);
     // Measures that were pasted after an undo are also on the pages of later steps, but not in their legends.
     if (refreshLegend()) history.replaceCurrent(stateOf());
-    rememberPlaces();
+    labels.remember();
     ports.onChange();
-    ports.onStep?.({ isStretched: stretched.length > 0 });
     // Without its selection, the color that the user chooses next would change the background of the page.
     if (canvas.getActiveObjects().length === 0) select(ownObjects().filter(({ id }) => selectedIds.has(id)));
     else ports.onSelection();
@@ -455,7 +442,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     page = { ...page, measure };
     canvas.discardActiveObject();
     const changedPlan = line && planUnder(canvas, ownObjects(), line);
-    const changedPlans = changedPlan && rememberPlan(ownObjects(), measure, changedPlan);
+    const changedPlans = changedPlan && rememberPlan(ownObjects(), measure, changedPlan, line);
     for (const object of ownObjects().filter(isDimension)) {
       const own = planOfMeasure(ownObjects(), object);
       const { mmPerPx } = scaleOfMeasure(object);
@@ -463,8 +450,10 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       const isOfPage = own ? !own.sornPlanScale : !object.sornMeasure?.planId;
       const isChanged = changedPlans ? own && changedPlans.includes(own) : isOfPage && isClose(mmPerPx ?? 0, earlier);
       if (!isUnscaled && !isChanged) continue;
-      const plan = own ?? (isUnscaled ? planAt(ownObjects(), measurePointsOnCanvas(object, 1) ?? []) : undefined);
-      const scale = measureOn(plan, ownObjects(), measure);
+      const points = measurePointsOnCanvas(object, 1) ?? [];
+      const plan = own ?? (isUnscaled ? planAt(ownObjects(), points) : undefined);
+      const kind = object.sornMeasure?.kind ?? 'length';
+      const scale = measureOn(plan, ownObjects(), measure, { kind, points });
       if (scale.mmPerPx) redrawMeasure(object, { measure: scale, planId: plan?.id ?? null });
     }
     commit();
@@ -478,7 +467,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       page = { ...page, measure };
       linkOtherPlan();
     }
-    if (stretchedPlans(ownObjects()).some((id) => !stretched.includes(id))) ports.onPlanStretched?.();
   }
 
   /**
@@ -502,11 +490,11 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   }
 
   /** Returns the plan and the scale for a new measure. */
-  function scaleAt(points: readonly XY[]): Pick<MeasureLook, 'measure' | 'planId'> | null {
+  function scaleAt(measured: Measured): Pick<MeasureLook, 'measure' | 'planId'> | null {
     if (!page) return null;
     const objects = ownObjects();
-    const plan = planAt(objects, points);
-    return { measure: measureOn(plan, objects, page.measure), planId: plan?.id ?? null };
+    const plan = planAt(objects, measured.points);
+    return { measure: measureOn(plan, objects, page.measure, measured), planId: plan?.id ?? null };
   }
 
   /** Returns whether the page has taken over the scale of a plan. */
@@ -658,7 +646,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
           const after = stateOf().objects;
           rewriteObjects(new Map(before.map((json, index) => [json, after[index] ?? json])));
         }
-        rememberPlaces();
+        labels.remember();
       },
     }),
     commit,

@@ -64,8 +64,6 @@ export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author
   /** Handles pasted files like dropped ones. */
   takeFiles?: (files: readonly File[]) => void;
   onFailure: (error: unknown) => void;
-  onPlanStretched?: CanvasPorts['onPlanStretched'];
-  onStep?: CanvasPorts['onStep'];
   onUngroupable?: CommandPorts['onUngroupable'];
   /** Called if a text or table is too large for the page, so that its end is outside. */
   onCutOff?: CanvasPorts['onCutOff'];
@@ -95,8 +93,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     mediaAddress: media.address,
     onChange: session.changed,
     onBackground: session.changeBackground,
-    onPlanStretched: () => ports.onPlanStretched?.(),
-    onStep: (step) => ports.onStep?.(step),
     onCutOff: () => ports.onCutOff?.(),
     onSelection: () => editor.refresh(),
     onView: () => editor.followView(),

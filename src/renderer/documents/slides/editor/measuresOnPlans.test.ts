@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { FabricImage, type FabricObject, FabricText } from 'fabric';
+import { FabricImage, type FabricObject, FabricText, type XY } from 'fabric';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
@@ -29,11 +29,17 @@ beforeAll(() => {
   });
 });
 
-const lineAt = (x: number, y = 100) =>
-  [
-    { x, y },
-    { x: x + 300, y },
-  ] as const;
+type Wall = readonly [start: XY, end: XY];
+
+const lineAt = (x: number, y = 100): Wall => [
+  { x, y },
+  { x: x + 300, y },
+];
+
+const verticalLineAt = (x: number): Wall => [
+  { x, y: 50 },
+  { x, y: 350 },
+];
 
 const imageOf = (id: string, left: number) =>
   new FabricImage(new Image(), { id, left, top: 200, width: 400, height: 400, sornDrawingMediaId: id });
@@ -60,9 +66,9 @@ async function openFloors() {
   });
   const setScale = (mmPerPx: number, x: number) =>
     surface.setMeasure({ mmPerPx, unit: 'mm', calibratedAt: new Date(mmPerPx).toISOString() }, lineAt(x));
-  const measure = (x: number) => {
-    const look = { kind: 'length', points: lineAt(x), name: '', color: '#000000', scale: 1 } as const;
-    const scale = surface.scaleAt(look.points);
+  const measure = (points: Wall) => {
+    const look = { kind: 'length', points, name: '', color: '#000000', scale: 1 } as const;
+    const scale = surface.scaleAt(look);
     if (scale) surface.add(createMeasure({ ...look, ...scale }, { pieces: String }));
     surface.commit();
   };
@@ -103,8 +109,8 @@ async function openFloors() {
   );
   setScale(10, 50);
   setScale(20, 550);
-  measure(50);
-  measure(550);
+  measure(lineAt(50));
+  measure(lineAt(550));
   return floors;
 }
 
@@ -122,7 +128,7 @@ test.each<[string, (floors: Floors) => unknown, string[]]>([
     (floors) => {
       floors.surface.canvas.remove(floors.wallOf('3,000'));
       group(floors, 'first', 'title');
-      floors.measure(50);
+      floors.measure(lineAt(50));
     },
     [SECOND, FIRST],
   ],
@@ -193,6 +199,30 @@ test.each<[string, (floors: Floors) => unknown, string[]]>([
       floors.change({ scaleX: 0.5 });
     },
     ['3,000 mm from 125,100', SECOND],
+  ],
+  [
+    'the plan was stretched in one direction before other walls were measured',
+    (floors) => {
+      floors.select('first');
+      floors.change({ scaleX: 0.5 });
+      floors.measure([
+        { x: 125, y: 300 },
+        { x: 275, y: 300 },
+      ]);
+      floors.measure(verticalLineAt(125));
+    },
+    ['3,000 mm from 125,100', SECOND, '3,000 mm from 125,300', '3,000 mm from 125,50'],
+  ],
+  [
+    'the plan was stretched in one direction before its scale was corrected',
+    (floors) => {
+      floors.measure(verticalLineAt(50));
+      floors.select('first');
+      floors.change({ scaleX: 0.5 });
+      // The horizontal wall is now 150 px long.
+      floors.setScale(40, 50);
+    },
+    ['6,000 mm from 125,100', SECOND, '6,000 mm from 125,50'],
   ],
   [
     'the dimension was copied alone to a page without a scale',

@@ -110,9 +110,13 @@ export function keepScale(object: FabricObject, ofPage: MeasureScale): void {
 
 /** Returns how much longer the measure is on the page than in its own coordinates. */
 function growthOf(object: FabricObject): number {
-  const sizeOf = (points: readonly XY[]) =>
-    object.sornMeasure?.kind === 'area' ? Math.sqrt(polygonArea(points)) : polylineLength(points);
-  return sizeOf(measurePointsOnCanvas(object, 2) ?? []) / sizeOf(object.sornMeasure?.points ?? []) || 1;
+  const { kind = 'length', points = [] } = object.sornMeasure ?? {};
+  return measuredSize(kind, measurePointsOnCanvas(object, 2) ?? []) / measuredSize(kind, points) || 1;
+}
+
+/** Returns the length of a line, or the side of a square with the same area. Both grow like the scale. */
+export function measuredSize(kind: MeasureKind, points: readonly XY[]): number {
+  return kind === 'area' ? Math.sqrt(polygonArea(points)) : polylineLength(points);
 }
 
 export type MeasureChange = Partial<Pick<MeasureLook, 'name' | 'color' | 'measure' | 'planId'>>;

@@ -16,7 +16,7 @@ import { publicNameOf, useAccountName } from '../../../platform/session/accountN
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
 import { isHomeProject } from '../../../project/access/homeProject.ts';
-import { addToast, dismissToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
+import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isDeck } from '../deck/isDeck.ts';
@@ -90,15 +90,6 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
       onUngroupable: () => addToast({ type: 'warning', message: t('notice.ungroupable'), replaceKey: 'ungroupable' }),
       onMeasureProblem: (reason) => addToast({ type: 'warning', message: t(reason), replaceKey: 'measure-problem' }),
       onCutOff: () => addToast({ type: 'warning', message: t('notice.cutOff'), replaceKey: 'cut-off' }),
-      onPlanStretched() {
-        const setScale = { label: t('scale.title'), onClick: () => made.editor.chooseTool('calibrate') };
-        const message = t('scale.stretched');
-        addToast({ type: 'warning', message, duration: 15_000, actions: [setScale], replaceKey: 'plan-scale' });
-      },
-      onStep({ isStretched }) {
-        // The plan has its earlier scale again, so the user needn't set it.
-        if (!isStretched) dismissToast('plan-scale');
-      },
     });
     const watcher = new ResizeObserver(() =>
       made.surface.view.resize({ width: place.clientWidth, height: place.clientHeight }),

@@ -123,7 +123,7 @@ function pointsTool(
 export function measureTool(context: ToolContext, kind: MeasureLook['kind'], words: () => MeasureTexts): ToolRun {
   const { surface, style } = context;
   function draw(points: XY[]): FabricObject | null {
-    const scale = surface.scaleAt(points);
+    const scale = surface.scaleAt({ kind, points });
     if (!scale) return null;
     const look = { kind, points, name: '', color: style().color, scale: surface.markScale() };
     return createMeasure({ ...look, ...scale }, words());
@@ -146,7 +146,7 @@ export function measureTool(context: ToolContext, kind: MeasureLook['kind'], wor
     done(points) {
       const object = kind === 'area' && polygonArea(points) < 1 ? null : draw(points);
       if (!object) return;
-      const hasScale = kind === 'count' || surface.scaleAt(points)?.measure.mmPerPx;
+      const hasScale = kind === 'count' || surface.scaleAt({ kind, points })?.measure.mmPerPx;
       if (!hasScale && surface.page()?.measure.mmPerPx) context.warn('scale.otherPlan');
       if (kind === 'area') surface.addArea(object);
       else surface.add(object);
