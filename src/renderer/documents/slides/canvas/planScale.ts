@@ -71,9 +71,11 @@ export function rememberPlan(
 ): FabricImage[] {
   if (mmPerPx === null || !calibratedAt) return [];
   const before = plan.sornPlanScale;
-  // The plan may have been stretched since its scale was set. One line can't tell both scales, but their ratio is known.
-  const { x, y } = before ?? plan.getObjectScaling();
-  const factor = mmPerPx / ((line && scaleAlong(plan, { kind: 'length', points: line })) ?? 1);
+  const size = plan.getObjectScaling();
+  // If the plan was stretched since its scale was set, one line can't tell both scales, but their ratio is known.
+  const known = isClose(size.x, size.y) ? undefined : before;
+  const { x, y } = known ?? size;
+  const factor = mmPerPx / ((known && line && scaleAlong(plan, { kind: 'length', points: line })) ?? 1);
   const scale = { x: x * factor, y: y * factor };
   // Copies of the plan show the same walls. But a copy can also be cropped to a detail that was drawn with another scale. Then
   // the user has set its scale separately.

@@ -225,6 +225,19 @@ test.each<[string, (floors: Floors) => unknown, string[]]>([
     ['6,000 mm from 125,100', SECOND, '6,000 mm from 125,50'],
   ],
   [
+    'the plan got its scale while it was stretched, and another one after its proportions were restored',
+    (floors) => {
+      floors.measure(verticalLineAt(50));
+      floors.select('first');
+      floors.change({ scaleX: 0.5 });
+      floors.setScale(40, 50);
+      floors.select('first');
+      floors.change({ scaleX: 1 });
+      floors.setScale(20, 50);
+    },
+    ['6,000 mm from 50,100', SECOND, '6,000 mm from 50,50'],
+  ],
+  [
     'the dimension was copied alone to a page without a scale',
     async (floors) => {
       floors.surface.select([floors.wallOf('3,000')]);
