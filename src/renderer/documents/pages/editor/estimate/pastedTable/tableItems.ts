@@ -71,10 +71,14 @@ export function titlesOf(lines: Lines): string[] {
   });
 }
 
-/** For example "설치단가", "개당 설치비" and "시공비(원/㎡)", but not "야간수당" or "식당 공사비". */
-export const namesUnitPrice = (title: string): boolean =>
-  roleOfHeading(title) === 'p' ||
-  /단가|price|(?<!추)가$|[^\s(수식담할배]당|\/\s*(?:㎡|m|평|개|ea)(?![a-z가-힣])|\b(?:per|each)\b/i.test(title);
+const COUNTED = '(?:㎡|m2|m²|m|평|헤베|개|대|장|매|조|본|인|명|세트|자|폭|회|일|ea)';
+const PRICE_FOR_ONE = new RegExp(
+  `단가|unit price|(?<!추)가$|(?:^|[\\s(])${COUNTED}당|/\\s*${COUNTED}(?![a-z가-힣])|\\b(?:per|each)\\b`,
+  'i',
+);
+
+/** For example "설치단가", "개당 설치비" and "시공비(원/㎡)", but not "야간수당" or "마당 공사비". */
+export const namesUnitPrice = (title: string): boolean => roleOfHeading(title) === 'p' || PRICE_FOR_ONE.test(title);
 
 /**
  * Returns by how much an extra amount changes the amount of the item: a discount lowers it, and a unit price counts for each piece. `item` is
