@@ -87,7 +87,7 @@ test('copies texts from top to bottom, with the numbers of their lists', () => {
   const list = 'Order<ol><li>Demolition</li><li>Floor<ul><li>Oak</li></ul></li></ol>';
   const nodes = [text('end', 900, 'Paint'), text('start', 0, list)];
   const clip = { userId: 'mina', boardId: 'board', scope: null, edges: [], strokes: [], nodes };
-  expect(clipToText(clip)).toBe('Order\n1. Demolition\n2. Floor\n- Oak\nPaint');
+  expect(clipToText(clip)).toBe('Order\n1. Demolition\n2. Floor\n  - Oak\nPaint');
   expect(clipToHtml(clip)).toContain(`<div>${list}</div><p>Paint</p>`);
 });
 
