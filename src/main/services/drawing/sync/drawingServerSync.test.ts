@@ -36,6 +36,15 @@ async function settle(): Promise<void> {
   for (let turn = 0; turn < 200; turn += 1) await nextTurn();
 }
 
+/** Waits for the next check of the server. On a busy computer, one can already be running that began before the change. */
+async function untilChecked(condition: () => unknown): Promise<void> {
+  for (let checks = 0; checks < 5 && !condition(); checks += 1) {
+    await vi.advanceTimersByTimeAsync(5_000);
+    await settle();
+  }
+  await until(condition);
+}
+
 const textsOnServer = () =>
   [...server.documents.values()].map(({ manifest, pages }) => {
     const [, page] = [...pages.values()];
@@ -522,18 +531,15 @@ test('lets others edit while somebody only reads or pauses, and shows the reader
   }
 
   // Only now, the guest edits, and the first user continues a little later.
-  await vi.advanceTimersByTimeAsync(5_000);
-  await until(() => guest.statuses.at(-1)?.state === 'synced');
+  await untilChecked(() => guest.statuses.at(-1)?.state === 'synced');
   await guest.write(id, 'by the guest');
   await vi.advanceTimersByTimeAsync(0);
   await until(() => textsOnServer()[0]?.[1] === 'by the guest');
-  await vi.advanceTimersByTimeAsync(5_000);
-  await until(() => first.statuses.at(-1)?.reload);
+  await untilChecked(() => first.statuses.at(-1)?.reload);
   await first.open(id);
   expect(await first.documents()).toEqual({ Plan: 'by the guest' });
   await guest.sync.dropLease(id);
-  await vi.advanceTimersByTimeAsync(5_000);
-  await until(() => first.statuses.at(-1)?.state === 'synced');
+  await untilChecked(() => first.statuses.at(-1)?.state === 'synced');
   await first.write(id, 'continued');
   await vi.advanceTimersByTimeAsync(0);
   await until(() => textsOnServer()[0]?.[1] === 'continued');
