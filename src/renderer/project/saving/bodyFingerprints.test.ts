@@ -22,6 +22,7 @@ it.each([
   ['merges new tasks, links and appointments', { lamp: { days: 2 } }, { desk: { days: 3 } }, 'joined'],
   ['merges different fields of a task', { sofa: { days: 2 } }, { sofa: { assignee: 'Kim' } }, 'joined'],
   ['asks about a field of a task that both have changed', { sofa: { days: 2 } }, { sofa: { days: 3 } }, 'conflict'],
+  ['asks about the start and the end of a task', { sofa: { start: '6' } }, { sofa: { end: '5' } }, 'conflict'],
 ])('%s of two computers', (_, own, other, kind) => {
   const plan = (edits: Record<string, object>, updatedAt: string) => {
     const tasks = Object.entries({ sofa: {}, ...edits });

@@ -27,6 +27,13 @@ test.each([
     [item('a', { text: 'theirs' })],
     [item('a', { text: 'theirs' })],
   ],
+  [
+    'edits of the start and the end of an event',
+    [item('a', { start: '1', end: '2', allDay: true })],
+    [item('a', { start: '8', end: '2', allDay: true, color: 'red' })],
+    [item('a', { start: '1', end: '4', allDay: true })],
+    [item('a', { start: '1', end: '4', allDay: true, color: 'red' })],
+  ],
   ['new tasks of both people', [a, b], [a, c, b], [a, b, d], [a, c, b, d]],
   ['a deleted task', [a, b], [a], [item('a', { text: 'theirs' }), b], [item('a', { text: 'theirs' })]],
   [

@@ -1,5 +1,6 @@
 /** Merges two changes to the same list of the schedule, for example an undo and the edits that others have made since. */
 import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
+import { TIME_FIELDS } from '../content/planningFields.ts';
 import type { PlainRecord, PlainValue } from '../model.ts';
 import { mergeRecordLists } from './mergeRecordLists.ts';
 
@@ -10,7 +11,7 @@ export function mergePlanningLists(base: PlainValue, mine: PlainValue, theirs: P
   // Entries that can't be merged are only in these lists.
   if (isSameValue(mine, base) || isSameValue(mine, theirs)) return theirs;
   if (isSameValue(theirs, base)) return mine;
-  return mergeRecordLists(itemsOf(base), itemsOf(mine), itemsOf(theirs), ({ id }) => String(id));
+  return mergeRecordLists(itemsOf(base), itemsOf(mine), itemsOf(theirs), ({ id }) => String(id), TIME_FIELDS);
 }
 
 export function itemsOf(list: PlainValue): PlanningItem[] {

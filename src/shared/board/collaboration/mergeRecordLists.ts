@@ -1,18 +1,19 @@
 /** Merges two versions of a list of records, such as tasks or layers. Each record is merged field by field. */
 import { isSameValue } from '../content/plainValues.ts';
 
-/** If both people changed the same field of a record, `theirs` wins. */
+/** If both people changed the same field of a record, `theirs` wins. `linked` are fields that count as one. */
 export function mergeRecordLists<Item extends object>(
   base: readonly Item[],
   mine: readonly Item[],
   theirs: readonly Item[],
   idOf: (item: Item) => string,
+  linked: readonly (keyof Item)[] = [],
 ): Item[] {
   const byId = (list: readonly Item[]) => new Map(list.map((item) => [idOf(item), item]));
   const [before, own, other] = [byId(base), byId(mine), byId(theirs)];
   const merged = new Map<string, Item>();
   for (const id of new Set([...other.keys(), ...own.keys()])) {
-    const item = mergedItem(before.get(id), own.get(id), other.get(id));
+    const item = mergedItem(before.get(id), own.get(id), other.get(id), linked);
     if (item) merged.set(id, item);
   }
   const isReordered = !isSameValue(orderOf(before, own), orderOf(own, before));
@@ -25,19 +26,27 @@ function mergedItem<Item extends object>(
   base: Item | undefined,
   mine: Item | undefined,
   theirs: Item | undefined,
+  linked: readonly (keyof Item)[],
 ): Item | undefined {
   if (!mine || !theirs) {
     const left = mine ?? theirs;
     return base && isSameValue(left, base) ? undefined : left;
   }
-  return base ? mergeRecords(base, mine, theirs) : theirs;
+  return base ? mergeRecords(base, mine, theirs, linked) : theirs;
 }
 
 /** Returns their record with the fields that only this person has changed. */
-export function mergeRecords<Item extends object>(base: Item, mine: Item, theirs: Item): Item {
+export function mergeRecords<Item extends object>(
+  base: Item,
+  mine: Item,
+  theirs: Item,
+  linked: readonly (keyof Item)[] = [],
+): Item {
   const merged = { ...theirs };
+  const hasChanged = (item: Item, field: keyof Item) =>
+    (linked.includes(field) ? linked : [field]).some((one) => !isSameValue(base[one], item[one]));
   for (const field of Object.keys({ ...base, ...mine }) as (keyof Item)[]) {
-    if (isSameValue(base[field], mine[field]) || !isSameValue(base[field], theirs[field])) continue;
+    if (!hasChanged(mine, field) || hasChanged(theirs, field)) continue;
     if (mine[field] === undefined) delete merged[field];
     else merged[field] = mine[field];
   }

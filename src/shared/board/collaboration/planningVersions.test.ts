@@ -21,6 +21,12 @@ test.each<[string, PlainRecord[], PlainRecord[], PlainRecord[]]>([
     ],
   ],
   ['different fields', [{ ...a, days: 2 }, b], [{ ...a, color: 'red' }, b], [{ ...a, days: 2, color: 'red' }, b]],
+  [
+    'the start and the end of an event',
+    [{ ...a, start: 5, color: 'red' }, b],
+    [{ ...a, end: 3 }, b],
+    [{ ...a, end: 3, color: 'red' }, b],
+  ],
   ['a new task and a new order', [a, c, b], [b, a], [c, b, a]],
   ['a deleted and a new task', [b], [a, b, c], [b, c]],
   ['a deleted task that somebody else has edited', [b], [{ ...a, days: 2 }, b], [{ ...a, days: 2 }, b]],

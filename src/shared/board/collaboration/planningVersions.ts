@@ -4,6 +4,7 @@
  * version, and the newest one wins. The result is the same in whatever order the copies arrive.
  */
 import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
+import { TIME_FIELDS } from '../content/planningFields.ts';
 import type { PlainRecord, PlainValue } from '../model.ts';
 import { itemsOf, type PlanningItem } from './mergePlanning.ts';
 
@@ -149,7 +150,10 @@ function comparePlaces(first: Entry, second: Entry): number {
 }
 
 function changedFields(before: PlanningItem, after: PlanningItem): string[] {
-  return Object.keys({ ...before, ...after }).filter((field) => !isSameValue(before[field], after[field]));
+  const changed = Object.keys({ ...before, ...after }).filter((field) => !isSameValue(before[field], after[field]));
+  // With the same version, all of them are replaced together.
+  const isMoved = changed.some((field) => TIME_FIELDS.includes(field));
+  return isMoved ? [...new Set([...changed, ...TIME_FIELDS])] : changed;
 }
 
 /** Newer than all known versions, even if the clock of this computer is slow. */

@@ -4,6 +4,12 @@ import { cloneBoardRecord } from './plainValues.ts';
 /** The fields of the planning whose entries are merged individually. */
 export const PLANNING_LISTS = ['ganttTasks', 'ganttLinks', 'calendarEvents'] as const;
 
+/**
+ * The fields that say when a task or an event takes place. They must come from the same edit: with the start of one and the end
+ * of another, an event could end before it starts.
+ */
+export const TIME_FIELDS: readonly string[] = ['start', 'end', 'duration', 'type', 'allDay', 'ownStart', 'ownDuration'];
+
 export type PlanningListKey = (typeof PLANNING_LISTS)[number];
 
 /** Only shared documents contain this field: the versions of the list's entries. */
