@@ -220,6 +220,19 @@ test.each([
     ],
     '',
   ],
+  // Beside other tasks, these are dates.
+  [
+    '철거 1/4\n목공 1/6',
+    [
+      [
+        [
+          { name: '철거', start: '2027-01-04', days: 1 },
+          { name: '목공', start: '2027-01-06', days: 1 },
+        ],
+      ],
+    ],
+    '',
+  ],
   ['공종\t기간\n목공\t2/8~12', [[[{ name: '목공', start: '2027-02-08', days: 5 }]]], ''],
   [
     [
@@ -274,8 +287,11 @@ test.each([
   // This can also mean half bricks.
   ['1/2 벽돌', { name: '1/2 벽돌', start: '2027-01-02', days: 1 }],
   ['1/4 철거', { name: '철거', start: '2027-01-04', days: 1 }],
-  // These can also be heights.
-  ['층고 2.3~2.7', { name: '층고 2.3~2.7', start: '2027-02-03', days: 5 }],
+  // These are heights and parts.
+  ['층고 2.3~2.7', { name: '층고 2.3~2.7' }],
+  ['A동 1/2', { name: 'A동 1/2' }],
+  ['Phase (1/2)', { name: 'Phase (1/2)' }],
+  ['철거 1/4(월)', { name: '철거', start: '2027-01-04', days: 1 }],
   // Without a line before, this can also be a duration.
   ['3일 양생', { name: '3일 양생' }],
   ['도장 1/14(오전)~15(오후)', { name: '도장 오전 오후', start: '2027-01-14', days: 2 }],

@@ -34,6 +34,7 @@ export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[]
     isLengthHeading(headings[column] ?? '') && readDuration(cell) !== null;
   const isLengthWithUnit = (cell: string, column: number) =>
     column > 0 && !isHeading(headings[column] ?? '') && hasUnit(cell);
+  const isList = rows.filter((row) => row.some(Boolean)).length > 1;
   /** The last date. The following ones can leave out its year and month. */
   let previous = '';
   // Long tables repeat their headings on each page.
@@ -43,9 +44,9 @@ export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[]
     const length = row.some(isLength) ? row.findIndex(isLength) : row.findIndex(isLengthWithUnit);
     const texts = row.filter((cell, column) => column !== person && column !== length && !isLength(cell, column));
     const isLine = texts.filter(Boolean).length === 1;
-    const task = (isLine ? readDatedLine(texts.join(''), previous) : readDatedRow(texts, previous)) ?? {
-      name: texts.join(' '),
-    };
+    const isName = isLine && !isList && MAYBE_NAME.test(texts.join(''));
+    const read = isLine ? readDatedLine(texts.join(''), previous) : readDatedRow(texts, previous);
+    const task = (!isName && read) || { name: texts.join(' ') };
     previous = task.start ?? previous;
     const line = isLine ? splitLength(task.name) : null;
     const name = (line?.text ?? task.name).trim().slice(0, MAX_NAME_LENGTH);
@@ -197,6 +198,11 @@ const ROW_NUMBER = /^\d+\.?$/;
 const HALF_PERIOD = /^(~|까지)|~$/;
 /** "1/2 벽돌" can mean half bricks, and "층고 2.3~2.7" heights. The days are used, but stay in the name. */
 const MAYBE_SIZE = /^(1\/2|3\/4)\s|\s\d\.\d ?~ ?\d\.\d$/;
+/**
+ * The end of "Phase 1/2" and "층고 2.3~2.7". In a list, such numbers are usually dates, but a single name can end with a part or
+ * a size.
+ */
+const MAYBE_NAME = /^[^/]*[\s(]\d+\/\d+\)?$|\s\d\.\d ?~ ?\d\.\d$/;
 /** A day without a month at the start of a line, or with its weekday. "3일 뒤 검수" is something else. */
 const DAY_OF_MONTH =
   /^\d{1,2}(?=(?:, ?\d{1,2})*일(?:[(~,–-]| (?!뒤|후|전|동안)))|(?<=\s)\d{1,2}(?=일 ?\([월화수목금토일]\))/;
