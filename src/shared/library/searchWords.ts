@@ -5,7 +5,7 @@
 export function searchWords(search: string): string[] {
   const text = search.toLowerCase().replace(/[×*]/g, 'x');
   return text
-    .replace(/(\d)\s*x\s*(\d+|$)(\s*mm?\b)?/g, '$1x$2 ')
+    .replace(/(\d)\s*x\s*(\d+(?:\.\d*)?|$)(\s*mm?\b)?/g, '$1x$2 ')
     .split(/\s+/)
     .filter(Boolean);
 }

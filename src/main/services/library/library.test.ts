@@ -243,6 +243,10 @@ test('stores items in folders, and keeps the items when a folder is deleted', as
 test('finds items by the size on their cards', async () => {
   const size = { sizeWidthMm: 300, sizeHeightMm: 600, sizeBasis: 'single_tile' };
   await ask('library:save-item', sofa('tile', { nodeData: size, width: 1024, height: 2048 }));
+  const strip = { sizeWidthMm: 12.5, sizeHeightMm: 300.5, sizeBasis: 'single_tile' };
+  await ask('library:save-item', {
+    item: { id: 'strip', name: 'Strip', nodeType: 'documentFileNode', nodeData: strip },
+  });
   const plan = { nodeType: 'documentFileNode', width: 800, height: 600 };
   await ask('library:save-item', { item: { ...plan, id: 'plan', name: 'Oak 90*900' } });
   for (const [search, found] of [
@@ -254,6 +258,9 @@ test('finds items by the size on their cards', async () => {
     ['60', ['tile']],
     ['300 ×', ['tile']],
     ['600 × 300 m', ['tile']],
+    ['12.5', ['strip']],
+    ['12.5 × 300.5 mm', ['strip']],
+    ['300.5 x 12.', ['strip']],
     // Most photos have some size with these digits.
     ['80', []],
     ['1024x2048', []],
