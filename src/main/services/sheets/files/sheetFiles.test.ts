@@ -94,6 +94,12 @@ test.each([
   expect(rows.flatMap((row) => row[1]?.v ?? []).slice(1)).toEqual(values);
 });
 
+test('reads the separator of a CSV file from a first line of its own, and leaves that line out', () => {
+  const { sheets } = csvToWorkbook(Buffer.from('\ufeffsep=,\r\nOak;oiled,1\r\nElm;raw,2'), 'x');
+  const rows = Object.values(sheets.sheet1?.cellData ?? {});
+  expect(rows.map((row) => row[0]?.v)).toEqual(['Oak;oiled', 'Elm;raw']);
+});
+
 test.each([
   ['1.1', undefined],
   ['1.10', '0.00'],

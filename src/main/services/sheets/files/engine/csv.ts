@@ -32,8 +32,10 @@ export function csvToWorkbook(bytes: Uint8Array, title: string): WorkbookSnapsho
   const text = decodeCsv(bytes);
   if (text.includes('\0')) throw codedError('office_unsupported_file', { reason: 'type' });
   const cellData: Record<string, Record<string, CellSnapshot>> = {};
-  const separator = separatorOf(text);
-  const records = parseCsv(text, separator);
+  // Some programs write the separator for Excel into a first line of its own.
+  const [line, named] = /^sep=([\t;,])\r?\n/i.exec(text) ?? [''];
+  const separator = named ?? separatorOf(text);
+  const records = parseCsv(text.slice(line.length), separator);
   const decimalMark = separator === ',' ? '.' : decimalMarkOf(records, separator);
   records.forEach((record, row) => {
     const cells = record.flatMap((field, column) =>
