@@ -92,6 +92,13 @@ export function SceneList() {
                 data-entry
                 onClick={() => showScene(id)}
                 onDoubleClick={() => !isReadOnly && setNaming(id)}
+                onKeyDown={(event) => {
+                  if (isReadOnly) return;
+                  if (event.key === 'F2') setNaming(id);
+                  else if (event.key === 'Delete') void remove(id, scene.name);
+                  else return;
+                  event.preventDefault();
+                }}
               >
                 <VrWorkflowThumbnail assetId={scene.image.thumbnail?.assetId} />
                 <span title={scene.name}>{scene.name}</span>
@@ -136,7 +143,7 @@ export function SceneList() {
           return [
             {
               entries: [
-                { label: t('actions.rename'), icon: Pencil, run: () => setNaming(id) },
+                { label: t('actions.rename'), icon: Pencil, shortcut: 'F2', run: () => setNaming(id) },
                 {
                   label: t('scenes.makeStart'),
                   icon: Flag,
@@ -160,6 +167,7 @@ export function SceneList() {
                 {
                   label: t('actions.delete'),
                   icon: Trash2,
+                  shortcut: 'Delete',
                   danger: true,
                   run: () => void remove(id, scene.name),
                 },
