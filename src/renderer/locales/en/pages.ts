@@ -113,6 +113,7 @@ const pages: English<typeof korean> = {
     placeholder: 'Type something, or press “/” for blocks',
     pictureFailed: 'Couldn’t save the image.',
     pictureLeft: 'You left the page before all images were added. Open it and add the missing ones again.',
+    onlyPictures: 'Pages can only contain image files. Add other files to a board instead.',
     pictureWrong: 'Couldn’t read the file as an image. Save it as PNG or JPG, then try again.',
     picturesCopying: 'Adding images',
     picturesCopied: 'Images added.',

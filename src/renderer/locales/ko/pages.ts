@@ -106,6 +106,7 @@ const pages = {
     placeholder: '내용을 입력하거나 ‘/’로 블록을 추가하세요',
     pictureFailed: '이미지를 저장하지 못했어요.',
     pictureLeft: '이미지를 모두 넣기 전에 페이지를 나갔어요. 페이지를 열고 빠진 이미지를 다시 넣어 주세요.',
+    onlyPictures: '페이지에는 이미지 파일만 넣을 수 있어요. 다른 파일은 보드에 추가해 주세요.',
     pictureWrong: '이미지로 읽을 수 없는 파일이에요. PNG나 JPG로 저장한 뒤 다시 추가해 주세요.',
     picturesCopying: '이미지를 추가하는 중',
     picturesCopied: '이미지를 추가했어요.',

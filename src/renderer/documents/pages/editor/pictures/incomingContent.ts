@@ -208,7 +208,7 @@ function takeContent(data: DataTransfer, editor: PageEditorCore, range: DropRang
   const images = files.filter(({ type }) => type.startsWith('image/'));
   if (images.length < files.length) {
     // Pages have no block for other files, and the editor would ignore them without a message.
-    addToast({ type: 'error', message: i18n.t('pages:editor.pictureWrong'), replaceKey: 'page-wrong-files' });
+    addToast({ type: 'error', message: i18n.t('pages:editor.onlyPictures'), replaceKey: 'page-wrong-files' });
     if (images.length === 0) return true;
   }
   if (images.length > 0 && (!html || isShownByImage(html))) {
