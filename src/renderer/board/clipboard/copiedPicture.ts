@@ -1,6 +1,6 @@
 /**
- * Copies images from a board for other programs. A single image is copied as such. Boards also find its node, in a custom
- * clipboard format that only web pages can read. The node is not added as HTML, because programs that prefer HTML would
+ * Copies images and sketches from a board for other programs. A single image is copied as such. Boards also find its node, in a
+ * custom clipboard format that only web pages can read. The node is not added as HTML, because programs that prefer HTML would
  * then ignore the image. The clipboard has no format for several images, so they are embedded in the HTML.
  */
 import type { BoardNode } from '../../../shared/board/model.ts';
@@ -15,7 +15,7 @@ import { finalNodeOf } from '../nodes/picture/finalPicture.ts';
 import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { readPicture } from '../nodes/picture/readPicture.ts';
 import { type BoardClip, clipToHtml, clipToText, isImage } from './boardClip.ts';
-import { drawMarks, type ImageMarks, marksOnImages } from './copiedMarks.ts';
+import { drawMarks, drawSketch, type ImageMarks, marksOnImages, sketchOf } from './copiedMarks.ts';
 import { readSystemClipboard } from './readTransfer.ts';
 
 const PNG = 'image/png';
@@ -31,10 +31,14 @@ const MAX_WIDTH = 600;
 /** `html` is what the copy has already put on the clipboard. */
 export async function writeCopiedPictures(canvas: BoardCanvasCore, clip: BoardClip, html: string): Promise<void> {
   const images = clip.nodes.filter(isImage);
+  if (images.length > MAX_EMBEDDED) return;
+  const sketch = sketchOf(clip);
   const [node] = images;
-  if (!node || images.length > MAX_EMBEDDED) return;
-  const isAlone = clip.nodes.length === 1 && !clip.strokes.length && !pictureOf(node).isStill;
-  const writing = isAlone ? writePicture(canvas, node, html) : embedPictures(canvas, { clip, images, html });
+  if (!node && !sketch) return;
+  const isImageAlone = node && clip.nodes.length === 1 && !clip.strokes.length && !pictureOf(node).isStill;
+  const writing = isImageAlone
+    ? writePicture(canvas, node, html)
+    : embedPictures(canvas, { clip, images, sketch, html });
   // The HTML with the nodes is already on the clipboard, so boards can still paste it.
   await writing.catch((error) => console.warn('[board] copied images are for boards alone:', messageOf(error)));
 }
@@ -51,7 +55,12 @@ async function writePicture(canvas: BoardCanvasCore, node: BoardNode, html: stri
 
 async function embedPictures(
   canvas: BoardCanvasCore,
-  { clip, images, html }: { clip: BoardClip; images: readonly BoardNode[]; html: string },
+  {
+    clip,
+    images,
+    sketch,
+    html,
+  }: { clip: BoardClip; images: readonly BoardNode[]; sketch: BoardNode | null; html: string },
 ): Promise<void> {
   const newerCopy = followNextCopy();
   const elements = new Map<string, string>();
@@ -61,10 +70,11 @@ async function embedPictures(
     elements.set(node.id, await embeddedPicture(canvas, node, marks.get(node.id)));
     if (newerCopy.aborted) return;
   }
+  const drawn = sketch ? await imageElement(drawSketch(sketch), nodeDisplayTitle(sketch)) : '';
   // The user may have copied something in another program meanwhile.
   const current = await readSystemClipboard();
   if (!current.getData('text/html').includes(html)) return;
-  const formats = { 'text/html': clipToHtml(clip, elements), 'text/plain': clipToText(clip) };
+  const formats = { 'text/html': clipToHtml(clip, elements) + drawn, 'text/plain': clipToText(clip) };
   await navigator.clipboard.write([new ClipboardItem(formats)]);
 }
 
@@ -78,11 +88,15 @@ async function embeddedPicture(
   if (!address) throw codedError('picture_missing');
   const surface = drawPicture(await createImageBitmap(await (await fetch(address)).blob()), turns);
   if (marks) drawMarks(surface, marks);
+  return imageElement(surface, nodeDisplayTitle(node));
+}
+
+async function imageElement(surface: OffscreenCanvas, name: string): Promise<string> {
   const pen = surface.getContext('2d');
   // Word can't read the stored WebP format.
   const image = await surface.convertToBlob({ type: pen && isOpaque(pen) ? 'image/jpeg' : PNG, quality: 0.88 });
   const width = Math.min(surface.width, MAX_WIDTH);
-  return `<p><img src="${await dataUrlOf(image)}" width="${width}" alt="${escapeHtml(nodeDisplayTitle(node))}"></p>`;
+  return `<p><img src="${await dataUrlOf(image)}" width="${width}" alt="${escapeHtml(name)}"></p>`;
 }
 
 async function drawFinalPicture({ board, assets }: BoardCanvasCore, node: BoardNode): Promise<Blob> {
