@@ -122,6 +122,11 @@ export function awaitedCell(table: TableModel, { endRow, column }: TableRect): T
   return normalizeTableSelection({ row: isFree ? row : row - 1, column, mode: isFree ? 'cell' : 'entered' }, table);
 }
 
+/** Returns the first cell for pasted ones. This can be in a new row, see `isRowAwaited`. */
+export function pasteStart(table: TableModel, selection: TableSelection): { row: number; column: number } {
+  return { row: isRowAwaited(table, selection) ? table.rows : selection.row, column: selection.column };
+}
+
 /** Returns false if some of the cells would be beyond the maximum size of a table. */
 export function fitsTable({ cells }: TableBlock, { row, column } = { row: 0, column: 0 }): boolean {
   const lastColumn = MAX_TABLE_COLUMNS - column;
@@ -355,8 +360,7 @@ function pasteCells(
   selection: TableSelection,
   { cells: block, merges: pasted = [] }: TableBlock,
 ): { model: TableModel; selection: unknown } | null {
-  const { column } = selection;
-  const row = isRowAwaited(model, selection) ? model.rows : selection.row;
+  const { row, column } = pasteStart(model, selection);
   const size = { rows: block.length, columns: Math.max(0, ...block.map((line) => line.length)) };
   if (!size.rows || !size.columns) return null;
   const grown = growTableForPaste(model, { row, column }, size);

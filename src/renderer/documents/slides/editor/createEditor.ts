@@ -264,6 +264,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     chooseTool,
     editText: texts.edit,
     changeTable: texts.changeSelectedTable,
+    pasteCells: texts.pasteCells,
     continueCell: texts.continueCell,
     /**
      * For shortcuts. An open cell stays open. Returns false if no table is selected, and no text is being typed into a new

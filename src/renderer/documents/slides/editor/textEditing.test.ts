@@ -1,11 +1,11 @@
 // @vitest-environment jsdom
-import { Rect, Textbox } from 'fabric';
+import { Point, Rect, Textbox } from 'fabric';
 import { expect, test } from 'vitest';
 import { createStore } from 'zustand';
-import { createTable } from '../../../../shared/board/table/tableModel.ts';
+import { createTable, MAX_TABLE_ROWS } from '../../../../shared/board/table/tableModel.ts';
 import { createSlideCanvas } from '../canvas/slideCanvas.ts';
 import { DEFAULT_STYLE } from '../objects/style.ts';
-import { createTableObject } from '../objects/table.ts';
+import { createTableObject, tableCellBoxes } from '../objects/table.ts';
 import { createTextEditing, type OpenText } from './textEditing.ts';
 
 function openEditing() {
@@ -147,6 +147,27 @@ test('opens the cell again after a paste and after an undo, so that the next let
   await store.getState().openText?.cell?.reopenAfter(replaceTable, { isUndo: true });
   store.getState().openText?.done('Pine');
   expect(surface.ownObjects()[0]?.sornTable).toMatchObject({ columns: 1, cells: [{ text: 'Pine' }] });
+});
+
+test('the next letters stay in the table after a paste into its cells, of which no row is lost', () => {
+  const { surface, store, edit, pasteCells } = openEditing();
+  const table = createTableObject(createTable(MAX_TABLE_ROWS - 1, 1));
+  surface.add(table);
+  surface.select([table]);
+  edit(
+    table,
+    tableCellBoxes(table)
+      .map(({ left, top }) => new Point(left + 1, top + 1).transform(table.calcTransformMatrix()))
+      .at(-1),
+  );
+  store.getState().openText?.done('Oak');
+  // The next text belongs in a new row, which is the last possible one.
+  store.getState().openText?.cell?.move('down');
+  store.getState().openText?.cell?.move('down');
+  const pasted = [[{ text: 'Pine' }], [{ text: 'Ash' }]];
+  expect(pasteCells({ cells: pasted })).toBe(false);
+  expect(pasteCells({ cells: pasted.slice(0, 1) })).toBe(true);
+  expect(store.getState().openText).toMatchObject({ text: 'Pine', isWaiting: false });
 });
 
 test('undo of a row that was added by mistake opens the last cell again, and keeps its text', async () => {

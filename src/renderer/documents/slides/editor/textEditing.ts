@@ -3,7 +3,9 @@ import { type FabricObject, Group, IText, Point, util } from 'fabric';
 import type { StoreApi } from 'zustand';
 import {
   applyTableCommand,
+  fitsTable,
   isRowAwaited,
+  pasteStart,
   type TableBlock,
   type TableCommand,
 } from '../../../../shared/board/table/tableCommands.ts';
@@ -57,6 +59,8 @@ export interface OpenCell {
   selection: TableSelection;
   /** Opens another cell. */
   move(direction: CellDirection): void;
+  /** Returns whether the table has enough room for these cells, from this one on. */
+  canPaste(cells: TableBlock): boolean;
   /** Fills the cells from this one on. */
   paste(cells: TableBlock): void;
   /**
@@ -255,6 +259,7 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
           showCell(current, moved.selection);
           openCell(current, moved.selection.row, moved.selection.column);
         },
+        canPaste: (cells) => fitsTable(cells, opened),
         paste(cells) {
           // The new row is still missing if the user has removed its text again.
           const isRowMissing = row === current.sornTable?.rows;
@@ -411,6 +416,25 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     changeSelectedTable(command: TableCommand): void {
       const [object] = surface.selected();
       if (object && isTable(object) && !isLocked(object)) changeTable(object, command);
+    },
+    /**
+     * Pastes into the selected cells, or into a new table. Returns false if there are none, or if the table would have too many
+     * cells.
+     */
+    pasteCells(block: TableBlock): boolean {
+      const { cells, openText } = store.getState();
+      const target = cells ?? openText?.cell?.selection;
+      const [object] = surface.selected();
+      if (!target || !object || !isTable(object) || !object.sornTable || isLocked(object)) return false;
+      const { row, column } = pasteStart(object.sornTable, target);
+      if (!fitsTable(block, { row, column })) return false;
+      const next = changeTable(object, { action: 'paste-cells', payload: block }, target);
+      if (!next) return true;
+      // Without an open cell, the next letters would choose tools. The pasted cells stay selected, for example for a color.
+      const { cells: pasted } = store.getState();
+      openCell(next, row, column);
+      store.setState({ cells: pasted });
+      return true;
     },
     /**
      * Opens the paused cell again. Otherwise, the next letters would choose tools. Returns false if there is none.

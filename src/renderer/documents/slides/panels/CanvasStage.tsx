@@ -1,6 +1,5 @@
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import { isLetter, WAITING_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
@@ -114,10 +113,10 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
       return;
     }
     const cells = field.cell && readSeveralCells(event.clipboardData);
-    if (!cells || !fitsTable(cells, editor.store.getState().cells ?? undefined)) return;
+    if (!cells || !field.cell?.canPaste(cells)) return;
     event.preventDefault();
     finish();
-    field.cell?.paste(cells);
+    field.cell.paste(cells);
   }
 
   return (

@@ -37,7 +37,7 @@ test.each([
 });
 
 test('pastes the content that was copied last', async () => {
-  const editor = { store: createStore(() => ({ cells: null as object | null })), changeTable: vi.fn() };
+  const editor = { pasteCells: vi.fn(() => false) };
   const inserts = {
     insertPictures: vi.fn(async () => ['image'] as never),
     insertText: vi.fn(() => 'text' as never),
@@ -45,7 +45,7 @@ test('pastes the content that was copied last', async () => {
     insertFromBoard: vi.fn(),
     takeFiles: vi.fn(),
   };
-  const workspace = { commands: { paste: vi.fn() }, editor: editor as unknown as Workspace['editor'], ...inserts };
+  const workspace = { commands: { paste: vi.fn() }, editor, ...inserts };
   const written: Record<string, string>[] = [];
   vi.stubGlobal('ClipboardItem', Object);
   vi.stubGlobal('navigator', { clipboard: { write: async ([item]: never[]) => void (item && written.push(item)) } });
@@ -103,15 +103,16 @@ test('pastes the content that was copied last', async () => {
   const cells = { html: '<table><tr><td>oak</td><td>12</td></tr></table>', text: 'oak\t12', files: [picture] };
   paste(cells);
   expect(workspace.insertTable).toHaveBeenCalledWith(expect.objectContaining({ rows: 1, columns: 2 }));
-  editor.store.setState({ cells: { row: 0, column: 0 } });
+  inserts.insertTable.mockClear();
+  editor.pasteCells.mockReturnValue(true);
   paste(cells);
-  const payload = { cells: [[expect.objectContaining({ text: 'oak' }), expect.objectContaining({ text: '12' })]] };
-  expect(editor.changeTable).toHaveBeenCalledWith({ action: 'paste-cells', payload: expect.objectContaining(payload) });
-  paste({ html: 'text', text: 'Oak' });
-  expect(editor.changeTable).toHaveBeenLastCalledWith({
-    action: 'paste-cells',
-    payload: { cells: [[{ text: 'Oak' }]] },
+  expect(editor.pasteCells).toHaveBeenLastCalledWith({
+    cells: [[expect.objectContaining({ text: 'oak' }), expect.objectContaining({ text: '12' })]],
+    merges: [],
   });
+  paste({ html: 'text', text: 'Oak' });
+  expect(editor.pasteCells).toHaveBeenLastCalledWith({ cells: [[{ text: 'Oak' }]] });
+  expect(workspace.insertTable).not.toHaveBeenCalled();
   expect(workspace.commands.paste).toHaveBeenCalledTimes(2);
   expect(workspace.insertFromBoard).toHaveBeenCalledTimes(2);
 });
@@ -123,7 +124,7 @@ test('imports copied PDFs like dropped ones, and tells the user what is left out
   globalThis.tarvexbrdBridge = { invoke: loadAsset, flags: {} } as never;
   const insertFromBoard = vi.fn();
   const takeFiles = vi.fn(async (files: Promise<readonly File[]>) => (await files).map(({ name }) => name));
-  const editor = { store: createStore(() => ({ cells: null })) };
+  const editor = { pasteCells: () => false };
   const workspace = { editor, takeFiles, insertFromBoard } as unknown as Parameters<ReturnType<typeof readPaste>>[0];
   const paste = (html: string, files: File[]) =>
     readPaste({ files: files as unknown as FileList, getData: (type) => (type === 'text/html' ? html : '') })(

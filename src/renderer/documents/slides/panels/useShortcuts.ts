@@ -1,6 +1,5 @@
 import type { FabricObject } from 'fabric';
 import { useEffect } from 'react';
-import { fitsTable } from '../../../../shared/board/table/tableCommands.ts';
 import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { textsAndTables } from '../../../board/clipboard/copiedParts.ts';
@@ -40,7 +39,7 @@ type PasteTarget = Pick<
   Workspace,
   'insertPictures' | 'insertFromBoard' | 'insertText' | 'insertTable' | 'takeFiles'
 > & {
-  editor: Pick<Workspace['editor'], 'store' | 'changeTable'>;
+  editor: Pick<Workspace['editor'], 'pasteCells'>;
   commands: Pick<Workspace['commands'], 'paste'>;
 };
 
@@ -152,11 +151,9 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   return (workspace) => {
     const { commands, editor, insertPictures, insertTable, takeFiles } = workspace;
     if (lacksImages) void showMissingImages();
-    const { cells: selected } = editor.store.getState();
     if (copied) void commands.paste(copied);
-    else if (cells && selected && fitsTable(cells, selected)) {
-      editor.changeTable({ action: 'paste-cells', payload: cells });
-    } else if (table?.isWhole && !embedded.length) insertTable(table.table);
+    else if (cells && editor.pasteCells(cells)) return;
+    else if (table?.isWhole && !embedded.length) insertTable(table.table);
     else if (fromBoard) {
       takeCards(workspace, fromBoard);
       workspace.insertFromBoard(fromBoard);
