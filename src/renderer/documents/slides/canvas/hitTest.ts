@@ -2,7 +2,7 @@
  * Finds the object under the pointer by what is drawn there. The canvas library only compares bounding boxes. A revision
  * cloud would then catch all clicks on the texts inside it, and the eraser would remove diagonal arrows that are far away.
  */
-import { ActiveSelection, type Canvas, type FabricObject, Group, IText, Point, type XY } from 'fabric';
+import { ActiveSelection, type Canvas, type FabricObject, Group, IText, Point, util, type XY } from 'fabric';
 import { isLineObject } from '../objects/lines.ts';
 import { isUnderlay } from './underlays.ts';
 
@@ -55,7 +55,13 @@ export function attachHitTest(canvas: Canvas, page: () => { width: number; heigh
 function surrounds(object: FabricObject, point: XY): boolean {
   if (isLineObject(object) || object.sornTool === 'pen' || object.sornMeasure?.kind === 'length') return false;
   if (object instanceof Group) return object.getObjects().some((part) => surrounds(part, point));
-  return object.containsPoint(new Point(point));
+  return covers(object, point);
+}
+
+/** `containsPoint` of the canvas library uses earlier coordinates if the object is part of a group. */
+export function covers(object: FabricObject, point: XY): boolean {
+  const { x, y } = new Point(point).transform(util.invertTransform(object.calcTransformMatrix()));
+  return Math.abs(x) <= object.width / 2 && Math.abs(y) <= object.height / 2;
 }
 
 /** `point` is in page coordinates and `reach` in screen pixels. */

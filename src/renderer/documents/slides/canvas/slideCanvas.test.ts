@@ -117,6 +117,20 @@ test('a click on the plan clears the selection, and only the next one selects th
   expect([click(), click()]).toEqual([[], ['plan']]);
 });
 
+test('a click inside of an empty frame on a plan selects the group of the frame', async () => {
+  const surface = createSurface();
+  await surface.show({ ...pageOf({}), own: [] });
+  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
+  const frame = new Rect({ left: 300, top: 300, width: 100, height: 100, fill: 'transparent', stroke: '#000' });
+  surface.add(
+    new Rect({ id: 'plan', left: 400, top: 300, width: 800, height: 600, sornDrawingMediaId: 'plan' }),
+    frame,
+  );
+  surface.canvas.remove(frame);
+  surface.add(new Group([frame], { id: 'group' }));
+  expect(clickAt(surface, 300)).toEqual(['group']);
+});
+
 /** Returns the ids of the selected objects after the click. */
 function clickAt({ canvas, selected }: ReturnType<typeof createSurface>, at: number, shiftKey = false) {
   const place = { clientX: at, clientY: at, shiftKey };
