@@ -158,6 +158,45 @@ test('corrects the scale of a copy together with that of the plan', async () => 
   expect(surface.scaleAt({ kind: 'length', points: [100, 300].map((x) => ({ x, y: 500 })) })?.measure.mmPerPx).toBe(20);
 });
 
+test('measures a plan that was stretched before its scale was set in both directions, and also its copy', async () => {
+  const { surface } = await openPlan();
+  const section = { top: 500, width: 200, height: 200, sornDrawingMediaId: 'section' };
+  surface.canvas.remove(...surface.ownObjects());
+  surface.add(
+    new FabricImage(new Image(), { ...section, left: 100, scaleX: 0.5 }),
+    new FabricImage(new Image(), { ...section, left: 600 }),
+  );
+  const lineFrom = (x: number, width: number, height: number) =>
+    [
+      { x, y: 450 },
+      { x: x + width, y: 450 + height },
+    ] as const;
+  surface.setMeasure({ mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' }, lineFrom(75, 50, 0));
+  const lines = [lineFrom(75, 50, 0), lineFrom(100, 0, 100), lineFrom(550, 100, 0), lineFrom(600, 0, 100)];
+  const lengths = lines.map(
+    (points) => distance(...points) * (surface.scaleAt({ kind: 'length', points })?.measure.mmPerPx ?? 0),
+  );
+  expect(lengths.map(Math.round)).toEqual([1000, 1000, 1000, 1000]);
+});
+
+test('asks whether a detail on top of a plan has its own scale, and corrects its dimensions', async () => {
+  const { surface, wall } = await openPlan();
+  surface.add(imageOf('detail', 300, 300));
+  const points = [200, 400].map((x) => ({ x, y: 300 })) as [XY, XY];
+  const measured = { kind: 'length', points } as const;
+  expect([WALL, points].map((line) => surface.scaleProblemAt({ kind: 'length', points: line }))).toEqual([
+    null,
+    'scale.planBelow',
+  ]);
+  const look = { ...measured, name: '', color: '#000000', scale: 1 };
+  const scale = surface.scaleAt(measured);
+  if (scale) surface.add(createMeasure({ ...look, ...scale }, WORDS));
+  surface.setMeasure({ mmPerPx: 2, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' }, points);
+  expect(surface.scaleProblemAt(measured)).toBeNull();
+  expect(JSON.stringify(surface.ownObjects().at(-1))).toContain('"text":"400 mm"');
+  expect(wall()).toEqual(SHOWN);
+});
+
 test('takes over the scale of the plan that is left if the other one was deleted', async () => {
   const { surface, find, mmPerPx, wall } = await openPlan();
   const onPhoto = { mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' } as const;
@@ -165,6 +204,12 @@ test('takes over the scale of the plan that is left if the other one was deleted
   surface.canvas.remove(find('photo') as FabricObject);
   surface.commit();
   expect([mmPerPx(), wall()]).toEqual([10, SHOWN]);
+  // This copy gets its scale with that of the plan.
+  surface.add(new FabricImage(new Image(), { id: 'copy', width: 800, height: 400, sornDrawingMediaId: 'plan' }));
+  surface.setMeasure({ mmPerPx: 20, unit: 'mm', calibratedAt: '2026-03-03T00:00:00.000Z' }, WALL);
+  surface.canvas.remove(find('plan') as FabricObject);
+  surface.commit();
+  expect(planOf(surface.ownObjects(), surface.page()?.measure as DrawingPageMeasure)?.id).toBe('copy');
 });
 
 test.each<[string, () => FabricImage[], string]>([

@@ -7,7 +7,7 @@ import { type Canvas, FabricImage, type FabricObject, Group, Point, util, type X
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { measuredSize, measurePointsOnCanvas } from '../objects/measures.ts';
 import { isOutlineOfPicture } from './arrivedPictures.ts';
-import { isDrawnAt } from './hitTest.ts';
+import { covers, isDrawnAt } from './hitTest.ts';
 import type { MeasureKind } from './markupObject.ts';
 
 /** Stored with the image. */
@@ -15,7 +15,10 @@ export interface PlanScale {
   /** Real millimeters per pixel of the image, horizontally and vertically. */
   x: number;
   y: number;
-  /** Equals `calibratedAt` of the page as long as its scale belongs to this image. */
+  /**
+   * Equals `calibratedAt` of the page as long as its scale belongs to this image. Empty if the image got its scale from another
+   * one that shows the same plan.
+   */
   calibratedAt: string;
 }
 
@@ -53,12 +56,6 @@ export function planUnder(
   return images.filter((image) => covers(image, middle)).sort((a, b) => areaOf(b) - areaOf(a))[0];
 }
 
-/** `containsPoint` of the canvas library uses earlier coordinates if the image is part of a group. */
-function covers(image: FabricImage, point: XY): boolean {
-  const { x, y } = new Point(point).transform(util.invertTransform(image.calcTransformMatrix()));
-  return Math.abs(x) <= image.width / 2 && Math.abs(y) <= image.height / 2;
-}
-
 /**
  * Stores the scale of the page with the plan on which the user has drawn `line` to set it. Returns all images whose scale has
  * changed.
@@ -71,12 +68,7 @@ export function rememberPlan(
 ): FabricImage[] {
   if (mmPerPx === null || !calibratedAt) return [];
   const before = plan.sornPlanScale;
-  const size = plan.getObjectScaling();
-  // If the plan was stretched since its scale was set, one line can't tell both scales, but their ratio is known.
-  const known = isClose(size.x, size.y) ? undefined : before;
-  const { x, y } = known ?? size;
-  const factor = mmPerPx / ((known && line && scaleAlong(plan, { kind: 'length', points: line })) ?? 1);
-  const scale = { x: x * factor, y: y * factor };
+  const scale = line ? scaleFromLine(plan, line, mmPerPx) : scaleFromPage(plan, mmPerPx);
   // Copies of the plan show the same walls. But a copy can also be cropped to a detail that was drawn with another scale. Then
   // the user has set its scale separately.
   const copies = imagesIn(objects).filter(({ sornDrawingMediaId: id, sornPlanScale }) => {
@@ -86,6 +78,18 @@ export function rememberPlan(
   for (const copy of copies) copy.set({ sornPlanScale: { calibratedAt: '', ...copy.sornPlanScale, ...scale } });
   plan.set({ sornPlanScale: { ...scale, calibratedAt } });
   return [plan, ...copies];
+}
+
+/** The pixels of a plan are square, so one line tells the scales of both directions, even if the plan was stretched. */
+function scaleFromLine(plan: FabricImage, line: PlanLine, mmPerPx: number): XY {
+  const mmPerPixel = (mmPerPx * measuredSize('length', line)) / measuredSize('length', pointsOnImage(plan, line));
+  return { x: mmPerPixel, y: mmPerPixel };
+}
+
+/** Earlier versions of the program measured with the scale of the page in all directions, also on stretched plans. */
+function scaleFromPage(plan: FabricImage, mmPerPx: number): XY {
+  const { x, y } = plan.getObjectScaling();
+  return { x: x * mmPerPx, y: y * mmPerPx };
 }
 
 export function planOf(
@@ -125,14 +129,15 @@ const hasCalibration = (json: string, { calibratedAt }: DrawingPageMeasure) =>
   json.includes(`"calibratedAt":${JSON.stringify(calibratedAt)}`);
 
 /** Without a plan, the page takes over the scale of another one that is left, or that was pasted. */
-export function withOtherPlan(objects: readonly FabricObject[], measure: DrawingPageMeasure): DrawingPageMeasure {
+export function takeOtherPlan(objects: readonly FabricObject[], measure: DrawingPageMeasure): DrawingPageMeasure {
   if (measure.calibratedAt !== null) return measure;
-  for (const image of imagesIn(objects)) {
-    const scale = currentScaleOf(image);
-    const calibratedAt = image.sornPlanScale?.calibratedAt;
-    if (scale && calibratedAt) return { ...measure, mmPerPx: scale.x, calibratedAt };
-  }
-  return measure;
+  const plan = imagesIn(objects).find(({ sornPlanScale }) => sornPlanScale);
+  const scale = plan && currentScaleOf(plan);
+  if (!plan?.sornPlanScale || !scale) return measure;
+  // A copy that got its scale from another plan has no date yet.
+  const calibratedAt = plan.sornPlanScale.calibratedAt || new Date().toISOString();
+  plan.set({ sornPlanScale: { ...plan.sornPlanScale, calibratedAt } });
+  return { ...measure, mmPerPx: scale.x, calibratedAt };
 }
 
 /** Returns whether the plan was deleted and the page has another one whose scale is unknown. */
@@ -146,15 +151,28 @@ export function isPlanReplaced(objects: readonly FabricObject[], measure: Drawin
  * other below most of the points: it can be furniture on the plan. A measure beside all images belongs to the only plan.
  */
 export function planAt(objects: readonly FabricObject[], points: readonly XY[]): FabricImage | undefined {
-  const sum = points.reduce<Point>((total, point) => total.add(new Point(point)), new Point(0, 0));
-  const tested = [...points, sum.scalarDivide(points.length)];
-  const images = imagesIn(objects);
-  const below = images.filter(
-    (image) => image.visible && 2 * tested.filter((point) => covers(image, point)).length > tested.length,
-  );
-  const [plan, other] = images.filter(({ sornPlanScale }) => sornPlanScale);
+  const below = imagesBelow(objects, points);
+  const [plan, other] = imagesIn(objects).filter(({ sornPlanScale }) => sornPlanScale);
   const isOnly = !other && !objects.some(isOutlineOfPicture);
   return below.findLast(({ sornPlanScale }) => sornPlanScale) ?? below.at(-1) ?? (isOnly ? plan : undefined);
+}
+
+/**
+ * Returns whether a measure with these points is on an image without a scale that lies on its plan. This can be furniture, or
+ * a detail with another scale.
+ */
+export function isOnImageAbovePlan(objects: readonly FabricObject[], points: readonly XY[]): boolean {
+  const below = imagesBelow(objects, points);
+  return !below.at(-1)?.sornPlanScale && below.some(({ sornPlanScale }) => sornPlanScale);
+}
+
+/** Returns the images below most of the points, from the lowest to the topmost one. */
+function imagesBelow(objects: readonly FabricObject[], points: readonly XY[]): FabricImage[] {
+  const sum = points.reduce<Point>((total, point) => total.add(new Point(point)), new Point(0, 0));
+  const tested = [...points, sum.scalarDivide(points.length)];
+  return imagesIn(objects).filter(
+    (image) => image.visible && 2 * tested.filter((point) => covers(image, point)).length > tested.length,
+  );
 }
 
 /** Returns the plan to which a measure belongs, if it is still on the page. */
@@ -194,12 +212,14 @@ function isOfPlan(objects: readonly FabricObject[], measure: DrawingPageMeasure)
 function scaleAlong(image: FabricImage, { kind, points }: Measured): number | null {
   const scale = image.sornPlanScale;
   if (!scale) return null;
-  const toImage = util.invertTransform(image.calcTransformMatrix());
-  const real = points.map((point) => {
-    const { x, y } = new Point(point).transform(toImage);
-    return { x: x * scale.x, y: y * scale.y };
-  });
+  const real = pointsOnImage(image, points).map(({ x, y }) => ({ x: x * scale.x, y: y * scale.y }));
   return measuredSize(kind, real) / measuredSize(kind, points) || null;
+}
+
+/** Converts points on the page into pixels of the image, from its center. */
+function pointsOnImage(image: FabricImage, points: readonly XY[]): XY[] {
+  const toImage = util.invertTransform(image.calcTransformMatrix());
+  return points.map((point) => new Point(point).transform(toImage));
 }
 
 /** Returns whether the plans on the page have different scales, or one was stretched, so that the page has no single scale. */

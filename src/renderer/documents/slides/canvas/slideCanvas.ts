@@ -35,6 +35,7 @@ import { drawPicture } from './pageObjects.ts';
 import {
   imagesIn,
   isClose,
+  isOnImageAbovePlan,
   type Measured,
   measureOfPlan,
   measureOn,
@@ -44,7 +45,7 @@ import {
   planOfMeasure,
   planUnder,
   rememberPlan,
-  withOtherPlan,
+  takeOtherPlan,
   withoutDeletedPlan,
 } from './planScale.ts';
 import { createShapeLabels } from './shapeLabels.ts';
@@ -442,15 +443,24 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     page = { ...page, measure };
     canvas.discardActiveObject();
     const changedPlan = line && planUnder(canvas, ownObjects(), line);
+    const isFirstScale = !changedPlan?.sornPlanScale;
     const changedPlans = changedPlan && rememberPlan(ownObjects(), measure, changedPlan, line);
     for (const object of ownObjects().filter(isDimension)) {
-      const own = planOfMeasure(ownObjects(), object);
+      const points = measurePointsOnCanvas(object, 1) ?? [];
+      const measuredPlan = planOfMeasure(ownObjects(), object);
+      // Until now, a detail on top of a plan was measured with the scale of that plan.
+      const isOnDetail =
+        changedPlan &&
+        isFirstScale &&
+        measuredPlan &&
+        object.isInFrontOf(changedPlan) &&
+        planAt(ownObjects(), points) === changedPlan;
+      const own = isOnDetail ? changedPlan : measuredPlan;
       const { mmPerPx } = scaleOfMeasure(object);
       const isUnscaled = mmPerPx === null;
       const isOfPage = own ? !own.sornPlanScale : !object.sornMeasure?.planId;
       const isChanged = changedPlans ? own && changedPlans.includes(own) : isOfPage && isClose(mmPerPx ?? 0, earlier);
       if (!isUnscaled && !isChanged) continue;
-      const points = measurePointsOnCanvas(object, 1) ?? [];
       const plan = own ?? (isUnscaled ? planAt(ownObjects(), points) : undefined);
       const kind = object.sornMeasure?.kind ?? 'length';
       const scale = measureOn(plan, ownObjects(), measure, { kind, points });
@@ -497,10 +507,16 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     return { measure: measureOn(plan, objects, page.measure, measured), planId: plan?.id ?? null };
   }
 
+  /** Returns the message to show if the user may expect another value for a new length or area. */
+  function scaleProblemAt(measured: Measured): 'scale.otherPlan' | 'scale.planBelow' | null {
+    if (!scaleAt(measured)?.measure.mmPerPx) return page?.measure.mmPerPx ? 'scale.otherPlan' : null;
+    return isOnImageAbovePlan(ownObjects(), measured.points) ? 'scale.planBelow' : null;
+  }
+
   /** Returns whether the page has taken over the scale of a plan. */
   function linkOtherPlan(): boolean {
     if (!page || page.isMaster) return false;
-    const measure = withOtherPlan(ownObjects(), page.measure);
+    const measure = takeOtherPlan(ownObjects(), page.measure);
     const isLinked = measure !== page.measure;
     page = { ...page, measure };
     return isLinked;
@@ -670,6 +686,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     setMeasure,
     redrawMeasure,
     scaleAt,
+    scaleProblemAt,
     /** Call it after an object was locked or unlocked. */
     refresh: applyAccess,
     ownObjects,

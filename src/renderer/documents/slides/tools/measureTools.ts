@@ -146,8 +146,8 @@ export function measureTool(context: ToolContext, kind: MeasureLook['kind'], wor
     done(points) {
       const object = kind === 'area' && polygonArea(points) < 1 ? null : draw(points);
       if (!object) return;
-      const hasScale = kind === 'count' || surface.scaleAt({ kind, points })?.measure.mmPerPx;
-      if (!hasScale && surface.page()?.measure.mmPerPx) context.warn('scale.otherPlan');
+      const problem = kind === 'count' ? null : surface.scaleProblemAt({ kind, points });
+      if (problem) context.warn(problem);
       if (kind === 'area') surface.addArea(object);
       else surface.add(object);
       surface.commit();
