@@ -36,8 +36,8 @@ export interface OverlayContainPlan extends ContainPlan {
 }
 
 /**
- * A drawing scale is the same in both directions. If they differ by more than this, the page has to be calibrated
- * again.
+ * The scale of a page is the same in both directions, so it is removed if these are resized by more different factors. The
+ * scales of its plans are stored with their images and stay right.
  */
 const EVEN_RESIZE = 0.005;
 /** Printers leave the edge of the paper white. As a part of the shorter side of the page. */
