@@ -207,13 +207,22 @@ test('the scale contains the names of public holidays', () => {
   expect(bottom.map(({ holiday }) => holiday)).toEqual(['independenceMovement', 'substitute', undefined]);
 });
 
-test('saving an event keeps what others have changed since its form was opened', () => {
+test.each([
+  [
+    'keeps what others have changed',
+    { title: 'Site visit' },
+    { title: 'Site visit', start: '2026-03-09', end: '2026-03-11' },
+  ],
+  [
+    'changes the start and the end together',
+    { endKey: '2026-03-05' },
+    { title: 'Visit', start: '2026-03-02', end: '2026-03-06' },
+  ],
+])('saving an event %s since its form was opened', (_, edits, expected) => {
   const event = normalizeCalendarEvent({ id: 'visit', title: 'Visit', start: '2026-03-02', end: '2026-03-03' });
   const before = calendarEventForm(event);
   const moved = { ...event, start: '2026-03-09', end: '2026-03-11' };
-  const { calendarEvents } = saveEvent(
-    { ...before, title: 'Site visit' },
-    before,
-  )(normalizeBoardPlanning({ calendarEvents: [moved] }));
-  expect(calendarEvents).toMatchObject([{ title: 'Site visit', start: '2026-03-09', end: '2026-03-11' }]);
+  const save = saveEvent({ ...before, ...edits }, before);
+  const { calendarEvents } = save(normalizeBoardPlanning({ calendarEvents: [moved] }));
+  expect(calendarEvents).toMatchObject([expected]);
 });
