@@ -112,6 +112,7 @@ test('adds a library item to another board, where other users see it too', async
   await expect.poll(() => nodes(shared).count(), PATIENCE).toBe(3);
 
   await item(library, '참나무').press('Delete');
+  await item(library, '평면도').and(library.locator(':focus')).waitFor();
   await button(library, '되돌리기').click();
   await item(library, '평면도').press('Delete');
   // The item is deleted when the undo notice has expired. The notice stays while the pointer is over it, so move the

@@ -37,6 +37,14 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
   const { from, to } = drawn;
 
   useEffect(() => onSeen(from, to), [onSeen, from, to]);
+  /** A removed item loses the focus. Without this, the next arrow key or Delete would do nothing. */
+  useLayoutEffect(() => {
+    const removed = document.activeElement?.closest<HTMLElement>('[inert] [data-entry]');
+    if (!removed || !list.current?.contains(removed)) return;
+    const left = [...list.current.querySelectorAll<HTMLElement>('li:not([inert]) [data-entry]')].map(positionOf);
+    const position = left.find((other) => other > positionOf(removed)) ?? left.at(-1);
+    if (position !== undefined) setFocused({ position, isRange: false });
+  });
   /** An item that is not rendered yet is scrolled into view first, then focused and selected. */
   useLayoutEffect(() => {
     const item = focused && items.get(focused.position);
@@ -63,7 +71,7 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
   }, []);
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
-    const position = Number((event.target as HTMLElement).dataset.entry ?? Number.NaN);
+    const position = positionOf(event.target as HTMLElement);
     const item = items.get(position);
     if (!item || event.ctrlKey || event.metaKey || event.altKey) return;
     const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: drawn.columns, ArrowUp: -drawn.columns }[event.key];
@@ -96,3 +104,5 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
     </ul>
   );
 }
+
+const positionOf = ({ dataset }: HTMLElement) => Number(dataset.entry ?? Number.NaN);
