@@ -18,10 +18,17 @@ interface Content {
   /** The ids of the images of the document. */
   images?: string[];
   mmPerPx?: number;
+  /** The plan to which the scale of the page belongs has the same date. */
+  calibratedAt?: string;
 }
 
-async function versionOf({ objects = [], images = [], mmPerPx }: Content) {
-  const fields = { id: PAGE, documentId, overlayJson: { schemaVersion: 1, objects }, measure: { mmPerPx } };
+async function versionOf({ objects = [], images = [], mmPerPx, calibratedAt }: Content) {
+  const fields = {
+    id: PAGE,
+    documentId,
+    overlayJson: { schemaVersion: 1, objects },
+    measure: { mmPerPx, calibratedAt },
+  };
   const page = normalizePage(fields, { pageSetup, now });
   const overlayMedia = images.map((id) => ({ id, mimeType: 'image/png', extension: 'png', width: 9, height: 9 }));
   const manifest = normalizeManifest(
@@ -32,7 +39,7 @@ async function versionOf({ objects = [], images = [], mmPerPx }: Content) {
   return { page, hash, manifest, manifestHash: manifestHash(manifest), masterHash: await pageHash(master) };
 }
 
-async function mergedObjects(...contents: [base: Content, mine: Content, theirs: Content]) {
+async function mergedPage(...contents: [base: Content, mine: Content, theirs: Content]) {
   const [base, mine, theirs] = await Promise.all(contents.map(versionOf));
   if (!base || !mine || !theirs) throw new Error('A version is missing.');
   const pages = {
@@ -58,14 +65,27 @@ async function mergedObjects(...contents: [base: Content, mine: Content, theirs:
     syncedManifest: base.manifest,
     syncedPage: () => base.page,
   });
-  return listOf(recordOf(merged.pages.get(PAGE)?.body.overlayJson).objects).map(recordOf);
+  return recordOf(merged.pages.get(PAGE)?.body);
 }
+
+const mergedObjects = async (...contents: Parameters<typeof mergedPage>) =>
+  listOf(recordOf((await mergedPage(...contents)).overlayJson).objects).map(recordOf);
 
 const merge = async (...contents: Parameters<typeof mergedObjects>) =>
   (await mergedObjects(...contents)).map(({ id }) => id);
 
 const sofa = { id: 'sofa', type: 'rect', left: 10 };
-const dimension = (id: string, kind = 'length') => ({ id, type: 'group', sornMeasure: { kind, planId: 'plan' } });
+const dimension = (id: string, kind = 'length', planId = 'plan') => ({
+  id,
+  type: 'group',
+  sornMeasure: { kind, planId },
+});
+const dateOf = (scale: number) => new Date(scale).toISOString();
+const scaleOf = (scale: number) => ({ mmPerPx: scale, calibratedAt: dateOf(scale) });
+const planOf = (id: string, scale: number, image = id) => ({
+  ...{ id, type: 'sorn-drawing-image', sornDrawingMediaId: image },
+  sornPlanScale: { x: scale, y: scale, calibratedAt: dateOf(scale) },
+});
 const floor = (scaleX: number) => ({ id: 'floor', type: 'group', objects: [{ id: 'plan', type: 'rect' }], scaleX });
 
 const EARLIER_PAGE = [
@@ -120,10 +140,44 @@ test.each<[string, [Content, Content, Content], string[] | null]>([
     ],
     null,
   ],
+  [
+    'dimensions and new scales on different plans',
+    [
+      { objects: [planOf('p1', 1), planOf('p2', 2)], ...scaleOf(2) },
+      { objects: [planOf('p1', 3), planOf('p2', 2), dimension('a', 'length', 'p1')], ...scaleOf(3) },
+      { objects: [planOf('p1', 1), planOf('p2', 4), dimension('b', 'length', 'p2')], ...scaleOf(4) },
+    ],
+    ['p1', 'p2', 'a', 'b'],
+  ],
+  [
+    'new scales of the same plan',
+    [{ objects: [planOf('p1', 1)] }, { objects: [planOf('p1', 3)] }, { objects: [planOf('p1', 4)] }],
+    null,
+  ],
+  [
+    'a corrected scale, and a dimension on a new copy of the plan with the earlier scale',
+    [
+      { objects: [planOf('p1', 1)] },
+      { objects: [planOf('p1', 3)], ...scaleOf(3) },
+      { objects: [planOf('p1', 1), planOf('copy', 1, 'p1'), dimension('a', 'length', 'copy')] },
+    ],
+    null,
+  ],
 ])('merges %s only if all texts of measures stay right', async (_case, versions, expected) => {
   const merged = merge(...versions);
   if (expected) expect((await merged).sort()).toEqual(expected.sort());
   else await expect(merged).rejects.toMatchObject({ code: 'markup_server_edits_conflict' });
+});
+
+test('the scale of the merged page is that of a plan on it', async () => {
+  const [first, second] = [planOf('p1', 1), planOf('p2', 2)];
+  const page = await mergedPage(
+    { objects: [first, second], ...scaleOf(2) },
+    // Without the second plan, the page has taken over the scale of the first one.
+    { objects: [first], ...scaleOf(1) },
+    { objects: [planOf('p1', 3), second], ...scaleOf(3) },
+  );
+  expect(page).toMatchObject({ measure: scaleOf(3), overlayJson: { objects: [planOf('p1', 3)] } });
 });
 
 test("doesn't remove an image that the other person has placed on a page", async () => {

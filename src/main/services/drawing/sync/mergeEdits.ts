@@ -94,50 +94,77 @@ async function mergedPage(page: ServerPage, id: string, versions: EditedVersions
   const base = versions.syncedPage(id);
   if (!base) throw conflict(id);
   const mine = await versions.localPage(id);
-  if (haveBothChangedMeasures(base, mine, page.body)) throw conflict('measure');
+  const pages = [recordOf(base), recordOf(mine), recordOf(page.body)] as const;
   const highestNumber = highestMarkNumber(id, versions);
-  const fields = mergeFields(recordOf(base), recordOf(mine), recordOf(page.body));
+  const content = mergeFields(...pages);
+  const fields = { ...content, measure: mergedMeasure(content, pages) };
+  if (hasOutdatedMeasures(fields, pages)) throw conflict('measure');
   const merged = withFreeMarkNumbers(fields, { base, theirs: page.body, highestNumber });
   const options = { pageSetup: versions.server.manifest.pageSetup, requireSchemaVersion: true };
   const body = id === DRAWING_MASTER_PAGE_ID ? normalizeMasterPage(merged, options) : normalizePage(merged, options);
   return { ...page, body, hash: await pageHash(body) };
 }
 
+type Versions = readonly [base: LooseRecord, mine: LooseRecord, theirs: LooseRecord];
+
 /**
  * Merging doesn't draw measures again. A length would keep the text of the earlier scale, or its place on a plan that was moved,
- * and a legend would lack the lengths of the other person. Without a legend, other measures don't depend on each other.
+ * and a legend would lack the lengths of the other person.
  */
-function haveBothChangedMeasures(base: object, mine: object, theirs: object): boolean {
-  if (hasMeasuredChangedPlan(base, mine, theirs) || hasMeasuredChangedPlan(base, theirs, mine)) return true;
-  const [before, own, other] = [base, mine, theirs].map((page) => {
-    const { measure, overlayJson } = recordOf(page);
-    return { measure, objects: listOf(recordOf(overlayJson).objects).filter((object) => recordOf(object).sornMeasure) };
-  });
-  const hasLegend = [own, other].some((page) =>
-    page?.objects.some((object) => recordOf(recordOf(object).sornMeasure).kind === 'legend'),
+function hasOutdatedMeasures(merged: LooseRecord, [base, ...edited]: Versions): boolean {
+  const before = measuresOn(base);
+  const measures = edited.map(measuresOn);
+  const hasLegend = measures.flat().some(({ sornMeasure }) => recordOf(sornMeasure).kind === 'legend');
+  if (hasLegend && haveBothChanged([before, ...measures])) return true;
+  const isNew = (measure: LooseRecord) => !before.some((earlier) => isSameValue(earlier, measure));
+  return edited.some((page) =>
+    measuresOn(page).some((item) => isNew(item) && !isSameValue(scaleFor(item, page), scaleFor(item, merged))),
   );
-  if (!hasLegend && isSameValue(own?.measure, other?.measure)) return false;
-  return haveBothChanged([before, own, other]);
 }
 
-/** Returns whether a plan that one person has measured was changed by the other one, for example moved or resized. */
-function hasMeasuredChangedPlan(base: object, measured: object, changed: object): boolean {
-  const [before, after, other] = [base, measured, changed].map((page) =>
-    listOf(recordOf(recordOf(page).overlayJson).objects).map(recordOf),
-  ) as [LooseRecord[], LooseRecord[], LooseRecord[]];
-  const planIn = (objects: readonly LooseRecord[], planId: unknown) => objects.find((item) => includesId(item, planId));
-  return after.some((item) => {
-    const { planId } = recordOf(item.sornMeasure);
-    const isNew = planId && !isSameValue(item, planIn(before, item.id));
-    // Both may have added the same scale to a plan from an earlier version of the program.
-    const isSamePlan = [before, after].some((objects) => isSameValue(planIn(objects, planId), planIn(other, planId)));
-    return isNew && !isSamePlan;
+/** Returns everything on the page that the place and the text of a measure depend on. */
+function scaleFor({ sornMeasure }: LooseRecord, page: LooseRecord): unknown {
+  const { kind, planId } = recordOf(sornMeasure);
+  const isPlan = ({ id }: LooseRecord) => planId && id === planId;
+  // The plan can be part of a group, which others can move or resize.
+  const plan = objectsOn(page).find((item) => withMembers(item).some(isPlan));
+  if (kind === 'count' || kind === 'legend') return plan;
+  const image = plan && withMembers(plan).find(isPlan);
+  if (!image?.sornPlanScale) return [plan, page.measure];
+  // If the scale of a plan is corrected, its copies get the same one.
+  const copies = imagesOn(page).filter(({ sornDrawingMediaId: id }) => id && id === image.sornDrawingMediaId);
+  const scales = copies.map(({ sornPlanScale }) => `${recordOf(sornPlanScale).x} ${recordOf(sornPlanScale).y}`);
+  return [plan, [...new Set(scales)].sort()];
+}
+
+/**
+ * Returns the scale of the merged page. It belongs to the plan with the same date, which the other person may have deleted or
+ * measured again. If each has set the scale of another plan, any of them is right.
+ */
+function mergedMeasure(merged: LooseRecord, versions: Versions): unknown {
+  const datesOn = (page: LooseRecord) =>
+    imagesOn(page).map(({ sornPlanScale }) => recordOf(sornPlanScale).calibratedAt);
+  const dates = datesOn(merged);
+  const earlierDates = versions.flatMap(datesOn);
+  const isOnlyOne = !haveBothChanged(versions.map(({ measure }) => measure));
+  const page = [merged, ...versions.slice(1)].find(({ measure }) => {
+    const { calibratedAt } = recordOf(measure);
+    return dates.includes(calibratedAt) || (isOnlyOne && !earlierDates.includes(calibratedAt));
   });
+  if (!page) throw conflict('measure');
+  return page.measure;
 }
 
-/** A plan can be part of a group. */
-const includesId = (item: LooseRecord, id: unknown): boolean =>
-  item.id === id || listOf(item.objects).some((member) => includesId(recordOf(member), id));
+const objectsOn = ({ overlayJson }: LooseRecord) => listOf(recordOf(overlayJson).objects).map(recordOf);
+const measuresOn = (page: LooseRecord) => objectsOn(page).filter(({ sornMeasure }) => sornMeasure);
+const imagesOn = (page: LooseRecord) =>
+  objectsOn(page)
+    .flatMap(withMembers)
+    .filter(({ sornPlanScale }) => sornPlanScale);
+const withMembers = (item: LooseRecord): LooseRecord[] => [
+  item,
+  ...listOf(item.objects).flatMap((member) => withMembers(recordOf(member))),
+];
 
 const keepMine = (_base: unknown, mine: unknown) => mine;
 
@@ -145,6 +172,8 @@ const keepMine = (_base: unknown, mine: unknown) => mine;
 const MERGES: Readonly<Record<string, (base: unknown, mine: unknown, theirs: unknown) => unknown>> = {
   overlayJson: (base, mine, theirs) => mergeFields(recordOf(base), recordOf(mine), recordOf(theirs)),
   objects: mergeLists,
+  // See `mergedMeasure`.
+  measure: keepMine,
   overlayMedia: mergeLists,
   // These don't belong to the content. The revisions are set when the merged version is written.
   revision: keepMine,
