@@ -8,7 +8,7 @@ import { isSumName } from '../../../../shared/office/itemNames.ts';
 import { movedFormula } from '../../../../shared/office/sheetFormulas.ts';
 import type { Amounts } from './addedAmounts.ts';
 import { patternAt } from './formulaFormats.ts';
-import { contains, readsOtherRows, referencesIn } from './formulaReferences.ts';
+import { columnsBasedOn, readsOtherRows } from './formulaReferences.ts';
 import { formulaReader } from './namesInFormulas.ts';
 import { type Changes, changeFormats, changeFormulas } from './workbookFormulas.ts';
 
@@ -26,10 +26,14 @@ export function continueFormulas(injector: Injector, { sheet, column: typed, row
         isSumName(String(sheet.getCellRaw(row, column)?.v ?? '')) ||
         readsOtherRows(formulaWithoutNames(row, column), { row, column }),
     );
-  const isOfItem = (row: number, column: number) => {
-    const formula = formulaWithoutNames(row, column);
-    const readsTyped = referencesIn(formula).some(({ tab, columns }) => !tab && contains(columns, [typed, typed]));
-    return readsTyped && !readsOtherRows(formula, { row, column });
+  /** Returns the formula that the last items above this cell share, as it would be in this row. */
+  const sharedFormula = (existing: number, row: number, column: number) => {
+    const [formula = '', ...others] = Array.from({ length: MIN_ITEMS }, (_, index) => {
+      const above = existing - index;
+      const text = model.getFormulaStringByCell(above, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
+      return movedFormula(text, row - above, 0);
+    });
+    return others.every((other) => other === formula) ? formula : '';
   };
   // The number of all items can be typed beside their total.
   const items = rows.filter((row) => !isTotal(row));
@@ -37,15 +41,17 @@ export function continueFormulas(injector: Injector, { sheet, column: typed, row
   const formulas = items.flatMap((row, index) => {
     // Ctrl+Enter writes a number into several rows. The last row with existing formulas is above the first of them.
     if (items[index - 1] !== row - 1) existing = row - 1;
-    return columnsIn(existing).flatMap((column) => {
-      if (!isNullCell(sheet.getCellRaw(row, column)) || !isOfItem(existing, column)) return [];
-      const [formula = '', ...others] = Array.from({ length: MIN_ITEMS }, (_, index) => {
-        const above = existing - index;
-        const text = model.getFormulaStringByCell(above, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
-        return movedFormula(text, row - above, 0);
-      });
-      return others.every((other) => other === formula) ? { sheet, row, column, formula, existing } : [];
+    const missing = columnsIn(existing).flatMap((column) => {
+      const isOfItem = !readsOtherRows(formulaWithoutNames(existing, column), { row: existing, column });
+      const formula = isOfItem && isNullCell(sheet.getCellRaw(row, column)) && sharedFormula(existing, row, column);
+      return formula ? { sheet, row, column, formula, existing } : [];
     });
+    // The VAT is calculated with the amount, and the amount with the typed quantity.
+    const based = columnsBasedOn(
+      [typed],
+      missing.map(({ column }) => ({ column, formula: formulaWithoutNames(existing, column) })),
+    );
+    return missing.filter(({ column }) => based.has(column));
   });
   const formats = formulas.flatMap(({ row, column, existing }) => {
     const pattern = patternAt(sheet, existing, column);

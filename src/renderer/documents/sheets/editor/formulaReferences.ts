@@ -112,6 +112,21 @@ export function readsCell(formula: string, column: number, rows: Span): boolean 
   );
 }
 
+/** Returns these columns and those that are calculated with them in the same tab, also through others. */
+export function columnsBasedOn(
+  columns: readonly number[],
+  formulas: readonly { column: number; formula: string }[],
+): Set<number> {
+  const found = new Set(columns);
+  const readsFound = ({ tab, columns }: Reference) =>
+    !tab && [...found].some((column) => contains(columns, [column, column]));
+  for (let size = -1; size !== found.size; ) {
+    size = found.size;
+    for (const { column, formula } of formulas) if (referencesIn(formula).some(readsFound)) found.add(column);
+  }
+  return found;
+}
+
 /**
  * Returns whether the formula is a total, a subtotal or a tax, not an item of the table. An item can also read a fixed cell,
  * such as the exchange rate in =C10*$H$1, and other tabs.

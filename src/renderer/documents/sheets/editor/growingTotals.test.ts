@@ -82,12 +82,20 @@ test.each<[string, row: number, (workbook: EditedWorkbook) => unknown, expected:
   close();
 });
 
-test('continues formulas in all rows that get a number at once, but not beside the name of a total', async () => {
-  const items = [2, 3, 4, 5].map((row) => ['Oak', row, `=B${row}*2`]);
-  const { write, formula, close } = openWorkbook({ Kitchen: [['Item', 'Quantity', 'Amount'], ...items] });
+test('continues all columns in rows that get a number at once, but not beside the name of a total', async () => {
+  const formulas = (row: number) => [`=B${row}*2`, `=C${row}*0.1`, `=C${row}+D${row}`];
+  const items = [2, 3, 4, 5].map((row) => ['Oak', row, ...formulas(row)]);
+  const { write, formula, undo, close } = openWorkbook({
+    Kitchen: [['Item', 'Quantity', 'Amount', 'VAT', 'Sum'], ...items],
+  });
+  const formulasIn = (row: number) => [2, 3, 4].map((column) => formula(row, column));
   await write(5, 1, [[3], [3], [3]]);
   await write(8, 0, [['합계', 23]]);
-  expect([5, 6, 7, 8].map((row) => formula(row, 2))).toEqual(['=B6*2', '=B7*2', '=B8*2', null]);
+  const none = [null, null, null];
+  expect([5, 6, 7, 8].map(formulasIn)).toEqual([formulas(6), formulas(7), formulas(8), none]);
+  undo();
+  undo();
+  expect([5, 6, 7].map(formulasIn)).toEqual([none, none, none]);
   close();
 });
 

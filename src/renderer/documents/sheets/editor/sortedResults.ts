@@ -16,7 +16,7 @@ import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapsho
 import { indexesFrom } from './amountsForTotal.ts';
 import { readCalculated } from './calculateFormulas.ts';
 import { isCalculating } from './calculation.ts';
-import { contains, overlaps, referencesIn, type Span } from './formulaReferences.ts';
+import { columnsBasedOn, contains, overlaps, referencesIn, type Span } from './formulaReferences.ts';
 import { withoutOwnTab } from './namesInFormulas.ts';
 import { runningBalances } from './runningBalances.ts';
 import { columnsWithRunningTotals, keepSortedReferences, type Order, readOrder } from './sortedReferences.ts';
@@ -130,18 +130,6 @@ function valueReader({ results }: Calculated): (cell: Cell) => Nullable<CellValu
   const keyOf = ({ sheetId, row, column }: Cell) => `${sheetId} ${row} ${column}`;
   const values = new Map(results.map((result) => [keyOf(result), result.value]));
   return (cell) => values.get(keyOf(cell));
-}
-
-/** Returns these columns and those that are calculated with them, such as a warning beside each balance. */
-function columnsBasedOn(columns: readonly number[], results: readonly Result[]): Set<number> {
-  const found = new Set(columns);
-  for (let size = -1; size !== found.size; ) {
-    size = found.size;
-    for (const { column, formula } of results)
-      if (referencesIn(formula).some((reference) => !reference.tab && found.has(reference.columns[0])))
-        found.add(column);
-  }
-  return found;
 }
 
 /** Returns whether these are running numbers such as 1, 2, 3 or A-01, A-02. Rows without an item can repeat the last one. */
