@@ -61,7 +61,12 @@ export function canBeTaxName(name: string): boolean {
 /** Headings of columns with the names of items. */
 export const ITEM_HEADINGS =
   '품명 품목 품목명 항목 내역 내용 공종 공사명 구분 상품명 제품명 자재명 item items name description';
-const NAME_HEADINGS = new Set(`${ITEM_HEADINGS} no # 번호 순번 평형 평수 면적 타입 세대 호수 호실 동호수`.split(' '));
+const NAME_HEADINGS = new Set(
+  [
+    `${ITEM_HEADINGS} no # 번호 순번 평형 평수 면적 타입 세대 호수 호실 동호수`,
+    '동 층 층수 공간 실명 현장 현장명 규격 사이즈 size type room',
+  ].flatMap((names) => names.split(' ')),
+);
 
 /** Headings are often written as "공 종" and "No." */
 export const compactHeading = (text: string): string => text.replace(/[\s.]/g, '').toLowerCase();

@@ -4,7 +4,7 @@
  */
 import { expandToContinuousRange } from '@univerjs/preset-sheets-core';
 import type { Injector, IRange, Worksheet } from '@univerjs/presets';
-import { canBeSumName, isSumName } from '../../../../shared/office/itemNames.ts';
+import { canBeSumName, isSumName, isTaxName } from '../../../../shared/office/itemNames.ts';
 import { spansOf } from './addedAmounts.ts';
 import { hasAmount, isBoldHeading, isDate, isHeadingNumber, isYearHeading, namesRow } from './columnNames.ts';
 import { contains, readsOtherRows, referencesIn, type Span } from './formulaReferences.ts';
@@ -24,8 +24,8 @@ interface LineCell {
   isAmount: boolean;
   /** Whether it adds up other cells of this line. Taxes and surcharges don't. */
   isTotal: boolean;
-  /** Whether a negative amount was typed. */
-  isDiscount: boolean;
+  /** Whether it is a typed discount or tax, not a new item. */
+  isAdjustment: boolean;
   /** The cells of this line that its formula reads. */
   reads: readonly Span[];
   /** Whether the list continues above this cell although it has no amount, for example because the price is "TBD". */
@@ -33,6 +33,9 @@ interface LineCell {
 }
 
 const STATISTIC = /^=\s*(?:AVERAGE|COUNT|MEDIAN|MIN|MAX)/i;
+
+/** =SUM(B2:B9)*1.1 is a total with tax, but =SUM(B2:B9)*10% is only the tax. */
+const FACTOR_OF_TOTAL = /[*/]1(?:\.\d+)?(?![\d.%])/g;
 
 export type AmountReader = ReturnType<typeof amountReader>;
 
@@ -54,12 +57,17 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
     return {
       hasNumber: hasAmount(cell),
       isAmount: hasAmount(cell) && !isHeading && !(references.length > 0 && STATISTIC.test(formula)),
-      isTotal: (references.length > 1 || references.some(({ isRange }) => isRange)) && !/[*/%]/.test(formula),
-      isDiscount: formula === '' && Number(cell?.v) < 0,
+      isTotal:
+        (references.length > 1 || references.some(({ isRange }) => isRange)) &&
+        !/[*/%]/.test(formula.replace(FACTOR_OF_TOTAL, '')),
+      isAdjustment: formula === '' && (Number(cell?.v) < 0 || (axis === 'column' && hasTaxName(row))),
       reads: references.map(({ rows, columns }) => (axis === 'column' ? rows : columns)),
       isGap: false,
     };
   }
+
+  const hasTaxName = (row: number) =>
+    Object.values(sheet.getCellMatrix().getRow(row) ?? {}).some((cell) => isTaxName(String(cell?.v ?? '')));
 
   /** Returns the first cells of the row or column of this place. */
   function readLine({ row, column }: Place, axis: Axis, length: number): LineCell[] {
@@ -144,7 +152,8 @@ function amountsOfTotal(cells: readonly LineCell[]): number[] {
   }
   const start = items.at(-1) ?? last + 1;
   const isReduction =
-    cells.slice(0, start).findLast(({ isGap }) => !isGap)?.isTotal && items.every((index) => cells[index]?.isDiscount);
+    cells.slice(0, start).findLast(({ isGap }) => !isGap)?.isTotal &&
+    items.every((index) => cells[index]?.isAdjustment);
   if (!isReduction) return items;
   // Directly below a subtotal or its discount, the total consists of all subtotals.
   return countedOnce(cells, 0)

@@ -40,7 +40,7 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     below,
     'B2:B4',
   ],
-  ...['공종', '평형', null].map((corner): [string, Value[][], [number, number], string] => [
+  ...['공종', '평형', '규격', null].map((corner): [string, Value[][], [number, number], string] => [
     `sizes of apartments beside the heading ${corner}`,
     [
       [corner, 24, 34, 45],
@@ -221,6 +221,29 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     ],
     [5, 1],
     'B3:B5',
+  ],
+  [
+    'a typed tax on the sum of subtotals above',
+    [
+      ['Oak', 1000],
+      ['소계', '=SUM(B1)'],
+      ['Lamp', 4000],
+      ['소계', '=SUM(B3)'],
+      ['부가세', 500],
+    ],
+    [5, 1],
+    'B2,B4:B5',
+  ],
+  [
+    'subtotals that include the tax',
+    [
+      ['Oak', 1000],
+      ['Sum', '=SUM(B1:B1)*1.1'],
+      ['Lamp', 4000],
+      ['Sum', '=SUM(B3:B3)*1.1'],
+    ],
+    below,
+    'B2,B4',
   ],
   [
     'surcharges on the sum of subtotals above',
