@@ -19,7 +19,7 @@ interface QuickAddProps {
   onFocus: (hasFocus: boolean) => void;
 }
 
-/** Adds a task with only a name, or one of the common trades. */
+/** Adds typed tasks, which can contain dates and persons, a pasted list of tasks, or one of the common trades. */
 export function QuickAdd({ text, onType, onAdd, assignees, hint, hasFocus, onFocus }: QuickAddProps) {
   const { t } = useTranslation('canvas');
   return (
