@@ -36,6 +36,12 @@ export function nameWithoutExtension(fileName: string): string {
     .trim();
 }
 
+/** Completes web addresses that people have written or pasted without a scheme, such as "example.com" and "www.example.com/a". */
+export function withScheme(address: string): string {
+  const isWithout = /^[^\s:/?#@]+\.[^\s:/?#@]+(?:[:/?#]|$)/.test(address.trim());
+  return isWithout ? `https://${address.trim()}` : address;
+}
+
 /** "New project", "New project 2", … */
 export function freeName(name: string, taken: readonly string[]): string {
   for (let number = 1; ; number += 1) {

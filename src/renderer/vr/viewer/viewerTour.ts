@@ -1,5 +1,6 @@
 /** The data that the viewer needs. Both the tours of the builder and the public form of a tour have this type. */
 
+import { withScheme } from '../../../shared/records/texts.ts';
 import type {
   VrAssetRef,
   VrGlobalOptionSet,
@@ -121,14 +122,11 @@ export interface MenuLink {
   url: string;
 }
 
-/** People write "example.com" without a scheme. */
-const WITHOUT_SCHEME = /^[^\s:/?#@]+\.[^\s:/?#@]+(?:[:/?#]|$)/;
-
 /** Returns null unless the link is an http or https URL, because the authors of tours are not trusted. */
 export function webLinkOf(link: Readonly<Record<string, unknown>>): MenuLink | null {
   const { label, url } = link;
   if (typeof url !== 'string') return null;
-  const address = WITHOUT_SCHEME.test(url.trim()) ? `https://${url.trim()}` : url;
+  const address = withScheme(url);
   if (!URL.canParse(address)) return null;
   const { protocol, href, host } = new URL(address);
   if (protocol !== 'https:' && protocol !== 'http:') return null;

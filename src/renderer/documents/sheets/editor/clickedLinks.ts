@@ -8,6 +8,7 @@ import {
   UniverInstanceType,
   type Workbook,
 } from '@univerjs/presets';
+import { withScheme } from '../../../../shared/records/texts.ts';
 import { openExternalLink } from '../../../platform/openExternalLink.ts';
 import { selectAddress } from './nameBox.ts';
 
@@ -36,6 +37,3 @@ export function openClickedLinks(injector: Injector): void {
     return selectAddress(injector.get(ICommandService), workbook, name?.formulaOrRefString.replace(/^=/, '') ?? place);
   }
 }
-
-/** Pasted addresses often begin with "www.". */
-const withScheme = (address: string) => (/^[a-z]+:/i.test(address) ? address : `https://${address}`);
