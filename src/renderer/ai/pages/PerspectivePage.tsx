@@ -1,5 +1,5 @@
 import { CircleAlert, RotateCcw, WandSparkles } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
@@ -32,9 +32,7 @@ export default function PerspectivePage({ params }: PageProps) {
   const label = auto.assetId === source?.assetId ? perspectiveConfidenceLabel(auto) : null;
   const isNeutral = Object.values(settings).every((value) => value === 0);
   const latest = useRef(session);
-  useEffect(() => {
-    latest.current = session;
-  });
+  latest.current = session;
 
   function change(changes: Partial<PerspectiveSettings>): void {
     session.change({ settings: { ...settings, ...changes }, shown: null });

@@ -6,9 +6,9 @@ import { ArrowDownWideNarrow, Ellipsis, Plus, Trash2 } from 'lucide-react';
 import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { needsKey } from '../../board/keyboard/isEditableTarget.ts';
 import { textOf } from '../../locales/index.ts';
 import { ActionMenu, addToast, Button, Dialog, Form, IconButton, TextField } from '../../ui/index.ts';
+import { useStageKeys } from '../kit/mask/useStageKeys.ts';
 import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
 import {
   countCustomPresetUse,
@@ -61,13 +61,13 @@ export function PresetChoice({ source, settings, onChange }: PresetChoiceProps) 
     if (custom.items.some(({ id }) => id === key)) countCustomPresetUse(key);
   }
   const latest = useRef(choose);
-  useEffect(() => {
-    latest.current = choose;
-  });
+  latest.current = choose;
   /** The function stays the same between renders, so that a slider does not render all cards. */
   const onChoose = useCallback((key: string) => latest.current(key), []);
-  usePresetKeys((index) => {
-    const item = custom.items[index];
+  // The viewer uses the same keys for the zoom.
+  useStageKeys(({ key, ctrlKey, metaKey }) => {
+    const isNumber = /^[1-9]$/.test(key) && !ctrlKey && !metaKey;
+    const item = isNumber ? custom.items[Number(key) - 1] : undefined;
     if (item) choose(item.id);
     return item !== undefined;
   });
@@ -235,26 +235,6 @@ function PresetName({ onClose, onSave }: { onClose: () => void; onSave: (name: s
       </Form>
     </Dialog>
   );
-}
-
-/** `choose` returns false if there is no preset with that number. */
-function usePresetKeys(choose: (index: number) => boolean): void {
-  const latest = useRef(choose);
-  useEffect(() => {
-    latest.current = choose;
-  });
-  useEffect(() => {
-    const press = (event: KeyboardEvent) => {
-      const isModified = event.ctrlKey || event.metaKey || event.altKey;
-      if (needsKey(event.target, event.key) || isModified || event.isComposing) return;
-      if (!/^[1-9]$/.test(event.key) || !latest.current(Number(event.key) - 1)) return;
-      event.preventDefault();
-      // The viewer uses the same keys for the zoom.
-      event.stopPropagation();
-    };
-    addEventListener('keydown', press, { capture: true });
-    return () => removeEventListener('keydown', press, { capture: true });
-  }, []);
 }
 
 /** Returns the name of the preset or picture from which the current settings were taken. */

@@ -1,5 +1,5 @@
 import { Blend, WandSparkles } from 'lucide-react';
-import { memo, useCallback, useEffect, useRef, useState } from 'react';
+import { memo, useCallback, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
@@ -33,9 +33,7 @@ export function RetouchFields(props: RetouchFieldsProps) {
   const { opened, settings, onChange } = props;
   const { t } = useTranslation('tools');
   const latest = useRef(props);
-  useEffect(() => {
-    latest.current = props;
-  });
+  latest.current = props;
   /** The function stays the same between renders, so that one slider does not render all others. */
   const set = useCallback((key: RetouchNumber, value: number, historyKey: string) => {
     const { settings: before, onChange: apply } = latest.current;
@@ -99,9 +97,7 @@ function Automatic(props: RetouchFieldsProps) {
   const { t } = useTranslation('tools');
   const [isPicking, setPicking] = useState(false);
   const latest = useRef(props);
-  useEffect(() => {
-    latest.current = props;
-  });
+  latest.current = props;
 
   async function matchTones(reference: SourcePicture): Promise<void> {
     if (!opened) return;

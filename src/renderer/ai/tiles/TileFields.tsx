@@ -2,7 +2,7 @@
  * The settings of a tile pattern. Each control only changes its own value, so trying another pattern loses no settings.
  */
 import { Dices, RotateCcw, RotateCw } from 'lucide-react';
-import { useCallback, useEffect, useRef } from 'react';
+import { useCallback, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   HERRINGBONE_ASPECT_RATIO_OPTIONS,
@@ -59,9 +59,7 @@ export function LayoutFields(props: TileFieldsProps) {
   const { value, onChange } = props;
   const { t } = useTranslation('tools');
   const latest = useRef(props);
-  useEffect(() => {
-    latest.current = props;
-  });
+  latest.current = props;
   const choose = useCallback((preset: TilePatternPreset) => {
     latest.current.onChange(settingsOfPreset(preset, latest.current.value));
   }, []);

@@ -4,9 +4,7 @@ import { needsKey } from '../../../board/keyboard/isEditableTarget.ts';
 /** Handles the keys of the tools on a picture. `press` returns true if it has used the key. */
 export function useStageKeys(press: (event: KeyboardEvent) => boolean): void {
   const latest = useRef(press);
-  useEffect(() => {
-    latest.current = press;
-  });
+  latest.current = press;
   useEffect(() => {
     const listen = (event: KeyboardEvent) => {
       if (needsKey(event.target, event.key) || event.altKey || event.isComposing || !latest.current(event)) return;
