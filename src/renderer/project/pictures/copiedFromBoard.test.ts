@@ -202,9 +202,11 @@ test('copies marks on a photo and a sketch beside it as images, except for slide
   const contents = (files: Iterable<File> = []) => Promise.all([...files].map((file) => file.text()));
   expect(await contents(await copied?.readImages())).toEqual(['marked', 'plain', 'marked']);
   const line = expect.objectContaining({});
-  expect(drawn).toEqual([[2, 0, 0, 2, -200, 0], line, [2, 0, 0, 2, 0, 0], line]);
+  expect(drawn).toEqual([[2, 0, 0, 2, 0, 0], line, [2, 0, 0, 2, -200, 0], line]);
   const page = await copied?.readHtml(async (image) => `${await image.text()}:${image.type}`);
   expect(page?.html).toMatch(/"marked:image\/jpeg".*"plain:image\/jpeg".*"marked:image\/png"/);
   expect(await contents((await copied?.readImagesById())?.values())).toEqual(['plain', 'plain']);
+  const unreadable = readCopiedFromBoard(html, () => ({ readFile: () => Promise.reject(new Error('offline')) }));
+  expect(await contents(await unreadable?.readImages()), 'without the photos').toEqual(['marked']);
   vi.unstubAllGlobals();
 });

@@ -66,13 +66,16 @@ export function readBoardSelection(html: string, assetsOf: AssetsOf = createBoar
     !hasImages && cards.length === 0 && clip.strokes.length === 0 && (texts.length < 2 || !texts.some(isTable));
   const read = async (node: BoardNode, marks?: ImageMarks) =>
     readImage(assetsOf(clip.boardId), await withFinalImage(clip.boardId, node), marks);
-  async function readImagesById(marks?: ReadonlyMap<string, ImageMarks>): Promise<ReadonlyMap<string, File>> {
-    const reads = images.map(async (node) => [node.id, await read(node, marks?.get(node.id))] as const);
+  async function readAll(
+    nodes: readonly BoardNode[],
+    marks?: ReadonlyMap<string, ImageMarks>,
+  ): Promise<ReadonlyMap<string, File>> {
+    const reads = nodes.map(async (node) => [node.id, await read(node, marks?.get(node.id))] as const);
     const results = await Promise.allSettled(reads);
     const files = new Map(results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : [])));
     const failure = results.find((result) => result.status === 'rejected');
     if (failure && files.size === 0) throw failure.reason;
-    if (failure) void reportMissing(images.length - files.size);
+    if (failure) void reportMissing(nodes.length - files.size);
     return files;
   }
 
@@ -85,11 +88,8 @@ export function readBoardSelection(html: string, assetsOf: AssetsOf = createBoar
     hasSketch: sketch !== null,
     isPlain,
     boardId: clip.boardId,
-    readImagesById: () => readImagesById(),
-    async readImages() {
-      const marked = await readImagesById(marksOnImages(clip));
-      return [...marked.values(), ...(sketch ? [await read(sketch)] : [])];
-    },
+    readImagesById: () => readAll(images),
+    readImages: async () => [...(await readAll(sketch ? [...images, sketch] : images, marksOnImages(clip))).values()],
     async readHtml(store) {
       const parts: string[] = [];
       const marks = marksOnImages(clip);

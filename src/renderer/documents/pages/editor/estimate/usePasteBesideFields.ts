@@ -47,5 +47,6 @@ function hasOnlyImages(copied: DataTransfer): boolean {
   const blocks = [...body.querySelectorAll<HTMLElement>('[data-content-type]:not(:has(> .bn-inline-content:empty))')];
   if (blocks.length > 0) return blocks.every(({ dataset }) => dataset.contentType === 'image');
   if (copied.getData('text/plain')) return false;
-  return copied.files.length > 0 || readCopiedFromBoard(copied.getData('text/html'))?.hasImages === true;
+  const fromBoard = readCopiedFromBoard(copied.getData('text/html'));
+  return copied.files.length > 0 || fromBoard?.hasImages === true || fromBoard?.hasSketch === true;
 }
