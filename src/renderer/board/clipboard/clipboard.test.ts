@@ -303,7 +303,10 @@ test('pastes the stored photo of a page instead of its reduced copy, unless it c
   ]);
   const loading = '<ul><li>Floor</li><li><span data-asset-id="plan" data-project-id="team">plan.jpg</span></li></ul>';
   expect((await readFullImages(loading)).map(({ size }) => size)).toEqual(['full-size'.length]);
-  expect(copiedParts(loading)).toEqual([{ kind: 'text', textHtml: '<ul><li>Floor</li></ul>' }, { kind: 'image' }]);
+  expect(copiedParts(loading)).toEqual([
+    { kind: 'text', textHtml: '<ul><li>Floor</li></ul>' },
+    { kind: 'image', isInTable: false },
+  ]);
 });
 
 test.each([

@@ -9,7 +9,7 @@ export type CopiedPart =
   /** `textHtml` is for tables that are too large. */
   | { kind: 'table'; textHtml: string; table: PastedTable }
   /** The images have the order of `readFullImages`. */
-  | { kind: 'image' };
+  | { kind: 'image'; isInTable: boolean };
 
 interface Separator {
   element: Element;
@@ -22,8 +22,12 @@ interface Separator {
  */
 export function copiedParts(html: string): CopiedPart[] {
   return splitAt(html, (body) => {
-    const images = findEmbeddedIn(body).map(({ element }): Separator => ({ element, part: { kind: 'image' } }));
-    const tables = readTables(body).filter(({ element }) => !images.some((image) => element.contains(image.element)));
+    const all = readTables(body);
+    const images = findEmbeddedIn(body).map(({ element }): Separator => {
+      const isInTable = all.some((table) => table.element.contains(element));
+      return { element, part: { kind: 'image', isInTable } };
+    });
+    const tables = all.filter(({ element }) => !images.some((image) => element.contains(image.element)));
     return [...images, ...tables].sort((one, other) =>
       one.element.compareDocumentPosition(other.element) & Node.DOCUMENT_POSITION_PRECEDING ? 1 : -1,
     );

@@ -3,7 +3,7 @@ import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { newTableSize } from '../../../../shared/board/table/tableModel.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { createScene } from '../../../board/canvas/scene.ts';
-import { type CopiedPart, copiedParts, textsAndTables } from '../../../board/clipboard/copiedParts.ts';
+import { type CopiedPart, copiedParts } from '../../../board/clipboard/copiedParts.ts';
 import { readFullImages } from '../../../board/clipboard/readTransfer.ts';
 import { plainTextOf } from '../../../board/text/sanitizeBoardHtml.ts';
 import { sizeOfNewText } from '../../../board/text/sizeOfNewText.ts';
@@ -27,10 +27,9 @@ type Caption = Exclude<CopiedPart, { kind: 'image' }>;
 /** Returns null unless photos separate several texts and tables that are small enough. */
 export function captionedImages(html: string): Omit<CopiedFromBoard, 'readHtml'> | null {
   const parts = copiedParts(html);
-  const captions = parts.filter((part) => part.kind !== 'image');
-  const tables = captions.filter(({ kind }) => kind === 'table');
   // Photos in the cells of a table would take it apart.
-  if (textsAndTables(html).filter(({ kind }) => kind === 'table').length > tables.length) return null;
+  if (parts.some((part) => part.kind === 'image' && part.isInTable)) return null;
+  const captions = parts.filter((part) => part.kind !== 'image');
   const around = captionsAroundImages(parts);
   if (around.filter(({ length }) => length > 0).length < 2 || !captions.every(isSmall)) return null;
   const images = readFullImages(html);
