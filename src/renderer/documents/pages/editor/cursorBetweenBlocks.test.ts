@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor, selectedFragmentToHTML } from '@blocknote/core';
-import { NodeSelection } from 'prosemirror-state';
+import { NodeSelection, type Selection } from 'prosemirror-state';
 import { expect, test, vi } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../tests/support/seededRandom.ts';
 import { cursorInToggles } from './closedToggles.ts';
@@ -204,15 +204,19 @@ test.each(Array.from({ length: 40 }, (_, seed) => seed))('only removes what the 
     const after = contents();
     const lost = [...before].filter(([id, text]) => id !== removed && !after.get(id)?.startsWith(text));
     if (action !== 'undo') expect(lost, log.join(', ')).toEqual([]);
-    else click();
+    else {
+      expect([null, selected], log.join(', ')).toContain(selectedId(view.state.selection));
+      click();
+    }
     // After an edit, only a click or a key may select another block.
-    const now = view.state.selection;
-    const id = now instanceof NodeSelection ? selectedId(now) : null;
+    const id = selectedId(view.state.selection);
     selected = view.state.doc === doc || action === 'undo' || id === selected ? id : null;
   }
 });
 
-function selectedId({ node, $from }: NodeSelection): string {
+function selectedId(selection: Selection): string | null {
+  if (!(selection instanceof NodeSelection)) return null;
+  const { node, $from } = selection;
   return node.type.isInGroup('bnBlock') ? node.attrs.id : $from.parent.attrs.id;
 }
 

@@ -5,7 +5,7 @@
 import { createExtension } from '@blocknote/core';
 import type { Node, ResolvedPos } from 'prosemirror-model';
 import { type EditorState, NodeSelection, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
-import { isForeign, isNewEdit } from './foreignText.ts';
+import { isForeign } from './foreignText.ts';
 
 export const cursorBetweenBlocks = createExtension(() => ({
   key: 'cursorBetweenBlocks',
@@ -54,8 +54,8 @@ function placeAfterEdit(
     if (isBetweenBlocks($cursor)) return $cursor.pos;
     return $cursor.pos < end ? block.start : end;
   }
-  // Undo selects the restored photo again. A new table is filled in at once.
-  return isPasted || (!isTable && changes.some(isNewEdit)) ? end : null;
+  // A new table is filled in at once. Undo selects all of a table that it restores.
+  return isTable && !isPasted && !(selection instanceof NodeSelection) ? null : end;
 }
 
 const isLastInRow = ({ parent, nodeAfter }: ResolvedPos) => parent.type.name === 'imageRow' && !nodeAfter;

@@ -104,7 +104,7 @@ export function isOwnBlockEdit(transactions: readonly Transaction[], before: Edi
 }
 
 /** Returns false for an undo or redo, and for what other extensions add to it. */
-export function isNewEdit(change: Transaction): boolean {
+function isNewEdit(change: Transaction): boolean {
   const first: Transaction = change.getMeta('appendedTransaction') ?? change;
   return change.docChanged && !first.getMeta(HISTORY);
 }

@@ -56,6 +56,9 @@ const BOARD_IMAGES = {
   edges: [],
   strokes: [],
 };
+const POINTS = [0, 40].map((x) => ({ x, y: x }));
+const STROKE = { id: 'arrow', points: POINTS, color: '#ff0000', size: 2, tool: 'pen', opacity: 1 };
+const BOARD_SKETCH = { ...BOARD_IMAGES, nodes: [], strokes: [STROKE] };
 const LAMP: EstimateItem = { d: 'Lamp', q: '', u: '', p: '5000' };
 
 /** Stands for the function that inserts image files and the images of boards. */
@@ -293,22 +296,29 @@ test.each(['table td:last-child button', 'article > dl dd'])(
   },
 );
 
-test('keeps the estimate if the focus moves from its field to the page, and Backspace follows', async () => {
-  const { editor, root } = showEstimate([LAMP]);
-  const field = await vi.waitFor(() => {
-    const found = document.querySelector<HTMLElement>('[data-field="items.0.p"]');
-    found?.focus();
-    expect(document.activeElement).toBe(found);
-    return found;
-  });
-  replaceItems(editor, [{ ...LAMP, p: '6000' }]);
-  field?.blur();
-  editor.focus();
-  expect(document.activeElement).toBe(editor.domElement);
-  editor.prosemirrorView.dispatch(editor.prosemirrorState.tr.deleteSelection());
-  expect(editor.document.map(({ type }) => type)).toContain(PAGE_ESTIMATE_TYPE);
-  root.unmount();
-});
+test.each([
+  ['typing', false],
+  ['undo', true],
+])(
+  'keeps the estimate if the focus moves from its field to the page after %s, and Backspace follows',
+  async (_case, isUndone) => {
+    const { editor, root } = showEstimate([LAMP]);
+    const field = await vi.waitFor(() => {
+      const found = document.querySelector<HTMLElement>('[data-field="items.0.p"]');
+      found?.focus();
+      expect(document.activeElement).toBe(found);
+      return found;
+    });
+    replaceItems(editor, [{ ...LAMP, p: '6000' }]);
+    if (isUndone) editor.undo();
+    field?.blur();
+    editor.focus();
+    expect(document.activeElement).toBe(editor.domElement);
+    editor.prosemirrorView.dispatch(editor.prosemirrorState.tr.deleteSelection());
+    expect(editor.document.map(({ type }) => type)).toContain(PAGE_ESTIMATE_TYPE);
+    root.unmount();
+  },
+);
 
 test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd', 'input[type=radio]'])(
   'copies and pastes in the estimate whose "%s" was clicked, and cuts none',
@@ -349,8 +359,9 @@ test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd', 'i
     expect(names()).toEqual([['Lamp'], ['Sofa', 'Oak', 'Ash', '']]);
     insertImages.mockClear();
     send('paste', '', [new File([], 'sofa.png', { type: 'image/png' })]);
-    send('paste', '', [], { 'text/html': `<div data-board-clip="${btoa(JSON.stringify(BOARD_IMAGES))}"></div>` });
-    expect(insertImages).toHaveBeenCalledTimes(2);
+    for (const clip of [BOARD_IMAGES, BOARD_SKETCH])
+      send('paste', '', [], { 'text/html': `<div data-board-clip="${btoa(JSON.stringify(clip))}"></div>` });
+    expect(insertImages).toHaveBeenCalledTimes(3);
     const block = (content: string) => `<div data-node-type="blockContainer">${content}</div>`;
     const endOfLine = block('<div data-content-type="paragraph"><p class="bn-inline-content"></p></div>');
     const image = block('<div data-content-type="image" data-name="sofa.png"></div>');
@@ -360,7 +371,7 @@ test.each(['h2', 'thead th', 'table td:last-child button', 'article > dl dd', 'i
     expect(editor.document.map(({ type }) => type)).toEqual(types);
     document.querySelector<HTMLElement>('[data-field="items.0.d"]')?.focus();
     send('paste', '', [new File([], 'sofa.png', { type: 'image/png' })]);
-    expect(insertImages, 'after pasting into a field').toHaveBeenCalledTimes(3);
+    expect(insertImages, 'after pasting into a field').toHaveBeenCalledTimes(4);
     root.unmount();
   },
 );

@@ -24,7 +24,9 @@ export const keepFocus = createExtension(({ editor }) => ({
       key: isChosen,
       state: {
         init: () => false,
-        apply: (change, wasChosen) => change.getMeta(isChosen) ?? (change.selectionSet || wasChosen),
+        // Edits also set the selection. For example, undo in an estimate selects all of it.
+        apply: (change, wasChosen) =>
+          change.getMeta(isChosen) ?? ((change.selectionSet && !change.docChanged) || wasChosen),
       },
     }),
   ],
