@@ -3,6 +3,7 @@ import {
   isLayerImageOutdated,
   isValidLayerStackSnapshot,
   type Layer,
+  type LayerStackSnapshot,
   layerImageOf,
   layersOf,
   numberLayers,
@@ -17,7 +18,7 @@ import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { requestLayerStack } from '../../project/layers/layerStacks.ts';
 import { composeView, type LayerPlace } from './composeView.ts';
 import { changeLayer, changesKey, layerChanges, updateOutdatedImages, withOpenChanges } from './layerChanges.ts';
-import { addLayers, belowLayer, changeStack, compositeLayersOf, missingLayers, replaceLayer } from './layerRules.ts';
+import { addLayers, belowLayer, changeStack, compositeLayersOf, missingLayers, replaceVersions } from './layerRules.ts';
 import { followLayerEdits, layerEdits } from './layerSync.ts';
 
 vi.mock('../../project/layers/layerStacks.ts', () => ({ requestLayerStack: vi.fn() }));
@@ -73,11 +74,25 @@ test('starts a changed edit below its old layer, and puts the new one in its pla
   expect(belowLayer(stack, 'layer_two').view.visibleLayerIds).toEqual(['layer_one']);
   expect(compositeLayersOf(belowLayer(stack, 'layer_one'))).toEqual([]);
   const added = addLayers(stack, { pending, stack, ownerUserId: 'mina', layers: [layer('layer_new')] });
-  const replaced = replaceLayer(added, 'layer_one', 'layer_new');
+  const replaced = replaceVersions(added, 'layer_new', { older: ['layer_one'], newer: [] });
   expect(replaced.layers.map(({ layerId }) => layerId)).toEqual(['layer_one', 'layer_new', 'layer_two']);
   expect(visibleLayers(replaced).map(({ layerId }) => layerId)).toEqual(['layer_new', 'layer_two']);
   expect(isValidLayerStackSnapshot(replaced)).toBe(true);
-  expect(replaceLayer(added, 'layer_deleted', 'layer_new')).toBe(added);
+  expect(replaceVersions(added, 'layer_new', { older: ['layer_deleted'], newer: [] })).toBe(added);
+});
+
+test.each([
+  ['in their order', ['one', 'two', 'three']],
+  ['the newest first', ['three', 'two', 'one']],
+  ['the oldest last', ['two', 'three', 'one']],
+])('shows only the newest version of an edit if they arrive %s', (_case, order) => {
+  const versions = ['one', 'two', 'three'];
+  const arrived = order.reduce<LayerStackSnapshot | null>((known, name) => {
+    const at = versions.indexOf(name);
+    const added = addLayers(known, { pending, stack, ownerUserId: 'mina', layers: [layer(name)] });
+    return replaceVersions(added, name, { older: versions.slice(0, at), newer: versions.slice(at + 1) });
+  }, null);
+  expect(arrived?.view.visibleLayerIds).toEqual(['three']);
 });
 
 test('leaves out hidden and deleted layers, and removes the stack with its last layer', () => {

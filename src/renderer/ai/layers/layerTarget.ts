@@ -3,11 +3,14 @@
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { isValidPendingLayer, layersOf, type PendingLayer } from '../../../shared/layers/layerStack.ts';
-import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
 import { type NodePicture, pictureOf, turnsOf } from '../../board/nodes/picture/pictureOf.ts';
 
 export const LAYER_DESTINATION = 'layer';
+
+/** Returns the id of the layer that the result of a job becomes. */
+export const layerIdOf = (jobId: string | null): string => `layer_${jobId}`;
 
 /** Saved together with the run. */
 export interface LayerTarget {
@@ -27,19 +30,26 @@ export interface LayerTarget {
   earlierLayerIds: readonly string[];
   /** The previous version of the same edit, which the result replaces. */
   replacedLayerId: string | null;
+  /**
+   * Other versions of the same edit that were still running when this one was started. The result replaces them, too. Some may
+   * have failed.
+   */
+  unfinishedLayerIds: readonly string[];
 }
 
 /** Returns null if this version can't read the record. */
 export function readLayerTarget(target: PlainRecord): LayerTarget | null {
-  const { pendingLayer, boardId, canvasId, turns, earlierLayerIds, replacedLayerId } = recordOf(target);
+  const { pendingLayer, boardId, canvasId, turns, earlierLayerIds, replacedLayerId, unfinishedLayerIds } =
+    recordOf(target);
   if (!isValidPendingLayer(pendingLayer)) return null;
   return {
     pendingLayer,
     boardId: textOf(boardId),
     canvasId: textOf(canvasId),
     turns: turnsOf(Number(turns) * 90),
-    earlierLayerIds: Array.isArray(earlierLayerIds) ? earlierLayerIds.map(textOf) : [],
+    earlierLayerIds: listOf(earlierLayerIds).map(textOf),
     replacedLayerId: textOf(replacedLayerId) || null,
+    unfinishedLayerIds: listOf(unfinishedLayerIds).map(textOf),
   };
 }
 

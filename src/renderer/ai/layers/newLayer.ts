@@ -55,6 +55,8 @@ export interface NewLayer extends Partial<Pick<PendingLayer, 'engine' | 'whole' 
   madeFromTurns?: NodePicture['turns'] | undefined;
   /** The previous version of the same edit. The AI gets the picture without it, and the result replaces it. */
   replacedLayerId?: string | null;
+  /** See `LayerTarget`. */
+  unfinishedLayerIds?: readonly string[];
 }
 
 type Place = Pick<BoardCanvasCore, 'board' | 'assets'>;
@@ -81,6 +83,7 @@ export async function prepareLayer(
     madeFrom,
     madeFromTurns,
     replacedLayerId = null,
+    unfinishedLayerIds = [],
   }: NewLayer,
 ): Promise<{ source: NonNullable<Generation['source']>; destination: FeatureDestination }> {
   const { boardId } = place.board;
@@ -120,6 +123,7 @@ export async function prepareLayer(
     turns,
     earlierLayerIds,
     replacedLayerId,
+    unfinishedLayerIds,
   };
   const current = place.board.store.getState().content.nodes.find(({ id }) => id === node.id);
   if (!current || !isSamePicture(current, target)) throw codedError(PICTURE_GONE);

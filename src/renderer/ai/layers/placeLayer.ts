@@ -28,8 +28,8 @@ import { storePicture } from '../run/storePicture.ts';
 import { composeView } from './composeView.ts';
 import { nodeOf, showLayers } from './layerChanges.ts';
 import { createLayerEngine, type LayerEngine } from './layerEngine.ts';
-import { addLayers, missingLayers, replaceLayer } from './layerRules.ts';
-import { isSamePicture, type LayerTarget, readLayerTarget, rotateToStored } from './layerTarget.ts';
+import { addLayers, missingLayers, replaceVersions } from './layerRules.ts';
+import { isSamePicture, type LayerTarget, layerIdOf, readLayerTarget, rotateToStored } from './layerTarget.ts';
 
 type Stack = Omit<LayerStack, 'version'>;
 
@@ -46,6 +46,12 @@ const TEMPORARY = ['layer_asset_unavailable', 'layer_asset_save_failed', 'asset_
 /** Other runs may have reached the maximum number of layers since this one was started. */
 const STACK_FULL = 'layer_stack_full';
 
+/**
+ * The `unfinishedLayerIds` of the results that have arrived in this window. If one of those layers arrives later, it must not
+ * cover the newer version.
+ */
+const olderVersions = new Map<string, readonly string[]>();
+
 const CONNECTING_MS = 10_000;
 
 const CHECK_MS = 1_000;
@@ -61,6 +67,8 @@ export async function placeLayer({ job, target: saved }: LayerResult): Promise<'
   const target = readLayerTarget(saved);
   const nodeId = target?.pendingLayer.parentNodeId;
   if (!target || !nodeId) return 'gone';
+  const layerId = layerIdOf(job.id);
+  olderVersions.set(layerId, target.unfinishedLayerIds);
   for (;;) {
     const picture = await openedPicture(target, { nodeId, jobId: job.id });
     if (!picture) {
@@ -68,7 +76,7 @@ export async function placeLayer({ job, target: saved }: LayerResult): Promise<'
       return 'gone';
     }
     const { session, node } = picture;
-    const run = { job, target, nodeId: node.id, layerId: `layer_${job.id}` };
+    const run = { job, target, nodeId: node.id, layerId };
     const hide = session.show();
     try {
       await connected(session);
@@ -240,7 +248,8 @@ async function showMissing(
   stack: Stack,
 ): Promise<{ isUndone: () => boolean } | null> {
   const { boardId } = session;
-  const { pendingLayer: pending, earlierLayerIds, replacedLayerId } = target;
+  const { pendingLayer: pending, earlierLayerIds, replacedLayerId, unfinishedLayerIds } = target;
+  const older = [...(replacedLayerId ? [replacedLayerId] : []), ...unfinishedLayerIds];
   // If the picture was cut and pasted, its stored layers may name the original node.
   const nodeIds = new Set([nodeId, pending.parentNodeId ?? nodeId]);
   for (;;) {
@@ -251,7 +260,8 @@ async function showMissing(
     if (!node || !ownerUserId || layers.length === 0 || !isSamePicture(node, target)) return null;
     const engine = createLayerEngine(boardId);
     const added = addLayers(known, { pending, stack, ownerUserId, layers });
-    const next = replacedLayerId ? replaceLayer(added, replacedLayerId, layerId) : added;
+    const newer = [...olderVersions].flatMap(([id, olderIds]) => (olderIds.includes(layerId) ? id : []));
+    const next = replaceVersions(added, layerId, { older, newer });
     const picture = await composeView(session, engine, nodeId, next);
     // The user may have changed the layers or cropped the picture while the new one was being created.
     const now = nodeOf(session, nodeId)?.data;

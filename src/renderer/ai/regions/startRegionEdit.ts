@@ -22,6 +22,7 @@ import { alphaOf, hardenEdges, isMaskEmpty, joinedMaskFile, type MaskShape, mask
 import { sizeText } from '../kit/sizeText.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { photoOfNode, type SourcePicture, settingsPictureFor } from '../kit/source/sourcePicture.ts';
+import { layerIdOf } from '../layers/layerTarget.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
@@ -180,7 +181,7 @@ export function findSourceNode({ board }: BoardSession, { nodeId, assetId, photo
  */
 export function isEditFinished(node: BoardNode | null, jobId: string | null): boolean {
   const stack = node?.data.layerStack;
-  const id = `layer_${jobId}`;
+  const id = layerIdOf(jobId);
   return (
     isValidLayerStackSnapshot(stack) &&
     stack.layers.some(({ layerId, mergedLayerIds }) => layerId === id || mergedLayerIds?.includes(id))
@@ -190,7 +191,7 @@ export function isEditFinished(node: BoardNode | null, jobId: string | null): bo
 /** Finds the layer that a run has added to its picture. */
 export function findLayerOfJob(node: BoardNode | null, jobId: string | null): Layer | null {
   const layers = node && jobId ? layersOf(node)?.layers : null;
-  return layers?.find(({ layerId }) => layerId === `layer_${jobId}`) ?? null;
+  return layers?.find(({ layerId }) => layerId === layerIdOf(jobId)) ?? null;
 }
 
 /**

@@ -17,6 +17,7 @@ import { hardenEdges, joinedMaskFile } from '../kit/mask/maskShapes.ts';
 import { addToHistory, type MadePicture, saveResult } from '../kit/page/saveResult.ts';
 import { showToolResult } from '../kit/page/toolState.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
+import { layerIdOf } from '../layers/layerTarget.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
@@ -68,6 +69,7 @@ export async function saveVisualization(
   const surfaces = laidSurfaces(state.surfaces, masks);
   const request: LaidPicture = { assetId: source.assetId, photoId, cage, measuredPlanes, surfaces };
   const place = output.isLayer ? layerNodeOf(session) : null;
+  const layers = (place && layersOf(place.node)?.layers) ?? [];
   const settingsFor = async (boardId: ProjectId | null) => {
     const settings = await settingsToSave(state, output, { size, boardId });
     if (output.mode === 'shown') return settings;
@@ -92,11 +94,12 @@ export async function saveVisualization(
         madeFrom: source.assetId,
         madeFromTurns: source.photo?.turns,
         replacedLayerId: replacedLayerOf(place.node, state.layerIds),
+        unfinishedLayerIds: state.layerIds.filter((id) => !layers.some(({ layerId }) => layerId === id)),
       });
       const jobId = drawn
         ? await addLayer(session, { settings, layer, drawn })
         : await renderLayer(session, { settings, layer, place });
-      if (jobId) work.addLayer(`layer_${jobId}`);
+      if (jobId) work.addLayer(layerIdOf(jobId));
     } catch (error) {
       console.warn('[MaterialVisualizer] the result could not be saved:', messageOf(error));
       addToast({ type: 'error', message: failureText(messageOf(error), 'aiTools:result.notStored') });
