@@ -13,6 +13,7 @@ const ROWS = [
   [null, 'Seats', 0, 7],
   ['1200*600', '=""', 4, 5],
   ['1200*1600', 'Desks', 4, 6],
+  [`${'a'.repeat(40)}!`],
 ];
 
 /** The results are those of Excel and LibreOffice. */
@@ -35,6 +36,11 @@ test('returns the same results as other spreadsheets', async () => {
     '=A5="1200*600"': false,
     '=SUMPRODUCT((A1:A5="1200*600")*D1:D5)': 5,
     '=COUNTIF(A1:A5,"1200*")': 2,
+    '=COUNTIF(A1:A5,"1200~*6??")': 1,
+    '=COUNTIF(A1:A5,"<>*A*")': 3,
+    // A regular expression would need years for these.
+    [`=COUNTIF(A6,"${'*a'.repeat(20)}b")`]: 0,
+    [`=XLOOKUP("${'*A'.repeat(20)}!",A6,A6,"-",2)`]: `${'a'.repeat(40)}!`,
     '=""=Z9': true,
     '=IFERROR(VLOOKUP("",A1:D5,4,FALSE),"-")': '-',
     '=IFERROR(MATCH(Z9&"",A1:A5,0),"-")': '-',

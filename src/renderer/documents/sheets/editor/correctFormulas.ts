@@ -19,10 +19,12 @@ import { keepDatesInStatistics, keepDatesInSums, showCalculatedDays } from './da
 import { keepFormulasWhole } from './formulaParts.ts';
 import { writeAmountsInKorean } from './koreanAmounts.ts';
 import { findNewNames } from './newNames.ts';
+import { compareWildcardsQuickly } from './wildcards.ts';
 
 type Value = BaseValueObject;
 
 separateRanges();
+compareWildcardsQuickly();
 
 export function correctFormulas(injector: Injector): void {
   keepFormulasWhole(injector);
