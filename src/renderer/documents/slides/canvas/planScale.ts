@@ -148,13 +148,29 @@ export function isPlanReplaced(objects: readonly FabricObject[], measure: Drawin
 
 /**
  * Returns the plan to which a new measure with these points belongs. An image without a scale is only returned if there is no
- * other below most of the points: it can be furniture on the plan. A measure beside all images belongs to the only plan.
+ * other below most of the points: it can be furniture on the plan. A dimension line can also be beside its plan.
  */
 export function planAt(objects: readonly FabricObject[], points: readonly XY[]): FabricImage | undefined {
   const below = imagesBelow(objects, points);
-  const [plan, other] = imagesIn(objects).filter(({ sornPlanScale }) => sornPlanScale);
-  const isOnly = !other && !objects.some(isOutlineOfPicture);
-  return below.findLast(({ sornPlanScale }) => sornPlanScale) ?? below.at(-1) ?? (isOnly ? plan : undefined);
+  return below.findLast(({ sornPlanScale }) => sornPlanScale) ?? below.at(-1) ?? planBeside(objects, points);
+}
+
+/** Returns the nearest plan with a scale, unless another one is almost as close or still loading. */
+function planBeside(objects: readonly FabricObject[], points: readonly XY[]): FabricImage | undefined {
+  if (objects.some(isOutlineOfPicture)) return undefined;
+  const plans = imagesIn(objects).filter(({ sornPlanScale }) => sornPlanScale);
+  const distanceTo = (plan: FabricImage) => points.reduce((sum, point) => sum + distanceToBox(plan, point), 0);
+  const [nearest, next] = plans
+    .map((plan) => ({ plan, distance: distanceTo(plan) }))
+    .sort((first, second) => first.distance - second.distance);
+  return next && next.distance < 2 * (nearest?.distance ?? 0) ? undefined : nearest?.plan;
+}
+
+function distanceToBox(image: FabricImage, point: XY): number {
+  const [place] = pointsOnImage(image, [point]);
+  const scale = image.getObjectScaling();
+  const outside = (position: number, size: number) => Math.max(0, Math.abs(position) - size / 2);
+  return place ? Math.hypot(outside(place.x, image.width) * scale.x, outside(place.y, image.height) * scale.y) : 0;
 }
 
 /**
@@ -167,7 +183,7 @@ export function isOnImageAbovePlan(objects: readonly FabricObject[], points: rea
 }
 
 /** Returns the images below most of the points, from the lowest to the topmost one. */
-function imagesBelow(objects: readonly FabricObject[], points: readonly XY[]): FabricImage[] {
+export function imagesBelow(objects: readonly FabricObject[], points: readonly XY[]): FabricImage[] {
   const sum = points.reduce<Point>((total, point) => total.add(new Point(point)), new Point(0, 0));
   const tested = [...points, sum.scalarDivide(points.length)];
   return imagesIn(objects).filter(

@@ -33,6 +33,7 @@ import { attachHitTest } from './hitTest.ts';
 import { newObjectId } from './markupObject.ts';
 import { drawPicture } from './pageObjects.ts';
 import {
+  imagesBelow,
   imagesIn,
   isClose,
   isOnImageAbovePlan,
@@ -442,7 +443,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const earlier = page.measure.mmPerPx ?? 0;
     page = { ...page, measure };
     canvas.discardActiveObject();
-    const changedPlan = line && planUnder(canvas, ownObjects(), line);
+    const changedPlan = line && (planUnder(canvas, ownObjects(), line) ?? planAt(ownObjects(), line));
     const isFirstScale = !changedPlan?.sornPlanScale;
     const changedPlans = changedPlan && rememberPlan(ownObjects(), measure, changedPlan, line);
     for (const object of ownObjects().filter(isDimension)) {
@@ -453,8 +454,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
         changedPlan &&
         isFirstScale &&
         measuredPlan &&
+        changedPlan.isInFrontOf(measuredPlan) &&
         object.isInFrontOf(changedPlan) &&
-        planAt(ownObjects(), points) === changedPlan;
+        imagesBelow(ownObjects(), points).includes(changedPlan);
       const own = isOnDetail ? changedPlan : measuredPlan;
       const { mmPerPx } = scaleOfMeasure(object);
       const isUnscaled = mmPerPx === null;

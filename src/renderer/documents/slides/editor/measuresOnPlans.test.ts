@@ -64,8 +64,8 @@ async function openFloors() {
       throw error;
     },
   });
-  const setScale = (mmPerPx: number, x: number) =>
-    surface.setMeasure({ mmPerPx, unit: 'mm', calibratedAt: new Date(mmPerPx).toISOString() }, lineAt(x));
+  const setScale = (mmPerPx: number, x: number, y?: number) =>
+    surface.setMeasure({ mmPerPx, unit: 'mm', calibratedAt: new Date(mmPerPx).toISOString() }, lineAt(x, y));
   const measure = (points: Wall) => {
     const look = { kind: 'length', points, name: '', color: '#000000', scale: 1 } as const;
     const scale = surface.scaleAt(look);
@@ -190,6 +190,15 @@ test.each<[string, (floors: Floors) => unknown, string[]]>([
       floors.surface.commit();
     },
     ['3,000 mm from 550,300', SECOND],
+  ],
+  [
+    'other dimension lines were drawn beside the plans, and the scale was corrected with one of them',
+    (floors) => {
+      floors.measure(lineAt(50, 450));
+      floors.measure(lineAt(300, 450));
+      floors.setScale(30, 550, 450);
+    },
+    [FIRST, '9,000 mm from 550,100', '3,000 mm from 50,450', '300 px from 300,450'],
   ],
   ['the scale of the other plan was corrected', (floors) => floors.setScale(30, 550), [FIRST, '9,000 mm from 550,100']],
   [
