@@ -1,21 +1,22 @@
 /**
- * Continues the formulas of a list when the user types a number into the next row, like other spreadsheets. Otherwise, the new
+ * Continues the formulas of a list when the user types a number into the next row or an inserted one, like other spreadsheets. Otherwise, the new
  * item would have no amount, and the total would miss it without any warning.
  */
 import { FormulaDataModel } from '@univerjs/preset-sheets-core';
 import { type Injector, isNullCell } from '@univerjs/presets';
 import { isSumName } from '../../../../shared/office/itemNames.ts';
 import { movedFormula } from '../../../../shared/office/sheetFormulas.ts';
-import type { Amounts } from './addedAmounts.ts';
+import { type Amounts, spansOf } from './addedAmounts.ts';
+import { indexesFrom } from './amountsForTotal.ts';
 import { patternAt } from './formulaFormats.ts';
-import { columnsBasedOn, readsOtherRows } from './formulaReferences.ts';
+import { columnsBasedOn, readsOtherRows, type Span } from './formulaReferences.ts';
 import { formulaReader } from './namesInFormulas.ts';
 import { type Changes, changeFormats, changeFormulas } from './workbookFormulas.ts';
 
-/** Fewer equal formulas in the rows above may be single calculations. */
+/** Fewer equal formulas in the rows around may be single calculations. */
 const MIN_ITEMS = 3;
 
-/** `typed` is the column with the new number. The new cells also get the number format of the cells above. */
+/** `typed` is the column with the new number. The new cells also get the number format of the others. */
 export function continueFormulas(injector: Injector, { sheet, column: typed, rows }: Amounts): Changes {
   const model = injector.get(FormulaDataModel);
   const formulaWithoutNames = formulaReader(injector, sheet);
@@ -26,32 +27,44 @@ export function continueFormulas(injector: Injector, { sheet, column: typed, row
         isSumName(String(sheet.getCellRaw(row, column)?.v ?? '')) ||
         readsOtherRows(formulaWithoutNames(row, column), { row, column }),
     );
-  /** Returns the formula that the last items above this cell share, as it would be in this row. */
-  const sharedFormula = (existing: number, row: number, column: number) => {
-    const [formula = '', ...others] = Array.from({ length: MIN_ITEMS }, (_, index) => {
-      const above = existing - index;
-      const text = model.getFormulaStringByCell(above, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
-      return movedFormula(text, row - above, 0);
-    });
-    return others.every((other) => other === formula) ? formula : '';
+  const formulaOfItem = (item: number, row: number, column: number) => {
+    const text = model.getFormulaStringByCell(item, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
+    return movedFormula(text, row - item, 0);
   };
-  // The number of all items can be typed beside their total.
-  const items = rows.filter((row) => !isTotal(row));
-  let existing = -1;
-  const formulas = items.flatMap((row, index) => {
-    // Ctrl+Enter writes a number into several rows. The last row with existing formulas is above the first of them.
-    if (items[index - 1] !== row - 1) existing = row - 1;
-    const missing = columnsIn(existing).flatMap((column) => {
-      const isOfItem = !readsOtherRows(formulaWithoutNames(existing, column), { row: existing, column });
-      const formula = isOfItem && isNullCell(sheet.getCellRaw(row, column)) && sharedFormula(existing, row, column);
-      return formula ? { sheet, row, column, formula, existing } : [];
+  /** Returns whether the items directly above and below the new rows share the formula of this one. */
+  const isShared = (item: number, [first, last]: Span, column: number) => {
+    const formula = formulaOfItem(item, first, column);
+    const others = [-1, 1].flatMap((step) => {
+      const rows = Array.from({ length: MIN_ITEMS }, (_, index) => (step < 0 ? first - 1 - index : last + 1 + index));
+      const end = rows.findIndex((row) => formulaOfItem(row, first, column) !== formula);
+      return end === -1 ? rows : rows.slice(0, end);
+    });
+    return formula !== '' && others.length >= MIN_ITEMS;
+  };
+  // The number of all items can be typed beside their total. Ctrl+Enter writes a number into several rows.
+  const newRows = spansOf(
+    rows.filter((row) => !isTotal(row)),
+    () => true,
+  );
+  const formulas = newRows.flatMap((span) => {
+    const missing = columnsIn(span[0] - 1).flatMap((column) => {
+      // Above the first item is the heading of the column.
+      if (isNullCell(sheet.getCellRaw(span[0] - 1, column))) return [];
+      const existing = [span[0] - 1, span[1] + 1].find((item) => isShared(item, span, column));
+      if (existing === undefined) return [];
+      const read = formulaWithoutNames(existing, column);
+      return readsOtherRows(read, { row: existing, column }) ? [] : { column, existing, formula: read };
     });
     // The VAT is calculated with the amount, and the amount with the typed quantity.
-    const based = columnsBasedOn(
-      [typed],
-      missing.map(({ column }) => ({ column, formula: formulaWithoutNames(existing, column) })),
-    );
-    return missing.filter(({ column }) => based.has(column));
+    return indexesFrom(...span).flatMap((row) => {
+      const empty = missing.filter(({ column }) => isNullCell(sheet.getCellRaw(row, column)));
+      const based = columnsBasedOn([typed], empty);
+      return empty
+        .filter(({ column }) => based.has(column))
+        .map(({ column, existing }) => {
+          return { sheet, row, column, formula: formulaOfItem(existing, row, column), existing };
+        });
+    });
   });
   const formats = formulas.flatMap(({ row, column, existing }) => {
     const pattern = patternAt(sheet, existing, column);

@@ -99,6 +99,21 @@ test('continues all columns in rows that get a number at once, but not beside th
   close();
 });
 
+test.each([1, 2, 3, 4, 5])('continues the formulas of a list in an inserted row (%i)', async (row) => {
+  const items = [2, 3, 4, 5].map((item) => ['Oak', item, `=B${item}*2`, `=C${item}*0.1`]);
+  const { insertRow, write, formula, close } = openWorkbook({
+    Kitchen: [['Rooms'], ['Item', 'Quantity', 'Amount', 'VAT'], ...items.slice(1), ['Sum', null, '=SUM(C3:C5)']],
+  });
+  await insertRow(row);
+  write(row, 0, [['Elm', 7]]);
+  const isInList = row > 1;
+  expect([2, 3].map((column) => formula(row, column))).toEqual(
+    isInList ? [`=B${row + 1}*2`, `=C${row + 1}*0.1`] : [null, null],
+  );
+  expect(formula(6, 2)).toBe(isInList ? '=SUM(C3:C6)' : '=SUM(C4:C6)');
+  close();
+});
+
 test.each<[string, (workbook: EditedWorkbook) => unknown]>([
   ['typed', ({ write }) => write(6, 0, [[9]])],
   ['filled down', ({ fillDown }) => fillDown(5, 0, 6)],
