@@ -5,9 +5,11 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { Message, Progress, SegmentedControl, Skeleton } from '../../ui/index.ts';
+import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { type ToolSession, useTool } from '../kit/page/useTool.ts';
+import { changeLayer } from '../layers/layerChanges.ts';
 import { useCurrentSource } from '../regions/useCurrentSource.ts';
 import { useNode } from '../regions/useNode.ts';
 import { usableQuality } from '../tools/quality.ts';
@@ -77,7 +79,7 @@ interface OpenPictureProps {
 }
 
 function OpenPicture({ session, work, isOutdated }: OpenPictureProps) {
-  const { t } = useTranslation('materialVisualizer');
+  const { t } = useTranslation(['materialVisualizer', 'layers']);
   const { source, picture, assets, settings, boardId } = session;
   const state = useStore(work.store);
   const laid = laidSurfaces(state.surfaces, state.masks);
@@ -92,6 +94,16 @@ function OpenPicture({ session, work, isOutdated }: OpenPictureProps) {
   const surface = state.surfaces.find(({ id }) => id === state.selectedId);
   const layerPlace = layerNodeOf(session);
   const canBeLayer = layerPlace !== null;
+  const savedLayerId = layerPlace && replacedLayerOf(layerPlace.node, state.layerIds);
+  const isEmpty = state.surfaces.every(({ id, material }) => !material && isMaskEmpty(state.masks[id] ?? []));
+  // After the last surface was deleted, there is nothing to save, but the board still shows its material.
+  const hideLayer =
+    layerPlace && savedLayerId && isEmpty
+      ? () => {
+          const change = { kind: 'visibility', layerId: savedLayerId, isVisible: false } as const;
+          changeLayer(layerPlace.board, layerPlace.node.id, change);
+        }
+      : null;
   return (
     <ToolPage
       session={session}
@@ -136,7 +148,7 @@ function OpenPicture({ session, work, isOutdated }: OpenPictureProps) {
             value={output}
             size={size}
             canBeLayer={canBeLayer}
-            replacesLayer={canBeLayer && replacedLayerOf(layerPlace.node, state.layerIds) !== null}
+            replacesLayer={savedLayerId !== null && !hideLayer}
             onChange={(changes) => session.change({ settings: { ...settings, ...changes } })}
           />
         </>
@@ -159,15 +171,17 @@ function OpenPicture({ session, work, isOutdated }: OpenPictureProps) {
         ))
       }
       action={{
-        label: t(output.mode === 'rendered' ? 'render' : 'save'),
-        isPossible: hasResult && !isOutdated,
+        label: t(hideLayer ? 'layers:hide' : output.mode === 'rendered' ? 'render' : 'save'),
+        isPossible: (hasResult || hideLayer !== null) && !isOutdated,
         hint: names.size > 0 ? t('areaMissing', { names: [...names].join(', ') }) : undefined,
-        run: () =>
-          void saveVisualization(session, work, {
-            ...output,
-            ...usableQuality(output, size),
-            isLayer: output.isLayer && canBeLayer,
-          }),
+        run:
+          hideLayer ??
+          (() =>
+            void saveVisualization(session, work, {
+              ...output,
+              ...usableQuality(output, size),
+              isLayer: output.isLayer && canBeLayer,
+            })),
       }}
     />
   );
