@@ -190,7 +190,7 @@ const markup: English<typeof korean> = {
     missing: 'Set the scale (K) to see real dimensions.',
     perUnit: '100 px = {{length}}',
     otherPlan: 'The scale was set on another plan. Set it again (K) to measure this one.',
-    planBelow: 'Measured with the scale of the plan below. If the image on top has its own scale, set it there (K).',
+    ofOtherPlan: 'Measured with the scale of another plan. If this image has its own scale, set it there (K).',
     several: 'Varies by plan or direction',
     invalid: 'Enter a length greater than 0, such as 2400 or 2.4 m.',
   },

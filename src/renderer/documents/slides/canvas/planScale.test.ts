@@ -179,19 +179,23 @@ test('measures a plan that was stretched before its scale was set in both direct
   expect(lengths.map(Math.round)).toEqual([1000, 1000, 1000, 1000]);
 });
 
-test('asks whether a detail on top of a plan has its own scale, and corrects its dimensions', async () => {
+test.each([
+  ['on top of a plan', 200, 300],
+  ['beside a plan, with a dimension line beside it', 800, 1010],
+])('asks whether a detail %s has its own scale, and corrects its dimensions', async (_case, detailTop, y) => {
   const { surface, wall } = await openPlan();
-  surface.add(imageOf('detail', 300, 300));
-  const points = [200, 400].map((x) => ({ x, y: 300 })) as [XY, XY];
+  surface.add(imageOf('detail', 300, 300).set({ top: detailTop }));
+  const points = [200, 400].map((x) => ({ x, y })) as [XY, XY];
   const measured = { kind: 'length', points } as const;
   expect([WALL, points].map((line) => surface.scaleProblemAt({ kind: 'length', points: line }))).toEqual([
     null,
-    'scale.planBelow',
+    'scale.ofOtherPlan',
   ]);
   const look = { ...measured, name: '', color: '#000000', scale: 1 };
   const scale = surface.scaleAt(measured);
   if (scale) surface.add(createMeasure({ ...look, ...scale }, WORDS));
-  surface.setMeasure({ mmPerPx: 2, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' }, points);
+  const onDetail = [200, 400].map((x) => ({ x, y: detailTop })) as [XY, XY];
+  surface.setMeasure({ mmPerPx: 2, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' }, onDetail);
   expect(surface.scaleProblemAt(measured)).toBeNull();
   expect(JSON.stringify(surface.ownObjects().at(-1))).toContain('"text":"400 mm"');
   expect(wall()).toEqual(SHOWN);

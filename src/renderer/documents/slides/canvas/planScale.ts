@@ -158,12 +158,15 @@ export function planAt(objects: readonly FabricObject[], points: readonly XY[]):
 /** Returns the nearest plan with a scale, unless another one is almost as close or still loading. */
 function planBeside(objects: readonly FabricObject[], points: readonly XY[]): FabricImage | undefined {
   if (objects.some(isOutlineOfPicture)) return undefined;
-  const plans = imagesIn(objects).filter(({ sornPlanScale }) => sornPlanScale);
-  const distanceTo = (plan: FabricImage) => points.reduce((sum, point) => sum + distanceToBox(plan, point), 0);
-  const [nearest, next] = plans
-    .map((plan) => ({ plan, distance: distanceTo(plan) }))
+  const [nearest, next] = imagesByDistance(objects, points).filter(({ image }) => image.sornPlanScale);
+  return next && next.distance < 2 * (nearest?.distance ?? 0) ? undefined : nearest?.image;
+}
+
+function imagesByDistance(objects: readonly FabricObject[], points: readonly XY[]) {
+  const distanceTo = (image: FabricImage) => points.reduce((sum, point) => sum + distanceToBox(image, point), 0);
+  return imagesIn(objects)
+    .map((image) => ({ image, distance: distanceTo(image) }))
     .sort((first, second) => first.distance - second.distance);
-  return next && next.distance < 2 * (nearest?.distance ?? 0) ? undefined : nearest?.plan;
 }
 
 function distanceToBox(image: FabricImage, point: XY): number {
@@ -174,16 +177,16 @@ function distanceToBox(image: FabricImage, point: XY): number {
 }
 
 /**
- * Returns whether a measure with these points is on an image without a scale that lies on its plan. This can be furniture, or
- * a detail with another scale.
+ * Returns whether a measure with these points is on or beside an image without a scale, and was measured with that of a plan.
+ * The image can be furniture, or a detail with another scale.
  */
-export function isOnImageAbovePlan(objects: readonly FabricObject[], points: readonly XY[]): boolean {
-  const below = imagesBelow(objects, points);
-  return !below.at(-1)?.sornPlanScale && below.some(({ sornPlanScale }) => sornPlanScale);
+export function hasScaleOfOther(objects: readonly FabricObject[], points: readonly XY[]): boolean {
+  const image = imagesBelow(objects, points).at(-1) ?? imagesByDistance(objects, points)[0]?.image;
+  return image !== undefined && !image.sornPlanScale && planAt(objects, points)?.sornPlanScale !== undefined;
 }
 
 /** Returns the images below most of the points, from the lowest to the topmost one. */
-export function imagesBelow(objects: readonly FabricObject[], points: readonly XY[]): FabricImage[] {
+function imagesBelow(objects: readonly FabricObject[], points: readonly XY[]): FabricImage[] {
   const sum = points.reduce<Point>((total, point) => total.add(new Point(point)), new Point(0, 0));
   const tested = [...points, sum.scalarDivide(points.length)];
   return imagesIn(objects).filter(

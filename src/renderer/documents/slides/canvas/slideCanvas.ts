@@ -33,10 +33,9 @@ import { attachHitTest } from './hitTest.ts';
 import { newObjectId } from './markupObject.ts';
 import { drawPicture } from './pageObjects.ts';
 import {
-  imagesBelow,
+  hasScaleOfOther,
   imagesIn,
   isClose,
-  isOnImageAbovePlan,
   type Measured,
   measureOfPlan,
   measureOn,
@@ -449,14 +448,13 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     for (const object of ownObjects().filter(isDimension)) {
       const points = measurePointsOnCanvas(object, 1) ?? [];
       const measuredPlan = planOfMeasure(ownObjects(), object);
-      // Until now, a detail on top of a plan was measured with the scale of that plan.
+      // Until now, a detail was measured with the scale of the plan below or beside it.
       const isOnDetail =
         changedPlan &&
         isFirstScale &&
         measuredPlan &&
-        changedPlan.isInFrontOf(measuredPlan) &&
         object.isInFrontOf(changedPlan) &&
-        imagesBelow(ownObjects(), points).includes(changedPlan);
+        planAt(ownObjects(), points) === changedPlan;
       const own = isOnDetail ? changedPlan : measuredPlan;
       const { mmPerPx } = scaleOfMeasure(object);
       const isUnscaled = mmPerPx === null;
@@ -510,9 +508,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   }
 
   /** Returns the message to show if the user may expect another value for a new length or area. */
-  function scaleProblemAt(measured: Measured): 'scale.otherPlan' | 'scale.planBelow' | null {
+  function scaleProblemAt(measured: Measured): 'scale.otherPlan' | 'scale.ofOtherPlan' | null {
     if (!scaleAt(measured)?.measure.mmPerPx) return page?.measure.mmPerPx ? 'scale.otherPlan' : null;
-    return isOnImageAbovePlan(ownObjects(), measured.points) ? 'scale.planBelow' : null;
+    return hasScaleOfOther(ownObjects(), measured.points) ? 'scale.ofOtherPlan' : null;
   }
 
   /** Returns whether the page has taken over the scale of a plan. */

@@ -57,4 +57,4 @@ export interface ToolContext {
 }
 
 /** The keys of the messages. */
-export type MeasureProblem = 'measures.crossing' | 'measures.onMaster' | 'scale.otherPlan' | 'scale.planBelow';
+export type MeasureProblem = 'measures.crossing' | 'measures.onMaster' | 'scale.otherPlan' | 'scale.ofOtherPlan';
