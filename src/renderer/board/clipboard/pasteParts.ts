@@ -78,7 +78,7 @@ async function pasteTextsAndTables(
       const place = places[images.indexOf(file as File)];
       return place && { x: place.x, y: place.y };
     };
-    const column = nodes.length ? { textIds: nodeIds, positionOf } : undefined;
+    const column = nodes.length ? { nodeIds, positionOf } : undefined;
     return addFiles(canvas, images, at, { merge: addition.merge, column });
   }
 }

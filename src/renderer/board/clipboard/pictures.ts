@@ -32,9 +32,9 @@ const MAX_PREVIEWS = 4;
 /** Images are saved and added in batches, so that the first ones of a large import appear early. */
 const BATCH_SIZE = 8;
 
-/** Texts and images that are pasted together. The texts are already on the board. */
+/** Texts, tables and images that are pasted together. Only the images aren't on the board yet. */
 interface PastedColumn {
-  textIds: readonly string[];
+  nodeIds: readonly string[];
   /** Returns the top left corner that is reserved for the image. */
   positionOf: (file: Blob) => Point | undefined;
 }
@@ -91,7 +91,7 @@ export async function addPictures(
   await importPictures(canvas, files, { at, below, current }).finally(addition.finish);
   if (addition.isCanceled()) return true;
   showFailures(current.failures);
-  const added = [...(column?.textIds ?? []), ...current.arrived];
+  const added = [...(column?.nodeIds ?? []), ...current.arrived];
   if (current.arrived.length && !isInBackground) canvas.selectAdded({ nodes: added }, selectedBefore);
   return current.arrived.length > 0;
 }
