@@ -363,7 +363,7 @@ const canvas = {
     emptyEvents: '아직 일정이 없어요',
     emptyTasks: '아직 작업이 없어요',
     emptyTasksDetail: '철거부터 청소까지, 공사 순서대로 작업을 추가해 보세요.',
-    undated_other: '날짜를 읽지 못한 작업 {{count}}개는 마지막 작업 뒤에 넣었어요.',
+    undated: '날짜를 읽지 못해 마지막 작업 뒤에 넣었어요',
     linkHint: '‘{{first}}’ 막대 끝의 점을 ‘{{second}}’ 막대로 끌면 순서가 이어져요.',
     untitled: '제목 없음',
     name: '이름',

@@ -33,13 +33,14 @@ import styles from './GanttPage.module.css';
 import { GanttPage } from './ganttPageContext.ts';
 import { printGantt } from './printGantt.ts';
 import { QuickAdd, type Trade } from './QuickAdd.tsx';
-import type { QuickTask } from './readTasks.ts';
+import { namesWithoutDate, type QuickTask } from './readTasks.ts';
 
 const DAY_WIDTHS = { day: 36, week: 14, month: 5 } as const;
 type Zoom = keyof typeof DAY_WIDTHS;
 const ZOOMS = Object.keys(DAY_WIDTHS) as Zoom[];
 /** The default duration of a task that was added with quick add. */
 const QUICK_DAYS = 3;
+const MAX_UNDATED_NAMES = 3;
 
 export interface GanttPageProps extends PlanningEditor {
   projectName: string;
@@ -150,9 +151,15 @@ export function BoardPlanningGanttPage({
       }, planning),
     );
     showTask(newest);
-    const undated = added.filter(({ start }) => !start).length;
-    if (undated > 0 && undated < added.length)
-      addToast({ type: 'info', message: t('planning.undated', { count: undated }) });
+    showUndated(namesWithoutDate(added));
+  }
+
+  function showUndated(all: readonly string[]): void {
+    if (all.length === 0) return;
+    const names = all.slice(0, MAX_UNDATED_NAMES).join(', ');
+    const count = all.length - MAX_UNDATED_NAMES;
+    const message = count > 0 ? t('notices.refusedMore', { names, count }) : names;
+    addToast({ type: 'info', title: t('planning.undated'), message });
   }
 
   function openGroups(groupIds: readonly string[]): void {

@@ -3,6 +3,7 @@ import { act } from 'react';
 import { expect, test, vi } from 'vitest';
 import { openTestScreen } from '../../../ui/testScreen.ts';
 import { QuickAdd } from './QuickAdd.tsx';
+import { namesWithoutDate, readTasks } from './readTasks.ts';
 
 test.each([
   ['Tiles\r\n\r\n  Paint\t3 days \n', [[[{ name: 'Old Tiles' }, { name: 'Paint', days: 3 }]]]],
@@ -297,6 +298,17 @@ test.each([
   ['도장 1/14(오전)~15(오후)', { name: '도장 오전 오후', start: '2027-01-14', days: 2 }],
   ['철거 (1/14~1/16, 3일)', { name: '철거', start: '2027-01-14', days: 3 }],
   ['타일 (욕실, 3일)', { name: '타일 (욕실)', days: 3 }],
+  ['목공 1/12~1/20 김목수', { name: '목공 김목수', start: '2027-01-12', days: 9 }],
+  ['목공 (1월 12일 ~ 20일) 김목수', { name: '목공 김목수', start: '2027-01-12', days: 9 }],
+  ['목공 1/12(화)부터 1/20까지 2명 김목수', { name: '목공 2명 김목수', start: '2027-01-12', days: 9 }],
+  ['목공 1월 12일 김목수', { name: '목공 김목수', start: '2027-01-12', days: 1 }],
+  ['목공 5일 김반장', { name: '목공 5일 김반장', days: 5 }],
+  ['목공 5일 뒤 검수', { name: '목공 5일 뒤 검수' }],
+  ['철거 2월 30일 김반장', { name: '철거 2월 30일 김반장' }],
+  ['철거 1/4~1/6 목공 1/7~1/9 김반장', { name: '철거 1/4~1/6 목공 1/7~1/9 김반장' }],
+  ['A동 1/2 도장', { name: 'A동 1/2 도장' }],
+  ['거실 층고 2.3~2.7 확인', { name: '거실 층고 2.3~2.7 확인' }],
+  ['욕실 타일 300~600 교체', { name: '욕실 타일 300~600 교체' }],
   ['오픈 D-7일', { name: '오픈 D-7일' }],
   ['유리 5.5-8', { name: '유리 5.5-8' }],
   [' 합계 ', { name: '합계' }],
@@ -305,6 +317,14 @@ test.each([
   await act(async () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
   expect(onAdd.mock.calls).toEqual([[[task]]]);
   close();
+});
+
+test.each([
+  ['철거 1/4\n목공 A\n전기 1/21 박기사', ['목공 A', '전기 1/21 박기사']],
+  ['전기 1/21 박기사\n목공', ['전기 1/21 박기사']],
+  ['목공 5일 김반장\n철거', []],
+])('names the tasks of "%s" whose dates may be missing', (text, names) => {
+  expect(namesWithoutDate(readTasks(text, new Set()))).toEqual(names);
 });
 
 async function openField(text: string) {

@@ -48,7 +48,7 @@ export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[]
     const read = isLine ? readDatedLine(texts.join(''), previous) : readDatedRow(texts, previous);
     const task = (!isName && read) || { name: texts.join(' ') };
     previous = task.start ?? previous;
-    const line = isLine ? splitLength(task.name) : null;
+    const line = isLine ? (splitLength(task.name) ?? findLength(task.name)) : null;
     const name = (line?.text ?? task.name).trim().slice(0, MAX_NAME_LENGTH);
     const days = readDuration(line?.length ?? row[length] ?? '');
     const assignee = row[person];
@@ -57,6 +57,16 @@ export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[]
     return name ? { ...usualDays, ...(days && { days }), ...task, name, ...(assignee && { assignee }) } : [];
   });
 }
+
+/** Returns the tasks whose dates the user may expect: beside dated tasks, or with something like a date in their names. */
+export function namesWithoutDate(tasks: readonly QuickTask[]): string[] {
+  const isDated = tasks.some(({ start }) => start);
+  return tasks.flatMap(({ name, start, days }) =>
+    !start && (isDated || (!days && MAYBE_DATE.test(name))) ? [name] : [],
+  );
+}
+
+const MAYBE_DATE = /\d\/\d|\d[월일]/;
 
 /** Separates the name from the duration at the end, as in "Tiles 3 days" or "Paint (2일)". Returns null for other lines. */
 function splitLength(line: string): { text: string; length: string } | null {
@@ -67,6 +77,14 @@ function splitLength(line: string): { text: string; length: string } | null {
   if (!hasUnit(length) || isDate) return null;
   // In "Tiles (bathroom, 3 days)", the duration ends a longer remark.
   return { text: /\([^)]*$/.test(text) ? `${text})` : text, length };
+}
+
+/** Finds the duration in "목공 5일 김반장". It stays in the name, because it can also mean something else. */
+function findLength(line: string): { text: string; length: string } | null {
+  if (line.length > MAX_NAME_LENGTH) return null;
+  const starts = [...line.matchAll(/\s(?!뒤|후|전)/g)].map(({ index }) => line.slice(0, index));
+  const length = starts.map((start) => splitLength(start)?.length).find(Boolean);
+  return length ? { text: line, length } : null;
 }
 
 const TOTAL = /^((총 ?합|총|합|소)? ?계|총 ?(공사 ?)?(일수|기간)|((sub|grand) ?)?total)$/i;
@@ -150,8 +168,8 @@ function readDatedCells(row: readonly string[]): QuickTask | null {
 }
 
 /**
- * Separates the name from the days at the start or the end of a line, such as "Tiles 1/11~1/13". Numbers inside the name stay
- * there.
+ * Separates the name from the days, as in "Tiles 1/11~1/13". Inside the name, only clear dates are days, but not the numbers in
+ * "Phase 1/2 doors".
  */
 function splitLine(line: string, near: string): string[] {
   // Somebody may paste a whole article, where the search would take long.
@@ -161,13 +179,13 @@ function splitLine(line: string, near: string): string[] {
   const gaps = [...text.matchAll(/^|\s+(?<!,\s+(?=\d))|(?=\()/g)].map(({ index }) => index);
   const read = (part: string) => readPeriod(withoutMarks(part).replace(/^\((.*)\)$/, '$1'), near);
   // Dates can contain spaces, so the longest text comes first.
-  for (const gap of gaps) {
-    const days = read(text.slice(gap));
-    if (days) return [...splitLine(text.slice(0, gap), near), ...days];
-  }
-  for (const gap of gaps.toReversed()) {
-    const days = read(text.slice(0, gap));
-    if (days) return [...days, ...splitLine(text.slice(gap), near)];
+  for (const end of [text.length, ...gaps.toReversed()]) {
+    for (const start of gaps.filter((gap) => gap < end)) {
+      const part = text.slice(start, end);
+      const isInside = start > 0 && end < text.length;
+      const days = isInside && !CLEAR_DAYS.test(withoutMarks(part)) ? null : read(part);
+      if (days) return [...splitLine(text.slice(0, start), near), ...days, ...splitLine(text.slice(end), near)];
+    }
   }
   return [text];
 }
@@ -194,6 +212,8 @@ const AMOUNT = /^(\d{4,}|\d+\.\d+)$/;
 /** The first cell of many lists. */
 const ROW_NUMBER = /^\d+\.?$/;
 
+/** Days that can't be a part or a size. */
+const CLEAR_DAYS = /^\(?(?:\d{4}[-.년]|\d+월|\d+\/.*(?:~|부터))/;
 /** What remains of "3월 2일 ~ 미정" and "3월 2일 까지" without the day. */
 const HALF_PERIOD = /^(~|까지)|~$/;
 /** "1/2 벽돌" can mean half bricks, and "층고 2.3~2.7" heights. The days are used, but stay in the name. */
