@@ -24,6 +24,8 @@ const vrPublishing: English<typeof korean> = {
   months_other: '{{count}} months',
   until:
     'The page stays online until {{date}}. Update it before then, because the address can’t be used again afterwards.',
+  hiddenHotspots_one: 'Visitors don’t see {{count}} hotspot, because it has no scene or photo to show.',
+  hiddenHotspots_other: 'Visitors don’t see {{count}} hotspots, because they have no scene or photo to show.',
   start: 'Publish',
   startUpdate: 'Update',
   stages: {

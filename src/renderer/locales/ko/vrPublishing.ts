@@ -19,6 +19,7 @@ const vrPublishing = {
   period: '공개 기간',
   months_other: '{{count}}개월',
   until: '{{date}}까지 공개돼요. 그 뒤에는 이 주소를 다시 쓸 수 없으니 그 전에 업데이트하세요.',
+  hiddenHotspots_other: '이동할 장면이나 옵션 사진이 없는 핫스팟 {{count}}개는 방문자에게 보이지 않아요.',
   start: '공개하기',
   startUpdate: '업데이트',
   stages: {

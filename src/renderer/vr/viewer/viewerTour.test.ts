@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest';
-import { createEmptyVrProject } from '../../../shared/vr/vrProjectSchema.ts';
+import {
+  createEmptyVrProject,
+  createVrIndividualHotspot,
+  createVrLinkHotspot,
+  createVrScene,
+} from '../../../shared/vr/vrProjectSchema.ts';
 import { VR_TEXTS } from '../../../shared/vr/vrTexts.ts';
-import { withoutBlankTexts } from './viewerTour.ts';
+import { countHiddenHotspots, withoutBlankTexts } from './viewerTour.ts';
 
 test('labels the lead form and its buttons even if the author has deleted their texts', () => {
   const { formConfig } = createEmptyVrProject('Loft');
@@ -12,4 +17,13 @@ test('labels the lead form and its buttons even if the author has deleted their 
     title,
     consent: { ...form.consent, label: consentLabel },
   });
+});
+
+test('counts the hotspots without a scene or a photo, which visitors do not see', () => {
+  const [hall, kitchen] = ['Hall', 'Kitchen'].map((name) => createVrScene({ name }));
+  if (!hall || !kitchen) throw new Error('No scenes');
+  const linkHotspots = [kitchen.id, null, 'deleted'].map((target) => createVrLinkHotspot({ target }));
+  const individualHotspots = [createVrIndividualHotspot()];
+  const scenes = { [hall.id]: { ...hall, linkHotspots, individualHotspots }, [kitchen.id]: kitchen };
+  expect(countHiddenHotspots({ ...createEmptyVrProject('Loft'), scenes })).toBe(3);
 });

@@ -4,7 +4,9 @@ import { withScheme } from '../../../shared/records/texts.ts';
 import type {
   VrAssetRef,
   VrGlobalOptionSet,
+  VrIndividualHotspot,
   VrInitialView,
+  VrLinkHotspot,
   VrProjectFormConfig,
   VrPublicProjectConfig,
   VrScene,
@@ -45,6 +47,21 @@ export function scenesOfType(tour: ViewerTour, typeId: string | null): SceneEntr
     const scene = memberOf(tour.scenes, id);
     return scene && scene.typeId === typeId ? [{ id, scene }] : [];
   });
+}
+
+export const targetOf = (tour: ViewerTour, { target }: VrLinkHotspot) =>
+  target === null ? undefined : memberOf(tour.scenes, target);
+
+export const optionOf = (scene: ViewerScene, { individualOptionId }: VrIndividualHotspot) =>
+  scene.individualOptions.find(({ id }) => id === individualOptionId);
+
+/** Counts the hotspots that visitors don't see, because they have no target or no photo yet. */
+export function countHiddenHotspots(tour: ViewerTour): number {
+  const hidden = Object.values(tour.scenes).flatMap((scene) => [
+    ...scene.linkHotspots.filter((spot) => !targetOf(tour, spot)),
+    ...scene.individualHotspots.filter((spot) => !optionOf(scene, spot)?.image),
+  ]);
+  return hidden.length;
 }
 
 export function startSceneOfType(tour: ViewerTour, typeId: string | null): string | null {

@@ -12,7 +12,7 @@ import {
 } from '../../../../shared/vr/viewer/hotspotDesign.ts';
 import { VR_HOTSPOT_INSTANCE_DESIGN_FIELDS, VR_ROTATION_STEP_DEG } from '../../../../shared/vr/vrProjectSchema.ts';
 import { Button, Select, TextField } from '../../../ui/index.ts';
-import { scenesOfType } from '../../viewer/viewerTour.ts';
+import { optionOf, scenesOfType, targetOf } from '../../viewer/viewerTour.ts';
 import { ChoiceField, ScaleField, Section, SwitchField } from '../fields.tsx';
 import { type HotspotsByKind, hotspotsOf, patchHotspot, removeHotspot } from '../tour/tourEdits.ts';
 import { useVrTexts } from '../useVrTexts.ts';
@@ -108,6 +108,7 @@ function LinkFields({ hotspot, patch }: FieldsProps<VrLinkHotspot>) {
         data={targets.map(({ id, scene: { name } }) => ({ value: id, label: name }))}
         value={target}
         onChange={(next) => patch({ target: next })}
+        error={!targetOf(project, hotspot) && t('hotspot.hiddenLink')}
       />
       {target && (
         <Button size="sm" onClick={() => showScene(target)}>
@@ -182,6 +183,7 @@ function OptionFields({ hotspot, patch }: FieldsProps<VrIndividualHotspot>) {
         nothingFoundMessage={t('hotspot.noOptions')}
         value={hotspot.individualOptionId}
         onChange={(individualOptionId) => patch({ individualOptionId })}
+        error={scene && !optionOf(scene, hotspot)?.image && t('hotspot.hiddenOption')}
       />
       {scene?.individualOptions.length === 0 && <p className={styles.note}>{t('hotspot.noOptions')}</p>}
       <TextField label={t('hotspot.label')} value={hotspot.name} onChange={(name) => patch({ name }, 'name')} />

@@ -20,6 +20,7 @@ import { VR_VIEWER_TITLE_MAX_LENGTH } from '../../../../shared/vr/vrProjectSchem
 import { invokeMain } from '../../../bridge/index.ts';
 import { Button, Form, Radio, SegmentedControl, TextButton, TextField } from '../../../ui/index.ts';
 import { deadlineOf } from '../../../ui/timeAgo.ts';
+import { countHiddenHotspots } from '../../viewer/viewerTour.ts';
 import { changeShownTitle } from '../tour/tourEdits.ts';
 import { tourSession } from '../tour/tourSession.ts';
 import styles from './Publishing.module.css';
@@ -71,6 +72,7 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
   }, [isProposalTaken, slug]);
   const expiresAt = calculatePublishExpiresAt(Date.now(), months);
   const date = deadlineOf(expiresAt, i18n.language);
+  const hiddenHotspots = countHiddenHotspots(project);
 
   const publish = () => {
     setTyped(true);
@@ -136,6 +138,7 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
         />
         <p className={styles.hint}>{t('until', { date })}</p>
       </div>
+      {hiddenHotspots > 0 && <p className={styles.hint}>{t('hiddenHotspots', { count: hiddenHotspots })}</p>}
       <div className={styles.foot}>
         <TextButton onClick={onManage}>{t('manage')}</TextButton>
         <Button type="submit" variant="primary">

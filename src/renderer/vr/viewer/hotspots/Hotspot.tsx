@@ -12,6 +12,8 @@ export interface HotspotProps {
   /** Makes the hotspot draggable. `isNudge` is true for the small steps of the arrow keys. */
   onMove?: ((coords: ViewAngles, isNudge: boolean) => void) | undefined;
   selected?: boolean;
+  /** Marks a hotspot that visitors don't see. */
+  isHidden?: boolean | undefined;
   children: ReactNode;
 }
 
@@ -34,6 +36,7 @@ export function Hotspot({
   onDoublePress,
   onMove,
   selected,
+  isHidden,
   children,
 }: HotspotProps) {
   const element = useRef<HTMLDivElement>(null);
@@ -86,6 +89,7 @@ export function Hotspot({
       ref={element}
       className={styles.hotspot}
       data-selected={selected || undefined}
+      data-hidden={isHidden || undefined}
       data-editing={onMove ? true : undefined}
     >
       <button

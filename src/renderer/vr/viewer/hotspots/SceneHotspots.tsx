@@ -4,12 +4,18 @@ import type {
   VrInfoHotspot,
   VrLinkHotspot,
 } from '../../../../shared/vr/model.ts';
-import { memberOf } from '../../../../shared/vr/values.ts';
 import { resolveVrHotspotDesignSettings } from '../../../../shared/vr/viewer/hotspotDesign.ts';
 import { darkenColor, VR_LINK_HOTSPOT_THUMBNAIL_DISABLED_ICONS } from '../../../../shared/vr/vrProjectSchema.ts';
 import { useVrAssetUrl } from '../assets.tsx';
 import type { PanoramaController, ViewAngles } from '../panorama/panoramaController.ts';
-import { type OptionChoice, resolveSceneImage, type ViewerScene, type ViewerTour } from '../viewerTour.ts';
+import {
+  type OptionChoice,
+  optionOf,
+  resolveSceneImage,
+  targetOf,
+  type ViewerScene,
+  type ViewerTour,
+} from '../viewerTour.ts';
 import { Hotspot } from './Hotspot.tsx';
 import { HotspotIcon, type HotspotIconName } from './HotspotIcon.tsx';
 import styles from './Hotspots.module.css';
@@ -44,7 +50,14 @@ export function SceneHotspots(props: SceneHotspotsProps) {
   const hotspot = (
     kind: VrHotspotDesignKind,
     spot: AnyHotspot,
-    content: { icon: HotspotIconName; text: string; name: string; run: () => void; photo?: string | null | undefined },
+    content: {
+      icon: HotspotIconName;
+      text: string;
+      name: string;
+      run: () => void;
+      photo?: string | null | undefined;
+      isHidden?: boolean;
+    },
   ) => {
     const design = resolveVrHotspotDesignSettings(designs[kind], spot, kind);
     return (
@@ -55,6 +68,7 @@ export function SceneHotspots(props: SceneHotspotsProps) {
         pitch={spot.pitch}
         label={content.name}
         selected={editing ? editing.selectedHotspotId === spot.id : false}
+        isHidden={content.isHidden}
         onPress={editing ? () => editing.onHotspotSelect(kind, spot.id) : content.run}
         onDoublePress={editing && content.run}
         onMove={editing && ((coords, isNudge) => editing.onHotspotMove(kind, spot.id, coords, isNudge))}
@@ -76,10 +90,9 @@ export function SceneHotspots(props: SceneHotspotsProps) {
   return (
     <>
       {scene.linkHotspots.map((spot) => {
-        const target = spot.target === null ? undefined : memberOf(tour.scenes, spot.target);
+        const target = targetOf(tour, spot);
         const hasPhoto =
           spot.photoPreview && !VR_LINK_HOTSPOT_THUMBNAIL_DISABLED_ICONS.some((icon) => icon === spot.icon);
-        // Links without a target are only shown in the builder.
         if (!target && !editing) return null;
         const text = spot.label || target?.name || '';
         return hotspot('link', spot, {
@@ -87,6 +100,7 @@ export function SceneHotspots(props: SceneHotspotsProps) {
           text,
           name: `${goToText} ${text}`.trim(),
           run: () => onFollow(spot),
+          isHidden: !target,
           photo:
             hasPhoto && target ? resolveSceneImage(target, tour.globalOptionSets, choice)?.thumbnail?.assetId : null,
         });
@@ -95,11 +109,17 @@ export function SceneHotspots(props: SceneHotspotsProps) {
         hotspot('info', spot, { icon: spot.iconStyle, text: spot.title, name: spot.title, run: () => onInfo(spot) }),
       )}
       {scene.individualHotspots.map((spot) => {
-        const option = scene.individualOptions.find(({ id }) => id === spot.individualOptionId);
+        const option = optionOf(scene, spot);
         if (!option?.image && !editing) return null;
         const text = spot.name || option?.name || '';
         const name = option && option.id === activeOptionId ? `${text} ✓` : text;
-        return hotspot('individual', spot, { icon: spot.iconStyle, text: name, name, run: () => onOption(spot) });
+        return hotspot('individual', spot, {
+          icon: spot.iconStyle,
+          text: name,
+          name,
+          run: () => onOption(spot),
+          isHidden: !option?.image,
+        });
       })}
     </>
   );
