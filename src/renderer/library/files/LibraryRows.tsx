@@ -47,6 +47,22 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
   const drawn = useListWindow(scroller, list, SHAPE, rows.length);
   const visible = rows.slice(drawn.from, drawn.to);
   const [focused, setFocused] = useState<number | null>(null);
+  const focusedId = useRef<string | null>(null);
+  const previousRows = useRef(rows);
+  /** A removed row loses the focus without an event. Without this, the next arrow key or Delete would do nothing. */
+  useLayoutEffect(() => {
+    const before = previousRows.current;
+    if (before === rows) return;
+    previousRows.current = rows;
+    const position = before.findIndex(({ id }) => id === focusedId.current);
+    if (position < 0 || document.activeElement !== document.body) return;
+    const left = new Map(rows.map(({ id }, index) => [id, index]));
+    const nearest = [...before.slice(position), ...before.slice(0, position).reverse()].find(({ id }) => left.has(id));
+    // The row can also be scrolled out of the rendered part.
+    if (!nearest || nearest.id === focusedId.current) return;
+    focusedId.current = null;
+    focusRow(left.get(nearest.id) ?? 0, false);
+  });
   useLayoutEffect(() => {
     onDrawn?.(visible);
     // A row that is not rendered yet is scrolled into view first and focused afterwards.
@@ -54,6 +70,13 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
     row?.focus({ preventScroll: true });
     if (row) setFocused(null);
   });
+
+  function focusRow(position: number, isRange: boolean): void {
+    // The selection moves with the focus. Otherwise, Delete would remove another file than the highlighted one.
+    if (rows[position]) selection.press(rows[position], { isRange, isToggle: false });
+    drawn.showEntry(position);
+    setFocused(position);
+  }
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const position = Number((event.target as HTMLElement).dataset.entry ?? Number.NaN);
@@ -68,18 +91,15 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
     if (!row || event.ctrlKey || event.metaKey || event.altKey) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step) {
-      const next = Math.min(Math.max(position + step, 0), rows.length - 1);
-      // The selection moves with the focus. Otherwise, Delete would remove another file than the highlighted one.
-      if (rows[next]) selection.press(rows[next], { isRange: event.shiftKey, isToggle: false });
-      drawn.showEntry(next);
-      setFocused(next);
+      focusRow(Math.min(Math.max(position + step, 0), rows.length - 1), event.shiftKey);
     } else if (event.key === ' ') selection.press(row, { isRange: event.shiftKey, isToggle: true });
     else if (event.key === 'Enter') {
       // A held key is repeated, and other programs would open the file again each time.
       if (!event.repeat) props.onOpen(row);
     } else if (event.key === 'F2' && props.onRename && selection.files.length < 2) props.onRename(row);
     else if (event.key === 'Delete' && props.onRemove) {
-      props.onRemove(selection.has(row.id) ? selection.files : [row]);
+      // A held key would also remove the next file, which gets the focus afterwards.
+      if (!event.repeat) props.onRemove(selection.has(row.id) ? selection.files : [row]);
     } else if (event.key === 'Escape' && selection.files.length) selection.clear();
     else return;
     event.preventDefault();
@@ -93,6 +113,13 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
       aria-label={props.label}
       style={{ height: drawn.height, paddingTop: drawn.offset }}
       onKeyDown={onKeyDown}
+      onFocus={({ target }) => {
+        const entry = target.closest('li')?.querySelector<HTMLElement>('[data-entry]');
+        focusedId.current = rows[Number(entry?.dataset.entry)]?.id ?? null;
+      }}
+      onBlur={() => {
+        focusedId.current = null;
+      }}
     >
       {visible.map((row, index) => {
         const isSelected = selection.has(row.id);
