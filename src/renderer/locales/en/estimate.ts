@@ -63,9 +63,10 @@ const estimate: English<typeof korean> = {
     step: {
       names: 'Find the column with the items, and choose “Item” in the list above it.',
       amounts: 'Choose “Amount” above the column with the amounts. If there is none, choose “Qty” and “Unit price”.',
-      added: 'All “Amount” columns are added up. Choose “Skip” above those that shouldn’t be.',
-      missing:
-        'To add a column of missing amounts, choose “Extra amount” above it. Discounts are subtracted, and unit prices are multiplied by the quantity. Enter amounts from other texts after pasting.',
+      added:
+        'All “Amount” columns are added up, and discounts are subtracted. Choose “Skip” above columns you don’t need.',
+      unused:
+        'To add another column, choose “Extra amount” above it. Discounts are subtracted, and unit prices are multiplied by the quantity.',
       rows: 'Only checked rows are pasted. The last column shows the result.',
     },
     column: 'Column {{number}}',
@@ -80,12 +81,17 @@ const estimate: English<typeof korean> = {
     items_one: '{{count}} item, total',
     items_other: '{{count}} items, total',
     withVat: '{{total}} with VAT',
-    compare: 'Check that this is the total of the quote.',
-    differentTotal: 'May differ from the copied total. Check whether an amount is missing or counted twice: {{names}}',
-    missing: 'Missing amounts: {{names}}',
-    withoutAmount: 'Not pasted, because they have no amount: {{names}}',
+    withoutVat: '{{total}} without VAT',
+    quoteTotal: {
+      same: 'Equal to the total of the copied quote, {{total}}.',
+      less: '{{difference}} less than the total of the copied quote, {{total}}.',
+      more: '{{difference}} more than the total of the copied quote, {{total}}.',
+      none: 'The copied text has no total to compare with.',
+    },
+    unread: 'Amounts that can’t be pasted: {{names}}. If you need them, enter them after pasting.',
+    unusedColumns: 'Columns that aren’t pasted: {{columns}}',
+    leftOutRows: 'Rows that aren’t pasted: {{names}}',
     withoutQuantity: 'Pasted as an amount only, because it can’t be written as quantity × unit price: {{names}}',
-    unused: 'Numbers in columns that aren’t pasted: {{names}}. To paste a column, choose above it what it contains.',
     otherTable: 'Not pasted, because this table has other columns: {{names}}. Copy and paste it separately.',
     discounts: 'Discounts that are added to the total: {{names}}. Check “Subtract it” to subtract them.',
     foreign: 'Foreign currencies can’t be pasted. Enter the prices in won.',
@@ -122,7 +128,6 @@ const estimate: English<typeof korean> = {
     besideEstimate: 'Only the items of the copied estimate are pasted. Left out, because it is outside: {{names}}',
     sameItems:
       'The estimate already has items with the same names. They are part of the total until you delete them: {{names}}',
-    totals: 'Not added, because these look like totals or VAT: {{names}}',
     shortened: 'Text too long, end cut off: {{names}}',
     refused: 'Nothing was pasted, because some values can’t be used as “{{label}}”.',
     amounts: 'Amounts are calculated. Paste numbers into the “Unit price” column instead.',

@@ -7,13 +7,12 @@ import { Button } from '../../../../../ui/index.ts';
 import type { EstimateItemField } from '../estimateFields.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { BesideTable } from './BesideTable.tsx';
-import { contradictsVat, findSumOfRowsAbove } from './missingAmounts.ts';
+import { contradictsVat } from './copiedVat.ts';
 import styles from './PasteDialog.module.css';
 import type { PasteDialogProps } from './PasteDialog.tsx';
 import { PasteForm } from './PasteForm.tsx';
 import { changeItem, countHeadings, hasPrice, isMoneyUnit, prefillFields } from './pastedFields.ts';
 import { changeVat, describeItem, isAddedDiscount, listNames, pasteBeside } from './pasteRows.ts';
-import { listMissingMoney, listUnusedNumbers } from './rowMoney.ts';
 import {
   mentionsForeignCurrency,
   readCopiedLines,
@@ -21,7 +20,10 @@ import {
   titlesOf,
   unitsOfColumns,
   withoutDash,
+  withoutStruckOut,
 } from './tableItems.ts';
+import { findSumOfRowsAbove } from './totals.ts';
+import { listPricesInTexts, listUnusedColumns } from './unusedMoney.ts';
 import { useExistingRows } from './useExistingRows.ts';
 import { usePasteChoices } from './usePasteChoices.ts';
 
@@ -52,6 +54,7 @@ export function PasteBesideDialog({
   const choices = usePasteChoices(() => prefillFields(allLines, field));
   const { roles, ticks, subtracted, unit } = choices;
   const lines = readMergedCells(allLines, roles, (row, column) => hasMark(marks.repeated, row, column));
+  const readableLines = withoutStruckOut(lines, (row, column) => hasMark(marks.struckOut, row, column));
   const headings = countHeadings(allLines, field);
   const values = lines.slice(headings);
   /** The copied line beside each row. */
@@ -127,10 +130,9 @@ export function PasteBesideDialog({
   });
   const itemsOfLines = rowsOfLines.map((row) => {
     const isKnown = !row || row.isStruckOut || ticks[row.value] === false;
-    return isKnown ? null : row.isTicked ? row.item : row.before;
+    return isKnown ? undefined : row.isTicked ? row.item : row.before;
   });
-  const missing = listMissingMoney(lines, roles, itemsOfLines, unit);
-  const unused = listUnusedNumbers(lines, roles, itemsOfLines);
+  const pricesInTexts = listPricesInTexts(readableLines, roles, itemsOfLines);
   const discounts = ticked.filter(({ isSubtracted }) => isSubtracted === false);
   const isNumbered = ({ before }: (typeof rows)[number]) => Boolean(before.q || before.p);
   const titles = ticked.filter(({ before }) => isEstimateTitleRow(before) && rows.some(isNumbered));
@@ -156,8 +158,7 @@ export function PasteBesideDialog({
         withoutValue.length > 0 && t('paste.beside.withoutValue', { names: namesOf(withoutValue) }),
         titles.length > 0 && t('paste.beside.titles', { names: namesOf(titles) }),
         leftOut.length > 0 && t('paste.beside.leftOut', { names: listNames(leftOut) }),
-        missing.length > 0 && t('paste.missing', { names: listNames(missing) }),
-        unused.length > 0 && t('paste.unused', { names: listNames(unused) }),
+        pricesInTexts.length > 0 && t('paste.unread', { names: listNames(pricesInTexts) }),
         otherTable.length > 0 && t('paste.otherTable', { names: listNames(otherTable) }),
         discounts.length > 0 &&
           t('paste.discounts', { names: listNames(discounts.map(({ item }) => describeItem(item))) }),
@@ -167,6 +168,7 @@ export function PasteBesideDialog({
         currencies.length > 0 && t('paste.currency', { texts: listNames(currencies) }),
         roles.includes('d') && values.some((line) => hasPrice(textOf(line))) && t('paste.pricesInNames'),
       ]}
+      unusedColumns={listUnusedColumns(readableLines, roles, itemsOfLines, unit)}
       result={result}
       skippedLines={skippedLines}
       isUnanswered={ticked.length === 0 || vatChange === null || (asksMoneyUnit && choices.moneyUnit === null)}

@@ -12,7 +12,7 @@ import {
   type EstimateDocument,
   type EstimateItem,
 } from '../../../../../../shared/pages/pageEstimateContract.ts';
-import { readCopied } from './copiedCells.ts';
+import { keyOfCell, readCopied } from './copiedCells.ts';
 import { PasteBesideDialog, type PasteBesideDialogProps } from './PasteBesideDialog.tsx';
 import { PasteDialog, type PasteDialogProps } from './PasteDialog.tsx';
 import { sumOf } from './pasteRows.ts';
@@ -107,9 +107,9 @@ test('pastes nothing until the user has chosen the columns of a table without he
 
 test('asks for the unit of the amounts, and subtracts a discount that was copied without a minus sign', async () => {
   const pasted = openDialog('(단위: 천원)||', '품목|수량|금액', '의자|4|1,000', '할인||100', '합계||900');
-  await shows('paste.differentTotal');
+  await shows('paste.quoteTotal.more');
   await click('tbody td:last-child [type="checkbox"]');
-  await vi.waitFor(() => expect(document.querySelector('footer')?.textContent).not.toContain('paste.differentTotal'));
+  await shows('paste.quoteTotal.same');
   await click('[type="submit"]');
   expect(pasted()).toBeUndefined();
   await choose('form > div:last-child input', '1000');
@@ -136,7 +136,7 @@ test('warns if the answer about VAT contradicts the copied total', async () => {
   await shows('paste.vat.contradicts');
   await answerVat(true);
   await vi.waitFor(() => expect(document.querySelector('footer')?.textContent).not.toContain('contradicts'));
-  expect(document.querySelector('footer')?.textContent).toContain('paste.totals');
+  expect(document.querySelector('footer')?.textContent).toContain('paste.quoteTotal.same');
 });
 
 const TABLE = ['품목|금액', '소파|1,000,000', '의자|500,000'];
@@ -147,9 +147,9 @@ test.each<[string, string[], string[], string?]>([
   ['nothing if the total contains the VAT', [...TABLE, '■ 부과세(10%)|150,000', '총합계|1,650,000'], []],
   ['about VAT with an unknown name', [...TABLE, '모두리|150,000', '총합계|1,650,000'], ['vat'], 'paste.vat.item'],
   ['about a currency in the title', ['QUOTATION (THB)|', ...TABLE, '합계|1,500,000'], ['vat'], 'paste.currency'],
-  ['about amounts that can’t be read', [...TABLE, '조명|1.25E+07'], ['vat'], 'paste.missing'],
-  ['about amounts none of which can be read', ['품목|금액', '소파|150,000원 / 적립 1,500원'], ['vat'], 'paste.missing'],
-  ['about hidden amounts', [...TABLE, '조명|########'], ['vat'], 'paste.missing'],
+  ['about amounts that can’t be read', [...TABLE, '조명|1.25E+07'], ['vat'], 'paste.unread'],
+  ['about amounts none of which can be read', ['품목|금액', '소파|150,000원 / 적립 1,500원'], ['vat'], 'paste.unread'],
+  ['about hidden amounts', [...TABLE, '조명|########'], ['vat'], 'paste.unread'],
   [
     'about an amount that isn’t quantity × unit price',
     ['품목|수량|단가(원)|금액(원)', '문|5|100,000|300,000'],
@@ -379,7 +379,7 @@ test('adds the VAT to a quote if the other prices of the estimate include it', a
 test('names the items that do not fit into a full estimate', async () => {
   const names = Array.from({ length: 98 }, (_, index) => `조명 ${index}`);
   openDialogFor({ data: { ...WITHOUT_VAT, items: itemsOf(...names) }, field: 'd' }, QUOTE);
-  await shows('paste.missing');
+  await shows('paste.leftOutRows');
   expect([...document.querySelectorAll('tbody tr')].map((row) => row.matches('[data-ticked]'))).toEqual([
     false,
     true,
@@ -418,7 +418,7 @@ test('pastes revised figures beside their items with the right sum, or names wha
     const field = first === '수량' ? 'q' : 'p';
     const { onPaste, close } = renderDialog({ data: { ...WITHOUT_VAT, items }, field }, lines);
     const isQuick = document.querySelector('[type="submit"][data-autofocus]') !== null;
-    const isNamed = /paste\.(?:missing|unused|withoutQuantity|beside\.leftOut)/.test(
+    const isNamed = /paste\.(?:unusedColumns|withoutQuantity|beside\.leftOut)/.test(
       document.querySelector('footer')?.textContent ?? '',
     );
     document.querySelector<HTMLElement>('[type="submit"]')?.click();
@@ -438,12 +438,21 @@ test('names labor that was copied beside unit prices, and adds it if the user ch
     '210,000|40,000',
   ]);
   await shows('₩2,200,000');
-  await shows('paste.missing');
+  await shows('paste.unusedColumns');
   await chooseColumn(4, 'extra');
   await shows('₩2,290,000');
-  expect(document.querySelector('footer')?.textContent).not.toContain('paste.missing');
+  expect(document.querySelector('footer')?.textContent).not.toContain('paste.unusedColumns');
   await click('[type="submit"]');
   expect(pasted()).toEqual(['소파 2 705000', '의자 4 220000']);
+});
+
+test('doesn’t name struck-out prices beside existing items', async () => {
+  const marks = { struckOut: new Set([keyOfCell(0, 1), keyOfCell(1, 1)]), repeated: new Set<string>() };
+  const data = { ...WITHOUT_VAT, items: [SOFA, LAMP] };
+  openDialogFor({ data, field: 'p', marks }, ['680,000|750,000', '50,000|60,000']);
+  await chooseColumn(3, 'p');
+  await shows('₩1,410,000');
+  expect(document.querySelector('footer')?.textContent).not.toContain('paste.unusedColumns');
 });
 
 test('subtracts a discount that was copied beside its name without a minus sign', async () => {
@@ -464,19 +473,6 @@ test('pastes only the first of two quotes with different columns, and names the 
   await answerVat(false);
   await click('[type="submit"]');
   expect(pasted()).toEqual(['소파 1 2000000']);
-});
-
-test.each([
-  ['about further amounts', '시공비', '300,000', true],
-  ['about further amounts in words', '시공비', '30만원 별도', true],
-  ['not about the same amounts with VAT', '합계', '2,200,000', false],
-  ['not about delivery times', '납기', '10일', false],
-  ['not about the numbers of the rows', '호', '1', false],
-])('warns %s in a column that is not pasted', async (_case, heading, text, isNamed) => {
-  openDialog(`품목|공급가액|${heading}`, `소파|2,000,000|${text}`);
-  await chooseColumn(2, 'a');
-  await shows('₩2,000,000');
-  expect(document.querySelector('footer')?.textContent?.includes('paste.missing')).toBe(isNamed);
 });
 
 test('pastes the sum that the dialog shows, whatever was copied beside whatever fields', async () => {
@@ -560,7 +556,7 @@ test.each([
   await answerVat(false);
   await click('[type="submit"]');
   expect(pasted()).toEqual(expected);
-  expect(document.querySelector('footer')?.textContent).not.toContain('paste.differentTotal');
+  expect(document.querySelector('footer')?.textContent).not.toMatch(/quoteTotal\.(?:less|more)/);
 });
 
 /** Returns the HTML of a random quote, and the sum of its items. */
@@ -626,32 +622,25 @@ function createQuote(random: () => number): { html: string; sum: number } {
   return { html: `<table>${rows.join('')}</table>`, sum };
 }
 
-test('warns about each quote of which it pastes another sum, or that has no total', () => {
+test('confirms the sum of a quote if it is right, and says how much is missing or too much', () => {
   const random = seededRandom('quotes');
   const sums = { right: 0, wrong: 0 };
   for (let run = 0; run < 40; run += 1) {
-    // People also copy two quotes at once.
-    const quotes = Array.from({ length: run % 4 === 3 ? 2 : 1 }, () => createQuote(random));
-    const html = quotes.map((quote) => quote.html).join('<p>조명 견적서</p>');
-    const sum = quotes.reduce((all, quote) => all + quote.sum, 0);
+    const { html, sum } = createQuote(random);
     const { close } = renderCopied(html, run % 2 > 0);
     const isRight = document.querySelector('footer strong')?.textContent === formatEstimateWon(sum);
+    const hasTotal = /합계|총액|공급가액|총계/.test(html);
+    expect(totalStatement(), html).toMatch(
+      isRight ? (hasTotal ? /same/ : /same|none/) : hasTotal ? /less|more/ : /none|less|more/,
+    );
     sums[isRight ? 'right' : 'wrong'] += 1;
-    const asksUnit = document.querySelector('form [aria-haspopup][data-unanswered]') !== null;
-    const isConfirmed = isRight && /소계|합계|총액|공급가액|총계/.test(html);
-    const warnings = hints().filter((name) => quotes.length === 1 || name !== 'paste.compare');
-    expect(isConfirmed || asksUnit || warnings.length > 0, html).toBe(true);
     close();
   }
   expect(Math.min(sums.right, sums.wrong), 'both kinds of quotes').toBeGreaterThan(5);
 });
 
-/** The warnings that the sum can be wrong. */
-const hints = () =>
-  [...document.querySelectorAll('footer small')].flatMap(
-    ({ textContent }) =>
-      /paste\.(?:compare|differentTotal|missing|withoutAmount|otherTable|unused)/.exec(textContent ?? '')?.[0] ?? [],
-  );
+const totalStatement = () =>
+  /quoteTotal\.(\w+?)(?=paste|$)/.exec(document.querySelector('footer p')?.textContent ?? '')?.[1] ?? '';
 
 function renderCopied(html: string, vat: boolean) {
   const { text, marks } = readCopied({ getData: (type) => (type === 'text/html' ? html : '') }, 'items.0.d');
@@ -659,18 +648,13 @@ function renderCopied(html: string, vat: boolean) {
   return renderDialog({ data: { ...createEstimateData(), vat }, field: 'd', marks }, lines);
 }
 
-test.each<[string, string[], string, string[]]>([
-  ['unit price', ['수량|단가', '1|3>1,800,000', '1', '1', '|5,400,000'], '₩5,400,000', []],
-  ['quantity', ['수량|단가|금액', '2>10|8,000|80,000', '15,000|150,000', '||230,000'], '₩230,000', []],
-  ['quantity without amounts', ['수량|단가', '2>10|80,000', '150,000', '|2,300,000'], '₩2,300,000', []],
-  [
-    'amount',
-    ['수량|단가|금액', '1||2>3,000,000', '2|', '||3,000,000'],
-    '₩3,000,000',
-    ['paste.withoutAmount', 'paste.compare'],
-  ],
-  ['remark below an item', ['수량|단가|비고', '2>2|2>500,000|oak', '2 m', '|1,000,000'], '₩1,000,000', []],
-])('reads a merged %s', (name, [headings = '', ...rows], sum, expected) => {
+test.each<[string, string[], string]>([
+  ['unit price', ['수량|단가', '1|3>1,800,000', '1', '1', '|5,400,000'], '₩5,400,000'],
+  ['quantity', ['수량|단가|금액', '2>10|8,000|80,000', '15,000|150,000', '||230,000'], '₩230,000'],
+  ['quantity without amounts', ['수량|단가', '2>10|80,000', '150,000', '|2,300,000'], '₩2,300,000'],
+  ['amount', ['수량|단가|금액', '1||2>3,000,000', '2|', '||3,000,000'], '₩3,000,000'],
+  ['remark below an item', ['수량|단가|비고', '2>2|2>500,000|oak', '2 m', '|1,000,000'], '₩1,000,000'],
+])('reads a merged %s', (name, [headings = '', ...rows], sum) => {
   const cell = (text: string) => text.replace(/^(?:(\d)>)?(.*)$/, '<td rowspan="$1">$2</td>').replace('""', '"1"');
   const names = rows.map((_, row) => (row === rows.length - 1 ? '합계' : `항목 ${row + 1}`));
   if (name.startsWith('remark')) names.splice(0, 2, '2>항목', '');
@@ -679,5 +663,5 @@ test.each<[string, string[], string, string[]]>([
   );
   const { close } = renderCopied(`<table>${html.join('')}</table>`, false);
   onTestFinished(close);
-  expect([document.querySelector('footer strong')?.textContent, ...hints()]).toEqual([sum, ...expected]);
+  expect([document.querySelector('footer strong')?.textContent, totalStatement()]).toEqual([sum, 'same']);
 });

@@ -1,18 +1,12 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { estimateLineAmount, isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { isEstimateEmptyRow } from '../../../../../../shared/pages/estimateAmounts.ts';
+import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import { createEmptyEstimateItem, type EstimateDocument } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { AmountQuestions } from './AmountQuestions.tsx';
 import { CopiedTable } from './CopiedTable.tsx';
 import type { CellMarks } from './copiedCells.ts';
-import {
-  checkAmounts,
-  contradictsVat,
-  findPossibleVat,
-  isSumConfirmed,
-  listWithoutAmount,
-  readVatFromTotals,
-} from './missingAmounts.ts';
+import { contradictsVat, findPossibleVat, readVatFromTotals } from './copiedVat.ts';
 import styles from './PasteDialog.module.css';
 import { PasteForm } from './PasteForm.tsx';
 import {
@@ -24,7 +18,7 @@ import {
   listSameItems,
   type VatChange,
 } from './pasteRows.ts';
-import { listMissingMoney, listUnusedNumbers } from './rowMoney.ts';
+import { checkQuote, type TotalCheck } from './quoteCheck.ts';
 import { findSectionNames } from './sectionNames.ts';
 import {
   hasAmounts,
@@ -38,6 +32,7 @@ import {
   readRows,
   roleOfHeading,
   unitsOfColumns,
+  withoutStruckOut,
 } from './tableItems.ts';
 import { useExistingRows } from './useExistingRows.ts';
 import { usePasteChoices } from './usePasteChoices.ts';
@@ -62,11 +57,7 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
   const choices = usePasteChoices(() => prefillRoles(allLines));
   const { roles, ticks, subtracted, unit } = choices;
   const lines = readMergedCells(allLines, roles, (row, column) => hasMark(marks.repeated, row, column));
-
-  /** Shops strike out old prices. */
-  const readableLines = lines.map((line, row) =>
-    line.map((text, column) => (hasMark(marks.struckOut, row, column) ? '' : text)),
-  );
+  const readableLines = withoutStruckOut(lines, (row, column) => hasMark(marks.struckOut, row, column));
 
   /** Lists of items are often pasted before their prices are known. Numbers in unknown columns can be amounts. */
   const isWithoutAmounts =
@@ -123,15 +114,21 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
   const result = insertItems(data, existing.start, items);
   const pasted = items.slice(0, items.length - result.skippedRows);
 
-  let count = 0;
-  const checkedRows = rows.map((row) => {
-    if (row.isTicked) count += 1;
-    // Rows that don't fit into the estimate are missing there. Struck-out ones aren't.
-    const isLeftOut = row.isStruckOut && !row.isTicked;
-    const item = isLeftOut ? createEmptyEstimateItem() : row.item;
-    return { ...row, item, others: isLeftOut ? [] : row.others, isTicked: row.isTicked && count <= pasted.length };
-  });
-  const check = checkAmounts(checkedRows, hasVat, amountUnit);
+  const pastedRows = rows.flatMap(({ isTicked }, row) => (isTicked ? row : [])).slice(0, pasted.length);
+  const check = checkQuote(
+    {
+      lines: readableLines,
+      roles,
+      rows: rows.map(({ item, isHeading, isStruckOut, unread }, row) => ({
+        item: (isHeading && copiedRows[row]?.item) || item,
+        unread,
+        isPasted: pastedRows.includes(row) && !isHeading,
+        isCanceled: ticks[row] === false || (isStruckOut && !ticks[row]),
+      })),
+      unit,
+    },
+    hasVat,
+  );
   const isVatWrong = asksVat && ticked.length > 0 && hasVat !== null && contradictsVat(lines, rows, unit, hasVat);
   const quantities = roles.indexOf('q');
   const withoutQuantity = rows.flatMap(({ item, isTicked }, row) =>
@@ -139,31 +136,30 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
   );
   const currencies = [...new Set(remarks.filter(mentionsForeignCurrency))];
   const sameItems = listSameItems(data.items, ticked);
-  // No copied amount is left out without a word: a duty can look like the VAT, and the price of a delivery like a total.
-  const leftOut = copiedRows.flatMap(({ item }, row) => {
-    const isByProgram =
-      ticks[row] === undefined && !rows[row]?.isStruckOut && (!rows[row]?.isTicked || rows[row].isHeading);
-    return ticked.length > 0 && isByProgram && estimateLineAmount(item) !== null ? describeItem(item) : [];
-  });
-  const totals = leftOut.filter((text) => !check.missing.includes(text));
-  const addedItems = copiedRows.map(({ item }, row) => (rows[row]?.isTicked && !rows[row].isHeading ? item : null));
-  const missingInRows = listMissingMoney(readableLines, roles, addedItems, unit);
-  const unused = listUnusedNumbers(lines, roles, addedItems);
   const discounts = ticked.filter(isAddedDiscount);
   const isForeign = ticked.length === 0 && rows.some((row) => row.isForeign);
-  // Before the column with the names is chosen, no row can be an item.
-  const hasMissing = !isForeign && (ticked.length > 0 || roles.includes('d'));
-  const missing = hasMissing ? [...new Set([...check.missing, ...missingInRows])] : [];
-  const doubtful = check.doubtful.filter((text) => !check.missing.includes(text));
-  const withoutAmount = isWithoutAmounts || ticked.length === 0 ? [] : listWithoutAmount(lines, roles, checkedRows);
-  const isConfirmed =
-    isWithoutAmounts || (withoutAmount.length === 0 && isSumConfirmed(lines, checkedRows, unit, hasVat));
+
   const isUnanswered = ticked.length === 0 || (asksMoneyUnit && choices.moneyUnit === null) || vatChange === null;
-  let step: 'names' | 'amounts' | 'missing' | 'added' | 'rows' = 'rows';
+  let step: 'names' | 'amounts' | 'unused' | 'added' | 'rows' = 'rows';
   if (!roles.includes('d')) step = 'names';
   else if (!hasAmounts(roles) && !isWithoutAmounts) step = 'amounts';
-  else if (missingInRows.length > 0) step = 'missing';
   else if (roles.filter((role) => role === 'a').length > 1) step = 'added';
+  else if (check.unusedColumns.length > 0) step = 'unused';
+
+  // Before the column with the names is chosen, no row can be an item.
+  const canMissPrices = !isForeign && !isWithoutAmounts && (ticked.length > 0 || roles.includes('d'));
+  const hasPrices = ticked.length > 0 && !isWithoutAmounts;
+  const total = hasPrices ? check.total : null;
+  const describeTotal = ({ copied: copiedTotal, expected, difference }: TotalCheck) => {
+    const relation = difference === 0 ? 'same' : difference < 0 ? 'less' : 'more';
+    const vat = t(expected > copiedTotal ? 'paste.withVat' : 'paste.withoutVat', {
+      total: formatEstimateWon(expected),
+    });
+    return t(`paste.quoteTotal.${relation}`, {
+      total: formatEstimateWon(copiedTotal) + (expected === copiedTotal ? '' : ` (${vat})`),
+      difference: formatEstimateWon(Math.abs(difference)),
+    });
+  };
 
   return (
     <PasteForm
@@ -176,17 +172,17 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
         withoutQuantity.length > 0 && t('paste.withoutQuantity', { names: listNames(withoutQuantity) }),
         possibleVat !== null && t('paste.vat.item', { name: possibleVat }),
         ticked.length > 0 && currencies.length > 0 && t('paste.currency', { texts: listNames(currencies) }),
-        missing.length > 0 && t('paste.missing', { names: listNames(missing) }),
-        withoutAmount.length > 0 && t('paste.withoutAmount', { names: listNames(withoutAmount) }),
-        unused.length > 0 && t('paste.unused', { names: listNames(unused) }),
+        canMissPrices && check.unread.length > 0 && t('paste.unread', { names: listNames(check.unread) }),
         otherTable.length > 0 && t('paste.otherTable', { names: listNames(otherTable) }),
         discounts.length > 0 && t('paste.discounts', { names: listNames(discounts.map(describeItem)) }),
-        ticked.length > 0 && doubtful.length > 0 && t('paste.differentTotal', { names: listNames(doubtful) }),
+        total !== null && total.difference !== 0 && describeTotal(total),
       ]}
+      unusedColumns={hasPrices ? check.unusedColumns : []}
       hints={[
-        totals.length > 0 && t('paste.totals', { names: listNames(totals) }),
+        hasPrices && check.leftOut.length > 0 && t('paste.leftOutRows', { names: listNames(check.leftOut) }),
         isForeign && t('paste.foreign'),
-        ticked.length > 0 && doubtful.length === 0 && !isConfirmed && t('paste.compare'),
+        hasPrices && total === null && t('paste.quoteTotal.none'),
+        total?.difference === 0 && describeTotal(total),
       ]}
       result={result}
       skippedLines={skippedLines}
@@ -198,7 +194,7 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
         <>
           <p
             className={styles.step}
-            data-important={ticked.length === 0 || step === 'missing' || step === 'added' || undefined}
+            data-important={ticked.length === 0 || step === 'added' || undefined}
             data-error={(hasError && ticked.length === 0) || undefined}
           >
             {t(`paste.step.${step}`)}

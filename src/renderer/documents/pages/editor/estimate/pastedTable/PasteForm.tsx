@@ -1,11 +1,12 @@
 import { type ReactNode, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { computeEstimateTotals, isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
-import { formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
+import { formatEstimateKrw, formatEstimateWon } from '../../../../../../shared/pages/estimateTexts.ts';
 import { ESTIMATE_ITEM_MAX, type EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 import { Button, Dialog, Form } from '../../../../../ui/index.ts';
 import styles from './PasteDialog.module.css';
 import { listNames, type PasteResult, sumOf } from './pasteRows.ts';
+import type { UnusedColumn } from './unusedMoney.ts';
 
 interface PasteFormProps {
   width: number;
@@ -15,6 +16,8 @@ interface PasteFormProps {
   addsVat: boolean;
   /** Texts below the sum. If there are any, Enter doesn't paste the items at once. Empty ones are left out. */
   warnings: readonly (string | false)[];
+  /** The copied columns that the sum doesn't contain. This is no warning, but Enter doesn't paste the items at once either. */
+  unusedColumns?: readonly UnusedColumn[];
   /** Texts that are no reason to stop. */
   hints?: readonly (string | false)[];
   result: PasteResult;
@@ -29,13 +32,28 @@ interface PasteFormProps {
 }
 
 /** The frame of the dialogs that ask about copied items. The sum and its warnings are beside the buttons. */
-export function PasteForm({ items, result, isUnanswered, skippedLines = 0, ...props }: PasteFormProps) {
+export function PasteForm({
+  items,
+  result,
+  isUnanswered,
+  skippedLines = 0,
+  unusedColumns = [],
+  ...props
+}: PasteFormProps) {
   const { t } = useTranslation(['estimate', 'common']);
   const form = useId();
   const [hasError, setHasError] = useState(false);
   const { total } = computeEstimateTotals(items);
-  const isDoubtful = props.warnings.some(Boolean);
   const skipped = result.skippedRows + skippedLines;
+  const isDoubtful = props.warnings.some(Boolean) || unusedColumns.length > 0 || skipped > 0;
+  const columns = unusedColumns.map(({ column, title, isPerPiece, sum }) => {
+    const name = title || t('paste.column', { number: column + 1 });
+    return `${name}${isPerPiece ? ` × ${t('columns.q')}` : ''} ${formatEstimateKrw(sum)}`;
+  });
+  const hints = [
+    columns.length > 0 && t('paste.unusedColumns', { columns: columns.join(', ') }),
+    ...(props.hints ?? []),
+  ];
   const submit = () => {
     if (!isUnanswered) return props.onSubmit();
     setHasError(true);
@@ -54,7 +72,15 @@ export function PasteForm({ items, result, isUnanswered, skippedLines = 0, ...pr
             {t('paste.items', { count: items.filter((item) => !isEstimateTitleRow(item)).length })}{' '}
             <strong>{formatEstimateWon(sumOf(items))}</strong>
             {props.addsVat && total !== null && ` (${t('paste.withVat', { total: formatEstimateWon(total) })})`}
-            {[...props.warnings, ...(props.hints ?? [])].map((text) => text && <small key={text}>{text}</small>)}
+            {props.warnings.map((text) => text && <small key={text}>{text}</small>)}
+            {hints.map(
+              (text) =>
+                text && (
+                  <small key={text} data-hint>
+                    {text}
+                  </small>
+                ),
+            )}
           </p>
           <Button onClick={props.onClose}>{t('common:actions.cancel')}</Button>
           <Button type="submit" form={form} variant="primary" data-autofocus={!isDoubtful || undefined}>

@@ -84,6 +84,18 @@ test.each([
   expect(sumOf([item]).toString()).toBe(expected);
 });
 
+test('names an extra price that can’t be multiplied, because its quantity is unknown', () => {
+  const lines = linesOf('인원|일당\n2인 3일|50,000');
+  const { item, unread } = changeItem(
+    row('Painter', '1', '', '500000'),
+    lines[1] ?? [],
+    ['q', 'extra'],
+    ['수량', '설치단가'],
+    [1, 1],
+  );
+  expect([sumOf([item]), unread]).toEqual([500_000, ['2인 3일', '50,000']]);
+});
+
 test.each<[string, EstimateItemField, boolean]>([
   ['도배|60|9,000', 'q', true],
   ['규격|수량\n3|2', 'q', true],

@@ -13,6 +13,7 @@ import {
   readExtra,
   readWon,
   roleOfHeading,
+  subtractDiscounts,
   withAmount,
   withoutDash,
 } from './tableItems.ts';
@@ -136,10 +137,11 @@ export interface ChangedItem {
 export function changeItem(
   existing: EstimateItem,
   line: Lines[number],
-  roles: readonly ColumnRole[],
+  chosen: readonly ColumnRole[],
   titles: readonly string[],
   units: readonly number[],
 ): ChangedItem {
+  const roles = subtractDiscounts(chosen, titles);
   const unread: string[] = [];
   const item = { ...existing };
   const columnsOf = (role: ColumnRole) =>
@@ -165,9 +167,12 @@ export function changeItem(
   if (price !== null) item.p = price;
   const amounts = readAmounts('a').map(Number);
   const extraColumns = columnsOf('extra');
-  const extras = readAmounts('extra').map(
-    (won, index) => readExtra(titles[extraColumns[index] ?? -1] ?? '', won, item) ?? 0,
-  );
+  const extras = readAmounts('extra').flatMap((won, index) => {
+    const column = extraColumns[index] ?? -1;
+    const extra = readExtra(titles[column] ?? '', won, quantity && !counted ? null : item);
+    if (extra === null) unread.push(line[column] ?? '');
+    return extra ?? [];
+  });
   if (extras.length > 0 && amounts.length === 0) amounts.push(estimateLineAmount(item) ?? 0);
   amounts.push(...extras);
   const hasNewPrice = price !== null || amounts.length > 0;

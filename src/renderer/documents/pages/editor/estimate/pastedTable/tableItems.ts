@@ -31,6 +31,7 @@ export type ColumnRole = (typeof COLUMN_ROLES)[number];
 
 /** These amounts can be the whole amount of an item, or be added to its unit price. */
 const PARTS = '비용 자재비 재료비 노무비 인건비 경비';
+const WHOLE_AMOUNTS = '금액 공사금액 견적금액 공급가액 합계 계 amount total';
 const HEADINGS: readonly (readonly [ColumnRole, string])[] = [
   ['d', ITEM_HEADINGS],
   [
@@ -41,16 +42,20 @@ const HEADINGS: readonly (readonly [ColumnRole, string])[] = [
   ['q', '수량 물량 quantity qty'],
   ['u', '단위 unit'],
   ['p', '단가 unitprice rate'],
-  ['a', `금액 공사금액 견적금액 공급가액 합계 계 amount total ${PARTS}`],
+  ['a', `${WHOLE_AMOUNTS} ${PARTS}`],
   ['none', '번호 순번 비고 세액 부가세 no # remark remarks note notes vat tax'],
 ];
 const ROLES = new Map(HEADINGS.flatMap(([role, words]) => words.split(' ').map((word) => [word, role] as const)));
 /** For example "(원)" and "(만원, VAT 포함)". The user is asked about both. */
 const MONEY_REMARK = /\((?:[\s,/:]|원|krw|won|[천만]|백만|단위|vat|부가세|별도|미?포함|10%)+\)/gi;
 
-export function roleOfHeading(text = ''): ColumnRole | undefined {
-  return ROLES.get(compactHeading(text.replace(MONEY_REMARK, '')));
-}
+const headingOf = (text: string): string => compactHeading(text.replace(MONEY_REMARK, ''));
+
+export const roleOfHeading = (text = ''): ColumnRole | undefined => ROLES.get(headingOf(text));
+
+/** Returns whether this title is for all that an item costs, and not for a part such as labor. */
+export const isWholeAmount = (title: string): boolean =>
+  isSumName(title) || WHOLE_AMOUNTS.split(' ').includes(headingOf(title));
 
 /** Headings can be repeated for each section. */
 export function isHeadingLine(line: Lines[number]): boolean {
@@ -58,16 +63,32 @@ export function isHeadingLine(line: Lines[number]): boolean {
   return roles.length > 1 && roles.some((role) => ['q', 'p', 'a'].includes(role)) && !hasNumber(line);
 }
 
-/**
- * Returns the text above each column, also if it is no known heading. Some headings have two rows, such as "labor" above "unit price" and
- * "amount". Then, the unit price matters.
- */
+/** Returns the text above each column, also if it is no known heading. Below the group "labor", the amount is the "labor amount". */
 export function titlesOf(lines: Lines): string[] {
   const firstNumbers = lines.findIndex((line) => line.some((text) => /\d/.test(text)));
-  const headings = [...lines.filter(isHeadingLine), ...lines.slice(0, Math.max(0, firstNumbers)).reverse()];
-  return (lines[0] ?? []).map((_, column) => {
-    const titles = headings.flatMap((line) => line[column] || []);
-    return titles.find((title) => roleOfHeading(title) === 'p') ?? titles[0] ?? '';
+  const above = lines.slice(0, Math.max(0, firstNumbers)).reverse();
+  const joined = lines.map((line, row) => joinHeadings(line, lines[row + 1])).find(Boolean) ?? [];
+  const headings = [joined, ...lines.filter(isHeadingLine), ...above];
+  return (lines[0] ?? []).map((_, column) => headings.find((line) => line[column])?.[column] ?? '');
+}
+
+/** Returns null if these lines aren't the two rows of one heading. Only one of them has a title above the names of the items. */
+function joinHeadings(groups: Lines[number], titles: Lines[number] = []): string[] | null {
+  const lines = [groups, titles];
+  const names = groups.findIndex((_, column) => lines.some((line) => roleOfHeading(line[column]) === 'd'));
+  const isOne =
+    names >= 0 &&
+    titles.filter(Boolean).length > 1 &&
+    (!groups[names] || !titles[names] || groups[names] === titles[names]) &&
+    lines.some(isHeadingLine) &&
+    !lines.some(hasNumber);
+  if (!isOne) return null;
+  let group = '';
+  return groups.map((text, column) => {
+    const title = titles[column] ?? '';
+    // The name of a group is only in its first column. "(단위: 천원)" is no group.
+    group = text.startsWith('(') ? '' : text || (title && group);
+    return group === title ? title : `${group} ${title}`.trim();
   });
 }
 
@@ -78,15 +99,22 @@ const PRICE_FOR_ONE = new RegExp(
 );
 
 /** For example "설치단가", "개당 설치비" and "시공비(원/㎡)", but not "야간수당" or "마당 공사비". */
-export const namesUnitPrice = (title: string): boolean => roleOfHeading(title) === 'p' || PRICE_FOR_ONE.test(title);
+export const isPerPiece = (title: string): boolean =>
+  (roleOfHeading(title) === 'p' || PRICE_FOR_ONE.test(title)) && !isSumName(title);
+
+/** A second column of amounts is subtracted if it contains discounts. Many users choose "amount" for both. */
+export function subtractDiscounts(roles: readonly ColumnRole[], titles: readonly string[]): ColumnRole[] {
+  const isDiscount = (column: number) => isDiscountName(titles[column] ?? '');
+  const hasAmount = roles.some((role, column) => role === 'a' && !isDiscount(column));
+  return roles.map((role, column) => (role === 'a' && hasAmount && isDiscount(column) ? 'extra' : role));
+}
 
 /**
  * Returns by how much an extra amount changes the amount of the item: a discount lowers it, and a unit price counts for each piece. `item` is
  * null if its quantity is unknown.
  */
 export function readExtra(title: string, won: string, item: EstimateItem | null): number | null {
-  const isPerPiece = namesUnitPrice(title) && !isSumName(title);
-  const amount = isPerPiece ? item && estimateLineAmount({ ...item, p: won }) : Number(won);
+  const amount = isPerPiece(title) ? item && estimateLineAmount({ ...item, p: won }) : Number(won);
   return amount !== null && isDiscountName(title) ? -Math.abs(amount) : amount;
 }
 
@@ -172,6 +200,10 @@ export function readMergedCells(
   });
 }
 
+/** Shops strike out old prices. */
+export const withoutStruckOut = (lines: Lines, isStruckOut: (row: number, column: number) => boolean): Lines =>
+  lines.map((line, row) => line.map((text, column) => (isStruckOut(row, column) ? '' : text)));
+
 /** Returns what the columns are according to their headings. The others are `none` until the user chooses. */
 export function prefillRoles(lines: Lines): ColumnRole[] {
   const headings = lines.filter(isHeadingLine);
@@ -183,7 +215,7 @@ export function prefillRoles(lines: Lines): ColumnRole[] {
     return others.length === 0 && !hasPrices ? role : undefined;
   });
   const isRepeated = (role: ColumnRole | undefined) => known.filter((other) => other === role).length > 1;
-  const isPart = (text: string) => PARTS.split(' ').includes(text.replace(MONEY_REMARK, '').replace(/\s/g, ''));
+  const isPart = (text: string) => PARTS.split(' ').includes(headingOf(text));
   // A column with an unknown heading, such as "List price", "Offer B" or "Days", can change what the amounts are.
   const isUnclear =
     (known.includes('p') && headings.some((line) => line.some(isPart))) ||
@@ -202,16 +234,10 @@ export interface CopiedRow {
   added: number[];
   /** Whether this is an item as far as its name tells. The user can change it. */
   isItem: boolean;
-  /** Whether it is left out because it has the sum of the rows above or below it. */
-  isTotal: boolean;
-  /** Whether this total is beside the name of its section. */
+  /** Whether it is left out because its amount is the total of the section that it names. */
   isHeading: boolean;
   /** Whether a quantity or a unit price was copied. */
   hasNumbers: boolean;
-  /** Whether the amount of the item was found between other words, for example below the table. */
-  isRemark: boolean;
-  /** More prices between other words. The item can't contain them. */
-  others: { name: string; amount: number }[];
   /** An amount that can't be calculated, such as "-10%" and "1.5M". */
   unread: string;
   /** Whether the amount is in a foreign currency. */
@@ -219,7 +245,9 @@ export interface CopiedRow {
 }
 
 /** `unit` is the number of won that a plain number stands for, for example 1,000, unless the heading of its column says it. */
-export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: number): CopiedRow[] {
+export function readRows(lines: Lines, chosen: readonly ColumnRole[], unit: number): CopiedRow[] {
+  const titles = titlesOf(lines);
+  const roles = subtractDiscounts(chosen, titles);
   const columnsOf = (wanted: ColumnRole) => roles.flatMap((role, column) => (role === wanted ? [column] : []));
   const [names, amounts, prices, extras] = [columnsOf('d'), columnsOf('a'), columnsOf('p'), columnsOf('extra')];
   const amountColumns = [...(amounts.length > 0 ? amounts : prices), ...extras];
@@ -227,7 +255,6 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
   const isForeign = (column: number) => isForeignTable || lines.some((line) => isForeignHeading(line[column]));
   const foreign = new Set([...amounts, ...prices, ...extras].filter(isForeign));
   const units = unitsOfColumns(lines).map((own) => own ?? unit);
-  const titles = titlesOf(lines);
   const amountUnit = Math.max(1, ...amountColumns.map((column) => units[column] ?? 1));
 
   const heading = lines.findIndex(isHeadingLine);
@@ -274,17 +301,14 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     const pricesIn = (text: string, column: number) =>
       pricesInText(text).flatMap((found) => {
         const amount = Number(readWon(found.price, units[column]));
-        return amount ? { name: found.name, amount } : [];
+        return amount ? { d: found.name || d, q: '', u: '', p: String(amount) } : [];
       });
     const row = {
       item,
       added: added.length > 1 ? added.map(Number) : [],
       isItem,
-      isTotal: false,
       isHeading: false,
       hasNumbers: [count, countedIn, ...(amounts.length > 0 ? textsIn(prices) : [])].some(Boolean),
-      isRemark: false,
-      others: [],
       unread: '',
       isForeign: false,
     };
@@ -301,15 +325,13 @@ export function readRows(lines: Lines, roles: readonly ColumnRole[], unit: numbe
     // The amount is somewhere else, for example in a remark below the table or in a second table with other columns. The user decides
     // whether it is part of the estimate.
     if (counted && price !== null) return { ...row, item: { ...item, p: price } };
-    const others = line.flatMap(pricesIn).map(({ name, amount }) => ({ name: name || d, amount }));
-    const [other] = others;
-    if (!other || others.length > 1) return { ...row, others };
-    return { ...row, isRemark: true, item: { d: other.name, q: '', u: '', p: String(other.amount) } };
+    const [found, ...others] = line.flatMap(pricesIn);
+    return found && others.length === 0 ? { ...row, item: found } : row;
   });
   const totals = findTotals(rows, roundingOf(amountUnit));
   const items = rows.map((row, index) => {
     const isHeading = totals.get(index);
-    return isHeading === undefined ? row : { ...row, isItem: false, isTotal: true, isHeading };
+    return isHeading === undefined ? row : { ...row, isItem: false, isHeading };
   });
   return items.map((row, index) => {
     const above = items.slice(0, index).map(({ item, isItem }) => (isItem ? estimateLineAmount(item) : 0));
@@ -484,3 +506,13 @@ function unitOfHeading(text = ''): number | undefined {
 /** Whether the user has chosen where the amounts are. */
 export const hasAmounts = (roles: readonly ColumnRole[]): boolean =>
   roles.some((role) => role === 'p' || role === 'a' || role === 'extra');
+
+/** Returns whether the amounts of the items are calculated from the columns with this role. */
+export const isAdded = (roles: readonly ColumnRole[], role: ColumnRole): boolean =>
+  role === 'a' || role === 'extra' || (role === 'p' && !roles.includes('a'));
+
+/** Returns the largest number of won that a plain number in the columns with prices stands for. */
+export function largestUnit(lines: Lines, roles: readonly ColumnRole[], unit: number): number {
+  const units = unitsOfColumns(lines);
+  return Math.max(unit, ...roles.map((role, column) => (role === 'd' ? 1 : (units[column] ?? 1))));
+}

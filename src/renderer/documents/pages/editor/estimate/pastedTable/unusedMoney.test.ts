@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../../../tests/support/seededRandom.ts';
 import { sumOf } from './pasteRows.ts';
-import { listMissingMoney } from './rowMoney.ts';
 import { type ColumnRole, readRows } from './tableItems.ts';
+import { listPricesInTexts, listUnusedColumns } from './unusedMoney.ts';
 
 const SIZES = [
   'W3600',
@@ -76,7 +76,8 @@ test('names each charge that the sum lacks, whatever its column is and the user 
     });
     const lines = [titles, titles.map((title) => cells[title] ?? '')];
     const item = readRows(lines, roles, 1)[1]?.item;
-    const missing = listMissingMoney(lines, roles, [null, item], 1);
+    const columns = listUnusedColumns(lines, roles, [null, item], 1);
+    const missing = [...columns.map(({ title }) => title), ...listPricesInTexts(lines, roles, [null, item])];
     const isComplete = item !== undefined && sumOf([item]) === quantity * price + charge;
     expect(missing.length === 0, `${roles}\n${lines.join('\n')}\n${missing}`).toBe(isComplete);
     results[isComplete ? 'complete' : 'named'] += 1;

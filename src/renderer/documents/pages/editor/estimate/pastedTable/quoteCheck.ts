@@ -1,0 +1,180 @@
+/** Compares the pasted items with the copied quote: what they lack, and whether they have the same total. */
+import { canBeTaxName, isSumName } from '../../../../../../shared/office/itemNames.ts';
+import { mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
+import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
+import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
+import { readVatRemark } from './copiedVat.ts';
+import { describeItem, sumOf } from './pasteRows.ts';
+import { pricesInText } from './pricesInText.ts';
+import {
+  addUp,
+  type ColumnRole,
+  type CopiedRow,
+  isAdded,
+  isWholeAmount,
+  type Lines,
+  largestUnit,
+  readWon,
+  roundingOf,
+  titlesOf,
+  unitsOfColumns,
+} from './tableItems.ts';
+import { canBeTotalName } from './totals.ts';
+import { listPricesInTexts, listUnusedColumns, type UnusedColumn } from './unusedMoney.ts';
+
+interface Quote {
+  lines: Lines;
+  roles: readonly ColumnRole[];
+  rows: readonly QuoteRow[];
+  /** The number of won that a plain number stands for. */
+  unit: number;
+}
+
+interface QuoteRow extends Pick<CopiedRow, 'item' | 'unread'> {
+  isPasted: boolean;
+  /** Whether the user or the supplier has left it out. */
+  isCanceled: boolean;
+}
+
+interface QuoteCheck {
+  unusedColumns: UnusedColumn[];
+  /** The names and amounts of the rows that aren't pasted, except for clear totals. */
+  leftOut: string[];
+  /** The names and amounts that can't be pasted, because they are between other words or can't be calculated. */
+  unread: string[];
+  /** Null if the quote has no total. */
+  total: TotalCheck | null;
+}
+
+export interface TotalCheck {
+  /** The total as it was copied. */
+  copied: number;
+  /** The total with VAT if the copied prices include it, and without VAT if they don't. */
+  expected: number;
+  /** By how much the sum of the items is higher. */
+  difference: number;
+}
+
+/** `isVatIncluded` is null if the user hasn't said whether the prices include VAT. */
+export function checkQuote(quote: Quote, isVatIncluded: boolean | null): QuoteCheck {
+  const { lines, roles, rows, unit } = quote;
+  const items = rows.map(({ item, isPasted, isCanceled }) => (isPasted ? item : isCanceled ? undefined : null));
+  const unusedColumns = listUnusedColumns(lines, roles, items, unit);
+  const unread = rows.flatMap(({ item, unread: text, isCanceled }) =>
+    text && !isCanceled && !mentionsVat(item.d) ? `${item.d} ${text}`.trim() : [],
+  );
+  const readableItems = items.map((item, row) => (rows[row]?.unread ? undefined : item));
+  unread.push(...listPricesInTexts(lines, roles, readableItems));
+  const leftOut = rows.flatMap(({ item, unread: text, isPasted, isCanceled }, row) => {
+    const hasNumbers = estimateLineAmount(item) !== null || (item.q !== '' && !text);
+    const isTotal = isSumName(item.d) || nameOfTotal(item, lines[row]) !== undefined;
+    return hasNumbers && !isTotal && !isPasted && !isCanceled ? describeItem(item) : [];
+  });
+  return {
+    unusedColumns,
+    leftOut: leftOut.filter((text) => !unread.includes(text)),
+    unread: [...new Set(unread)],
+    total: compareTotal(quote, unusedColumns, isVatIncluded),
+  };
+}
+
+function compareTotal(
+  quote: Quote,
+  unusedColumns: readonly UnusedColumn[],
+  isVatIncluded: boolean | null,
+): TotalCheck | null {
+  const items = quote.rows.filter(({ isPasted }) => isPasted).map(({ item }) => item);
+  const sum = sumOf(items);
+  // Each amount can be rounded.
+  const rounding = Math.max(roundingOf(largestUnit(quote.lines, quote.roles, quote.unit)), items.length / 2);
+  const isNear = (one: number, other: number) => Math.abs(one - other) <= rounding;
+
+  const unused = unusedColumns.map((column) => column.sum);
+  const leftOut = quote.rows.map(({ item, isPasted }) => (isPasted ? 0 : (estimateLineAmount(item) ?? 0)));
+  const check = (total: Total): TotalCheck => {
+    const copied = total.amount;
+    // A tenth can also be the profit, if it isn't pasted.
+    const isOnlyVat =
+      isNear(copied / 1.1, sum) &&
+      ![...unused, addUp(unused), ...leftOut].some((amount) => isNear(amount, copied - sum));
+    const hasVat = isVatInTotal(quote, total, sum, isNear) ?? (isOnlyVat || undefined);
+    const withVat = hasVat === false ? Math.round(copied * 1.1) : copied;
+    const withoutVat = hasVat ? Math.round(copied / 1.1) : copied;
+    const possible =
+      isVatIncluded === null ? [copied, withoutVat, withVat] : [copied, isVatIncluded ? withVat : withoutVat];
+    const expected = possible.find((one) => isNear(one, sum)) ?? possible[1] ?? copied;
+    return { copied, expected, difference: isNear(expected, sum) ? 0 : sum - expected };
+  };
+
+  const totals = listTotals(quote, unusedColumns);
+  const last = totals.findLast(({ name }) => isTotalOfAll(name));
+  // Some quotes only have totals of their sections, with different names or the same one.
+  const sections = totals.filter(({ name }) => !last || name === last.name);
+  const [section] = sections;
+  const all = section && check({ ...section, amount: addUp(sections.map(({ amount }) => amount)) });
+  return all?.difference === 0 ? all : last ? check(last) : null;
+}
+
+interface Total {
+  name: string;
+  amount: number;
+  line: Lines[number];
+}
+
+function listTotals({ lines, roles, rows, unit }: Quote, unusedColumns: readonly UnusedColumn[]): Total[] {
+  const units = unitsOfColumns(lines);
+  const titles = titlesOf(lines);
+  return rows.flatMap(({ item, isPasted }, row): Total | Total[] => {
+    if (isPasted) return [];
+    const line = lines[row] ?? [];
+    const name = nameOfTotal(item, line);
+    if (!name) {
+      const prices = line.flatMap(pricesInText).filter((price) => canBeTotalName(price.name));
+      return prices.map((price) => ({ name: price.name, amount: Number(readWon(price.price)), line }));
+    }
+    // The total can also have a quantity.
+    const amount = roles.includes('a') || roles.includes('extra') ? estimateLineAmount(item) : Number(item.p);
+    const numbers = roles.flatMap((role, column) => {
+      const number = role === 'd' || role === 'q' ? 0 : Number(readWon(line[column] ?? '', units[column] ?? unit));
+      return number ? { column, number } : [];
+    });
+    const hasNumber = (column: number) => numbers.some((number) => number.column === column);
+    const isWhole =
+      roles.every((role, column) => !isAdded(roles, role) || hasNumber(column)) &&
+      !unusedColumns.some(({ column }) => hasNumber(column));
+    if (amount && (numbers.length <= 1 || isWhole)) return { name, amount, line };
+    // Behind the total of the material and that of the labor, there is the total of both.
+    const lastAmount = roles.findLastIndex((role, column) => isAdded(roles, role) && hasNumber(column));
+    const other = numbers.findLast(({ column }) => column > lastAmount && isWholeAmount(titles[column] ?? ''));
+    return other ? { name, amount: other.number, line } : [];
+  });
+}
+
+const nameOfTotal = (item: EstimateItem, line: Lines[number] = []): string | undefined =>
+  [item.d, ...line.filter(isSumName)].find(canBeTotalName);
+
+/** For example "합계", "최종 견적가" and "공사비 합계", but not "소계", "주방 합계" and "Kitchen total". */
+const isTotalOfAll = (name: string): boolean =>
+  !/소\s*계|sub-?\s?total/i.test(name) &&
+  (isSumName(name) || /^[^\p{L}]*(?:총|최종|합계|주문|결제|청구|견적|공사|total|order|amount)/iu.test(name));
+
+/** Returns undefined if the quote doesn't say it. */
+function isVatInTotal(
+  { lines, rows, unit }: Quote,
+  total: Total,
+  sum: number,
+  isNear: (one: number, other: number) => boolean,
+): boolean | undefined {
+  const units = unitsOfColumns(lines);
+  const [pasted, others] = [true, false].map((isPasted) => lines.filter((_, row) => rows[row]?.isPasted === isPasted));
+  // VAT has a row or a column of its own.
+  const taxes = [
+    ...rows.map(({ item, isPasted }) => (!isPasted && canBeTaxName(item.d) ? estimateLineAmount(item) : 0)),
+    ...titlesOf(lines).map((title, column) =>
+      canBeTaxName(title) ? addUp((pasted ?? []).map((line) => readWon(line[column] ?? '', units[column] ?? unit))) : 0,
+    ),
+  ].flatMap((tax) => tax || []);
+  if (taxes.some((tax) => isNear(tax, total.amount / 11) || isNear(total.amount - tax, sum))) return true;
+  if (taxes.some((tax) => isNear(tax, total.amount / 10))) return false;
+  return readVatRemark(total.line) ?? readVatRemark((others ?? []).flat());
+}
