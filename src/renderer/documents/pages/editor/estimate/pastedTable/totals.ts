@@ -2,7 +2,7 @@
  * Finds the totals of sections in a copied table. Suppliers write them beside the name of the section or below its items, with any
  * name. The dialog lists them, because an item can have the same amount by chance.
  */
-import { canBeSumName, canBeTaxName, isDiscountName } from '../../../../../../shared/office/itemNames.ts';
+import { canBeSumName, canBeTaxName, isDiscountName, isSumName } from '../../../../../../shared/office/itemNames.ts';
 import { includesVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
@@ -14,11 +14,13 @@ interface Row {
   hasNumbers: boolean;
 }
 
-/** Returns whether this is the name of a total, but not of VAT. "총" and "계" can also be parts of other names. */
+/** Returns whether this can be the name of a total if it isn't an item, for example "결제예정금액", but not "최종 청소" or "부가세". */
 export function canBeTotalName(text: string): boolean {
-  // For example "합계금액: 일금 삼백만원정".
-  const [name = ''] = text.split(/[:：]/);
-  return canBeSumName(name) && !isDiscountName(name) && (!canBeTaxName(name) || includesVat(name));
+  // For example "합계금액 (공급가액+세액): 일금 삼백만원정".
+  const [title = ''] = text.split(/[:：]/);
+  const name = title.replace(/\([^()]*\)/g, '').trim() || title;
+  const isTotal = isSumName(name) || (canBeSumName(name) && /(?:(?<!단)계|액|가|total)[^\p{L}]*$/iu.test(name));
+  return isTotal && !isDiscountName(name) && (!canBeTaxName(name) || includesVat(name));
 }
 
 /** For example "목공사 계", "Kitchen total" and "최종 견적가", but not "최종 청소" and "1단계". */
