@@ -107,7 +107,10 @@ function compareTotal(
   };
 
   const totals = listTotals(quote, unusedColumns);
-  const last = totals.findLast(({ name }) => isTotalOfAll(name));
+  // Only the whole quote has VAT.
+  const hasOwnVat = ({ amount }: Total) =>
+    quote.rows.some(({ item }, row) => canBeTaxName(item.d) && isNear(leftOut[row] ?? 0, amount / 10));
+  const last = totals.findLast((total) => isTotalOfAll(total.name) || hasOwnVat(total));
   // Some quotes only have totals of their sections, with different names or the same one.
   const sections = totals.filter(({ name }) => !last || name === last.name);
   const [section] = sections;
