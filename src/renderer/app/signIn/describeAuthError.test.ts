@@ -17,7 +17,7 @@ test.each<[string | AuthErrorFacts, string]>([
   [{ code: 'password_too_short' }, 'Use at least 8 characters.'],
   [
     { error: 'oauth_failed', message: 'account_switch_requires_signout' },
-    'You’re signed in to another account. Sign out and try again.',
+    'You’re already signed in. Sign out and try again.',
   ],
   [
     { error: 'oauth_provider_error', message: 'server_error' },

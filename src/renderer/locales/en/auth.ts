@@ -104,7 +104,7 @@ const auth: English<typeof korean> = {
     linkExpired: 'This link has expired or was already used. Request a new one.',
     recoveryEnded: 'This password reset has expired. Request a new link.',
     recoveryBusy: 'A password reset is in progress. Finish or cancel it first.',
-    signOutFirst: 'You’re signed in to another account. Sign out and try again.',
+    signOutFirst: 'You’re already signed in. Sign out and try again.',
     accountMismatch: 'That’s a different account. Confirm with the one you’re using.',
     codeRequired: 'Enter the 6-digit code from your authenticator app.',
     codeInvalid: 'Incorrect code. Enter the latest one.',
