@@ -141,7 +141,7 @@ export function readPrice(typed: string): string | null {
 
 /** Converts "5%" to 0.05, because overheads are often a percentage of the price. */
 function readQuantity(text: string): string | null {
-  const typed = text.trim();
+  const typed = withMeterSigns(text.trim());
   const [, percentage] = PERCENTAGE.exec(typed) ?? [];
   if (percentage) {
     const thousandths = Number(`${percentage}e1`);
@@ -155,12 +155,15 @@ function readQuantity(text: string): string | null {
   return QUANTITY.test(rounded) ? cleanEstimateQuantityText(rounded) : null;
 }
 
+/** Keyboards have no key for the units in "12㎡" and "3㎥". */
+const withMeterSigns = (text: string) => text.replace(/(?<=\d ?)m2$/i, '㎡').replace(/(?<=\d ?)m3$/i, '㎥');
+
 /**
  * Returns the quantity and the unit after one of them was typed, or null if they can't be understood. The unit may be
  * typed behind the quantity, as in "12㎡". The unit "%" is part of the quantity: "6" and "%" are 0.06, like "6%".
  */
 export function readQuantityAndUnit(typed: string, unit: string): { q: string; u: string } | null {
-  const [typedUnit = ''] = /[^\d.,\s%％]\D*$/.exec(typed.trim()) ?? [];
+  const [typedUnit = ''] = /[^\d.,\s%％]\D*$/.exec(withMeterSigns(typed.trim())) ?? [];
   const isPercentage = /^\s*[%％]\s*$/.test(unit) && /\d/.test(typed) && !typedUnit;
   const q = readQuantity(isPercentage ? `${typed.replace(/[%％]/, '')}%` : typed);
   if (q === null) return null;
