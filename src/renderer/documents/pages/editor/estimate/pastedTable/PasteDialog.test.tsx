@@ -134,6 +134,7 @@ test('warns if the answer about VAT contradicts the copied total', async () => {
   openDialog('품목|금액', '소파|2,200,000', '공급가액|2,000,000', '부가세|200,000', '합계|2,200,000');
   await answerVat(false);
   await shows('paste.vat.contradicts');
+  expect(document.querySelector('footer')?.textContent).not.toContain('paste.quoteTotal.same');
   await answerVat(true);
   await vi.waitFor(() => expect(document.querySelector('footer')?.textContent).not.toContain('contradicts'));
   expect(document.querySelector('footer')?.textContent).toContain('paste.quoteTotal.same');

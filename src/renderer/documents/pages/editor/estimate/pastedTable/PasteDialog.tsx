@@ -182,7 +182,7 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
         hasPrices && check.leftOut.length > 0 && t('paste.leftOutRows', { names: listNames(check.leftOut) }),
         isForeign && t('paste.foreign'),
         hasPrices && total === null && t('paste.quoteTotal.none'),
-        total?.difference === 0 && describeTotal(total),
+        total?.difference === 0 && !isVatWrong && describeTotal(total),
       ]}
       result={result}
       skippedLines={skippedLines}
