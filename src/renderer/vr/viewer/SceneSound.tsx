@@ -7,7 +7,10 @@ export interface SceneSoundProps {
   isMuted: boolean;
 }
 
-/** Plays the sound of a scene in a loop. If the next scene has the same sound, it continues without a break. */
+/**
+ * Plays the sound of a scene in a loop while the page is visible. If the next scene has the same sound, it continues without a
+ * break.
+ */
 export function SceneSound({ asset, isMuted }: SceneSoundProps) {
   const url = useVrAssetUrl(asset);
   const audio = useRef<HTMLAudioElement>(null);
@@ -15,13 +18,17 @@ export function SceneSound({ asset, isMuted }: SceneSoundProps) {
   useEffect(() => {
     const element = audio.current;
     if (!element || !url) return;
-    const waiting = new AbortController();
-    const play = () => element.play().then(() => waiting.abort());
+    const listening = new AbortController();
+    const update = () => {
+      if (document.hidden) element.pause();
+      else element.play().catch(() => undefined);
+    };
     // Browsers refuse to play sound before the visitor's first click or key press, so try again then.
-    const { signal } = waiting;
-    for (const event of ['click', 'keydown']) addEventListener(event, () => play().catch(() => undefined), { signal });
-    play().catch(() => undefined);
-    return () => waiting.abort();
+    for (const event of ['click', 'keydown', 'visibilitychange']) {
+      addEventListener(event, update, { signal: listening.signal });
+    }
+    update();
+    return () => listening.abort();
   }, [url]);
 
   return url && <audio ref={audio} src={url} loop muted={isMuted} />;
