@@ -84,6 +84,15 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   await page.keyboard.press('Enter');
   await expect.poll(() => button('Kitchen').evaluate((scene) => scene === document.activeElement)).toBe(true);
   await page.keyboard.press('Delete');
+  await button('취소').click();
+
+  // Escape only closes the menu, and the hotspot stays selected.
+  await button('내보내기').click();
+  await page.getByRole('menu').waitFor();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Escape');
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  expect(await page.getByRole('textbox', { name: '제목' }).count()).toBe(1);
 
   await panel('도면').click();
   await choose(button('도면 추가'), 'Plan');

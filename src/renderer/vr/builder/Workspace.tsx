@@ -182,7 +182,9 @@ function useWorkspaceKeys(value: WorkspaceValue | null, isPreviewing: boolean): 
       const { value: workspace, isPreviewing: isBusy } = newest.current;
       const target = event.target as HTMLElement;
       if (!workspace || isBusy || event.defaultPrevented || document.querySelector('[role="dialog"]')) return;
-      if (needsKey(target, event.key)) return;
+      // Otherwise, the key that closes a menu would also clear the selection. The menu is already removed then.
+      const isInMenu = event.composedPath().some((node) => node instanceof Element && node.matches('[role="menu"]'));
+      if (isInMenu || needsKey(target, event.key)) return;
       const { selection, sceneId, placing } = workspace;
       const step = undoOrRedo(event);
       if (step) tourSession[step]();
