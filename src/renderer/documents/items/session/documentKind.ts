@@ -83,6 +83,18 @@ export interface SessionState {
   idleCloseNotice: string | null;
 }
 
+/**
+ * Returns whether the user can edit the document. If somebody else has started first, the server's answer can take seconds, and
+ * everything that the user types until they notice would be lost. So a document with unsent changes stays editable, and the
+ * user can save their own version as a copy.
+ */
+export function isDocumentEditable({ editLeaseStatus, editLeaseError, contentSaveStatus }: SessionState): boolean {
+  // The first edit takes the lease.
+  if (['idle', 'acquiring', 'editing'].includes(editLeaseStatus)) return true;
+  const isRefused = editLeaseStatus === 'locked' || editLeaseError !== null;
+  return isRefused && ['saving', 'waiting', 'conflict'].includes(contentSaveStatus);
+}
+
 export const CLOSED_SESSION: SessionState = {
   detailLoading: false,
   detailError: null,

@@ -38,8 +38,7 @@ export function createDocumentLease<Content>({
   }
 
   async function acquire(doc: OpenDocument<Content>, isRetry = false): Promise<string | null> {
-    // While somebody else is editing, each retry would make the document editable for a moment, and it would receive
-    // single letters of what the user types.
+    // While somebody else is editing, each retry would hide the notice for a moment.
     const editLeaseStatus = doc.hasFinishedEditing ? 'view-only' : 'acquiring';
     if (!doc.isLocked) show(doc, { editLeaseStatus, editLeaseError: null, idleCloseNotice: null });
     try {

@@ -66,7 +66,7 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
    * a new one: the user has decided in another window.
    */
   const undecided = new Map<string, { reason: string; revision: number }>();
-  const debouncedSave = createDebouncedRun(() => open && void save(open), SAVE_TIMES);
+  const debouncedSave = createDebouncedRun(saveUnlessConflicting, SAVE_TIMES);
   const debouncedDraft = createDebouncedRun(() => open && void persistTyping(open), DRAFT_TIMES);
   const lease = createDocumentLease({ kind, leases, show });
   const { persist, save, showConflict, retryLater } = createDocumentSaving({
@@ -80,6 +80,11 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
 
   function show(doc: Doc, state: Partial<SessionState>): void {
     if (open === doc) onState(state);
+  }
+
+  /** After a conflict, only the user's decision, or the end of the other lease, leads to the next save. */
+  function saveUnlessConflicting(): void {
+    if (open && !open.conflict) void save(open);
   }
 
   // Reading
@@ -447,8 +452,14 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
     if (doc.conflict) return;
     show(doc, { contentSaveStatus: 'saving' });
     debouncedSave.schedule();
-    // Others should see at once that somebody is editing. The save reports why the lease could not be taken.
-    if (!doc.holdsLease && !doc.retry) void lease.take(doc);
+    if (!doc.holdsLease && !doc.retry) void takeLeaseAtOnce(doc);
+  }
+
+  /** Others should see at once that somebody is editing, and this user that somebody else has started first. */
+  async function takeLeaseAtOnce(doc: Doc): Promise<void> {
+    const refusal = await lease.take(doc);
+    // The save asks the user what should happen to the changes.
+    if (refusal === kind.errors.locked && open === doc) saveUnlessConflicting();
   }
 
   /** Returns the server's answer to the release of the lease, or undefined if this window does not have it. */

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { confirmDiscard } from '../../../platform/drafts/confirmDiscard.ts';
 import { Avatar, Button, confirm } from '../../../ui/index.ts';
-import type { DocumentKind, SessionState } from '../session/documentKind.ts';
+import { type DocumentKind, isDocumentEditable, type SessionState } from '../session/documentKind.ts';
 import styles from './DocumentStatus.module.css';
 
 export type ConflictChoice = 'mine' | 'theirs' | 'copy';
@@ -38,7 +38,12 @@ export function DocumentBanners({ state, canEdit, errors, words, resolveConflict
   }
   if (isUnkept) return <Banner role="alert" title={t('saving.conflict')} detail={t('unkept')} />;
   if (editLeaseStatus === 'locked' && editLeaseHolder?.heldByCurrentUser)
-    return <Banner title={words.lockedByYou} detail={t('lease.lockedByYouDetail')} />;
+    return (
+      <Banner
+        title={words.lockedByYou}
+        detail={t(isDocumentEditable(state) ? 'lease.lockedByYouUnsent' : 'lease.lockedByYouDetail')}
+      />
+    );
   if (editLeaseStatus === 'locked') {
     const name = editLeaseHolder?.displayName ?? editLeaseHolder?.email ?? '';
     return (

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { commonFailureOf } from '../../../platform/errors/commonFailures.ts';
 import { Button, Tip } from '../../../ui/index.ts';
-import type { ContentSaveStatus, SessionState } from '../session/documentKind.ts';
+import { type ContentSaveStatus, isDocumentEditable, type SessionState } from '../session/documentKind.ts';
 import styles from './DocumentStatus.module.css';
 
 const STATE_ICONS: Partial<Record<ContentSaveStatus, LucideIcon>> = {
@@ -48,7 +48,7 @@ export function EditSwitch({ state, canEdit, idleNotice, onEdit, onDone }: EditS
     setFinishing(true);
     await onDone().finally(() => setFinishing(false));
   }
-  if (!canEdit || status === 'locked') return <span>{t('lease.viewOnly')}</span>;
+  if (!canEdit || (status === 'locked' && !isDocumentEditable(state))) return <span>{t('lease.viewOnly')}</span>;
   if (status === 'view-only')
     return (
       <Button size="sm" variant="primary" onClick={onEdit}>

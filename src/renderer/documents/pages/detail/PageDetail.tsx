@@ -7,7 +7,7 @@ import { windowClose } from '../../../platform/closing/index.ts';
 import { importWithRetry } from '../../../platform/pages/importWithRetry.ts';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
 import { Message, RetryButton, Skeleton } from '../../../ui/index.ts';
-import type { EditLeaseStatus } from '../../items/session/documentKind.ts';
+import { isDocumentEditable } from '../../items/session/documentKind.ts';
 import { EditSwitch, SaveState } from '../../items/status/SaveState.tsx';
 import { FindBar } from '../find/FindBar.tsx';
 import { pages } from '../state/index.ts';
@@ -31,13 +31,10 @@ export interface PageDetailProps {
   canEdit: boolean;
 }
 
-/** In these states, the page can be edited. The first edit acquires the lease. */
-const EDITABLE: readonly EditLeaseStatus[] = ['idle', 'acquiring', 'editing'];
-
 export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   const { t } = useTranslation('pages');
   const state = useStore(pages.store);
-  const { detailError, contentReloadToken, historyToken, editLeaseStatus } = state;
+  const { detailError, contentReloadToken, historyToken } = state;
   // At first, the state is that of the previous page. An editor with its text would take the early input of this one.
   const isLoading = state.detailLoading || state.selectedPageId !== pageId;
   const listed = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
@@ -87,7 +84,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
       </Message>
     );
   }
-  const isEditable = canEdit && EDITABLE.includes(editLeaseStatus);
+  const isEditable = canEdit && isDocumentEditable(state);
   const banners = <PageBanners page={page ?? null} canEdit={canEdit} />;
   // The user may be far below the title, and has to decide what happens to the changes.
   const isUrgent = state.contentSaveStatus === 'conflict' || state.isUnkept;

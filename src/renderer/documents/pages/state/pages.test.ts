@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setCurrentAccount } from '../../../bridge/account.ts';
+import { isDocumentEditable } from '../../items/session/documentKind.ts';
 import type { PageContent } from './pageKind.ts';
 import { noteInsert } from './pictureInserts.ts';
 import { createPageServer as createServer, text } from './testPageServer.ts';
@@ -644,19 +645,33 @@ test('waits for the last words of another window before a page is copied', async
   expect(await contentOfCopy).toEqual(text('last words'));
 });
 
-test('stays read-only while it tries to save a letter that was typed after somebody else had begun', async () => {
-  const server = createServer();
-  const { detail, store } = server.openWindow('a1');
-  await detail.openPage('p');
-  server.holder = 'b1';
-  detail.change(() => text('x'));
-  await vi.advanceTimersByTimeAsync(100);
-  const statuses: string[] = [];
-  store.subscribe(({ editLeaseStatus }) => statuses.push(editLeaseStatus));
-  await vi.advanceTimersByTimeAsync(2_000);
-  expect(store.getState().contentSaveStatus).toBe('conflict');
-  expect(new Set(statuses)).toEqual(new Set(['locked']));
-});
+test.each([0, 3_000])(
+  'keeps a sentence that was begun just after a colleague had started (answers in %i ms)',
+  async (delayMs) => {
+    const server = createServer();
+    const { detail, store, state } = server.openWindow('a1');
+    await detail.openPage('p');
+    Object.assign(server, { holder: 'b1', delayMs });
+    const seen: unknown[] = [];
+    store.subscribe((now) => seen.push(isDocumentEditable(now)));
+    let typed = '';
+    for (const letter of 'payable after completion') {
+      typed += letter;
+      const sentence = text(typed);
+      detail.change(() => sentence);
+      await vi.advanceTimersByTimeAsync(300);
+    }
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(state()).toMatchObject({ contentSaveStatus: 'conflict', editLeaseStatus: 'locked' });
+    expect(new Set(seen)).toEqual(new Set([true]));
+    const createCopy = vi.fn(async () => ({ id: 'copy', revision: 1 }));
+    const resolved = detail.resolveConflict('copy', createCopy);
+    await vi.advanceTimersByTimeAsync(10_000);
+    await resolved;
+    expect(createCopy).toHaveBeenCalledWith(text('payable after completion'));
+    expect([detail.blocks(), isDocumentEditable(state())]).toEqual([text('old'), false]);
+  },
+);
 
 test('never overwrites what somebody else saved while this window had lost its lease', async () => {
   const server = createServer();
