@@ -20,10 +20,8 @@ test('labels the lead form and its buttons even if the author has deleted their 
 });
 
 test('counts the hotspots without a scene or a photo, which visitors do not see', () => {
-  const [hall, kitchen] = ['Hall', 'Kitchen'].map((name) => createVrScene({ name }));
-  if (!hall || !kitchen) throw new Error('No scenes');
-  const linkHotspots = [kitchen.id, null, 'deleted'].map((target) => createVrLinkHotspot({ target }));
+  const linkHotspots = ['kitchen', null, 'deleted'].map((target) => createVrLinkHotspot({ target }));
   const individualHotspots = [createVrIndividualHotspot()];
-  const scenes = { [hall.id]: { ...hall, linkHotspots, individualHotspots }, [kitchen.id]: kitchen };
+  const scenes = { hall: { ...createVrScene(), linkHotspots, individualHotspots }, kitchen: createVrScene() };
   expect(countHiddenHotspots({ ...createEmptyVrProject('Loft'), scenes })).toBe(3);
 });
