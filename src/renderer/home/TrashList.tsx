@@ -39,10 +39,27 @@ export function TrashList() {
       onChange={(value) => setSpace(value ?? OWN)}
     />
   );
-  return <TrashOf key={organizationId} organizationId={organizationId} choice={choice} />;
+  // Somebody who deletes a project in a team may look for it here.
+  const teamHint = managed.length > 0 ? t('team:trashHint') : organizations.length > 0 && t('team:trashOfManagers');
+  return (
+    <TrashOf
+      key={organizationId}
+      organizationId={organizationId}
+      choice={choice}
+      emptyDetail={(!organizationId && teamHint) || t('trashList.emptyDetail')}
+    />
+  );
 }
 
-function TrashOf({ organizationId, choice }: { organizationId: string | null; choice: ReactNode }) {
+function TrashOf({
+  organizationId,
+  choice,
+  emptyDetail,
+}: {
+  organizationId: string | null;
+  choice: ReactNode;
+  emptyDetail: string;
+}) {
   const { t, i18n } = useTranslation(['common', 'team']);
   const [loaded, reload] = useLoaded(() => projectActions.listTrash(organizationId));
   // The user may restore a project with the "Undo" button of its notice, and colleagues use the same trash.
@@ -114,13 +131,7 @@ function TrashOf({ organizationId, choice }: { organizationId: string | null; ch
         failure={t('trashList.failed')}
         onRetry={() => void reload()}
         isEmpty={boards.length === 0}
-        empty={
-          <Message
-            icon={Trash2}
-            title={t('trashList.empty')}
-            detail={choice && !organizationId ? t('team:trashHint') : t('trashList.emptyDetail')}
-          />
-        }
+        empty={<Message icon={Trash2} title={t('trashList.empty')} detail={emptyDetail} />}
       >
         <ul className={styles.list} aria-label={t('boardList.trash')}>
           {boards.map((board) => (

@@ -81,6 +81,7 @@ const team: English<typeof korean> = {
   },
   trashOf: 'Choose a trash',
   trashHint: 'To see deleted team projects, choose the team above.',
+  trashOfManagers: 'Deleted team projects can be restored by the team’s owner or an admin.',
   refused: {
     closeBoardsBeforeAccept:
       'Close the open boards of this team first, also on your other computers. Then accept again.',

@@ -78,6 +78,7 @@ const team = {
   },
   trashOf: '휴지통 선택',
   trashHint: '팀 프로젝트는 오른쪽 위에서 팀을 선택하면 보여요.',
+  trashOfManagers: '삭제한 팀 프로젝트는 팀의 소유자나 관리자가 복원할 수 있어요.',
   refused: {
     closeBoardsBeforeAccept: '이 팀의 열린 보드를 다른 컴퓨터에서도 모두 닫고 다시 수락해 주세요.',
     exists: '이미 참여 중인 사람이에요.',
