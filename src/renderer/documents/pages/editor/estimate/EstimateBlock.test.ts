@@ -15,6 +15,7 @@ import {
 import { recordOf } from '../../../../../shared/records/looseValues.ts';
 import { embeddedImages } from '../../../../board/clipboard/readTransfer.ts';
 import { addToast } from '../../../../ui/index.ts';
+import { pages } from '../../state/index.ts';
 import { pageSchema } from '../pageSchema.tsx';
 import { keepFocus } from '../typing/keepFocus.ts';
 import { pasteBelowText } from '../typing/pastedBlocks.ts';
@@ -384,6 +385,7 @@ test('pastes a copied table in one step, after the user has answered whether its
     return found;
   });
   const items = () => normalizeEstimateData(recordOf(editor.document[0]?.props).data).items.map(({ d, p }) => d + p);
+  const takeLease = vi.spyOn(pages.detail, 'edit');
   const dialog = () => document.querySelector('[role="dialog"]');
   const paste = (text: string) => {
     field?.focus();
@@ -396,6 +398,7 @@ test('pastes a copied table in one step, after the user has answered whether its
   expect(items(), 'empty cells').toEqual(['']);
   paste(table);
   await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,300,000'));
+  expect(takeLease, 'no colleague can start to edit while the user chooses').toHaveBeenCalledOnce();
   dialog()?.querySelector<HTMLElement>('footer button')?.click();
   await vi.waitFor(() => expect(dialog()).toBeNull());
   expect(items()).toEqual(['']);

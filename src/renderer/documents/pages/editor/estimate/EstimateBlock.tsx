@@ -25,6 +25,7 @@ import {
 } from '../../../../../shared/pages/pageEstimateContract.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
+import { pages } from '../../state/index.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
 import { readBusinessProfile } from './businessProfile.ts';
 import { EstimateBar } from './EstimateBar.tsx';
@@ -143,6 +144,11 @@ function LiveEstimate({
   const [pasteBeside, setPasteBeside] = useState<Omit<PasteBesideDialogProps, PastingProps> | null>(null);
   /** The items of another estimate, about which the user has to answer a question. */
   const [pasteEstimate, setPasteEstimate] = useState<Omit<PasteEstimateDialogProps, PastingProps> | null>(null);
+  const isPasting = Boolean(paste || pasteBeside || pasteEstimate);
+  useEffect(() => {
+    // Otherwise, a colleague could start to edit in the meantime, and the dialog would close with everything chosen in it.
+    if (isPasting) void pages.detail.edit();
+  }, [isPasting]);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
   const { frame, focusField, focusNext, focusRow } = useEstimateFocus(history);
