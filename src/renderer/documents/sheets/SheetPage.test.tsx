@@ -22,7 +22,7 @@ vi.mock('./sheetCommands.ts', () => ({
 vi.mock('../../ui/index.ts', async (original) => ({ ...(await original<object>()), addToast: vi.fn() }));
 const rights = vi.hoisted(() => ({ useCanEditProjectItems: () => true, mayEditItemsOf: vi.fn(() => true) }));
 vi.mock('../../project/access/editRights.ts', () => rights);
-const typing = vi.hoisted(() => ({ finishTyping: vi.fn(async () => {}), setEditable: vi.fn() }));
+const typing = vi.hoisted(() => ({ finishTyping: vi.fn(async () => {}), cancelTyping: vi.fn() }));
 vi.mock('./editor/SheetEditor.tsx', () => ({
   default: function CalculatingEditor({ onEditor }: SheetEditorProps) {
     useEffect(() => {
@@ -52,8 +52,7 @@ test('does not enter a half-typed amount if the page closes because the user has
   await open('first');
   rights.mayEditItemsOf.mockReturnValueOnce(false);
   await act(async () => root.unmount());
-  expect(typing.setEditable).toHaveBeenCalledExactlyOnceWith(false);
-  expect(typing.setEditable).toHaveBeenCalledBefore(typing.finishTyping);
+  expect(typing.cancelTyping).toHaveBeenCalledBefore(typing.finishTyping);
   vi.mocked(leaveSheet).mockClear();
 });
 

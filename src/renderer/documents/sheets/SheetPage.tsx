@@ -18,7 +18,7 @@ import { exportNameOf } from '../../project/exportNames.ts';
 import { ActionMenu, addToast, IconButton, Message, Opening, RetryButton } from '../../ui/index.ts';
 import { DocumentBackLink } from '../items/DocumentBackLink.tsx';
 import { linkBack } from '../items/linkBack.ts';
-import type { EditLeaseStatus } from '../items/session/documentKind.ts';
+import { isDocumentEditable } from '../items/session/documentKind.ts';
 import { DocumentBanners } from '../items/status/DocumentBanners.tsx';
 import { EditSwitch, SaveState } from '../items/status/SaveState.tsx';
 import type { WorkbookEditor } from './editor/workbookEditor.ts';
@@ -41,9 +41,6 @@ const SheetEditor = loadOnDemand(
   () => importWithRetry(() => import('./editor/SheetEditor.tsx'), { label: 'sheet editor' }),
   () => <Opening />,
 );
-
-/** In these states, the sheet can be edited. The first edit acquires the lease. */
-const EDITABLE: readonly EditLeaseStatus[] = ['idle', 'acquiring', 'editing'];
 
 /** `#/sheets?id=<project>&sheet=<sheet>`, with `canvas` for the board that the user came from. */
 export default function SheetPage({ params: { id = '', sheet: sheetId = '', canvas } }: PageProps) {
@@ -71,7 +68,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
     setEnteredId(sheetId);
     return () => {
       // If the page closes because the account has lost its access, the user has not finished the open cell.
-      if (!mayEditItemsOf(id)) editor.current?.setEditable(false);
+      if (!mayEditItemsOf(id)) editor.current?.cancelTyping();
       // The editor stores the text of the open cell before this call returns.
       void editor.current?.finishTyping();
       void leaveSheet(id, { hasNewResults: editor.current?.hasNewResults() ?? closedWithNewResults.current });
@@ -115,7 +112,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
       </Message>
     );
   }
-  const isEditable = canEdit && EDITABLE.includes(state.editLeaseStatus);
+  const isEditable = canEdit && isDocumentEditable(state);
   // At first, the state is that of the previous sheet. Its editor would take the focus, and the first typed letters.
   const isLoading = state.detailLoading || enteredId !== sheetId;
   const title = state.unsentTitle ?? row?.title ?? '';

@@ -11,22 +11,27 @@ const editor = vi.hoisted(() => ({
   setDark() {},
   focus() {},
   dispose() {},
-  setEditable: vi.fn(),
+  setEditable() {},
+  cancelTyping: vi.fn(),
   finishTyping: vi.fn(async () => {}),
 }));
 vi.mock('./workbookEditor.ts', () => ({ CELL_INPUT: 'cell', createWorkbookEditor: async () => editor }));
 
 test.each([
-  ['does not enter a half-typed amount if the sheet was deleted somewhere else', 'sheet_not_found', [[true], [false]]],
-  ['enters the text of the open cell when the user leaves the sheet', null, [[true]]],
+  [
+    'does not enter a half-typed amount if the sheet was deleted somewhere else',
+    'sheet_not_found',
+    ['cancelTyping', 'finishTyping'],
+  ],
+  ['enters the text of the open cell when the user leaves the sheet', null, ['finishTyping']],
 ])('%s', async (_, detailError, calls) => {
-  editor.setEditable.mockClear();
-  editor.finishTyping.mockClear();
+  const called: string[] = [];
+  editor.cancelTyping.mockImplementation(() => called.push('cancelTyping'));
+  editor.finishTyping.mockImplementation(async () => void called.push('finishTyping'));
   const { close } = await openTestScreen(
     <SheetEditor workbook={() => null} reloadToken={0} editable onEditor={() => {}} />,
   );
   await act(async () => sheets.store.setState({ detailError }));
   close();
-  expect(editor.setEditable.mock.calls).toEqual(calls);
-  expect(editor.setEditable).toHaveBeenCalledBefore(editor.finishTyping);
+  expect(called).toEqual(calls);
 });

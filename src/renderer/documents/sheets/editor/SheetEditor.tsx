@@ -100,7 +100,7 @@ function LocalizedEditor({
       isOver = true;
       dismissToast(LINKED_IMAGES);
       // The sheet was deleted somewhere else, so the user has not finished the open cell.
-      if (sheets.store.getState().detailError) created?.setEditable(false);
+      if (sheets.store.getState().detailError) created?.cancelTyping();
       // When another sheet is opened, this runs before the page leaves the old one.
       void created?.finishTyping();
       setEditor(null);

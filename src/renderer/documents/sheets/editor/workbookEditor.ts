@@ -218,6 +218,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   let hasWorkbook = false;
   let opened: WorkbookSnapshot | null = null;
   let isEditable = true;
+  /** True if the sheet becomes read-only as soon as the open cell is finished. */
+  let isLockWaiting = false;
   let isDisposed = false;
   let whenSorted: () => Promise<unknown> = () => Promise.resolve();
   /** What the user has typed into the open cell. */
@@ -260,6 +262,14 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     columns.noteChange(id, params);
     onChange(snapshot);
   });
+  function applyEditable(editable: boolean): void {
+    isLockWaiting = false;
+    isEditable = editable;
+    api.getActiveWorkbook()?.setEditable(editable);
+  }
+
+  // The cell's text is reported first. The sheet then stays editable, so that the user can decide what happens to it.
+  api.addEvent(api.Event.SheetEditEnded, () => void setTimeout(() => isLockWaiting && applyEditable(false)));
   api.addEvent(api.Event.SheetEditStarted, () => {
     typedText = '';
     onStartTyping();
@@ -455,15 +465,21 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       if (!hasWorkbook || !newerVersion.waitForTyping(workbook)) replace(workbook);
     },
 
+    /** If the user is typing, for example because somebody else has just started to edit, they can finish the open cell. */
     setEditable(editable: boolean): void {
+      isLockWaiting = !editable && api.getActiveWorkbook()?.isCellEditing() === true;
+      if (!isLockWaiting) applyEditable(editable);
+    },
+
+    /** Call it before the sheet closes because the user has lost access. */
+    cancelTyping(): void {
       // Only the user finishes a cell. Otherwise, somebody who is removed from the project while typing 250000 would have
       // the amount 2 in the copy of the sheet.
-      if (!editable && api.getActiveWorkbook()?.isCellEditing()) {
+      if (api.getActiveWorkbook()?.isCellEditing()) {
         void api.getActiveWorkbook()?.endEditingAsync(false);
         if (typedText) options.onNotEntered(typedText, 'readOnly');
       }
-      isEditable = editable;
-      api.getActiveWorkbook()?.setEditable(editable);
+      applyEditable(false);
     },
 
     /** Resolves when the cells receive the keyboard and clicks. */
