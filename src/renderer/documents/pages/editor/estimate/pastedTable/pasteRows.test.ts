@@ -62,6 +62,12 @@ test.each<[string, EstimateItemField, string, EstimateItem[]]>([
     '금액\n9000\n700',
     [row('Skirting', '18', 'm', '500'), row('Lamp', '2', 'ea', '350')],
   ],
+  [
+    'numbers beside texts with an unknown heading',
+    'u',
+    '종류|수량|단가\n식|3|9000\n조|4|700',
+    [row('Skirting', '3', 'm', '9000'), row('Lamp', '4', 'ea', '700')],
+  ],
 ])('writes %s into their own columns', (_name, field, text, expected) => {
   const items = [row('Skirting', '18', 'm', '100'), row('Lamp', '2', 'ea', '200')];
   const { lines } = readCopiedLines(linesOf(text), true);

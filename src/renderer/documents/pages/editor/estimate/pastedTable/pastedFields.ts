@@ -67,7 +67,8 @@ export const isMoneyUnit = (text: string): boolean => mentionsMoneyUnit([text]) 
 export function prefillFields(lines: Lines, start: EstimateItemField): ColumnRole[] {
   const headings = countHeadings(lines, start);
   const values = lines.slice(headings);
-  const known = prefillRoles(lines);
+  // The existing items keep their names unless the user chooses other ones.
+  const known = prefillRoles(lines).map((role) => (role === 'd' ? 'none' : role));
   if (known.some((role) => role !== 'none')) return known;
   const [first = start] = lines.slice(0, headings).flatMap(([text]) => roleOfHeading(text) ?? []);
   if (known.length === 1) return [first];

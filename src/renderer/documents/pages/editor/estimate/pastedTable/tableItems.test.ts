@@ -26,6 +26,25 @@ test.each([
 });
 
 test.each([
+  ['자재|규격|수량|단가\n강마루|7.5T|30|45,000\n벽지|실크|50|9,000', 'd d q p', '강마루 7.5T, 벽지 실크'],
+  [
+    '공간|가구|수량|단가\n거실|3인 소파|1|900,000\n안방|LED 10W 조명|2|90,000',
+    'd d q p',
+    '거실 3인 소파, 안방 LED 10W 조명',
+  ],
+  ['Material|Finish|Qty|Unit price\nOak floor|Matte|10|30,000', 'd d q p', 'Oak floor Matte'],
+  ['번호|자재|수량|단가|비고\n가|타일|1|9,000|수입', 'none d q p none', '타일'],
+  // The price can be for one month or with a discount.
+  ['장비|기간|수량|단가\n비계|2개월|1|300,000\n합계|||600,000', 'd none q none', ''],
+])('reads the names of items below unknown headings: %s', (copied, roles, names) => {
+  const { lines } = readCopiedLines(copied.split('\n').map((line) => line.split('|')));
+  const found = prefillRoles(lines);
+  expect(found.join(' ')).toBe(roles);
+  const items = readRows(lines, found, 1).filter(({ isItem }) => isItem);
+  expect(items.map(({ item }) => item.d).join(', ')).toBe(names);
+});
+
+test.each([
   ['(단위: 천원)', true],
   ['단가(만원/평)', true],
   ['천원단위, 원 미만 절사', true],

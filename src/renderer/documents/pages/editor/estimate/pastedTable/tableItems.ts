@@ -1,7 +1,7 @@
 /**
  * Reads a table that was copied from a spreadsheet, a document or a website, so that its rows can become items of an estimate.
  *
- * The user decides what each column is and which rows are pasted, and sees the result of each choice. The program doesn't guess,
+ * The user decides what each column is and which rows are pasted, and sees the result of each choice. The program doesn’t guess amounts,
  * because a wrong sum costs the designer money: exact headings only prefill the choices. Only totals are recognized by their amounts.
  * If a table is read wrongly, don't add a rule for it. Make it easier to see and to correct in the dialog.
  */
@@ -75,9 +75,12 @@ export function titlesOf(lines: Lines): string[] {
 /** Returns null if these lines aren't the two rows of one heading. Only one of them has a title above the names of the items. */
 function joinHeadings(groups: Lines[number], titles: Lines[number] = []): string[] | null {
   const lines = [groups, titles];
-  const names = groups.findIndex((_, column) => lines.some((line) => roleOfHeading(line[column]) === 'd'));
+  // Below an unknown heading, the names are usually in the first column.
+  const names = Math.max(
+    0,
+    groups.findIndex((_, column) => lines.some((line) => roleOfHeading(line[column]) === 'd')),
+  );
   const isOne =
-    names >= 0 &&
     titles.filter(Boolean).length > 1 &&
     (!groups[names] || !titles[names] || groups[names] === titles[names]) &&
     lines.some(isHeadingLine) &&
@@ -204,15 +207,29 @@ export function readMergedCells(
 export const withoutStruckOut = (lines: Lines, isStruckOut: (row: number, column: number) => boolean): Lines =>
   lines.map((line, row) => line.map((text, column) => (isStruckOut(row, column) ? '' : text)));
 
-/** Returns what the columns are according to their headings. The others are `none` until the user chooses. */
+/** Returns true also for "2개월", "5 days" and "2026-01-05", but not for "3인 소파". */
+const isNumber = (text: string): boolean => /^[^\p{L}\d]*\d[\d,.]*\s?\S*$/u.test(text);
+
+/**
+ * Returns what the columns are according to their headings. Texts before the quantities and amounts are part of the name, whatever their
+ * heading is: too much in a name is seen at once, but a missing part isn't. The others are `none` until the user chooses.
+ */
 export function prefillRoles(lines: Lines): ColumnRole[] {
   const headings = lines.filter(isHeadingLine);
   const rows = lines.slice(lines.indexOf(headings[0] ?? [])).filter((line) => !headings.includes(line));
-  const known = (lines[0] ?? []).map((_, column) => {
+  const textsIn = (column: number) => rows.flatMap((line) => line[column] || []);
+  const titled = (lines[0] ?? []).map((_, column) => {
     const [role, ...others] = new Set(headings.flatMap((line) => (line[column] ? [roleOfHeading(line[column])] : [])));
+    return others.length === 0 ? role : undefined;
+  });
+  const firstNumbers = titled.findIndex((role) => role && role !== 'd' && role !== 'none');
+  const known = titled.map((role, column) => {
+    const texts = textsIn(column);
+    const isText = column < firstNumbers && texts.filter(isNumber).length < texts.length / 2;
+    const ownRole = role ?? (isText ? 'd' : undefined);
     // Options can have prices of their own.
-    const hasPrices = role === 'd' && rows.some((line) => pricesInText(line[column] ?? '').some(({ name }) => !name));
-    return others.length === 0 && !hasPrices ? role : undefined;
+    const hasPrices = ownRole === 'd' && texts.some((text) => pricesInText(text).some(({ name }) => !name));
+    return hasPrices ? undefined : ownRole;
   });
   const isRepeated = (role: ColumnRole | undefined) => known.filter((other) => other === role).length > 1;
   const isPart = (text: string) => PARTS.split(' ').includes(headingOf(text));
@@ -220,7 +237,9 @@ export function prefillRoles(lines: Lines): ColumnRole[] {
   const isUnclear =
     (known.includes('p') && headings.some((line) => line.some(isPart))) ||
     ['q', 'p', 'a'].some((role) => isRepeated(role as ColumnRole)) ||
-    known.some((role, column) => !role && rows.some((line) => /\d/.test(line[column] ?? '')));
+    known.some((role, column) =>
+      role ? !titled[column] && textsIn(column).some(isNumber) : textsIn(column).some((text) => /\d/.test(text)),
+    );
   return known.map((role) => {
     if (!role || role === 'd') return role ?? 'none';
     return isRepeated(role) || (isUnclear && (role === 'p' || role === 'a')) ? 'none' : role;
