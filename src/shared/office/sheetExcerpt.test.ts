@@ -69,3 +69,15 @@ test('keeps cells merged, so that a title has enough space', () => {
   );
   expect(sizes).toEqual([['Price list 3×1'], ['Hall 1×2', 'Oak 1×1', '80 1×1'], ['Lamp 1×1', '30 1×1']]);
 });
+
+test('marks old results, so that nobody takes them for the current amounts', () => {
+  const cellData = { 0: { 0: { v: 7000 }, 1: { v: 300, f: '=SUM(A1:A2)' } } };
+  const marks = (hasOldResults?: boolean) =>
+    excerptOf({ sheetOrder: ['a'], sheets: { a: { name: 'Estimate', cellData } }, hasOldResults })[0]?.map(
+      ({ isOutdated }) => isOutdated,
+    );
+  expect([marks(true), marks()]).toEqual([
+    [undefined, true],
+    [undefined, undefined],
+  ]);
+});

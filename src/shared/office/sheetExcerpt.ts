@@ -18,6 +18,8 @@ export interface ExcerptCell {
   /** The size of merged cells. The excerpt contains only the first of them. */
   columnSpan?: number;
   rowSpan?: number;
+  /** True if the cell shows the old result of a formula. */
+  isOutdated?: boolean;
 }
 
 const ROWS = 12;
@@ -33,11 +35,17 @@ const WHITE = 'FFFFFFFF';
  * Leaves out empty rows at the end and empty columns on the right. Hidden rows and columns are left out, too: they often
  * contain costs, and clients see the card.
  */
-export function excerptOf({ sheetOrder, sheets, styles = {} }: WorkbookSnapshot): ExcerptCell[][] {
+export function excerptOf({ sheetOrder, sheets, styles = {}, hasOldResults }: WorkbookSnapshot): ExcerptCell[][] {
   const sheet = sheetOrder.map((id) => sheets[id]).find((one) => one && one.hidden !== 1);
   const columns = firstVisible(sheet?.columnData, READ_COLUMNS);
   const rows = firstVisible(sheet?.rowData, ROWS);
-  const cells = rows.map((row) => columns.map((column) => readCell(sheet?.cellData?.[row]?.[column], styles)));
+  const cells = rows.map((row) =>
+    columns.map((column) => {
+      const cell = sheet?.cellData?.[row]?.[column];
+      const isOutdated = hasOldResults && Boolean(cell?.f || cell?.si);
+      return { ...readCell(cell, styles), ...(isOutdated && { isOutdated }) };
+    }),
+  );
   const lastRow = cells.findLastIndex((row) => row.some(({ text }) => text));
   const last = Math.max(...cells.map((row) => row.findLastIndex(({ text }) => text)));
   // Without the amounts, the total of an estimate would look empty. Other columns further right can contain costs, also

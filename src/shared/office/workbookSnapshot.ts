@@ -9,6 +9,8 @@ export interface WorkbookSnapshot {
   sheetOrder: readonly string[];
   sheets: Readonly<Record<string, SheetSnapshot>>;
   styles?: Readonly<Record<string, CellStyle | null>>;
+  /** True if the results of formulas don't include the last edits, because the calculation took too long. */
+  hasOldResults?: boolean;
   [field: string]: unknown;
 }
 

@@ -35,6 +35,8 @@ const sheets: English<typeof korean> = {
     'This sheet is too large to save online. Your changes are on this computer. Open the sheet again and remove some content.',
   tooLarge: 'This sheet is too large to save',
   tooLargeDetail: 'A sheet can have up to {{MAX_SHEET_BYTES, size}}. Remove some content, or save it as an Excel file.',
+  outdated: 'The amounts are out of date',
+  outdatedDetail: 'A formula takes too long to calculate. Delete or change it, and all amounts are calculated again.',
   saveExcel: 'Save as Excel file',
   addExcel: 'Add to project as Excel file',
   creatingExcel: 'Creating the Excel file…',

@@ -32,6 +32,8 @@ const sheets = {
   tooLarge: '시트가 너무 커서 저장할 수 없어요',
   tooLargeDetail:
     '시트 하나는 {{MAX_SHEET_BYTES, size}}까지 저장할 수 있어요. 내용을 줄이거나 Excel 파일로 저장해 주세요.',
+  outdated: '금액이 최신이 아니에요',
+  outdatedDetail: '계산이 너무 오래 걸리는 수식이 있어요. 그 수식을 지우거나 고치면 모든 금액을 다시 계산해요.',
   saveExcel: 'Excel 파일로 저장',
   addExcel: '프로젝트에 Excel 파일로 추가',
   creatingExcel: 'Excel 파일을 만드는 중이에요.',

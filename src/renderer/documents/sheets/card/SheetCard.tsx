@@ -27,33 +27,37 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
   if (rows.length === 0) return <p>{t('cardEmpty')}</p>;
   const covered = coveredRows(rows);
   const width = Math.max(...rows.map(widthOf));
+  const isOutdated = rows.some((cells) => cells.some((cell) => cell.isOutdated));
   return (
-    <table className={styles.grid} ref={table}>
-      <tbody>
-        {rows.map((cells, row) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
-          <tr key={row} data-covered={covered[row]}>
-            {cells.map(({ text, isNumber, isBold, background, columnSpan, rowSpan }, column) => (
-              <td
-                // biome-ignore lint/suspicious/noArrayIndexKey: cells have no id
-                key={column}
-                colSpan={columnSpan}
-                rowSpan={rowSpan}
-                data-number={isNumber || undefined}
-                data-whole={isNumber || NUMBER_WITH_UNIT.test(text) || undefined}
-                data-open={(widthOf(cells) === width && isBeforeEmptyCell(cells, column)) || undefined}
-                data-covers={(column > 0 && !continuesText(cells, column)) || undefined}
-                data-bold={isBold || undefined}
-                data-filled={background ? true : undefined}
-                style={{ '--fill': background } as CSSProperties}
-              >
-                <span>{text}</span>
-              </td>
-            ))}
-          </tr>
-        ))}
-      </tbody>
-    </table>
+    <>
+      {isOutdated && <p className={styles.outdated}>{t('outdated')}</p>}
+      <table className={styles.grid} ref={table}>
+        <tbody>
+          {rows.map((cells, row) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
+            <tr key={row} data-covered={covered[row]}>
+              {cells.map(({ text, isNumber, isBold, background, columnSpan, rowSpan }, column) => (
+                <td
+                  // biome-ignore lint/suspicious/noArrayIndexKey: cells have no id
+                  key={column}
+                  colSpan={columnSpan}
+                  rowSpan={rowSpan}
+                  data-number={isNumber || undefined}
+                  data-whole={isNumber || NUMBER_WITH_UNIT.test(text) || undefined}
+                  data-open={(widthOf(cells) === width && isBeforeEmptyCell(cells, column)) || undefined}
+                  data-covers={(column > 0 && !continuesText(cells, column)) || undefined}
+                  data-bold={isBold || undefined}
+                  data-filled={background ? true : undefined}
+                  style={{ '--fill': background } as CSSProperties}
+                >
+                  <span>{text}</span>
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </>
   );
 }
 

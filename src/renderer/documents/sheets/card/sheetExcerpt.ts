@@ -20,7 +20,8 @@ export function readExcerpt(sheet: { id: string; updatedAt: string | null }): Pr
     if (!answer.success || !answer.sheet.snapshot) return null;
     const { snapshot } = answer.sheet;
     // The sheets of AI programs contain only formulas. The card would show "=B1*2" until somebody edits the sheet.
-    if (!lacksResults(snapshot)) return excerptOf(snapshot);
+    // If their calculation takes too long, the card says that its amounts are old.
+    if (!lacksResults(snapshot) || snapshot.hasOldResults) return excerptOf(snapshot);
     const calculated = await calculations.run(() => calculateWorkbook(snapshot));
     // The calculation can fail on a busy computer. Don't cache the formulas, so that the next card calculates them again.
     if (lacksResults(calculated)) excerpts.delete(key);

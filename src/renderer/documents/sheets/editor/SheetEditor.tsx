@@ -47,6 +47,7 @@ function LocalizedEditor({
   const isDark = useBoardTheme().theme === 'dark';
   const container = useRef<HTMLDivElement>(null);
   const [editor, setEditor] = useState<WorkbookEditor | null>(null);
+  const [isOutdated, setOutdated] = useState(false);
 
   // Comes before the editor is created, which takes the focus whenever it shows a workbook.
   useEffect(() => (container.current ? keepFocusOfTextFields(container.current) : undefined), []);
@@ -87,6 +88,7 @@ function LocalizedEditor({
           replaceKey: LINKED_IMAGES,
           actions: [{ label: t('linkedImages.load'), onClick: load }],
         }),
+      onOutdated: setOutdated,
       isDark,
       onChange: sheets.session.changeLater,
       onStartTyping: sheets.session.edit,
@@ -141,5 +143,15 @@ function LocalizedEditor({
     };
   }, [editor]);
 
-  return <div className={styles.editor} ref={container} data-sheet-editor />;
+  return (
+    <>
+      {isOutdated && (
+        <section className={styles.outdated} role="alert">
+          <strong>{t('outdated')}</strong>
+          <p>{t('outdatedDetail')}</p>
+        </section>
+      )}
+      <div className={styles.editor} ref={container} data-sheet-editor />
+    </>
+  );
 }

@@ -69,7 +69,7 @@ export async function readCalculated<Result>(
 }
 
 function withResults(workbook: WorkbookSnapshot, calculated: Workbook): WorkbookSnapshot {
-  const result = structuredClone(workbook);
+  const { hasOldResults: _, ...result } = structuredClone(workbook);
   const { sheets } = calculated.save() as unknown as WorkbookSnapshot;
   for (const [sheetId, { cellData = {} }] of Object.entries(result.sheets)) {
     for (const [row, cells] of Object.entries(cellData)) {

@@ -58,6 +58,7 @@ import { fillSelectionsWithKey } from './filledSelections.ts';
 import { continueKoreanNames } from './filledSeries.ts';
 import { fixReferencesWithKey } from './fixKey.ts';
 import { startArrowsAtFormula } from './formulaArrows.ts';
+import { createFormulaWorker, endLongCalculations } from './formulaCalculation.ts';
 import { ignoreDoubleClicksInFormulas } from './formulaClicks.ts';
 import { formatNewFormulas } from './formulaFormats.ts';
 import { keepFormulasWhole } from './formulaParts.ts';
@@ -131,6 +132,8 @@ export interface WorkbookEditorOptions {
   onPasteFailed: () => void;
   /** Called if the text in the name box is neither a place nor a possible name. */
   onNameRefused: (text: string) => void;
+  /** Called with true if the results of formulas stay old, because one takes too long, and with false when they are new. */
+  onOutdated: (isOutdated: boolean) => void;
   isDark: boolean;
   /** Called after every change of the user. `read` copies the whole workbook, so call it only to save. */
   onChange: (read: () => WorkbookSnapshot) => void;
@@ -185,7 +188,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     ribbon: { start: options.toolbarName },
   };
   await untilTextComposed();
-  const worker = new Worker(new URL('./formulaWorker.ts', import.meta.url), { type: 'module' });
+  const worker = createFormulaWorker(
+    () => new Worker(new URL('./formulaWorker.ts', import.meta.url), { type: 'module' }),
+  );
   const { univer, univerAPI: api } = createUniver({
     locale,
     locales: { [locale]: texts },
@@ -200,7 +205,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
         sheets: { allowArrowKeyWrapOnSheetBoundary: false },
         // The stored results may be older than the last entry, for example if the program was killed.
         formula: { initialFormulaComputing: CalculationMode.FORCED },
-        workerURL: worker,
+        workerURL: worker.port,
       }),
       UniverSheetsConditionalFormattingPreset(),
       UniverSheetsFindReplacePreset(),
@@ -221,6 +226,9 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   /** True if the sheet becomes read-only as soon as the open cell is finished. */
   let isLockWaiting = false;
   let isDisposed = false;
+  let isOutdated = false;
+  /** Whether the last snapshot says that its results are old. */
+  let isMarked = false;
   let whenSorted: () => Promise<unknown> = () => Promise.resolve();
   /** What the user has typed into the open cell. */
   let typedText = '';
@@ -234,8 +242,20 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   });
 
   function snapshot(): WorkbookSnapshot {
-    return withStoredResources(api.getActiveWorkbook()?.save() as unknown as WorkbookSnapshot, opened);
+    const saved = withStoredResources(api.getActiveWorkbook()?.save() as unknown as WorkbookSnapshot, opened);
+    // Without the mark, a card would show old sums as new ones if the calculation never ends.
+    isMarked = isOutdated || isCalculating(univer.__getInjector());
+    return { ...saved, hasOldResults: isMarked || undefined };
   }
+
+  const stopWatching = endLongCalculations(univer.__getInjector(), worker, {
+    workbook: () => api.getActiveWorkbook()?.getWorkbook(),
+    onEnd(isCanceled) {
+      isOutdated = isCanceled;
+      options.onOutdated(isOutdated);
+      if (hasChanged && isMarked !== isOutdated) onChange(snapshot);
+    },
+  });
 
   const newerVersion = createNewerVersion(api, {
     container,
@@ -502,7 +522,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       // A slow calculation ends after the edit was saved. When the user leaves before that, its results would be lost.
       if (isEditable && hasChanged) return isCalculating(univer.__getInjector());
       const shown = api.getActiveWorkbook()?.getWorkbook();
-      return isEditable && Boolean(opened && shown && hasNewResults(opened, shown));
+      return isEditable && Boolean(opened && shown && (opened.hasOldResults || hasNewResults(opened, shown)));
     },
 
     hasSeveralTabs: () => visibleTabs(api).length > 1,
@@ -513,6 +533,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     dispose(): void {
       isDisposed = true;
       columns.dispose();
+      stopWatching();
       univer.dispose();
       worker.terminate();
       calculations.stop();

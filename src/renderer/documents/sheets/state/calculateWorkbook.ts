@@ -6,7 +6,7 @@ import type { CalculationTasks } from '../editor/calculationWorker.ts';
 /** Includes the start of the worker, which takes seconds on a busy computer. */
 const LONGEST_CALCULATION_MS = 15_000;
 
-/** Calculates the formulas of a closed sheet. Returns it unchanged if that fails or takes too long. */
+/** Calculates the formulas of a closed sheet. If that fails or takes too long, marks the results as old. */
 export async function calculateWorkbook(
   snapshot: WorkbookSnapshot,
   longestMs = LONGEST_CALCULATION_MS,
@@ -20,7 +20,7 @@ export async function calculateWorkbook(
     return await calculation.run('calculate', snapshot);
   } catch {
     // The text of the user must be saved even if its formulas can't be calculated.
-    return snapshot;
+    return { ...snapshot, hasOldResults: true };
   } finally {
     clearTimeout(timer);
     calculation.stop();
