@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor, selectedFragmentToHTML } from '@blocknote/core';
-import { NodeSelection, type Selection } from 'prosemirror-state';
+import { NodeSelection, Selection } from 'prosemirror-state';
 import { expect, test, vi } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../tests/support/seededRandom.ts';
 import { cursorInToggles } from './closedToggles.ts';
@@ -125,6 +125,36 @@ test.each([
   expect(page.names()).toEqual(before);
   page.press('Backspace');
   expect(page.names().filter(Boolean)).toEqual(['x', ...left]);
+});
+
+test.each([
+  ['a line', line('Oak'), ['x', 'y', 'Oak1'], ['Oak2', 'x', 'y']],
+  [
+    'a list item with a line below it',
+    line('Oak', [line('Ash')], 'checkListItem'),
+    ['x', 'y', 'Oak1', 'Ash'],
+    ['Oak2', 'Ash', 'x', 'y'],
+  ],
+  ['a table', table('Oak'), ['x', 'y', 'Oak', '1'], ['Oak', '2x', 'y']],
+])('continues at %s after it was dragged, and after undo', (_, dragged, afterDrop, afterUndo) => {
+  const { core, view, names } = openPage([dragged, line('x'), line('y')]);
+  const { doc } = view.state;
+  const block = doc.nodeAt(1);
+  if (!block) throw new Error('empty page');
+  // The editor also selects a single dragged block like this.
+  const selection = Selection.fromJSON(doc, { type: 'multiple-node', anchor: 1, head: 1 + block.nodeSize });
+  view.dispatch(view.state.tr.setSelection(selection));
+  const change = view.state.tr.deleteSelection();
+  const place = change.doc.content.size - 1;
+  change.insert(place, doc.type.schema.nodeFromJSON(block.toJSON()));
+  change.setSelection(NodeSelection.create(change.doc, place));
+  view.dispatch(change.setMeta('uiEvent', 'drop'));
+  core.insertInlineContent('1');
+  expect(names()).toEqual(afterDrop);
+  // The letter can be an undo step of its own.
+  while (names()[0] !== 'Oak' && core.undo());
+  core.insertInlineContent('2');
+  expect(names()).toEqual(afterUndo);
 });
 
 const PASTED = {

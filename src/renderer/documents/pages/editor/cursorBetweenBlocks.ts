@@ -1,6 +1,7 @@
 /**
  * Keeps the cursor between blocks after an edit. The editor would select the next photo or estimate there, or move into the
- * next table, and the next paste or Backspace would replace what the user has never selected.
+ * next table, and the next paste or Backspace would replace what the user has never selected. In a line that was dragged or
+ * restored, the cursor is at the end of the text.
  */
 import { createExtension } from '@blocknote/core';
 import type { Node, ResolvedPos } from 'prosemirror-model';
@@ -13,6 +14,13 @@ export const cursorBetweenBlocks = createExtension(() => ({
     new Plugin({
       appendTransaction(changes, before, { selection, doc, tr }) {
         if (!changes.some(({ docChanged }) => docChanged)) return null;
+        const last = lastSelectedBlock(selection);
+        const isSeveral = last !== null && !(selection instanceof NodeSelection);
+        if (isSeveral && last.attrs.id === lastSelectedBlock(before.selection)?.attrs.id) return null;
+        const endOfLine = endOfSelectedLine(selection);
+        if (endOfLine) return tr.setSelection(endOfLine);
+        // Undo selects a dragged block in the same way as several blocks.
+        if (isSeveral) return continueAt(tr, selection.to);
         const cursor = changes.reduce((position, { mapping }) => mapping.map(position), before.selection.from);
         const place = placeAfterEdit(changes, before, { selection, doc }, doc.resolve(cursor));
         if (place === null) return null;
@@ -56,6 +64,16 @@ function placeAfterEdit(
   }
   // A new table is filled in at once. Undo selects all of a table that it restores.
   return isTable && !isPasted && !(selection instanceof NodeSelection) ? null : end;
+}
+
+/** Returns the last block if whole blocks are selected. */
+const lastSelectedBlock = ({ $to, empty }: Selection) => (!empty && isBetweenBlocks($to) ? $to.nodeBefore : null);
+
+/** Returns the cursor at the end of the last selected line, or null if the selection doesn't end with a whole line. */
+export function endOfSelectedLine(selection: Selection): Selection | null {
+  const block = lastSelectedBlock(selection);
+  if (!block?.firstChild?.isTextblock) return null;
+  return TextSelection.create(selection.$to.doc, selection.to - block.nodeSize + block.firstChild.nodeSize);
 }
 
 const isLastInRow = ({ parent, nodeAfter }: ResolvedPos) => parent.type.name === 'imageRow' && !nodeAfter;

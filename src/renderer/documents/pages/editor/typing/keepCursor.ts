@@ -13,7 +13,7 @@ import {
   moveCursorBelow,
   type PageBlockInEditor,
 } from '../currentBlock.ts';
-import { addLine, cursorAt, placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
+import { addLine, cursorAt, endOfSelectedLine, placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
 import { isForeign } from '../foreignText.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
@@ -196,10 +196,19 @@ function selectTextInstead(editor: PageEditorCore): void {
   editor.transact((change) => change.setSelection(TextSelection.create(change.doc, first.from, last.to)));
 }
 
-/** Moves the cursor behind a selected image within a line, or to an empty line below a selected block. */
+/**
+ * Moves the cursor behind a selected image within a line, to the end of a selected line, or to an empty line below another
+ * selected block.
+ */
 export function leaveSelectedNode(editor: PageEditorCore): void {
   const { selection } = editor.prosemirrorState;
   if (!editor.isEditable) return;
+  // A line stays selected if the user cancels dragging it.
+  const endOfLine = endOfSelectedLine(selection);
+  if (endOfLine) {
+    editor.transact((change) => change.setSelection(endOfLine));
+    return;
+  }
   const place = hasSeveralBlocks(selection) ? selection.$to : placeBetweenBlocks(selection);
   if (place) {
     editor.transact((change) => addLine(change, place));
