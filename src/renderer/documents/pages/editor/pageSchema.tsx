@@ -87,6 +87,21 @@ function withNumbers(spec: typeof textBlocks.numberedListItem): typeof spec {
   return { ...spec, implementation: { ...implementation, parse, toExternalHTML } };
 }
 
+export const MAX_HEADING_LEVEL = 3;
+
+/**
+ * The editor would keep the levels 4 to 6 of other programs. They would be larger than level 2, and the ribbon could not change
+ * them.
+ */
+function withPastedLevels(spec: ReturnType<typeof createHeadingBlockSpec>): typeof spec {
+  const { implementation } = spec;
+  const parse: typeof implementation.parse = (element) => {
+    const props = implementation.parse?.(element);
+    return props?.level ? { ...props, level: Math.min(props.level, MAX_HEADING_LEVEL) } : props;
+  };
+  return { ...spec, implementation: { ...implementation, parse } };
+}
+
 /** Otherwise, blocks that are dragged next to a toggle would disappear in it, and toggles could not be sorted. */
 function withPlacesBetween(spec: typeof textBlocks.toggleListItem): typeof spec {
   const { implementation } = spec;
@@ -122,7 +137,9 @@ const spaced = <Spec extends { config: { propSchema: PropSchema } }>(spec: Spec)
 export const pageSchema = BlockNoteSchema.create({
   blockSpecs: {
     paragraph: spaced(withPastedIndent(textBlocks.paragraph)),
-    heading: spaced(createHeadingBlockSpec({ levels: [1, 2, 3], allowToggleHeadings: false })),
+    heading: spaced(
+      withPastedLevels(createHeadingBlockSpec({ levels: [1, 2, MAX_HEADING_LEVEL], allowToggleHeadings: false })),
+    ),
     quote: spaced(textBlocks.quote),
     bulletListItem: spaced(textBlocks.bulletListItem),
     numberedListItem: spaced(withNumbers(textBlocks.numberedListItem)),

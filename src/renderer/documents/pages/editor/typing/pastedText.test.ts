@@ -14,7 +14,12 @@ test.each<[string, Record<string, string>, string[]]>([
   ],
   ['paths', { text: '\\\\NAS\\_old' }, ['\\\\NAS\\_old']],
   ['empty lines', { text: 'a\r\n\r\nb\r\n' }, ['a', '', 'b']],
-  ['Markdown', { text: '## Oak\n- **600*1200**' }, ['heading: Oak', 'bulletListItem: 600*1200']],
+  ['Markdown', { text: '## Oak\n- **600*1200**' }, ['heading 2: Oak', 'bulletListItem: 600*1200']],
+  [
+    'headings of six levels',
+    { text: '# a\n## b\n### c\n#### d\n##### e\n###### f' },
+    ['heading 1: a', 'heading 2: b', 'heading 3: c', 'heading 3: d', 'heading 3: e', 'heading 3: f'],
+  ],
   [
     'dates and clauses beside Markdown',
     { text: '**Oak**\n1. 11. a\n1. 15. b\n2. 5. c\n\n**Ash**\n5. d\n7. e\n\n**Elm**\n1) f\n2) g\n```\n1) 2*3\n```' },
@@ -70,7 +75,8 @@ test.each<[string, Record<string, string>, string[]]>([
     const texts: string[] = [];
     block?.descendants((node) => !node.isText || !texts.push(node.text ?? ''));
     const words = texts.join('|');
-    const type = block?.attrs.checked ? `${block.type.name} (checked)` : block?.type.name;
+    const { checked, level } = block?.attrs ?? {};
+    const type = [block?.type.name, ...(checked ? ['(checked)'] : []), ...(level ? [level] : [])].join(' ');
     if (block) shown.push(type === 'paragraph' ? words : `${type}: ${words}`);
   });
   expect(shown.slice(0, expected.length)).toEqual(expected);

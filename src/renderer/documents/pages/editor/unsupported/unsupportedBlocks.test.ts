@@ -32,3 +32,9 @@ it.each<[string, PageBlock]>([
     expect(stored[1]?.children?.[0]).toMatchObject(block);
   }
 });
+
+it('opens stored headings of level 6 as level 3', () => {
+  const heading = { id: 'x', type: 'heading', props: { level: 6 }, content: [text('oak')] };
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: toEditorBlocks([heading]) });
+  expect(editor.document[0]).toMatchObject({ type: 'heading', props: { level: 3 } });
+});

@@ -6,7 +6,7 @@ import { BlockNoteEditor, blockToNode } from '@blocknote/core';
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
 import { PAGE_ADDRESS_PROPS } from '../../../../../shared/pages/pageContentSanitizer.ts';
 import { isRecord, type LooseRecord, listOf, parsedJson, recordOf } from '../../../../../shared/records/looseValues.ts';
-import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
+import { MAX_HEADING_LEVEL, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { UNSUPPORTED_BLOCK_TYPE } from './UnsupportedBlock.tsx';
 
 /** As many as an Excel sheet has, because users paste from there. */
@@ -21,10 +21,16 @@ export function toEditorBlocks(blocks: readonly PageBlock[]): PagePartialBlock[]
   return blocks.filter(isRecord).map((block) => {
     const { id, children, ...stored } = block;
     const shown = canShow(block)
-      ? block
+      ? withKnownLevel(block)
       : { id, type: UNSUPPORTED_BLOCK_TYPE, props: { stored: JSON.stringify(stored) } };
     return { ...shown, children: toEditorBlocks(listOf(children) as PageBlock[]) } as PagePartialBlock;
   });
+}
+
+/** Older versions have stored pasted headings of the levels 4 to 6. */
+function withKnownLevel(block: PageBlock): PageBlock {
+  const isTooDeep = block.type === 'heading' && Number(block.props?.level) > MAX_HEADING_LEVEL;
+  return isTooDeep ? { ...block, props: { ...block.props, level: MAX_HEADING_LEVEL } } : block;
 }
 
 /** Call it with all blocks that the editor receives. */
