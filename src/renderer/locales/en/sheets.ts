@@ -85,6 +85,8 @@ const sheets: English<typeof korean> = {
     ascending: 'Sort A to Z',
     descending: 'Sort Z to A',
     running: 'Sorting…',
+    besideGap:
+      'The list wasn’t sorted because the cells next to an empty column may belong to it. Select all cells to sort, then sort again.',
     byBalance:
       'Each value in this column continues from the row above, so you can’t sort by it. Select another column.',
     closed: 'The list wasn’t sorted because you left the sheet too soon. Open the sheet and sort the list again.',

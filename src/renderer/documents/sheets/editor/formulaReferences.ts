@@ -96,6 +96,10 @@ export function referencesIn(formula: string): Reference[] {
   return references;
 }
 
+export function indexesFrom(first: number, last: number): number[] {
+  return Array.from({ length: Math.max(last - first + 1, 0) }, (_, index) => first + index);
+}
+
 export function contains(outer: Span, inner: Span): boolean {
   return outer[0] <= inner[0] && outer[1] >= inner[1];
 }

@@ -2,8 +2,7 @@
  * Costs and margins for the studio are often beside an estimate, after an empty column. If most items are calculated with these
  * cells, or the other way round, they are sorted together. Otherwise, each item would get the costs of another one.
  */
-import { indexesFrom } from './amountsForTotal.ts';
-import { contains, referencesIn, type Span } from './formulaReferences.ts';
+import { contains, indexesFrom, referencesIn, type Span } from './formulaReferences.ts';
 
 /** Returns the columns of the table and those that belong to its items. `lastColumn` is the last one with content. */
 export function linkedColumns(

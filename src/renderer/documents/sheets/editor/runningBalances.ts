@@ -4,9 +4,8 @@
  */
 import { FormulaDataModel } from '@univerjs/preset-sheets-core';
 import { type Injector, type IRange, isNullCell, type Worksheet } from '@univerjs/presets';
-import { indexesFrom } from './amountsForTotal.ts';
 import { isDate } from './columnNames.ts';
-import { contains, mapReferences, type Reference, referencesIn } from './formulaReferences.ts';
+import { contains, indexesFrom, mapReferences, type Reference, referencesIn } from './formulaReferences.ts';
 import { withoutOwnTab } from './namesInFormulas.ts';
 
 export interface RunningBalance {

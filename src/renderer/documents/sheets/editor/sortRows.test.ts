@@ -413,7 +413,7 @@ test.each<
       ['Lamp', 350, null, null, null],
       ['Chair', 600, null, null, null],
     ],
-    'dependsOnOrder',
+    'besideGap',
   ],
   [
     'refuses to sort items whose prices are found with the numbers of their rows',
@@ -563,6 +563,102 @@ test.each<
       ['소계', 80],
       ['합계', 630],
     ],
+  ],
+  [
+    'moves the amounts behind an empty column with their items',
+    ['Item', 'Vendor', null, 'Amount'],
+    [
+      ['Tile', 'Kim', null, 300],
+      ['Lamp', 'Lee', null, 250],
+      ['Door', 'Park', null, null],
+      ['Chair', 'Choi', null, 70],
+      ['합계', null, null, 620],
+    ],
+    [
+      ['Chair', 'Choi', null, 70],
+      ['Lamp', 'Lee', null, 250],
+      ['Tile', 'Kim', null, 300],
+      ['Door', 'Park', null, null],
+      ['합계', null, null, 620],
+    ],
+    3,
+  ],
+  [
+    'moves the names before an empty column with the vendors and amounts of a common total',
+    ['Item', null, 'Vendor', 'Amount', null, 'Paid'],
+    [
+      ['Tile', null, 'Kim', 300, null, 100],
+      ['Chair', null, 'Choi', 70, null, 70],
+      ['합계', null, null, '=SUM(D2:D3)', null, null],
+    ],
+    [
+      ['Chair', null, 'Choi', 70, null, 70],
+      ['Tile', null, 'Kim', 300, null, 100],
+      ['합계', null, null, '=SUM(D2:D3)', null, null],
+    ],
+  ],
+  [
+    'moves the amounts behind an empty column if all cells before it are selected',
+    [],
+    [
+      ['Tile', 'Kim', null, 300],
+      ['Chair', 'Choi', null, 70],
+    ],
+    [
+      ['Chair', 'Choi', null, 70],
+      ['Tile', 'Kim', null, 300],
+    ],
+    0,
+    [2, 1],
+  ],
+  [
+    'sorts one of two tables with the same heading',
+    ['품명', '금액', null, '품명', '금액'],
+    [
+      ['Tile', 300, null, 'Sofa', 20],
+      ['Chair', 70, null, 'Bed', 10],
+    ],
+    [
+      ['Chair', 70, null, 'Sofa', 20],
+      ['Tile', 300, null, 'Bed', 10],
+    ],
+  ],
+  [
+    'sorts a table beside one that begins in another row',
+    ['Item', 'Amount'],
+    [
+      ['Tile', 300, null, 'Supplier', 'Paid'],
+      ['Chair', 70, null, 'Kim', 20],
+      ['Door', 90, null, 'Choi', 10],
+    ],
+    [
+      ['Chair', 70, null, 'Supplier', 'Paid'],
+      ['Door', 90, null, 'Kim', 20],
+      ['Tile', 300, null, 'Choi', 10],
+    ],
+  ],
+  [
+    'refuses to sort cells that may belong to those behind an empty column',
+    ['Item', 'Count', null, 'Vendor', 'Amount'],
+    [
+      ['Tile', 3, null, 'Kim', 300],
+      ['Chair', 2, null, 'Choi', 70],
+    ],
+    'besideGap',
+  ],
+  [
+    'sorts selected items without cells that may belong to them',
+    ['Item', 'Count', null, 'Vendor', 'Amount'],
+    [
+      ['Tile', 3, null, 'Kim', 300],
+      ['Chair', 2, null, 'Choi', 70],
+    ],
+    [
+      ['Chair', 2, null, 'Kim', 300],
+      ['Tile', 3, null, 'Choi', 70],
+    ],
+    0,
+    [2, 1],
   ],
   [
     'keeps a heading below the total of the whole table in place',

@@ -28,10 +28,11 @@ import {
 } from '@univerjs/presets';
 import { columnName, hasFormulas } from '../../../../shared/office/sheetFormulas.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
-import { indexesFrom, type Place } from './amountsForTotal.ts';
+import type { Place } from './amountsForTotal.ts';
 import { isBoldHeading, isHeadingNumber, isNumberedColumn, isYear, MIN_DAYS, namesAllColumns } from './columnNames.ts';
 import { copiedSubtotals, hasSumName, lastBeforeCopiedTotals } from './copiedTotals.ts';
-import { contains, referencesIn, type Span } from './formulaReferences.ts';
+import { columnsAcrossGaps } from './emptyColumns.ts';
+import { contains, indexesFrom, referencesIn, type Span } from './formulaReferences.ts';
 import { linkedColumns } from './linkedColumns.ts';
 import { formulaReader } from './namesInFormulas.ts';
 import { itemsWithBalances } from './runningBalances.ts';
@@ -46,7 +47,7 @@ export interface SortTexts {
 }
 
 export type SortProblem =
-  'byBalance' | 'closed' | 'dependsOnOrder' | 'mergedCells' | 'notCalculated' | 'noTable' | 'readOnly';
+  'besideGap' | 'byBalance' | 'closed' | 'dependsOnOrder' | 'mergedCells' | 'notCalculated' | 'noTable' | 'readOnly';
 
 /**
  * Calculates a sorted copy of the workbook, and returns whether all items and sums keep their results, or null if it can't be
@@ -162,6 +163,7 @@ function planSorting(
   // A section with a single item is sorted already.
   const isSorted = rows.length === 1 && table.range.endRow > table.range.startRow;
   if (rows.length < 2) return isMerged(table.range) ? 'mergedCells' : isSorted ? null : 'noTable';
+  if (table.isUnclear) return 'besideGap';
   if (isMerged(items)) return 'mergedCells';
   if (balances.some((balance) => balance.column === column)) return 'byBalance';
   const sorted = sortedRows(rows, (row) => valueIn(sheet.getCellRaw(row, column)), isDescending);
@@ -177,10 +179,21 @@ interface Table {
   rows: readonly number[];
   /** The cells that are sorted. */
   items: IRange;
+  /** Whether cells behind an empty column could belong to the items, too. */
+  isUnclear: boolean;
 }
 
-function findTable(sheet: Worksheet, formulaAt: FormulaAt, selected: IRange, column: number): Table {
-  const range = tableRange(sheet, selected, column);
+/** `known` are the columns that belong to the table although there are empty ones between them. */
+function findTable(
+  sheet: Worksheet,
+  formulaAt: FormulaAt,
+  selected: IRange,
+  column: number,
+  known: Span = selected.rangeType === RANGE_TYPE.COLUMN
+    ? [selected.startColumn, selected.endColumn]
+    : [column, column],
+): Table {
+  const range = tableRange(sheet, selected, column, known);
   // A first column that numbers the rows stays where it is, so that it still counts from 1.
   const first = range.startColumn;
   const isNumbering = (row: number, column: number) =>
@@ -195,8 +208,18 @@ function findTable(sheet: Worksheet, formulaAt: FormulaAt, selected: IRange, col
   const [start, endColumn] = linkedColumns(formulaAt, rows, columns, sheet.getLastColumnWithContent());
   // Selected cells are sorted alone, even if they are calculated with others on their left.
   if (tableRange(sheet, selected, start).startColumn < first) return findTable(sheet, formulaAt, selected, start);
+  const isChosen = range === selected;
+  // Ctrl+A selects the cells up to the next empty column.
+  const endsAtGap = !isChosen || Rectangle.equals(expandTable(sheet, selected), selected);
+  const across = endsAtGap ? columnsAcrossGaps(sheet, formulaAt, rows, [start, endColumn]) : null;
+  if (across && !contains([start, endColumn], across.columns)) {
+    const [startColumn, endColumn] = across.columns;
+    const wider = isChosen ? { ...selected, startColumn, endColumn } : selected;
+    return findTable(sheet, formulaAt, wider, column, across.columns);
+  }
   const startColumn = rows.some((row) => isNumbering(row, first)) ? first + 1 : first;
-  return { range, rows, items: { startRow: rows[0] ?? 0, endRow: rows.at(-1) ?? 0, startColumn, endColumn } };
+  const items = { startRow: rows[0] ?? 0, endRow: rows.at(-1) ?? 0, startColumn, endColumn };
+  return { range, rows, items, isUnclear: !isChosen && Boolean(across?.isUnclear) };
 }
 
 /**
@@ -215,21 +238,31 @@ function valueIn(cell: Nullable<ICellData>): ICellData['v'] {
 }
 
 /** Several selected rows are sorted alone. Otherwise, the table ends at the next empty row and column. */
-function tableRange(sheet: Worksheet, selected: IRange, column: number): IRange {
+function tableRange(
+  sheet: Worksheet,
+  selected: IRange,
+  column: number,
+  [startColumn, endColumn]: Span = [column, column],
+): IRange {
   const last = sheet.getLastRowWithContent();
   const isPart = selected.endRow > selected.startRow && selected.endRow <= last;
   if (isPart && selected.endColumn > selected.startColumn) return selected;
   let row = selected.startRow;
   while (row < last && valueIn(sheet.getCellRaw(row, column)) == null) row += 1;
-  const start = { startRow: row, endRow: row, startColumn: column, endColumn: column };
-  const table = expandToContinuousRange(start, { left: true, right: true, up: true, down: true }, sheet);
+  const table = expandTable(sheet, { startRow: row, endRow: row, startColumn, endColumn });
   return isPart ? { ...table, startRow: selected.startRow, endRow: selected.endRow } : table;
+}
+
+function expandTable(sheet: Worksheet, range: IRange): IRange {
+  return expandToContinuousRange(range, { left: true, right: true, up: true, down: true }, sheet);
 }
 
 /** Returns the rows between the heading and the totals, or those of one section between its title and subtotal. */
 function itemRows(sheet: Worksheet, range: IRange, formulaAt: FormulaAt, selected: IRange): number[] {
   const { startRow, endRow } = range;
-  const columns = columnsOf(range);
+  const columns = columnsOf(range).filter((column) =>
+    indexesFrom(startRow, endRow).some((row) => valueIn(sheet.getCellRaw(row, column)) != null),
+  );
   const isText = (row: number, column: number) =>
     typeof valueIn(sheet.getCellRaw(row, column)) === 'string' || isHeadingNumber(sheet, row, column);
   const isEmpty = (row: number, column: number) => valueIn(sheet.getCellRaw(row, column)) == null;

@@ -8,9 +8,9 @@ import {
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import { type Injector, type IRange, IUniverInstanceService, type Workbook, type Worksheet } from '@univerjs/presets';
-import { indexesFrom } from './amountsForTotal.ts';
 import {
   contains,
+  indexesFrom,
   mapReferences,
   mapWholeReferences,
   mayHaveRange,

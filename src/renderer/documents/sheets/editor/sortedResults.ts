@@ -13,10 +13,9 @@ import {
 } from '@univerjs/presets';
 import { separateFilledFormulas } from '../../../../shared/office/sheetFormulas.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
-import { indexesFrom } from './amountsForTotal.ts';
 import { readCalculated } from './calculateFormulas.ts';
 import { isCalculating } from './calculation.ts';
-import { columnsBasedOn, contains, overlaps, referencesIn, type Span } from './formulaReferences.ts';
+import { columnsBasedOn, contains, indexesFrom, overlaps, referencesIn, type Span } from './formulaReferences.ts';
 import { withoutOwnTab } from './namesInFormulas.ts';
 import { runningBalances } from './runningBalances.ts';
 import { columnsWithRunningTotals, keepSortedReferences, type Order, readOrder } from './sortedReferences.ts';
