@@ -7,14 +7,13 @@ import { type Injector, isNullCell } from '@univerjs/presets';
 import { isSumName } from '../../../../shared/office/itemNames.ts';
 import { movedFormula } from '../../../../shared/office/sheetFormulas.ts';
 import { type Amounts, spansOf } from './addedAmounts.ts';
-import { indexesFrom } from './amountsForTotal.ts';
 import { patternAt } from './formulaFormats.ts';
-import { columnsBasedOn, readsOtherRows, type Span } from './formulaReferences.ts';
+import { columnsBasedOn, indexesFrom, readsOtherRows, type Span } from './formulaReferences.ts';
 import { formulaReader } from './namesInFormulas.ts';
 import { type Changes, changeFormats, changeFormulas } from './workbookFormulas.ts';
 
-/** Fewer equal formulas in the rows around may be single calculations. */
-const MIN_ITEMS = 3;
+/** A single formula above or below can be a calculation of its own. */
+const MIN_ITEMS = 2;
 
 /** `typed` is the column with the new number. The new cells also get the number format of the others. */
 export function continueFormulas(injector: Injector, { sheet, column: typed, rows }: Amounts): Changes {

@@ -64,13 +64,14 @@ test.each<[string, row: number, (workbook: EditedWorkbook) => unknown, expected:
   ['keeps a typed amount', 5, ({ write }) => write(5, 0, [[3, 7, 20]]), [null, '=A6*2', '=SUM(C2:C6)']],
   ['adds nothing to a text', 5, ({ write }) => write(5, 0, [['Walls']]), [null, null, '=SUM(C2:C5)']],
   ['adds nothing to a total', 6, ({ write }) => write(6, 0, [[14]]), ['=SUM(C2:C5)', null, '=SUM(C2:C5)']],
-  ['adds nothing below two items', 10, ({ write }) => write(10, 0, [[3]]), [null, null, '=SUM(C2:C5)']],
+  ['continues two items', 10, ({ write }) => write(10, 0, [[3]]), ['=A11*B11', '=A11*2', '=SUM(C2:C5)']],
+  ['adds nothing below a single item', 15, ({ write }) => write(15, 0, [[3]]), [null, null, '=SUM(C2:C5)']],
   ['adds nothing to filled numbers', 5, ({ fillDown }) => fillDown(4, 0, 5), [null, null, '=SUM(C2:C5)']],
   ['adds nothing to a dragged row', 5, ({ dragRows }) => dragRows(12, 5), [null, null, '=SUM(C2:C5)']],
 ])('%s when a number is added', async (_name, row, edit, expected) => {
   const item = (row: number) => [row, 5, `=A${row}*B${row}`, `=A${row}*2`];
   const list = [['Quantity', 'Price', 'Amount', 'Cost'], ...[2, 3, 4, 5].map(item)];
-  const rows = [...list, [], [null, null, '=SUM(C2:C5)'], [], item(9), item(10), [], [], [4, 5]];
+  const rows = [...list, [], [null, null, '=SUM(C2:C5)'], [], item(9), item(10), [], [], [4, 5], [], item(15)];
   const workbook = openWorkbook({ Kitchen: rows });
   const { formula, undo, close } = workbook;
   const formulas = () => [formula(row, 2), formula(row, 3), formula(6, 2) ?? formula(7, 2)];
