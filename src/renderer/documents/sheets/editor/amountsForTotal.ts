@@ -7,7 +7,9 @@ import type { Injector, IRange, Worksheet } from '@univerjs/presets';
 import { canBeSumName, isSumName, isTaxName } from '../../../../shared/office/itemNames.ts';
 import { spansOf } from './addedAmounts.ts';
 import { hasAmount, isBoldHeading, isDate, isHeadingNumber, isYearHeading, namesRow } from './columnNames.ts';
-import { contains, readsOtherRows, referencesIn, type Span } from './formulaReferences.ts';
+import { copiedTotals } from './copiedTotals.ts';
+import { columnsAcrossGaps } from './emptyColumns.ts';
+import { contains, indexesFrom, readsOtherRows, referencesIn, type Span } from './formulaReferences.ts';
 import { formulaReader } from './namesInFormulas.ts';
 
 export interface Place {
@@ -76,13 +78,35 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
     );
     const last = cells.findLastIndex(({ isAmount }) => isAmount);
     if (axis === 'row' || last === -1) return cells;
-    const amount = { startRow: last, endRow: last, startColumn: column, endColumn: column };
-    const table = expandToContinuousRange(amount, { left: true, right: true, up: true }, sheet);
+    const table = tableAbove({ row: last, column }, cells);
     const columns = indexesFrom(table.startColumn, table.endColumn);
     const isInTable = (index: number) => contains([table.startRow, last], [index, index]);
+    const totals = copiedTotals(
+      indexesFrom(0, last).map((of) => ({
+        row: of,
+        names: columns.map((name) => String(sheet.getCellRaw(of, name)?.v ?? '')),
+        amount: cells[of]?.isAmount ? Number(sheet.getCellRaw(of, column)?.v) || 0 : 0,
+      })),
+    );
     return cells.map((cell, index) => {
+      const added = cell.isTotal || formulaAt(index, column) !== '' ? undefined : totals.get(index);
+      if (added) return { ...cell, isTotal: true, reads: [added] };
       return { ...cell, isGap: isInTable(index) && !cell.hasNumber && continuesList({ row: index, column }, columns) };
     });
+  }
+
+  /** Returns the table that ends with this amount. The names of its items can be on the other side of an empty column. */
+  function tableAbove({ row, column }: Place, cells: readonly LineCell[]): IRange {
+    const expand = ([startColumn, endColumn]: Span) =>
+      expandToContinuousRange(
+        { startRow: row, endRow: row, startColumn, endColumn },
+        { left: true, right: true, up: true },
+        sheet,
+      );
+    const table = expand([column, column]);
+    const items = indexesFrom(table.startRow, row).filter((index) => cells[index]?.isAmount);
+    const { columns } = columnsAcrossGaps(sheet, formulaAt, items, [table.startColumn, table.endColumn]);
+    return contains([table.startColumn, table.endColumn], columns) ? table : expand(columns);
   }
 
   /** Returns false for headings, and for subtotals that have no amount yet. */
@@ -191,10 +215,6 @@ function firstRead(cells: readonly LineCell[], index: number): number {
 function isPartOfTotal(cells: readonly LineCell[], first: number): (index: number) => boolean {
   const added = cells.slice(first).flatMap(({ isTotal, reads }) => (isTotal ? reads : []));
   return (index) => added.some((span) => contains(span, [index, index]));
-}
-
-export function indexesFrom(first: number, last: number): number[] {
-  return Array.from({ length: Math.max(last - first + 1, 0) }, (_, index) => first + index);
 }
 
 function rangeOf({ row, column }: Place, axis: Axis, [first, last]: Span): IRange {

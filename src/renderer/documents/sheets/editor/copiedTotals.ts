@@ -1,7 +1,6 @@
 /** Finds totals that are plain amounts, because they were copied from another program. */
-import { isSumName } from '../../../../shared/office/itemNames.ts';
-import { indexesFrom } from './amountsForTotal.ts';
-import type { Span } from './formulaReferences.ts';
+import { isSumName, isTotalName } from '../../../../shared/office/itemNames.ts';
+import { indexesFrom, type Span } from './formulaReferences.ts';
 
 /** Returns the values of a row of the table. */
 type ReadRow = (row: number) => readonly unknown[];
@@ -23,21 +22,55 @@ export function lastBeforeCopiedTotals(valuesIn: ReadRow, [first, last]: Span): 
 
 /** Returns the subtotals between the items. */
 export function copiedSubtotals(valuesIn: ReadRow, [first, last]: Span): Set<number> {
-  const subtotals = new Set<number>();
-  let sums: readonly number[] = [];
-  for (const row of indexesFrom(first, last)) {
-    const amounts = amountsIn(valuesIn(row));
-    const isSubtotal = hasSumName(valuesIn(row)) && areSums(amounts, sums);
-    if (isSubtotal) subtotals.add(row);
-    sums = isSubtotal ? [] : addUp(amounts, sums);
+  const lines = indexesFrom(first, last).map((row) => {
+    const values = valuesIn(row);
+    return { row, names: textsIn(values), amounts: amountsIn(values) };
+  });
+  const columns = indexesFrom(0, (lines[0]?.amounts.length ?? 0) - 1);
+  return new Set(
+    columns.flatMap((column) => [
+      ...copiedTotals(lines.map(({ row, names, amounts }) => ({ row, names, amount: amounts[column] ?? 0 }))).keys(),
+    ]),
+  );
+}
+
+interface NamedAmount {
+  row: number;
+  /** All texts of its row. */
+  names: readonly string[];
+  amount: number;
+}
+
+/** Returns the rows that each total of a column adds up. */
+export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
+  const totals = new Map<number, Span>();
+  /** Amounts that are not a part of a total yet. */
+  let open: NamedAmount[] = [];
+  for (const line of lines.filter(({ amount }) => amount !== 0)) {
+    const section = open.slice(open.findLastIndex(({ row }) => totals.has(row)) + 1);
+    const difference = (added: readonly NamedAmount[]) =>
+      Math.abs(added.reduce((sum, { amount }) => sum + amount, 0) - line.amount);
+    const candidates = [section, open].filter((added) => added.length > 0);
+    const added = candidates.toSorted((a, b) => difference(a) - difference(b))[0];
+    // A typed subtotal can be rounded or outdated, but it is never an item.
+    const isTotal = line.names.some(isTotalName) || (hasSumName(line.names) && added && difference(added) < 0.01);
+    if (added?.[0] && isTotal) {
+      totals.set(line.row, [added[0].row, line.row - 1]);
+      open = open.slice(0, open.length - added.length);
+    }
+    open.push(line);
   }
-  return subtotals;
+  return totals;
 }
 
 /** Returns whether the first text of the row is the name of a total or a tax. */
 export function hasSumName(values: readonly unknown[]): boolean {
   const name = values.find((value) => typeof value === 'string' && value.trim() !== '');
   return typeof name === 'string' && isSumName(name);
+}
+
+function textsIn(values: readonly unknown[]): string[] {
+  return values.filter((value) => typeof value === 'string');
 }
 
 function amountsIn(values: readonly unknown[]): number[] {
