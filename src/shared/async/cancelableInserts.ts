@@ -48,6 +48,7 @@ export function createCancelableInserts<Change>(
         pending.delete(entry);
       }
     },
+    hasPending: () => pending.size > 0,
     /**
      * Cancels the latest insert, unless the user has made another edit since. Returns false if undo still has to revert a
      * change: there was nothing to cancel, or a part of the insert is already in the document.

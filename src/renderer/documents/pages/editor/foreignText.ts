@@ -135,6 +135,12 @@ function historyAfter({ mapping }: Transaction, after: EditorState, { redo }: { 
   };
 }
 
+/** Returns how many steps can be undone and redone. The editor has no history before it is mounted. */
+export function countSteps(state: EditorState): { undo: number; redo: number } {
+  const history: HistoryState | undefined = historyOf(state);
+  return { undo: history?.done.eventCount ?? 0, redo: history?.undone.eventCount ?? 0 };
+}
+
 /** Removes all undo and redo steps. */
 export function clearHistory(editor: PageEditorCore): void {
   const history = historyOf(editor.prosemirrorState);

@@ -5,7 +5,7 @@ import {
   type PendingInsert,
 } from '../../../../shared/async/cancelableInserts.ts';
 import { delayPageCopiesDuring } from '../state/pictureInserts.ts';
-import { changeWithoutUndo } from './foreignText.ts';
+import { changeWithoutUndo, countSteps } from './foreignText.ts';
 import type { PageEditorCore } from './pageSchema.tsx';
 import { openPage } from './pictures/pagePictures.ts';
 
@@ -26,6 +26,8 @@ export function insertsOf(editor: PageEditorCore): CancelableInserts {
       ...created,
       run(insert) {
         const inserted = created.run((pending) => insert({ ...pending, apply: applyTo(pending) }));
+        // An empty transaction, so that the ribbon enables its undo button.
+        editor.transact((change) => change.setMeta('hasPendingInsert', true));
         const page = openPage();
         return page ? delayPageCopiesDuring(page, inserted) : inserted;
       },
@@ -34,6 +36,14 @@ export function insertsOf(editor: PageEditorCore): CancelableInserts {
   const known = inserts.get(editor) ?? create();
   inserts.set(editor, known);
   return known;
+}
+
+export function canUndo(editor: PageEditorCore): boolean {
+  return countSteps(editor.prosemirrorState).undo > 0 || insertsOf(editor).hasPending();
+}
+
+export function canRedo(editor: PageEditorCore): boolean {
+  return countSteps(editor.prosemirrorState).redo > 0;
 }
 
 export function undo(editor: PageEditorCore): void {

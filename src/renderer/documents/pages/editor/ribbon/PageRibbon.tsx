@@ -19,7 +19,7 @@ import { CellMenu } from '../layout/CellMenu.tsx';
 import { SpacingMenu } from '../layout/SpacingMenu.tsx';
 import { clearTableCells, evenColumnWidths, selectedCellRect } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
-import { undo } from '../undo.ts';
+import { canRedo, canUndo, undo } from '../undo.ts';
 import { AlignButtons } from './AlignButtons.tsx';
 import { InsertMenu } from './InsertMenu.tsx';
 import { RibbonButton } from './RibbonButton.tsx';
@@ -36,12 +36,24 @@ export function PageRibbon({ place }: { place: HTMLElement }) {
     editor,
     selector: () => placeBetweenBlocks(editor.prosemirrorState.selection) !== null,
   });
+  const isUndoable = useEditorState({ editor, selector: () => canUndo(editor) });
+  const isRedoable = useEditorState({ editor, selector: () => canRedo(editor) });
   return (
     <RenderInPortalElement target={place}>
       <div role="presentation" {...useReturnToText(editor)}>
         <FormattingToolbar>
-          <RibbonButton icon={Undo2} label={t('common:actions.undo')} onClick={() => undo(editor)} />
-          <RibbonButton icon={Redo2} label={t('common:actions.redo')} onClick={() => editor.redo()} />
+          <RibbonButton
+            icon={Undo2}
+            label={t('common:actions.undo')}
+            disabled={!isUndoable}
+            onClick={() => undo(editor)}
+          />
+          <RibbonButton
+            icon={Redo2}
+            label={t('common:actions.redo')}
+            disabled={!isRedoable}
+            onClick={() => editor.redo()}
+          />
           <TextTypeSelect />
           {(['bold', 'italic', 'underline', 'strike'] as const).map((style) => (
             <BasicTextStyleButton key={style} basicTextStyle={style} />
