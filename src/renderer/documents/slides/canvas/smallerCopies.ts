@@ -6,8 +6,8 @@ import { FabricImage } from 'fabric';
 
 /** Smaller images are drawn from their files. */
 const LARGE_PIXELS = 1_000_000;
-/** The copies have a half or a quarter of the width and height. */
-const REDUCTIONS = [4, 2];
+/** The width and height are divided by these. If a copy were drawn at less than half its size, thin lines would disappear. */
+const REDUCTIONS = [32, 16, 8, 4, 2];
 /** The copies that were not used for the longest time are dropped: 32 million pixels need 128 MB. */
 const MAX_PIXELS = 32_000_000;
 
@@ -38,7 +38,10 @@ function drawnScale(pen: CanvasRenderingContext2D): number {
 /** Returns null if the image is drawn too large for a copy. */
 function smallerCopy(image: HTMLImageElement, scale: number): ImageBitmap | null {
   const reduction = REDUCTIONS.find((each) => scale * each <= 1);
-  if (!reduction) return null;
+  return reduction ? copyOf(image, reduction) : null;
+}
+
+function copyOf(image: HTMLImageElement, reduction: number): ImageBitmap {
   const key = `${reduction} ${image.src}`;
   const copy = copies.get(key) ?? reduced(image, reduction);
   copies.delete(key);
@@ -57,8 +60,10 @@ function smallerCopy(image: HTMLImageElement, scale: number): ImageBitmap | null
 function reduced(image: HTMLImageElement, reduction: number): ImageBitmap {
   const [width, height] = [image.naturalWidth, image.naturalHeight].map((side) => Math.ceil(side / reduction));
   const surface = new OffscreenCanvas(width ?? 1, height ?? 1);
+  // Reading all pixels of a photo can take half a second, so use a larger copy where possible.
+  const larger = reduction > 4 ? copyOf(image, reduction / 2) : copies.get(`${reduction / 2} ${image.src}`);
   const pen = surface.getContext('2d');
   if (pen) pen.imageSmoothingQuality = 'high';
-  pen?.drawImage(image, 0, 0, surface.width, surface.height);
+  pen?.drawImage(larger ?? image, 0, 0, surface.width, surface.height);
   return surface.transferToImageBitmap();
 }
