@@ -7,7 +7,8 @@ const WEEKDAY = new RegExp(
   `(?<=\\d[일.]?)(?: ?\\(${WEEKDAY_NAME}\\)|(?: |(?<=/\\d+))${WEEKDAY_NAME}(?![\\p{L}\\d]))`,
   'giu',
 );
-const REMARK = / ?\(([^)]*)\)/g;
+/** Parentheses before the first day belong to the name. */
+const REMARK = /(?!^) ?\([^)]*\)/g;
 /** In "3월 2일부터 4일", the last number is a duration, but in "3월 2일부터 4일까지", it is a day. */
 const WITH_DURATION = /^(.*\d[일.]*)( ?부터 ?|,? )(\d+ ?\p{L}+)$/u;
 /** Without a first day, as in "3/2까지", the day is a deadline. */
@@ -25,7 +26,7 @@ const DAY =
  */
 export function readPeriod(text: string, near: string): string[] | null {
   const withoutWeekdays = text.replace(WEEKDAY, '.');
-  const remarks = [...withoutWeekdays.matchAll(REMARK)].map(([, remark = '']) => remark);
+  const remarks = [...withoutWeekdays.matchAll(REMARK)].map(([remark]) => remark.trim());
   const period = withoutWeekdays.replace(REMARK, '').trim();
   const [, first = '', separator = '', duration = ''] = WITH_DURATION.exec(period) ?? [];
   const start = hasUnit(duration) ? readDays(first, near) : null;

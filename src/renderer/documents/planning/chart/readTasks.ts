@@ -34,7 +34,6 @@ export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[]
     isLengthHeading(headings[column] ?? '') && readDuration(cell) !== null;
   const isLengthWithUnit = (cell: string, column: number) =>
     column > 0 && !isHeading(headings[column] ?? '') && hasUnit(cell);
-  const isList = rows.filter((row) => row.some(Boolean)).length > 1;
   /** The last date. The following ones can leave out its year and month. */
   let previous = '';
   // Long tables repeat their headings on each page.
@@ -44,9 +43,9 @@ export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[]
     const length = row.some(isLength) ? row.findIndex(isLength) : row.findIndex(isLengthWithUnit);
     const texts = row.filter((cell, column) => column !== person && column !== length && !isLength(cell, column));
     const isLine = texts.filter(Boolean).length === 1;
-    const isName = isLine && !isList && MAYBE_NAME.test(texts.join(''));
-    const read = isLine ? readDatedLine(texts.join(''), previous) : readDatedRow(texts, previous);
-    const task = (!isName && read) || { name: texts.join(' ') };
+    const task = (isLine ? readDatedLine(texts.join(''), previous) : readDatedRow(texts, previous)) ?? {
+      name: texts.join(' '),
+    };
     previous = task.start ?? previous;
     const line = isLine ? (splitLength(task.name) ?? findLength(task.name)) : null;
     const name = (line?.text ?? task.name).trim().slice(0, MAX_NAME_LENGTH);
@@ -116,8 +115,7 @@ const HEADING = new RegExp(
 function readDatedLine(line: string, previous: string): QuickTask | null {
   const near = previous || today();
   const read = (text: string) => readDatedCells(splitLine(text, near));
-  const task = read(line) ?? (previous ? read(completeDay(line, previous)) : null);
-  return task && MAYBE_SIZE.test(line) ? { ...task, name: line } : task;
+  return read(line) ?? (previous ? read(completeDay(line, previous)) : null);
 }
 
 /** Adds the year and the month to a text such as "3일(수) 조명". After "2/26", that day is in March. */
@@ -137,7 +135,7 @@ function readDatedRow(row: readonly string[], previous: string): QuickTask | nul
     const period = readPeriod(cell, near);
     if (!period) return cell;
     near = period[0] ?? near;
-    const isTime = (text: string) => isDateKey(text) || hasUnit(text);
+    const isTime = (text: string) => isDateKey(text) || hasUnit(withoutParentheses(text));
     remarks.push(...period.filter((text) => !isTime(text)));
     return period.filter(isTime);
   });
@@ -157,7 +155,7 @@ function readDatedCells(row: readonly string[]): QuickTask | null {
   const [start, next = '', afterNext = ''] = first < 0 ? [] : cells.slice(first);
   if (!start) return null;
   const end = isDateKey(next) ? next : null;
-  const length = end ? afterNext : next;
+  const length = withoutParentheses(end ? afterNext : next);
   const hasLength = !AMOUNT.test(length) && (end ? isLengthOf(length, start, end) : readDuration(length) !== null);
   const texts = cells.toSpliced(first, [start, end, hasLength].filter(Boolean).length);
   if (texts.length > 1 && ROW_NUMBER.test(texts[0] ?? '')) texts.shift();
@@ -167,23 +165,18 @@ function readDatedCells(row: readonly string[]): QuickTask | null {
   return { name: texts.join(' '), start, ...(days && { days }) };
 }
 
-/**
- * Separates the name from the days, as in "Tiles 1/11~1/13". Inside the name, only clear dates are days, but not the numbers in
- * "Phase 1/2 doors".
- */
+/** Separates the name from the days, as in "Tiles 1/11~1/13". */
 function splitLine(line: string, near: string): string[] {
   // Somebody may paste a whole article, where the search would take long.
   if (line.length > MAX_NAME_LENGTH) return [line];
   const text = withoutMarks(line);
   // In "3/2, 8", the second number is a day, too.
-  const gaps = [...text.matchAll(/^|\s+(?<!,\s+(?=\d))|(?=\()/g)].map(({ index }) => index);
-  const read = (part: string) => readPeriod(withoutMarks(part).replace(/^\((.*)\)$/, '$1'), near);
+  const gaps = [...text.matchAll(/^|\s+(?<![\d일)],\s+(?=\d))|(?=\(\d)/g)].map(({ index }) => index);
+  const starts = gaps.filter((gap) => DATE_START.test(text.slice(gap)) && !NUMBERED.test(text.slice(0, gap)));
   // Dates can contain spaces, so the longest text comes first.
   for (const end of [text.length, ...gaps.toReversed()]) {
-    for (const start of gaps.filter((gap) => gap < end)) {
-      const part = text.slice(start, end);
-      const isInside = start > 0 && end < text.length;
-      const days = isInside && !CLEAR_DAYS.test(withoutMarks(part)) ? null : read(part);
+    for (const start of starts.filter((each) => each < end)) {
+      const days = readPeriod(withoutParentheses(withoutMarks(text.slice(start, end))), near);
       if (days) return [...splitLine(text.slice(0, start), near), ...days, ...splitLine(text.slice(end), near)];
     }
   }
@@ -192,6 +185,8 @@ function splitLine(line: string, near: string): string[] {
 
 /** Removes bullets, and marks between the name and the days. */
 const withoutMarks = (text: string) => text.replace(/^[\s:,•·*–-]+|[\s:,•·*–-]+$/g, '');
+
+const withoutParentheses = (text: string) => text.replace(/^\((.*)\)$/, '$1');
 
 /** Some lists count only the working days. Any other number without a unit is something else, such as the workers. */
 function isLengthOf(cell: string, start: string, end: string): boolean {
@@ -212,17 +207,11 @@ const AMOUNT = /^(\d{4,}|\d+\.\d+)$/;
 /** The first cell of many lists. */
 const ROW_NUMBER = /^\d+\.?$/;
 
-/** Days that can't be a part or a size. */
-const CLEAR_DAYS = /^\(?(?:\d{4}[-.년]|\d+월|\d+\/.*(?:~|부터))/;
+const DATE_START = /^[\s:,•·*–-]*\(?\d+[-/.년월]/;
+/** These names need the numbers that follow, as in "Phase 1/2" and "거실 층고 2.3~2.7". */
+const NUMBERED = /^(?:phase|part|step)\s*$|(?:층고|천[장정]고|높이|두께)\s*$/i;
 /** What remains of "3월 2일 ~ 미정" and "3월 2일 까지" without the day. */
 const HALF_PERIOD = /^(~|까지)|~$/;
-/** "1/2 벽돌" can mean half bricks, and "층고 2.3~2.7" heights. The days are used, but stay in the name. */
-const MAYBE_SIZE = /^(1\/2|3\/4)\s|\s\d\.\d ?~ ?\d\.\d$/;
-/**
- * The end of "Phase 1/2" and "층고 2.3~2.7". In a list, such numbers are usually dates, but a single name can end with a part or
- * a size.
- */
-const MAYBE_NAME = /^[^/]*[\s(]\d+\/\d+\)?$|\s\d\.\d ?~ ?\d\.\d$/;
 /** A day without a month at the start of a line, or with its weekday. "3일 뒤 검수" is something else. */
 const DAY_OF_MONTH =
   /^\d{1,2}(?=(?:, ?\d{1,2})*일(?:[(~,–-]| (?!뒤|후|전|동안)))|(?<=\s)\d{1,2}(?=일 ?\([월화수목금토일]\))/;
