@@ -50,14 +50,13 @@ export function isBeforeText({ parent, parentOffset }: ResolvedPos): boolean {
 }
 
 /**
- * Returns whether images that are pasted while this node is selected belong below it, for example below an estimate. They
- * only replace text and other images.
+ * Returns whether images that are pasted while this node is selected belong below it, or beside it in a row of images. They
+ * only replace text.
  */
 export function isKeptByImages(selected: Node | null): boolean {
   // After a copy, the editor selects the whole block instead of its content.
   const content = selected?.type.name === 'blockContainer' ? selected.firstChild : selected;
-  const isBlock = content?.type.isInGroup('blockContent') && !content.isTextblock;
-  return isBlock === true && content?.type.name !== 'image';
+  return content?.type.isInGroup('blockContent') === true && !content.isTextblock;
 }
 
 export type PageBlockInEditor = NonNullable<ReturnType<PageEditorCore['getBlock']>>;

@@ -160,6 +160,21 @@ test('pastes lines below a row of images if one of them is selected, and not as 
   expect(editor.document).toMatchObject([{ children: images }, {}, { content: [{ text: 'Walls!' }] }]);
 });
 
+test('pastes a cut image beside the selected one in a row, and does not replace it', () => {
+  vi.stubGlobal('ClipboardEvent', Event);
+  const images = ['oak', 'ash', 'elm'].map((id) => ({ id, type: 'image', props: { name: id } }));
+  const initialContent = [{ type: 'imageRow', children: images }] as PagePartialBlock[];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [pasteBelowText()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.setTextCursorPosition('ash');
+  const { dom } = editor.prosemirrorView.serializeForClipboard(editor.prosemirrorState.selection.content());
+  editor.removeBlocks(['ash']);
+  editor.setTextCursorPosition('elm');
+  editor.pasteHTML(dom.innerHTML, true);
+  const names = editor.document[0]?.children.map(({ props }) => 'name' in props && props.name);
+  expect(names).toEqual(['oak', 'elm', 'ash']);
+});
+
 test.each(['callout', 'quote'])('pastes plain text into the line of a %s', (type) => {
   vi.stubGlobal('ClipboardEvent', Event);
   const initialContent = [{ id: 'line', type, content: 'Oak' } as PagePartialBlock];
