@@ -44,7 +44,10 @@ export function imageWidthInCell(view: EditorView, at: number): number {
   return Math.max(INLINE_WIDTH, Math.min(MAX_CELL_WIDTH, (cell?.clientWidth ?? 0) - CELL_PADDING));
 }
 
-/** Places stored images within the text of their cells. `cellWidth` is not null if all of the content goes into one. */
+/**
+ * Places stored images within the text of their cells, and icons within their line. `cellWidth` is not null if all of the
+ * content goes into one cell.
+ */
 export function withImagesInCells(html: string, cellWidth: number | null = null): string {
   // Parsing a large table takes a while.
   if (!html.includes(PAGE_ASSET_URL_SCHEME)) return html;
@@ -52,7 +55,7 @@ export function withImagesInCells(html: string, cellWidth: number | null = null)
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   const images = [...body.querySelectorAll<HTMLElement>(`${BLOCK}[data-url], img`)].filter(
     (image) =>
-      (cellWidth !== null || image.closest('td, th')) &&
+      (cellWidth !== null || image.closest('td, th') || isIcon(image)) &&
       !image.closest(`[data-inline-content-type=${PAGE_INLINE_IMAGE_TYPE}]`) &&
       parsePageAssetUrl(urlOf(image)),
   );
@@ -92,6 +95,12 @@ export function hasBlocksForPage(editor: PageEditorCore, html: string): boolean 
   add(editor.tryParseHTMLToBlocks(html));
   const isTable = blocks.length === 1 && blocks[0]?.type === 'table';
   return !isTable && blocks.some(({ type, hasText }) => !hasText && !DISPENSABLE_BLOCKS.includes(type));
+}
+
+/** Websites and mails have small images within a sentence, for example instead of an emoji. */
+function isIcon(image: HTMLElement): boolean {
+  const width = Number(image.getAttribute('width'));
+  return width > 0 && width <= INLINE_WIDTH && !image.closest(BLOCK);
 }
 
 const urlOf = (image: HTMLElement) => image.dataset.url ?? image.getAttribute('src') ?? '';

@@ -124,6 +124,8 @@ test.each([
   ['estimate', 'content'],
   ['officeFileLink', 'content'],
   ['estimate', 'whole block, as after a copy,'],
+  ['image', 'content'],
+  ['image', 'whole block, as after a copy,'],
 ])('adds a downloaded image below an %s whose %s is selected', async (type, selected) => {
   const editor = openEditor();
   editor.replaceBlocks(['first'], [{ id: 'selected', type } as never]);
@@ -167,6 +169,54 @@ test('keeps the photos in the cells of a copied price list', async () => {
   const photo = { type: 'inlineImage', props: { url: 'tarvexbrd-asset:oak' } };
   const table = editor.document.find(({ type }) => type === 'table');
   expect(table?.content).toMatchObject({ rows: [{ cells: [{ content: [photo] }, {}] }] });
+});
+
+const OAK = '<img src="https://shop.example/oak.jpg">';
+
+test.each([
+  ['a paragraph', `<p>Oak<br>${OAK}<br>Pine</p>`, ['paragraph Oak', 'image', 'paragraph Pine']],
+  ['a link', `<p>Oak <a href="https://shop.example">${OAK}</a></p>`, ['paragraph Oak', 'image']],
+  ['a heading', `<h2>${OAK}Oak</h2>`, ['image', 'heading Oak']],
+  ['a quote', `<blockquote><p>Oak</p><p>${OAK}</p></blockquote>`, ['quote Oak', 'image']],
+  ['a list', `<ul><li><p>Oak${OAK}</p></li><li>Ash</li></ul>`, ['bulletListItem Oak', 'image', 'bulletListItem Ash']],
+  [
+    'a title of a toggle list',
+    `<details><summary>Oak${OAK}</summary><p>Ash</p></details>`,
+    ['toggleListItem Oak', 'image', 'paragraph Ash'],
+  ],
+  ['Markdown', '- Oak ![](https://shop.example/oak.jpg)\n- Ash', ['bulletListItem Oak', 'image', 'bulletListItem Ash']],
+])('keeps a photo between the lines of %s', async (_case, content, expected) => {
+  const editor = openEditor();
+  const type = content.startsWith('<') ? 'text/html' : 'text/plain';
+  expect(pasteWithPictures(clipboard({ [type]: content }), editor)).toBe(true);
+  await waitForInserts();
+  const pasted: string[] = [];
+  editor.forEachBlock(({ type, content }) => {
+    const words = Array.isArray(content) ? content.map((part) => ('text' in part ? part.text : '')).join('') : '';
+    pasted.push(`${type} ${words}`.trim());
+    return true;
+  });
+  expect(pasted.filter((block) => !/ first| second|^paragraph$/.test(block))).toEqual(expected);
+});
+
+test('keeps an icon within its sentence', async () => {
+  const editor = openEditor();
+  const html = `<p>Call ${OAK.replace('>', ' width="20">')} us</p>`;
+  pasteWithPictures(clipboard({ 'text/html': html }), editor);
+  await waitForInserts();
+  const call = editor.document.find(({ content }) => JSON.stringify(content)?.includes('Call'));
+  const icon = { type: 'inlineImage', props: { previewWidth: 20 } };
+  expect(call?.content).toMatchObject([{ text: 'Call ' }, icon, { text: ' us' }]);
+});
+
+test('only says that photos were added if they are on the page', async () => {
+  const notice = vi.spyOn(notifications, 'update');
+  const html = `<p>Oak</p>${OAK}<video>${OAK.replace('oak', 'ash')}</video>`;
+  copies.set('https://shop.example/ash.jpg', 'ash');
+  pasteWithPictures(clipboard({ 'text/html': html }), openEditor());
+  await waitForInserts();
+  const words = i18n.t('pages:editor.picturesFailed', { count: 1 });
+  await expect.poll(() => JSON.stringify(notice.mock.lastCall)).toContain(words);
 });
 
 test.each([

@@ -1,12 +1,13 @@
 /**
  * Handles content from other programs that is pasted into a page or dropped on it. Pages can only show stored images.
  */
-import { createExtension, trackPosition } from '@blocknote/core';
+import { createExtension, markdownToHTML, trackPosition } from '@blocknote/core';
 import type { Slice } from 'prosemirror-model';
 import { Plugin, Selection, TextSelection } from 'prosemirror-state';
 import { cellAround, isInTable } from 'prosemirror-tables';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import type { PageBlock } from '../../../../../shared/pages/pageBlocks.ts';
+import { extractPageImageAssetIds } from '../../../../../shared/pages/pageImages.ts';
 import { captureAccountScope, invokeMain } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { type CopiedFromBoard, readCopiedFromBoard } from '../../../../project/pictures/copiedFromBoard.ts';
@@ -29,6 +30,7 @@ import { markdownAsWritten } from '../typing/pastedText.ts';
 import { beginUndoStep, insertsOf } from '../undo.ts';
 import { addBlocksToClosedPage, addToClosedPage } from './closedPage.ts';
 import { hasBlocksForPage, withImagesInCells } from './contentInCells.ts';
+import { withImagesBetweenLines } from './imagesBetweenLines.ts';
 import { insertPictures, insertPicturesInCell, requireOpenPage } from './insertPictures.ts';
 import { readBlocksOfOtherProject } from './otherProjectPictures.ts';
 import {
@@ -343,10 +345,12 @@ function pasteTargetAt(
       if (isWaiting && !isInCell && !isAbove && last) continueAfter(editor, last);
     });
   };
-  return {
-    pasteHTML: (html) => apply(() => insert(editor.tryParseHTMLToBlocks(withImagesInCells(html)))),
-    pasteMarkdown: (markdown) => apply(() => insert(editor.tryParseMarkdownToBlocks(markdownAsWritten(markdown)))),
+  const pasteHTML = (html: string) => {
+    const blocks = editor.tryParseHTMLToBlocks(withImagesBetweenLines(withImagesInCells(html)));
+    apply(() => insert(blocks));
+    return extractPageImageAssetIds(blocks);
   };
+  return { pasteHTML, pasteMarkdown: (markdown) => pasteHTML(markdownToHTML(markdownAsWritten(markdown))) };
 }
 
 /** Returns false if the user has moved on, or has dropped the content at another place. */

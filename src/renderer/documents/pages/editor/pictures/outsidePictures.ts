@@ -6,21 +6,22 @@
 import { summarizeDataUrl } from '../../../../../shared/ai/dataUrlSummary.ts';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { codedError, codeOf, messageOf } from '../../../../../shared/errors/codedError.ts';
+import { parsePageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { type AccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../../../bridge/index.ts';
 import { addressOfStoredImage, openPage, uploadPageImage } from './pagePictures.ts';
 
-export interface CopyOutcome {
-  /** The key is the original address. The value is empty if copying failed. */
-  copied: ReadonlyMap<string, string>;
-  failedCount: number;
-  copiedCount: number;
-}
+/** The key is the original address. The value is empty if copying failed. */
+type CopiedImages = ReadonlyMap<string, string>;
 
-export type PasteNotice = (kind: 'copying' | 'copied' | 'failed', counts: Partial<CopyOutcome>) => void;
+export type PasteNotice = (
+  kind: 'copying' | 'copied' | 'failed',
+  counts: { failedCount?: number; copiedCount?: number },
+) => void;
 
+/** Both functions return the ids of the images that are now on the page. */
 export interface PasteTarget {
-  pasteHTML(html: string): void;
-  pasteMarkdown(markdown: string): void;
+  pasteHTML(html: string): readonly string[];
+  pasteMarkdown(markdown: string): readonly string[];
 }
 
 const MARKDOWN_PICTURE = /!\[([^\]]*)\]\(\s*<?([^)\s>]+)>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g;
@@ -43,15 +44,14 @@ export function outsideAddress(value: string | null | undefined): string | null 
   return isOutside ? url.href : null;
 }
 
-export async function copyOutsideImagesForPaste(
+async function copyOutsideImages(
   addresses: readonly string[],
   scope: AccountScope,
   invoke: InvokeMain = invokeMain,
-): Promise<CopyOutcome> {
+): Promise<CopiedImages> {
   // The user may open another page meanwhile, and a team could not read the images of an account.
   const page = openPage();
   const copied = new Map<string, string>();
-  let failedCount = 0;
   for (const url of new Set(addresses.flatMap((address) => outsideAddress(address) ?? []))) {
     try {
       copied.set(url, (await storeOutsideImage(url, scope, invoke, page)) ?? '');
@@ -59,11 +59,10 @@ export async function copyOutsideImagesForPaste(
       requireAccount(scope);
       console.warn('[pages] external image copy failed:', summarizeDataUrl(url), codeOf(error) ?? messageOf(error));
       copied.set(url, '');
-      failedCount += 1;
     }
     requireAccount(scope);
   }
-  return { copied, failedCount, copiedCount: copied.size - failedCount };
+  return copied;
 }
 
 async function storeOutsideImage(
@@ -96,9 +95,9 @@ export async function pasteHtmlWithCopiedImages(
   if (pictures.length === 0) return false;
   notice('copying', {});
   const addresses = pictures.map((img) => img.getAttribute('src') ?? '');
-  const outcome = await copyOutsideImagesForPaste(addresses, scope, invoke);
+  const copied = await copyOutsideImages(addresses, scope, invoke);
   for (const img of pictures) {
-    const copy = outcome.copied.get(outsideAddress(img.getAttribute('src')) ?? '');
+    const copy = copied.get(outsideAddress(img.getAttribute('src')) ?? '');
     img.removeAttribute('srcset');
     // If a selection starts outside the text of a read-only page, the browser copies the page's blocks. The editor would
     // read the original address from them, which other projects have no access to.
@@ -108,8 +107,8 @@ export async function pasteHtmlWithCopiedImages(
       if (block) block.dataset.url = copy;
     } else (block ?? img).remove();
   }
-  if (pasted.body.childNodes.length > 0) target.pasteHTML(pasted.body.innerHTML);
-  notice(outcome.failedCount ? 'failed' : 'copied', outcome);
+  const shown = pasted.body.childNodes.length > 0 ? target.pasteHTML(pasted.body.innerHTML) : [];
+  noticeShown(notice, copied, shown);
   return true;
 }
 
@@ -123,15 +122,14 @@ export async function pasteMarkdownWithCopiedImages(
   const addresses = [...markdown.matchAll(MARKDOWN_PICTURE)].flatMap(([, , url]) => outsideAddress(url) ?? []);
   if (addresses.length === 0) return false;
   notice('copying', {});
-  const outcome = await copyOutsideImagesForPaste(addresses, scope, invoke);
+  const copied = await copyOutsideImages(addresses, scope, invoke);
   const rewritten = markdown.replace(MARKDOWN_PICTURE, (whole, words: string, url: string) => {
     const address = outsideAddress(url);
     if (!address) return whole;
-    const copy = outcome.copied.get(address);
+    const copy = copied.get(address);
     return copy ? `![${words}](${copy})` : '';
   });
-  if (rewritten.trim()) target.pasteMarkdown(rewritten);
-  notice(outcome.failedCount ? 'failed' : 'copied', outcome);
+  noticeShown(notice, copied, rewritten.trim() ? target.pasteMarkdown(rewritten) : []);
   return true;
 }
 
@@ -147,11 +145,17 @@ export async function pasteUriListImage(
   const url = outsideAddress(addresses.split(/\r?\n/).find((line) => line && !line.startsWith('#')));
   if (!url) return false;
   notice('copying', {});
-  const outcome = await copyOutsideImagesForPaste([url], scope, invoke);
-  const copy = outcome.copied.get(url);
-  if (copy) target.pasteHTML(`<img src="${copy}">`);
-  notice(copy ? 'copied' : 'failed', outcome);
+  const copied = await copyOutsideImages([url], scope, invoke);
+  const copy = copied.get(url);
+  noticeShown(notice, copied, copy ? target.pasteHTML(`<img src="${copy}">`) : []);
   return true;
+}
+
+/** Also counts an image as failed if the page has no place for it, for example in the preview of a video. */
+function noticeShown(notice: PasteNotice, copied: CopiedImages, shown: readonly string[]): void {
+  const copiedCount = [...copied.values()].filter((copy) => shown.includes(parsePageAssetUrl(copy) ?? '')).length;
+  const failedCount = copied.size - copiedCount;
+  notice(failedCount ? 'failed' : 'copied', { failedCount, copiedCount });
 }
 
 function requireAccount(scope: AccountScope): void {
