@@ -47,14 +47,18 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
   /** Amounts that are not a part of a total yet. */
   let open: NamedAmount[] = [];
   for (const line of lines.filter(({ amount }) => amount !== 0)) {
+    // A typed subtotal can be rounded or outdated, but it is never an item.
+    const isCertain = line.names.some(isTotalName);
+    if (!isCertain && !hasSumName(line.names)) {
+      open.push(line);
+      continue;
+    }
     const section = open.slice(open.findLastIndex(({ row }) => totals.has(row)) + 1);
     const difference = (added: readonly NamedAmount[]) =>
       Math.abs(added.reduce((sum, { amount }) => sum + amount, 0) - line.amount);
     const candidates = [section, open].filter((added) => added.length > 0);
     const added = candidates.toSorted((a, b) => difference(a) - difference(b))[0];
-    // A typed subtotal can be rounded or outdated, but it is never an item.
-    const isTotal = line.names.some(isTotalName) || (hasSumName(line.names) && added && difference(added) < 0.01);
-    if (added?.[0] && isTotal) {
+    if (added?.[0] && (isCertain || difference(added) < 0.01)) {
       totals.set(line.row, [added[0].row, line.row - 1]);
       open = open.slice(0, open.length - added.length);
     }

@@ -543,7 +543,7 @@ test.each<
     ],
   ],
   [
-    'keeps subtotals in place that were copied as plain amounts',
+    'keeps subtotals in place that were copied as plain amounts, also rounded ones',
     ['Item', 'Price'],
     [
       ['Tile', 300],
@@ -551,7 +551,7 @@ test.each<
       ['소계', 550],
       ['Door', 70],
       ['Chair', 10],
-      ['소계', 80],
+      ['가구 소계', 81],
       ['합계', 630],
     ],
     [
@@ -560,7 +560,7 @@ test.each<
       ['소계', 550],
       ['Door', 70],
       ['Chair', 10],
-      ['소계', 80],
+      ['가구 소계', 81],
       ['합계', 630],
     ],
   ],
