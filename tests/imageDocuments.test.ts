@@ -167,6 +167,13 @@ test('uploads only one tile and the preview after a small change', async () => {
   expect((await uploads()) - before).toBe(2);
 });
 
+test('saves a fill that is still being computed', async () => {
+  const canvas = await boxWhenStill(page.locator('canvas').first());
+  await page.keyboard.press('g');
+  await page.mouse.click(canvas.x + canvas.width * 0.5, canvas.y + canvas.height * 0.3);
+  await save(page);
+});
+
 test('shows the last stroke when the user leaves the document and returns at once', async () => {
   const address = await page.evaluate(() => location.hash);
   await paint(page, [0.5, 0.8], [0.6, 0.8]);

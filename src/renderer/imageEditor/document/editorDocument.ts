@@ -56,8 +56,13 @@ export interface EditorDocument {
   select(selection: Selection | null): void;
   /** Returns null for a layer without its own pixels, such as a text, and for a mask that does not exist. */
   startPainting(layerId: string, field?: SurfaceField, options?: PaintingOptions): Painting | null;
-  /** Resolves when no stroke is in progress. Changes from other sources, such as AI results, wait for this. */
+  /**
+   * Resolves when no stroke is in progress and no expected change is being computed. Saves wait for this, and so do changes
+   * from other sources, such as AI results.
+   */
   idle(): Promise<void>;
+  /** Call it with a change that the user has made, but that is still being computed. Otherwise, the next save would lack it. */
+  expectChange(change: Promise<unknown>): void;
   isPainting(): boolean;
   /** Identifies the latest change to the pixels of a layer that was not undone. */
   lastPainted(layerId: string): symbol | undefined;
@@ -111,6 +116,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
   const inserts = createCancelableInserts(history.latest);
   let painting: Painting | null = null;
   const waiting: (() => void)[] = [];
+  const expected = new Set<Promise<unknown>>();
 
   const notify = (change: PixelChange) => {
     const { layerId, field, area } = change;
@@ -194,7 +200,17 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
       painting = started;
       return started;
     },
-    idle: () => (painting ? new Promise((resolve) => void waiting.push(resolve)) : Promise.resolve()),
+    async idle() {
+      while (painting || expected.size > 0) {
+        if (painting) await new Promise<void>((resolve) => void waiting.push(resolve));
+        else await Promise.allSettled(expected);
+      }
+    },
+    expectChange(change) {
+      expected.add(change);
+      const end = () => expected.delete(change);
+      change.then(end, end);
+    },
     isPainting: () => painting !== null,
     lastPainted: history.lastPainted,
     inserts,

@@ -267,6 +267,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
   function keep(): Promise<boolean> {
     return queue.run('document', async () => {
       autosave.cancel();
+      await editor.idle();
       const revision = revisionNow();
       if (revision === keptRevision || revision === savedRevision) return true;
       try {

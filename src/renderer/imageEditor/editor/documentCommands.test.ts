@@ -93,6 +93,15 @@ test.each<[string, number, (editor: ImageEditor) => void]>([
   expect(await frameAfter(2, true)).toEqual(await frameAfter(times, false));
 });
 
+test('saves include a command that waits for a selection', async () => {
+  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+  const editor = createImageEditor(createEditorDocument(doc));
+  void editor.work(() => pause(5));
+  createDocumentCommands(editor).rotate(1);
+  await editor.document.idle();
+  expect(editor.doc()).toMatchObject({ width: 50, height: 100 });
+});
+
 test('does not wait for the first download of the model for selecting objects', async () => {
   const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
   const editor = createImageEditor(createEditorDocument(doc));

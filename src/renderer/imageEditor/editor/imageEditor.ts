@@ -120,8 +120,14 @@ export const hasUnfinishedEdit = ({ transform, crop, corners }: EditorUi): boole
  * wrong place. If nothing was found, the command is only run if it doesn't need a selection.
  */
 export function afterSelecting(editor: ImageEditor, run: () => void, { needsSelection = true } = {}): void {
-  if (!editor.ui.getState().isBusy) run();
-  else void untilComputed(editor).then((isChanged) => (isChanged || !needsSelection) && run());
+  if (!editor.ui.getState().isBusy) {
+    run();
+    return;
+  }
+  const running = untilComputed(editor).then((isChanged) => {
+    if (isChanged || !needsSelection) run();
+  });
+  editor.document.expectChange(running);
 }
 
 /**

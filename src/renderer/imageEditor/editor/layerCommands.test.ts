@@ -168,6 +168,7 @@ test.each<[string, (commands: LayerCommands) => void]>([
     state: { getState: () => ({ doc }) },
     surfaces: { get: () => undefined },
     change: vi.fn(),
+    expectChange() {},
   };
   const ui = createStore(() => ({ selectedIds: new Set(['paint']), isBusy: true, objectModel: null }));
   const editor = { document, ui, doc: () => doc, chooseLayer() {} };

@@ -36,9 +36,10 @@ export async function exportFile(
 ): Promise<void> {
   const { extension, mimeType } = FILES[kind];
   try {
-    const file = await withSlowNotice(textOf('imageEditor:export.creating'), () =>
-      kind === 'psd' ? exportPsd(document) : pictureFile(document, kind),
-    );
+    const file = await withSlowNotice(textOf('imageEditor:export.creating'), async () => {
+      await document.idle();
+      return kind === 'psd' ? exportPsd(document) : pictureFile(document, kind);
+    });
     const source = { buffer: new Uint8Array(await file.arrayBuffer()) };
     const title = withoutPictureExtension(name);
     const defaultName = `${boardId ? exportNameOf(boardId, title) : title}.${extension}`;

@@ -98,7 +98,7 @@ test.each([
   }));
   const state = createStore(() => ({ selection: null as object | null }));
   const parts = {
-    editor: { ui, document: { state }, idle: () => found.promise },
+    editor: { ui, document: { state, expectChange() {} }, idle: () => found.promise },
     layers: { remove },
     commands: { clear },
   };

@@ -191,24 +191,26 @@ export function fillArea(editor: ImageEditor): Rect {
 }
 
 const startFill: StartGesture = (editor, point) => ({
-  async end() {
-    const target = paintTarget(editor, { at: point });
-    if (!target) return;
-    const { tolerance, isContiguous, allLayers, opacity } = toolOptions.getState().fill;
-    const found = await editor.work(async () => {
-      const bands = await pixelsFor(editor, allLayers && target.field === 'canvas' ? null : target);
-      return selectColor(editor.doc(), bands, point, { tolerance, isContiguous });
-    });
-    const painting = found && startPainting(editor, target);
-    if (!painting) return;
-    painting.draw(boundsOfSelection(found), (pen) => {
-      pen.globalAlpha = opacity / 100;
-      pen.fillStyle = colorFor(target, editor.doc().foreground);
-      pen.fill(new Path2D(selectionOutlinePath(found)));
-    });
-    painting.commit();
-  },
+  end: () => editor.document.expectChange(fillAt(editor, point)),
 });
+
+async function fillAt(editor: ImageEditor, point: Point): Promise<void> {
+  const target = paintTarget(editor, { at: point });
+  if (!target) return;
+  const { tolerance, isContiguous, allLayers, opacity } = toolOptions.getState().fill;
+  const found = await editor.work(async () => {
+    const bands = await pixelsFor(editor, allLayers && target.field === 'canvas' ? null : target);
+    return selectColor(editor.doc(), bands, point, { tolerance, isContiguous });
+  });
+  const painting = found && startPainting(editor, target);
+  if (!painting) return;
+  painting.draw(boundsOfSelection(found), (pen) => {
+    pen.globalAlpha = opacity / 100;
+    pen.fillStyle = colorFor(target, editor.doc().foreground);
+    pen.fill(new Path2D(selectionOutlinePath(found)));
+  });
+  painting.commit();
+}
 
 /** The number of rows that are read at a time. Reading a large document at once would block the window for a second. */
 const BAND = 512;
