@@ -26,6 +26,10 @@ export function CropDialog({ image, onClose }: { image: FabricImage; onClose: ()
     hasChosen.current = false;
     onClose();
   };
+  const confirm = () => {
+    crop();
+    close();
+  };
   useAcceptOnLeave(() => {
     if (hasChosen.current) crop();
     hasChosen.current = false;
@@ -39,19 +43,25 @@ export function CropDialog({ image, onClose }: { image: FabricImage; onClose: ()
       actions={
         <>
           <Button onClick={close}>{t('common:actions.cancel')}</Button>
-          <Button
-            variant="primary"
-            onClick={() => {
-              crop();
-              close();
-            }}
-          >
+          <Button variant="primary" onClick={confirm}>
             {t('picture.crop')}
           </Button>
         </>
       }
     >
-      <div className={styles.crop}>
+      <section
+        className={styles.crop}
+        aria-label={t('picture.crop')}
+        // A click beside the region, which draws a new one, also keeps the focus here.
+        tabIndex={-1}
+        data-autofocus
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return;
+          event.preventDefault();
+          // Enter may still be held from the button that has opened the dialog.
+          if (!event.repeat) confirm();
+        }}
+      >
         <RegionPicker
           picture={image.getElement() as HTMLImageElement}
           region={region}
@@ -62,7 +72,7 @@ export function CropDialog({ image, onClose }: { image: FabricImage; onClose: ()
             setRegion(chosen);
           }}
         />
-      </div>
+      </section>
     </Dialog>
   );
 }

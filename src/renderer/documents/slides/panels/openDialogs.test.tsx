@@ -39,6 +39,12 @@ async function openDialog(name: 'scale' | 'crop') {
 const press = (label: string) =>
   act(async () => [...document.querySelectorAll('button')].find((button) => button.textContent === label)?.click());
 
+const pressKey = (key: string) => {
+  const region = document.querySelector('[aria-label="picture.cropArea"]');
+  const event = new KeyboardEvent('keydown', { key, shiftKey: true, bubbles: true });
+  return act(async () => void region?.dispatchEvent(event));
+};
+
 /** The page becomes read-only, and this accepts everything before. */
 const lockPage = async (openDialogs: Set<() => void>) => {
   for (const accept of openDialogs) accept();
@@ -61,12 +67,11 @@ test.each<[string, (openDialogs: Set<() => void>) => Promise<void>, number]>([
 
 test.each([
   ['crops the image to the chosen part when the page is left', async () => {}, 99],
+  ['crops the image when the user presses Enter', () => pressKey('Enter'), 99],
   ['keeps the image when the user cancels', () => press('common:actions.cancel'), 100],
 ])('%s', async (_case, leave, width) => {
   const { close, photo } = await openDialog('crop');
-  const region = document.querySelector('[aria-label="picture.cropArea"]');
-  const key = new KeyboardEvent('keydown', { key: 'ArrowLeft', shiftKey: true, bubbles: true });
-  await act(async () => void region?.dispatchEvent(key));
+  await pressKey('ArrowLeft');
   await leave();
   close();
   expect(photo.width).toBeCloseTo(width);
