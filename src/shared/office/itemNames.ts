@@ -3,7 +3,7 @@ import { excludesVat, includesVat, mentionsVat, withoutVatRemarks } from './vatR
 
 const SUMS = new Set(
   [
-    '합계 소계 계 총계 총합계 합계금액 총액 총금액 공급가액 공급가 견적가 견적금액 총견적 총견적금액 총공사비 총공사금액',
+    '합계 합계액 소계 계 총계 총합계 합계금액 총액 총금액 공급가액 공급가 공급대가 견적가 견적금액 총견적 총견적금액 총공사비 총공사금액',
     '총합 공사총액 견적총액 총견적액 총공급가 총공급가액 순공사비 계약금액 총계약금액 총결제액 부가세포함금액 부가세포함총액',
     '최종금액 최종견적 최종견적금액 결제금액 총결제금액 청구금액 부가세 부가가치세 부가세액 부가세금액 부가세포함 부가세별도 세액 세금',
     'vat vat포함 vat별도 tax totalexclvat totalinclvat total subtotal grandtotal sum totalamount totalprice totaldue amountdue',
@@ -34,8 +34,9 @@ const lettersOf = (name: string) =>
 /** "1,200,000+VAT" is the price of an item, but "5. VAT" and "10% VAT" are names. */
 const BEGINS_WITH_PRICE = /^[^\p{L}\d]*(?:\d{1,3},\d{3}|\d{5}|\d+ ?\+)/u;
 
-/** Returns whether this is exactly the name of a total or a tax. */
-export const isSumName = (name: string): boolean => SUMS.has(lettersOf(name));
+/** Returns whether this is exactly the name of a total or a tax, for example also "합계 (원), VAT 별도". */
+export const isSumName = (name: string): boolean =>
+  [name, withoutVatRemarks(name)].some((text) => SUMS.has(lettersOf(text).replace(/(?<=[계액가])원$/, '')));
 
 /**
  * Returns whether this can be the name of a total, for example "총 결제액", "목공사 계" or "Kitchen total". Items such as "설계" and
@@ -55,9 +56,9 @@ const OTHER_TAX = /관세|소비세|취득세|등록세|dut(?:y|ies)|customs|imp
 /** Returns whether this can be the VAT if its amount fits, for example "VAT금액" or the misspelled "부과세". */
 export function canBeTaxName(name: string): boolean {
   if (OTHER_TAX.test(name)) return false;
-  // "설계비 (VAT 별도)" is an item, but "부가가치세 별도" alone can be the VAT.
+  // "설계비 (VAT 별도)" is an item and "합계 VAT 별도" a total, but "부가가치세 별도" alone can be the VAT.
   const isRemark = excludesVat(name) || includesVat(name);
-  if (isRemark && /\p{L}/u.test(withoutVatRemarks(name)) && !isSumName(name)) return false;
+  if (isRemark && /\p{L}/u.test(withoutVatRemarks(name))) return false;
   return [name, lettersOf(name)].some(mentionsVat) || lettersOf(name).endsWith('세');
 }
 

@@ -91,6 +91,7 @@ const estimate: English<typeof korean> = {
     unread: 'Amounts that can’t be pasted: {{names}}. If you need them, enter them after pasting.',
     unusedColumns: 'Columns that aren’t in the total: {{columns}}',
     leftOutRows: 'Rows that aren’t in the total: {{names}}',
+    sums: 'Rows that may be totals of others: {{names}}. If so, uncheck them, because their items are counted twice.',
     withoutQuantity: 'Pasted as an amount only, because it can’t be written as quantity × unit price: {{names}}',
     otherTable: 'Not pasted, because this table has other columns: {{names}}. Copy and paste it separately.',
     discounts: 'Discounts that are added to the total: {{names}}. Check “Subtract it” to subtract them.',

@@ -87,6 +87,7 @@ const estimate = {
     unread: '넣을 수 없는 금액: {{names}}. 필요하면 붙여넣은 뒤 입력해 주세요.',
     unusedColumns: '합계에 넣지 않는 열: {{columns}}',
     leftOutRows: '합계에 넣지 않는 행: {{names}}',
+    sums: '다른 행의 합계일 수 있는 행: {{names}}. 합계가 맞으면 체크를 해제해 주세요.',
     withoutQuantity: '수량 × 단가로 나타낼 수 없어서 금액만 넣는 행: {{names}}',
     otherTable: '열 구성이 달라서 넣지 않는 표: {{names}}. 따로 복사해서 붙여넣어 주세요.',
     discounts: '합계에 더해지는 할인: {{names}}. 빼려면 ‘합계에서 빼기’를 선택해 주세요.',

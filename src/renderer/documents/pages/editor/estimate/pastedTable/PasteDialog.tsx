@@ -150,6 +150,9 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
   const canMissPrices = !isForeign && !isWithoutAmounts && (ticked.length > 0 || roles.includes('d'));
   const hasPrices = ticked.length > 0 && !isWithoutAmounts;
   const total = hasPrices ? check.total : null;
+  const sums = rows.flatMap(({ item }, row) =>
+    hasPrices && check.sums.includes(row) && !ticks[row] ? describeItem(item) : [],
+  );
   const describeTotal = ({ copied: copiedTotal, expected, difference }: TotalCheck) => {
     const relation = difference === 0 ? 'same' : difference < 0 ? 'less' : 'more';
     const vat = t(expected > copiedTotal ? 'paste.withVat' : 'paste.withoutVat', {
@@ -169,6 +172,7 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
       warnings={[
         sameItems.length > 0 && t('paste.sameItems', { names: listNames(sameItems) }),
         isVatWrong && t('paste.vat.contradicts'),
+        sums.length > 0 && t('paste.sums', { names: listNames(sums) }),
         withoutQuantity.length > 0 && t('paste.withoutQuantity', { names: listNames(withoutQuantity) }),
         possibleVat !== null && t('paste.vat.item', { name: possibleVat }),
         ticked.length > 0 && currencies.length > 0 && t('paste.currency', { texts: listNames(currencies) }),

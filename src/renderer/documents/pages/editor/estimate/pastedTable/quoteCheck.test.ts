@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
+import { pickFrom, seededRandom } from '../../../../../../../tests/support/seededRandom.ts';
 import { textToLines } from '../../../../../../shared/board/table/tableTransfer.ts';
 import { formatEstimateKrw } from '../../../../../../shared/pages/estimateTexts.ts';
 import { readCopied } from './copiedCells.ts';
-import { sumOf } from './pasteRows.ts';
+import { describeItem, sumOf } from './pasteRows.ts';
 import { checkQuote } from './quoteCheck.ts';
 import { type ColumnRole, prefillRoles, readCopiedLines, readRows } from './tableItems.ts';
 
@@ -83,11 +84,11 @@ No|공사명|수량|계
 품목|금액
 맞춤 소파|1,000,000
 총 제안가|1,000,000
-> 2,000,000 | no total
+> 2,000,000 | no total | counted twice: 의자 ₩1,000,000
 품목|금액
 소파|1,000,000
 의자|1,000,000
-> 8,000,000 | no total
+> 8,000,000 | no total | counted twice: 주방공사 ₩4,000,000
 품목|수량|단위|금액
 주방공사|1|식|4,000,000
 싱크대|1|식|3,000,000
@@ -442,7 +443,7 @@ Lamp|4|50.50|300,000
 의자|1,000,000
 가구 합계|3,000,000
 총계|6,000,000
-> 2,200,000 | ≠ 1,200,000 [d a]
+> 1,200,000 | ≠ 200,000 | rows: 욕실 ₩1,000,000 [d a]
 욕실|1,000,000
 타일|800,000
 타일 할인|100,000
@@ -492,7 +493,7 @@ Lamp|4|50.50|300,000
 조명|||2,000,000
 다운라이트|10|200,000|2,000,000
 합계|||5,000,000
-> 14,000,000 | ≠ 7,000,000
+> 14,000,000 | ≠ 7,000,000 | counted twice: 주방공사 ₩4,000,000
 공종|수량|단위|단가|금액
 주방공사|1|식|4,000,000|4,000,000
 싱크대|1|식|3,000,000|3,000,000
@@ -1004,6 +1005,48 @@ Sofa (was 2,400,000)|1|1,950,000|1,950,000|Deposit 50%: 975,000
 자재|수량|재료비||노무비|
 ||단가|금액|단가|금액
 강마루|30|9,000|270,000|4,000|120,000
+> 8,230,000 | =
+공종|금액
+가구|5,800,000
+조명|1,450,000
+커튼|980,000
+합계 부가세 별도|8,230,000
+> 8,230,000 | no total | rows: 결정가 ₩8,230,000
+공종|금액
+가구|5,800,000
+조명|1,450,000
+커튼|980,000
+결정가|8,230,000
+> 1,000,000 | =
+Item|Amount
+Sofa|1,000,000
+Grand total, VAT not included|1,000,000
+> 2,000,000 | no total | counted twice: 결정가 ₩1,000,000
+품목|금액
+소파|1,000,000
+결정가|1,000,000
+> 11,100,000 | no total | rows: 1. 철거공사 ₩3,900,000, 2. 목공사 ₩7,200,000
+공사명|내용|금액
+1. 철거공사||3,900,000
+|벽 철거|1,800,000
+|바닥 철거|600,000
+|폐기물|1,500,000
+2. 목공사||7,200,000
+|천장|4,700,000
+|몰딩|2,500,000
+> 4,000,000 | =
+품목|금액
+소파|2,000,000
+의자|1,000,000
+조명|1,000,000
+합계|4,000,000
+> 3,500,000 | ≠ -350,000 | rows: 기업이윤 ₩350,000
+공종|수량|단가|금액
+가구|1|2,000,000|2,000,000
+조명|1|1,500,000|1,500,000
+소계|||3,500,000
+기업이윤|350,000||
+총계 부가세 별도|||3,850,000
 `;
 
 const quotes = QUOTES.split(/^> /m)
@@ -1017,6 +1060,50 @@ test.each(quotes)('%s\nbecomes %s', (copied, expected) => {
   const [, statement, chosen = '', unit = '1'] = /^(.+?)(?: \[([a-z ]+)\])?(?: ×(\d+))?$/.exec(expected) ?? [];
   expect(describeQuote(copied, chosen, Number(unit))).toBe(statement);
 });
+
+test('never counts lump sums twice without a word, whatever their totals are called', () => {
+  const random = seededRandom('lump sums');
+  const runs = 400;
+  let right = 0;
+  for (let run = 0; run < runs; run += 1) {
+    const { copied, sum } = createLumpSums(random);
+    const statement = describeQuote(copied, '', 1);
+    const isRight = statement.startsWith(`${formatEstimateKrw(sum)} |`);
+    if (isRight) right += 1;
+    else expect(statement, `${copied}\n${sum}`).toMatch(/≠|counted twice|rows/);
+  }
+  expect(right / runs).toBeGreaterThan(0.9);
+});
+
+/** Returns a random quote without quantities, and the sum of its items. */
+function createLumpSums(random: () => number): { copied: string; sum: number } {
+  const chance = (part: number) => random() < part;
+  const numberTo = (most: number) => 1 + Math.floor(random() * most);
+  const unit = pickFrom([10_000, 50_000, 100_000, 500_000], random);
+  const lines = ['품목|금액'];
+  const add = (name: string, amount: number) => lines.push(`${name}|${formatEstimateKrw(amount)}`);
+  const nameOfTotal = () =>
+    pickFrom(['합계', '합계 부가세 별도', '결정가', '모두', 'Amount payable', '공급대가', '입금하실 금액'], random);
+  const sections = pickFrom(['none', 'total above', 'total below'] as const, random);
+  let sum = 0;
+  for (let section = sections === 'none' ? 1 : numberTo(4); section > 0; section -= 1) {
+    const amounts = Array.from({ length: numberTo(sections === 'none' ? 30 : 8) }, () => unit * numberTo(80));
+    const total = amounts.reduce((all, amount) => all + amount);
+    if (sections === 'total above') add(`${section}층`, total);
+    for (const amount of amounts) add(`항목 ${lines.length}`, amount);
+    if (sections === 'total below') add(pickFrom(['소계', `${section}층 공사비`], random), total);
+    sum += total;
+  }
+  const discount = chance(0.2) ? unit : 0;
+  if (discount) add('할인', -discount);
+  sum -= discount;
+  if (chance(0.7)) add(nameOfTotal(), sum);
+  if (chance(0.3)) {
+    add('부가세', sum / 10);
+    add(nameOfTotal(), sum * 1.1);
+  }
+  return { copied: lines.join('\n'), sum };
+}
 
 /** Says the sum of the ticked rows, and how the quote differs from them. Behind "≠" is the difference to its total. */
 function describeQuote(copied: string, chosen: string, unit: number): string {
@@ -1036,6 +1123,8 @@ function describeQuote(copied: string, chosen: string, unit: number): string {
     formatEstimateKrw(sum),
     difference === undefined ? 'no total' : difference === 0 ? '=' : `≠ ${formatEstimateKrw(difference)}`,
     columns.length > 0 && `columns: ${columns.join(', ')}`,
+    check.sums.length > 0 &&
+      `counted twice: ${check.sums.flatMap((row) => (rows[row] ? describeItem(rows[row].item) : [])).join(', ')}`,
     check.leftOut.length > 0 && `rows: ${check.leftOut.join(', ')}`,
     check.unread.length > 0 && `unread: ${check.unread.join(', ')}`,
   ]

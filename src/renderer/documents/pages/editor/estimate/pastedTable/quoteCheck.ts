@@ -19,7 +19,7 @@ import {
   titlesOf,
   unitsOfColumns,
 } from './tableItems.ts';
-import { canBeTotalName } from './totals.ts';
+import { canBeTotalName, findSums } from './totals.ts';
 import { listPricesInTexts, listUnusedColumns, type UnusedColumn } from './unusedMoney.ts';
 
 interface Quote {
@@ -42,6 +42,8 @@ interface QuoteCheck {
   leftOut: string[];
   /** The names and amounts that can't be pasted, because they are between other words or can't be calculated. */
   unread: string[];
+  /** The pasted rows that can be the totals of others, unless a copied total confirms the sum. */
+  sums: number[];
   /** Null if the quote has no total. */
   total: TotalCheck | null;
 }
@@ -70,11 +72,16 @@ export function checkQuote(quote: Quote, isVatIncluded: boolean | null): QuoteCh
     const isTotal = isSumName(item.d) || nameOfTotal(item, lines[row]) !== undefined;
     return hasNumbers && !isTotal && !isPasted && !isCanceled ? describeItem(item) : [];
   });
+  const total = compareTotal(quote, unusedColumns, isVatIncluded);
+  const sum = sumOf(rows.flatMap(({ item, isPasted }) => (isPasted ? item : [])));
+  const isConfirmed =
+    total?.difference === 0 || rows.some(({ item, isPasted }) => !isPasted && estimateLineAmount(item) === sum);
   return {
     unusedColumns,
+    sums: isConfirmed ? [] : findSums(rows),
     leftOut: leftOut.filter((text) => !unread.includes(text)),
     unread: [...new Set(unread)],
-    total: compareTotal(quote, unusedColumns, isVatIncluded),
+    total,
   };
 }
 

@@ -29,6 +29,16 @@ const isTotalName = (name: string): boolean =>
 
 /** Returns the rows that are totals, and whether each is the name of the section below it. */
 export function findTotals(rows: readonly Row[], rounding: number): ReadonlyMap<number, boolean> {
+  const clear = findClearTotals(rows, rounding);
+  const { totals: all, fitsOther } = findTotalsOfLumpSums(rows, rounding, clear);
+  const sumWithout = (totals: ReadonlyMap<number, boolean>) =>
+    rows.reduce((sum, { item, isItem }, row) => sum + (isItem && !totals.has(row) ? signedAmount(item) : 0), 0);
+  // One of many items often costs as much as two others. But totals are a large part of the sum.
+  return fitsOther || sumWithout(all) * 3 <= sumWithout(clear) * 2 ? all : clear;
+}
+
+/** Finds totals that have a usual name, or are beside items with quantities. */
+function findClearTotals(rows: readonly Row[], rounding: number): ReadonlyMap<number, boolean> {
   const totals = new Map<number, boolean>();
   const amounts = rows.map(({ item }) => signedAmount(item));
   const isTotal = (row: number, neighbors: readonly number[], isHeading: boolean): boolean => {
@@ -66,6 +76,72 @@ export function findTotals(rows: readonly Row[], rounding: number): ReadonlyMap<
   return totals;
 }
 
+/** Finds totals whose parts have no quantities, only by their amounts: suppliers give them any name. */
+function findTotalsOfLumpSums(
+  rows: readonly Row[],
+  rounding: number,
+  clear: ReadonlyMap<number, boolean>,
+): { totals: ReadonlyMap<number, boolean>; fitsOther: boolean } {
+  const totals = new Map(clear);
+  /** Whether named totals fit to what is found. This is rarely chance. */
+  let fitsOther = false;
+  /** The rows that a total below them contains. They aren't totals themselves, even if their amounts fit by chance. */
+  const parts = new Set<number>();
+  const amounts = rows.map(({ item }) => signedAmount(item));
+  const isItem = (row: number) => rows[row]?.isItem === true && !totals.has(row);
+  /** `least` is the number of rows that a total must contain. */
+  const partsOf = (row: number, neighbors: readonly number[], isHeading: boolean, least: number): number[] => {
+    const total = amounts[row] ?? 0;
+    const found: number[] = [];
+    let sum = 0;
+    const isSum = () => found.length >= least && [sum, sum * 1.1].some((other) => Math.abs(other - total) <= rounding);
+    for (const neighbor of neighbors) {
+      // A section ends at another total or title. Below a heading, other items without a section can follow.
+      if ((isHeading || !isItem(neighbor)) && isSum()) return found;
+      // This total contains the heading, too.
+      if (isHeading && !isItem(neighbor) && (amounts[neighbor] ?? 0) >= total) return [];
+      if (!isItem(neighbor)) continue;
+      found.push(neighbor);
+      sum += amounts[neighbor] ?? 0;
+    }
+    return isSum() ? found : [];
+  };
+  const places = [...rows.keys()].filter((row) => (amounts[row] ?? 0) > 0);
+  const canBeTotal = (row: number) => isItem(row) && !rows[row]?.hasNumbers && !parts.has(row);
+  const findBelow = (order: readonly number[], least = 2) => {
+    for (const row of order) {
+      if (isItem(row) && !canBeTotal(row)) continue;
+      const found = partsOf(row, [...rows.keys()].slice(0, row).reverse(), false, least);
+      if (found.length === 0) continue;
+      for (const part of found) parts.add(part);
+      if (isItem(row)) totals.set(row, false);
+      else fitsOther = true;
+    }
+  };
+  const findHeadings = (order: readonly number[], least = 2) => {
+    for (const row of order) {
+      const found = canBeTotal(row) ? partsOf(row, [...rows.keys()].slice(row + 1), true, least) : [];
+      for (const part of found) parts.add(part);
+      if (found.length > 0) totals.set(row, !canBeSumName(rows[row]?.item.d ?? ''));
+    }
+  };
+  // The total of everything above it is clearer than those of a few rows. But with sections, it only fits after theirs are known.
+  findBelow(places.toReversed());
+  findBelow(places);
+  const known = totals.size;
+  findHeadings(places);
+  // A section can contain others.
+  findHeadings(places.toReversed());
+  // Two neighbors often have the same amount. But if other sections have totals, one of them is the total of a section with one item.
+  if (totals.size > known) findHeadings(places, 1);
+  findBelow(places);
+  if (parts.size > 0) {
+    findBelow(places, 1);
+    findBelow(places);
+  }
+  return { totals, fitsOther };
+}
+
 /** Totals contain a discount as a negative amount, even if it was copied without a minus sign. */
 export function signedAmount(item: EstimateItem): number {
   const amount = estimateLineAmount(item) ?? 0;
@@ -73,17 +149,43 @@ export function signedAmount(item: EstimateItem): number {
 }
 
 /** Returns the first item that has the sum of the items directly above it, so that these are counted twice. */
-export function findSumOfRowsAbove(items: readonly EstimateItem[]): EstimateItem | undefined {
-  return items.find((item, row) => {
-    const amount = signedAmount(item);
-    let sum = 0;
-    return items
-      .slice(0, row)
-      .reverse()
-      .some((other, distance) => {
-        sum += signedAmount(other);
-        // Two items in a row often cost the same.
-        return amount !== 0 && amount === sum && (distance > 0 || canBeSumName(item.d));
-      });
+export const findSumOfRowsAbove = (items: readonly EstimateItem[]): EstimateItem | undefined =>
+  items.find((item, row) => isSumOf(item, items.slice(0, row).reverse()));
+
+/**
+ * Returns which pasted rows can be the totals of others, so that these are counted twice. Totals can also have a quantity, such as "1 lot",
+ * or belong to a single item.
+ */
+export function findSums(rows: readonly { item: EstimateItem; isPasted: boolean }[]): number[] {
+  const amounts = rows.map(({ item }) => signedAmount(item));
+  const sumOf = (places: readonly number[]) => places.reduce((all, row) => all + (amounts[row] ?? 0), 0);
+  const pasted = rows.flatMap(({ isPasted }, row) => (isPasted ? row : []));
+  const sum = sumOf(pasted);
+  const sums = pasted.filter((row, index) => {
+    const item = rows[row]?.item;
+    const amount = amounts[row] ?? 0;
+    if (!item || amount <= 0) return false;
+    // Below a name, a total that was left out ends the section.
+    const end = rows.findIndex((other, place) => place > row && !other.isPasted && amounts[place] !== 0);
+    const below = pasted.slice(index + 1).filter((other) => end < 0 || other < end);
+    const above = pasted.slice(0, index).reverse();
+    const itemsAt = (places: readonly number[]) => places.flatMap((place) => rows[place]?.item ?? []);
+    // Two of many items often cost the same.
+    const isRepeated = !item.q && amount * 3 >= sum && above.length > 0 && sumOf(above.slice(0, 1)) === amount;
+    const isSumOfAll = pasted.length > 2 && [1, 1.1].some((rate) => Math.abs((sum - amount) * rate - amount) <= 1);
+    return isRepeated || isSumOfAll || isSumOf(item, itemsAt(above)) || isSumOf(item, itemsAt(below));
+  });
+  // Small items often cost as much as others by chance.
+  return sumOf(sums) >= sum / 10 ? sums : [];
+}
+
+/** Returns whether the item has the sum of the first ones of its neighbors. */
+function isSumOf(item: EstimateItem, neighbors: readonly EstimateItem[]): boolean {
+  const amount = signedAmount(item);
+  let sum = 0;
+  return neighbors.some((other, distance) => {
+    sum += signedAmount(other);
+    // Two items in a row often cost the same.
+    return amount !== 0 && amount === sum && (distance > 0 || canBeSumName(item.d));
   });
 }
