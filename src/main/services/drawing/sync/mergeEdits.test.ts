@@ -80,6 +80,7 @@ const dimension = (id: string, kind = 'length', planId = 'plan') => ({
   type: 'group',
   sornMeasure: { kind, planId },
 });
+const comment = { id: 'comment', type: 'group', sornTool: 'review-pin', sornPlanId: 'plan' };
 const dateOf = (scale: number) => new Date(scale).toISOString();
 const scaleOf = (scale: number) => ({ mmPerPx: scale, calibratedAt: dateOf(scale) });
 const planOf = (id: string, scale: number, image = id) => ({
@@ -121,6 +122,16 @@ test.each<[string, [Content, Content, Content], string[] | null]>([
     'a dimension and a sofa on its plan',
     [{ objects: [floor(1)] }, { objects: [floor(1), sofa] }, { objects: [floor(1), dimension('a')] }],
     ['floor', 'sofa', 'a'],
+  ],
+  [
+    'a comment and a plan that was enlarged',
+    [{ objects: [floor(1)] }, { objects: [floor(2)] }, { objects: [floor(1), comment] }],
+    null,
+  ],
+  [
+    'a comment and a new scale of its plan',
+    [{ objects: [planOf('plan', 10)] }, { objects: [planOf('plan', 5)] }, { objects: [planOf('plan', 10), comment] }],
+    ['plan', 'comment'],
   ],
   [
     'new furniture of both on a page from an earlier version, to whose plan both have added the same scale',

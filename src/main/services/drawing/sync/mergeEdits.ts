@@ -99,6 +99,7 @@ async function mergedPage(page: ServerPage, id: string, versions: EditedVersions
   const content = mergeFields(...pages);
   const fields = { ...content, measure: mergedMeasure(content, pages) };
   if (hasOutdatedMeasures(fields, pages)) throw conflict('measure');
+  if (hasMisplacedMarks(fields, pages)) throw conflict('plan');
   const merged = withFreeMarkNumbers(fields, { base, theirs: page.body, highestNumber });
   const options = { pageSetup: versions.server.manifest.pageSetup, requireSchemaVersion: true };
   const body = id === DRAWING_MASTER_PAGE_ID ? normalizeMasterPage(merged, options) : normalizePage(merged, options);
@@ -122,14 +123,33 @@ function hasOutdatedMeasures(merged: LooseRecord, [base, ...edited]: Versions): 
   );
 }
 
+/** Returns whether one person has added a comment or a tinted area to a plan that the other one has moved or resized. */
+function hasMisplacedMarks(merged: LooseRecord, [base, ...edited]: Versions): boolean {
+  const earlierIds = new Set(objectsOn(base).map(({ id }) => id));
+  const placeOf = (item: LooseRecord | undefined) => PLACE_FIELDS.map((field) => item?.[field]);
+  const placesOn = (page: LooseRecord, planId: unknown) => planOn(page, planId).map(placeOf);
+  return edited.some((page) =>
+    objectsOn(page).some(({ id, sornPlanId }) => {
+      const isAdded = sornPlanId && !earlierIds.has(id);
+      return isAdded && !isSameValue(placesOn(page, sornPlanId), placesOn(merged, sornPlanId));
+    }),
+  );
+}
+
+const PLACE_FIELDS = ['left', 'top', 'width', 'height', 'scaleX', 'scaleY', 'angle', 'flipX', 'flipY'];
+
+/** Returns the plan with this id, and before it the group that contains it, which others can move or resize. */
+function planOn(page: LooseRecord, planId: unknown): [outer: LooseRecord | undefined, image: LooseRecord | undefined] {
+  const isPlan = ({ id }: LooseRecord) => planId && id === planId;
+  const outer = objectsOn(page).find((item) => withMembers(item).some(isPlan));
+  return [outer, outer && withMembers(outer).find(isPlan)];
+}
+
 /** Returns everything on the page that the place and the text of a measure depend on. */
 function scaleFor({ sornMeasure }: LooseRecord, page: LooseRecord): unknown {
   const { kind, planId } = recordOf(sornMeasure);
-  const isPlan = ({ id }: LooseRecord) => planId && id === planId;
-  // The plan can be part of a group, which others can move or resize.
-  const plan = objectsOn(page).find((item) => withMembers(item).some(isPlan));
+  const [plan, image] = planOn(page, planId);
   if (kind === 'count' || kind === 'legend') return plan;
-  const image = plan && withMembers(plan).find(isPlan);
   if (!image?.sornPlanScale) return [plan, page.measure];
   // If the scale of a plan is corrected, its copies get the same one.
   const copies = imagesOn(page).filter(({ sornDrawingMediaId: id }) => id && id === image.sornDrawingMediaId);

@@ -68,6 +68,8 @@ export interface MarkupFields {
   sornTableUnsupported?: boolean;
   sornDrawingMediaId?: string;
   sornPlanScale?: PlanScale | undefined;
+  /** The id of the image on which a mark is, or null if there is none. See `linkMarks`. */
+  sornPlanId?: string | null | undefined;
   /** The outline of an image. See `clipPathOf`. */
   sornImageMask?: string;
   /** A person or vehicle. Its picture is drawn from these three fields. */
@@ -119,6 +121,7 @@ const STORED_FIELDS: readonly (keyof MarkupFields)[] = [
   'sornTableUnsupported',
   'sornDrawingMediaId',
   'sornPlanScale',
+  'sornPlanId',
   'sornImageMask',
   'stampType',
   'sornStampFacing',

@@ -186,7 +186,7 @@ export function hasScaleOfOther(objects: readonly FabricObject[], points: readon
 }
 
 /** Returns the images below most of the points, from the lowest to the topmost one. */
-function imagesBelow(objects: readonly FabricObject[], points: readonly XY[]): FabricImage[] {
+export function imagesBelow(objects: readonly FabricObject[], points: readonly XY[]): FabricImage[] {
   const sum = points.reduce<Point>((total, point) => total.add(new Point(point)), new Point(0, 0));
   const tested = [...points, sum.scalarDivide(points.length)];
   return imagesIn(objects).filter(

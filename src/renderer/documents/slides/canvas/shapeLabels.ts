@@ -1,11 +1,12 @@
 /**
  * Texts that were typed into a shape are separate objects in front of it. They are moved and rotated with the shape. The
- * same applies to the texts, arrowheads and other parts of imported shapes, and to the measures on a plan. Otherwise, these
- * would show lengths beside their walls.
+ * same applies to the texts, arrowheads and other parts of imported shapes, and to the measures and marks on a plan. Otherwise,
+ * these would show lengths beside their walls, and comments on the wrong room.
  */
 import { type Canvas, FabricImage, type FabricObject, FabricText, Group, Path, Point, type TMat2D, util } from 'fabric';
 import { isLocked } from './controls.ts';
 import { newObjectId } from './markupObject.ts';
+import { fixedPointOf } from './planMarks.ts';
 import { imagesIn } from './planScale.ts';
 
 /** The transform matrices of a label and its shape. */
@@ -20,11 +21,9 @@ export function createShapeLabels(canvas: Canvas, ownObjects: () => FabricObject
 
   function labelsWithShape(): [label: FabricObject, shape: FabricObject][] {
     const objects = ownObjects();
-    // A plan can be part of a group.
-    const shapes = new Map([...imagesIn(objects), ...objects].map((object) => [object.id, object]));
+    const shapeOf = shapesAmong(objects);
     return objects.flatMap((label) => {
-      const shapeId = label.sornLabelOf ?? label.sornMeasure?.planId;
-      const shape = shapeId && shapes.get(shapeId);
+      const shape = shapeOf(label);
       return shape ? [[label, shape] as [FabricObject, FabricObject]] : [];
     });
   }
@@ -54,7 +53,7 @@ export function createShapeLabels(canvas: Canvas, ownObjects: () => FabricObject
     const selected = new Set(canvas.getActiveObjects());
     for (const [label, shape] of labelsWithShape()) {
       const before = placements.get(label);
-      if (!before || label.sornMeasure || !selected.has(label) || selected.has(shape) || isLocked(shape)) continue;
+      if (!before || !label.sornLabelOf || !selected.has(label) || selected.has(shape) || isLocked(shape)) continue;
       const [, , , , x, y] = matrixWithShape(label, shape, before);
       const center = label.getCenterPoint().subtract(new Point(x, y)).add(shape.getCenterPoint());
       shape.setPositionByOrigin(center, 'center', 'center');
@@ -77,17 +76,27 @@ export function createShapeLabels(canvas: Canvas, ownObjects: () => FabricObject
   };
 }
 
+/** Returns a function that finds the shape or plan with which an object is moved, if it is among these objects. */
+export function shapesAmong(objects: readonly FabricObject[]): (label: FabricObject) => FabricObject | undefined {
+  // A plan can be part of a group.
+  const shapes = new Map([...imagesIn(objects), ...objects].map((object) => [object.id, object]));
+  return ({ sornLabelOf, sornMeasure, sornPlanId }) => {
+    const shapeId = sornLabelOf ?? sornMeasure?.planId ?? sornPlanId;
+    return shapeId ? shapes.get(shapeId) : undefined;
+  };
+}
+
 /**
- * Includes the size of an image, so that its frame also fits after the image was cropped. Measures stay at the same pixels
- * of the file instead.
+ * Includes the size of an image, so that its frame also fits after the image was cropped. Measures and marks stay at the same
+ * pixels of the file instead.
  */
 function matrixOfShape(shape: FabricObject, label: FabricObject): TMat2D {
   const matrix = shape.calcTransformMatrix();
   if (!(shape instanceof FabricImage)) return matrix;
   const { width, height, cropX, cropY } = shape;
-  const part: TMat2D = label.sornMeasure
-    ? [1, 0, 0, 1, -cropX - width / 2, -cropY - height / 2]
-    : [width, 0, 0, height, 0, 0];
+  const part: TMat2D = label.sornLabelOf
+    ? [width, 0, 0, height, 0, 0]
+    : [1, 0, 0, 1, -cropX - width / 2, -cropY - height / 2];
   return util.multiplyTransformMatrices(matrix, part);
 }
 
@@ -102,6 +111,11 @@ function matrixWithShape(label: FabricObject, shape: FabricObject, before: Place
     return util.multiplyTransformMatrices(change, before.label);
   }
   const change = util.multiplyTransformMatrices(matrixOfShape(shape, label), util.invertTransform(before.shape));
+  const point = fixedPointOf(label)?.transform(before.label);
+  if (point) {
+    const { x, y } = point.transform(change).subtract(point);
+    return util.multiplyTransformMatrices([1, 0, 0, 1, x, y], before.label);
+  }
   const matrix = util.multiplyTransformMatrices(change, before.label);
   if (!(label instanceof FabricText) || shape instanceof FabricText) return matrix;
   const [a, b, c, d] = util.multiplyTransformMatrices(rotationOf(change), before.label);

@@ -32,6 +32,7 @@ import { createHistory, type History } from './history.ts';
 import { attachHitTest } from './hitTest.ts';
 import { newObjectId } from './markupObject.ts';
 import { drawPicture } from './pageObjects.ts';
+import { linkMarks } from './planMarks.ts';
 import {
   hasScaleOfOther,
   imagesIn,
@@ -253,6 +254,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (isSwapping) return;
     changeCount += 1;
     const resized = labels.follow();
+    linkMarks(ownObjects(), canvas.getActiveObjects());
     followPlan();
     for (const [measure, growth] of resized) {
       // Their texts keep their size.
@@ -270,6 +272,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   function commitArrived(arrived: readonly FabricObject[], startedAt: number, { key = '' } = {}): void {
     changeCount += 1;
     const isPlanLinked = linkOtherPlan();
+    linkMarks(ownObjects(), arrived);
     const before = stateOf().objects;
     refreshLegend();
     const texts = stateOf().objects;
@@ -394,7 +397,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const wasActive = canvas.getActiveObject() === old;
     const index = canvas.getObjects().indexOf(old);
     if (index < 0) return;
-    next.set({ id: old.id, sornLocked: old.sornLocked, visible: old.visible, opacity: old.opacity });
+    const { id, sornLocked, sornPlanId, visible, opacity } = old;
+    next.set({ id, sornLocked, sornPlanId, visible, opacity });
     canvas.remove(old);
     canvas.insertAt(index, next);
     applyAccess(next);
@@ -480,12 +484,13 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   }
 
   /**
-   * Earlier versions of the program did not store on which image the scale was set, and on which plan the measures are. Call it
-   * when all images have loaded.
+   * Earlier versions of the program did not store on which image the scale was set, and on which plan the measures and marks
+   * are. Call it when all images have loaded.
    */
   function linkEarlierObjects(): void {
     if (!page) return;
     const objects = ownObjects();
+    linkMarks(objects);
     const images = imagesIn(objects);
     const [plan] = images;
     if (plan && images.length === 1 && !plan.sornPlanScale && isUnderlay(plan, page)) {

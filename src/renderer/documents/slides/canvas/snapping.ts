@@ -3,7 +3,7 @@
  * objects rotate in steps.
  */
 import type { Canvas, FabricObject, TBBox, TMat2D } from 'fabric';
-import { movesWith } from './shapeLabels.ts';
+import { movesWith, shapesAmong } from './shapeLabels.ts';
 
 export interface SnapGuide {
   axis: 'x' | 'y';
@@ -32,9 +32,11 @@ export function attachSnapping(canvas: Canvas, page: () => { width: number; heig
   canvas.on('before:transform', ({ transform }) => {
     candidates = null;
     const moving = new Set<FabricObject>([transform.target, ...canvas.getActiveObjects()]);
+    const shapeOf = shapesAmong([...moving]);
     const others = canvas
       .getObjects()
-      .filter((object) => !moving.has(object) && object.visible && !object.sornDraft && !movesWith(object, moving));
+      .filter((object) => !moving.has(object) && object.visible && !object.sornDraft)
+      .filter((object) => !movesWith(object, moving) && !shapeOf(object));
     if (others.length > MOST_TARGETS) return;
     const { width, height } = page();
     const boxes = [{ left: 0, top: 0, width, height }, ...others.map((object) => object.getBoundingRect())];

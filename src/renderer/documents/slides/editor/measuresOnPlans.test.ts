@@ -1,10 +1,13 @@
 // @vitest-environment jsdom
-import { FabricImage, type FabricObject, FabricText, type XY } from 'fabric';
+import { FabricImage, type FabricObject, FabricText, Point, type XY } from 'fabric';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { createSlideCanvas } from '../canvas/slideCanvas.ts';
+import { createBubble } from '../objects/bubble.ts';
 import { createMeasure, measurePointsOnCanvas } from '../objects/measures.ts';
+import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
+import { createRegion, createShape, rectanglePoints } from '../objects/shapes.ts';
 import { copiedObjects } from './clipboard.ts';
 import { createObjectCommands } from './objectCommands.ts';
 import { changeLook } from './selectionRecord.ts';
@@ -299,4 +302,103 @@ test.each<[string, (floors: Floors) => unknown, string[]]>([
   while (surface.canUndo()) await surface.undo();
   while (surface.canRedo()) await surface.redo();
   if (isSamePage) expect(walls(), 'after all steps were undone and redone').toEqual(expected);
+});
+
+/** Adds a comment, a callout and a tinted room to the first plan, and a shape that is not a mark. */
+async function openMarkedFloors() {
+  const floors = await openFloors();
+  const { surface } = floors;
+  const corner = { x: 100, y: 100 };
+  const look = { color: '#E5484D', scale: 1 };
+  const area = createRegion([rectanglePoints({ x: 80, y: 80 }, { x: 120, y: 120 })], look.color, 1);
+  const box = { left: 80, top: 80, width: 40, height: 40 };
+  const shape = { color: look.color, strokeWidth: 2, opacity: 1, fill: 'outline', dash: 'solid' } as const;
+  const marks: Record<string, FabricObject> = {
+    pin: createPin(corner, newReviewMark(1, ''), look.color, 1),
+    callout: createBubble({ ...look, text: '', center: { x: 200, y: 300 }, anchor: corner }),
+    area,
+    shape: createShape('rect', box, shape),
+  };
+  for (const [id, mark] of Object.entries(marks)) surface.add(mark.set({ id }));
+  surface.commit();
+  /** Returns the places that the marks point to, and the width of the area. */
+  const places = () => {
+    const at = (id: string) => {
+      const mark = floors.find(id);
+      const point = new Point(mark.sornCalloutAnchor ?? { x: 0, y: 0 }).transform(mark.calcTransformMatrix());
+      return `${Math.round(point.x)},${Math.round(point.y)}`;
+    };
+    const width = Math.round(floors.find('area').getScaledWidth() / 10) * 10;
+    return [...Object.keys(marks).map(at), width].join(' ');
+  };
+  return { ...floors, places };
+}
+
+type MarkedFloors = Awaited<ReturnType<typeof openMarkedFloors>>;
+
+test.each<[string, (floors: MarkedFloors) => unknown, string]>([
+  [
+    'its plan is moved',
+    (floors) => {
+      floors.select('first');
+      floors.change({ top: 300 });
+    },
+    '100,200 100,200 100,200 100,100 40',
+  ],
+  [
+    'its plan is enlarged',
+    (floors) => {
+      floors.select('first');
+      floors.change({ scaleX: 2, scaleY: 2 });
+    },
+    '0,0 0,0 0,0 100,100 80',
+  ],
+  [
+    'its plan is moved in a group',
+    (floors) => {
+      group(floors, 'first', 'title');
+      floors.commands.nudge(0, 100);
+    },
+    '100,200 100,200 100,200 100,100 40',
+  ],
+  [
+    'it was dragged to another plan before',
+    (floors) => {
+      floors.select('pin');
+      floors.change({ left: 600 });
+      floors.select('first');
+      floors.change({ top: 300 });
+      floors.select('second');
+      floors.change({ top: 250 });
+    },
+    '600,150 100,200 100,200 100,100 40',
+  ],
+  [
+    'another plan was moved over it and away again',
+    (floors) => {
+      floors.select('second');
+      floors.change({ left: 200 });
+      floors.change({ left: 700 });
+    },
+    '100,100 100,100 100,100 100,100 40',
+  ],
+  [
+    'the page was stored by an earlier version, which did not link marks to plans',
+    async (floors) => {
+      const { surface } = floors;
+      const own = surface.storedObjects().map(({ sornPlanId: _plan, ...object }) => object);
+      await surface.show({ ...PAGE, own });
+      floors.select('first');
+      floors.change({ top: 300 });
+    },
+    '100,200 100,200 100,200 100,100 40',
+  ],
+])('a mark stays at its place of the plan if %s', async (_case, change, expected) => {
+  const floors = await openMarkedFloors();
+  const { surface, places } = floors;
+  await change(floors);
+  expect(places()).toBe(expected);
+  await surface.undo();
+  await surface.redo();
+  expect(places(), 'after undo and redo').toBe(expected);
 });
