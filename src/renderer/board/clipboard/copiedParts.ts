@@ -28,9 +28,24 @@ export function copiedParts(html: string): CopiedPart[] {
       return { element, part: { kind: 'image', isInTable } };
     });
     const tables = all.filter(({ element }) => !images.some((image) => element.contains(image.element)));
-    return [...images, ...tables].sort((one, other) =>
-      one.element.compareDocumentPosition(other.element) & Node.DOCUMENT_POSITION_PRECEDING ? 1 : -1,
-    );
+    return inDocumentOrder([...images, ...tables]);
+  });
+}
+
+/** Stands for a photo in the text of a cell. */
+export const PHOTO_MARK = '\uFFFC';
+
+/** Like `copiedParts`, but keeps tables with photos whole. */
+export function partsWithMarkedPhotos(html: string): CopiedPart[] {
+  return splitAt(html.replaceAll(PHOTO_MARK, ''), (body) => {
+    const tables = readTables(body);
+    const images = findEmbeddedIn(body).flatMap(({ element }): Separator[] => {
+      if (!tables.some((table) => table.element.contains(element)))
+        return [{ element, part: { kind: 'image', isInTable: false } }];
+      element.replaceWith(PHOTO_MARK);
+      return [];
+    });
+    return inDocumentOrder([...images, ...readTables(body)]);
   });
 }
 
@@ -41,6 +56,12 @@ export function textsAndTables(html: string): Exclude<CopiedPart, { kind: 'image
     return readTables(body);
   });
   return parts.filter((part) => part.kind !== 'image');
+}
+
+function inDocumentOrder(separators: readonly Separator[]): Separator[] {
+  return separators.toSorted((one, other) =>
+    one.element.compareDocumentPosition(other.element) & Node.DOCUMENT_POSITION_PRECEDING ? 1 : -1,
+  );
 }
 
 function readTables(body: HTMLElement): Separator[] {

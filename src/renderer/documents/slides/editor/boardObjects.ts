@@ -166,7 +166,7 @@ function itemObjects(node: BoardNode, place: ItemPlace): FabricObject[] {
   // The background of an enlarged text grows with it.
   const background = (words && node.type !== 'shapeNode' && unionOf([box, boxOf(words)])) || box;
   const objects = table
-    ? [createTableObject(table, { width: box.width / scale })]
+    ? [createTableObject(table, { width: box.width / scale, height: box.height / scale })]
     : shapeObjects(node, background, scale);
   if (table)
     objects[0]?.set({ originX: 'left', originY: 'top', left: box.x, top: box.y, scaleX: scale, scaleY: scale });

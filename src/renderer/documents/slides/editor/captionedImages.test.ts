@@ -1,5 +1,7 @@
 // @vitest-environment jsdom
 import { beforeAll, expect, test } from 'vitest';
+import type { Rect as Box } from '../../../../shared/board/geometry/rects.ts';
+import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import { captionedImages } from './captionedImages.ts';
 
 // Node.js does not have this function yet.
@@ -52,11 +54,49 @@ test('places everything below each other if texts could belong to either photo',
   expect(scene?.items.map(({ x, y }) => [x, y])).toEqual([0, 56, 320, 376, 640].map((y) => [0, y]));
 });
 
+test('places the photos of a material table on their cells, and the heading above it', async () => {
+  const row = (name: string, words = '') => `<tr><td>${photo(name)}${words}</td><td>${name}</td><td>12,000</td></tr>`;
+  const rows = `<tr><th>Photo</th><th>Name</th><th>Price</th></tr>${row('oak')}${row('ash', '<br>Sample')}`;
+  const copied = captionedImages(
+    `<h1>Floors</h1><table>${rows}</table><p>Below</p><table><tr><td>${photo('room')}</td></tr></table>`,
+  );
+  const items = copied?.scene.items ?? [];
+  const boxOf = (id: string) => items.find((item) => item.id === id) ?? { x: 0, y: 0, width: 0, height: 0 };
+  const order = ['text_0', 'table_1', 'image_0', 'image_1', 'text_4', 'image_2'];
+  expect(items.map(({ id }) => id)).toEqual(order);
+  const [table, oak, ash] = ['table_1', 'image_0', 'image_1'].map(boxOf) as [Box, Box, Box];
+  const model = items[1]?.node.data.table as TableModel;
+  expect(model.cells.map((cell) => cell?.text)).toEqual([
+    'Photo',
+    'Name',
+    'Price',
+    '',
+    'oak',
+    '12,000',
+    'Sample',
+    'ash',
+    '12,000',
+  ]);
+  const [title = 0, first = 0, second = 0] = model.rowHeights;
+  const tops = [table.y + title, table.y + title + first, table.y + title + first + second];
+  for (const [index, { x, y, width, height }] of [oak, ash].entries()) {
+    expect(y).toBeGreaterThan(tops[index] ?? Infinity);
+    expect(y + height).toBeLessThan(tops[index + 1] ?? 0);
+    expect([x > table.x, x + width < table.x + table.width]).toEqual([true, true]);
+  }
+  const files = await copied?.readImagesById();
+  expect([...(files ?? [])].map(([id, { name }]) => [id, name])).toEqual([
+    ['image_0', 'oak.png'],
+    ['image_1', 'ash.png'],
+    ['image_2', 'room.png'],
+  ]);
+});
+
 test.each([
   ['one text', `<p>Oak</p>${photo('oak')}${photo('ash')}`],
   ['a long text', `<p>Oak</p>${photo('oak')}<p>${'Ash '.repeat(100)}</p>`],
   ['a long table', `<p>Oak</p>${photo('oak')}${TABLE.replace(/<tr.*tr>/, (row) => row.repeat(30))}`],
-  ['a table that contains one', `<p>Oak</p>${photo('oak')}<p>Ash</p>${TABLE.replace('12', photo('ash'))}`],
+  ['a long text and in a table', `<p>${'Ash '.repeat(100)}</p>${TABLE.replace('12', photo('ash'))}`],
 ])('leaves photos with %s to the usual paste', (_case, html) => {
   expect(captionedImages(html)).toBeNull();
 });

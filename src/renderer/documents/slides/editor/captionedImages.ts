@@ -3,12 +3,13 @@ import type { BoardNode, Point } from '../../../../shared/board/model.ts';
 import { newTableSize } from '../../../../shared/board/table/tableModel.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { createScene } from '../../../board/canvas/scene.ts';
-import { type CopiedPart, copiedParts } from '../../../board/clipboard/copiedParts.ts';
+import { type CopiedPart, copiedParts, partsWithMarkedPhotos } from '../../../board/clipboard/copiedParts.ts';
 import { readFullImages } from '../../../board/clipboard/readTransfer.ts';
 import { plainTextOf } from '../../../board/text/sanitizeBoardHtml.ts';
 import { sizeOfNewText } from '../../../board/text/sizeOfNewText.ts';
 import type { CopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
 import { createTableObject } from '../objects/table.ts';
+import { tableWithRoom } from './photosInCells.ts';
 
 /** In board units, like everything that is copied from boards. */
 const IMAGE = { width: 320, height: 240 };
@@ -24,26 +25,62 @@ const TITLE = /<\/h[1-6]>(?:\s|<[^>]*>)*$/i;
 
 type Caption = Exclude<CopiedPart, { kind: 'image' }>;
 
-/** Returns null unless photos separate several texts and tables that are small enough. */
+/** Returns null unless photos are in tables, or separate several texts and tables that are small enough. */
 export function captionedImages(html: string): Omit<CopiedFromBoard, 'readHtml'> | null {
   const parts = copiedParts(html);
-  // Photos in the cells of a table would take it apart.
-  if (parts.some((part) => part.kind === 'image' && part.isInTable)) return null;
-  const captions = parts.filter((part) => part.kind !== 'image');
-  const around = captionsAroundImages(parts);
-  if (around.filter(({ length }) => length > 0).length < 2 || !captions.every(isSmall)) return null;
+  const isInTable = parts.some((part) => part.kind === 'image' && part.isInTable);
+  const nodes = isInTable ? photosOnTables(partsWithMarkedPhotos(html)) : besideCaptions(parts, html);
+  if (!nodes) return null;
   const images = readFullImages(html);
   const readImages = async () => [...(await images)];
-  const text = captions.map(({ textHtml }) => plainTextOf(textHtml)).join('\n');
+  const text = parts.flatMap((part) => (part.kind === 'image' ? [] : plainTextOf(part.textHtml))).join('\n');
   return {
     ...{ text, strokes: [], cards: [], hasImages: true, isPlain: false, boardId: '' as ProjectId },
-    scene: createScene(arranged(around, TITLE.test(html.slice(0, html.search(/<img/i))))),
+    scene: createScene(nodes),
     readImages,
     readImagesById: async () => new Map((await images).map((file, index) => [idOf(index), file])),
   };
 }
 
 const idOf = (index: number) => `image_${index}`;
+
+function besideCaptions(parts: readonly CopiedPart[], html: string): BoardNode[] | null {
+  const around = captionsAroundImages(parts);
+  if (around.filter(({ length }) => length > 0).length < 2 || !around.flat().every(isSmall)) return null;
+  return arranged(around, TITLE.test(html.slice(0, html.search(/<img/i))));
+}
+
+/**
+ * Places everything below each other, and the photos of a table on its cells, because cells only contain text. Returns null
+ * if there is too much of it.
+ */
+function photosOnTables(copied: readonly CopiedPart[]): BoardNode[] | null {
+  const isTooLarge = (part: CopiedPart) => (part.kind === 'table' ? !part.table.isWhole : isLongText(part));
+  if (copied.some(isTooLarge)) return null;
+  const parts = copied.map((part) => (part.kind === 'table' ? { ...part, ...tableWithRoom(part.table.table) } : part));
+  const textWidth = Math.max(...parts.map((part) => (part.kind === 'table' ? part.size.width : IMAGE.width)));
+  const nodes: BoardNode[] = [];
+  let [count, top] = [0, 0];
+  for (const part of parts) {
+    const position = { x: 0, y: top };
+    const id = `${part.kind}_${nodes.length}`;
+    if (part.kind === 'image') {
+      nodes.push(imageNode(idOf(count++), position));
+      top += IMAGE.height + GAP;
+    } else if (part.kind === 'text') {
+      const data = { textHtml: part.textHtml, textStyle: { textAlign: 'left' } };
+      const node = { id, type: 'textNode', position, style: { width: textWidth, height: LINE }, data };
+      nodes.push(node);
+      top += sizeOfNewText(node).height + GAP;
+    } else {
+      nodes.push({ id, type: 'tableNode', position, style: part.size, data: { table: part.table } });
+      for (const { x, y, ...size } of part.photos)
+        nodes.push({ ...imageNode(idOf(count++), { x, y: top + y }), style: size });
+      top += part.size.height + GAP;
+    }
+  }
+  return nodes;
+}
 
 /** Returns what is before, between and after the photos. So there is one more entry than there are photos. */
 function captionsAroundImages(parts: readonly CopiedPart[]): Caption[][] {
@@ -55,8 +92,12 @@ function captionsAroundImages(parts: readonly CopiedPart[]): Caption[][] {
   return around;
 }
 
+function isLongText(part: CopiedPart): boolean {
+  return part.kind === 'text' && plainTextOf(part.textHtml).length > MAX_CAPTION_LENGTH;
+}
+
 function isSmall(caption: Caption): boolean {
-  if (caption.kind === 'text') return plainTextOf(caption.textHtml).length <= MAX_CAPTION_LENGTH;
+  if (caption.kind === 'text') return !isLongText(caption);
   const { width, height } = newTableSize(caption.table.table);
   return caption.table.isWhole && width <= MAX_TABLE.width && height <= MAX_TABLE.height;
 }
