@@ -43,7 +43,7 @@ export const isSumName = (name: string): boolean =>
  * "기계" have the same ending.
  */
 export const canBeSumName = (name: string): boolean =>
-  isSumName(name) || /^(?:총|최종|total)|(?:(?<![설기시])계|총액|금액|total)$/.test(lettersOf(name));
+  isSumName(name) || /^(?:총|최종|total)|(?:(?<![설기시])계|총액|금액|total)$/.test(lettersOf(withoutVatRemarks(name)));
 
 /** Returns whether this is certainly a total, for example "목공사 소계". "계약금액" can also be an item of a payment plan. */
 export const isTotalName = (name: string): boolean => /^계$|(?:[소합총]계|total)$/.test(lettersOf(name));

@@ -3,7 +3,7 @@
  * name. The dialog lists them, because an item can have the same amount by chance.
  */
 import { canBeSumName, canBeTaxName, isDiscountName, isSumName } from '../../../../../../shared/office/itemNames.ts';
-import { includesVat } from '../../../../../../shared/office/vatRemarks.ts';
+import { includesVat, withoutVatRemarks } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
 
@@ -19,13 +19,15 @@ export function canBeTotalName(text: string): boolean {
   // For example "합계금액 (공급가액+세액): 일금 삼백만원정".
   const [title = ''] = text.split(/[:：]/);
   const name = title.replace(/\([^()]*\)/g, '').trim() || title;
-  const isTotal = isSumName(name) || (canBeSumName(name) && /(?:(?<!단)계|액|가|total)[^\p{L}]*$/iu.test(name));
+  const isTotal =
+    isSumName(name) || (canBeSumName(name) && /(?:(?<!단)계|액|가|total)[^\p{L}]*$/iu.test(withoutVatRemarks(name)));
   return isTotal && !isDiscountName(name) && (!canBeTaxName(name) || includesVat(name));
 }
 
 /** For example "목공사 계", "Kitchen total" and "최종 견적가", but not "최종 청소" and "1단계". */
 const isTotalName = (name: string): boolean =>
-  canBeTotalName(name) && /(?:[합소총]\s*계|\s계|총액|total)[^\p{L}]*$|^(?:총|최종).*(?:가|액|계)$/iu.test(name.trim());
+  canBeTotalName(name) &&
+  /(?:[합소총]\s*계|\s계|총액|total)[^\p{L}]*$|^(?:총|최종).*(?:가|액|계)$/iu.test(withoutVatRemarks(name).trim());
 
 /** Returns the rows that are totals, and whether each is the name of the section below it. */
 export function findTotals(rows: readonly Row[], rounding: number): ReadonlyMap<number, boolean> {
@@ -89,17 +91,16 @@ function findTotalsOfLumpSums(
   const parts = new Set<number>();
   const amounts = rows.map(({ item }) => signedAmount(item));
   const isItem = (row: number) => rows[row]?.isItem === true && !totals.has(row);
-  /** `least` is the number of rows that a total must contain. */
-  const partsOf = (row: number, neighbors: readonly number[], isHeading: boolean, least: number): number[] => {
+  /** Returns the rows that the total contains, at least `least`. `endsAnywhere` tells whether more items of other sections can follow them. */
+  const partsOf = (row: number, neighbors: readonly number[], endsAnywhere: boolean, least: number): number[] => {
     const total = amounts[row] ?? 0;
     const found: number[] = [];
     let sum = 0;
     const isSum = () => found.length >= least && [sum, sum * 1.1].some((other) => Math.abs(other - total) <= rounding);
     for (const neighbor of neighbors) {
-      // A section ends at another total or title. Below a heading, other items without a section can follow.
-      if ((isHeading || !isItem(neighbor)) && isSum()) return found;
-      // This total contains the heading, too.
-      if (isHeading && !isItem(neighbor) && (amounts[neighbor] ?? 0) >= total) return [];
+      if ((endsAnywhere || !isItem(neighbor)) && isSum()) return found;
+      // This is the total of more than the section.
+      if (endsAnywhere && !isItem(neighbor) && (amounts[neighbor] ?? 0) >= total) return [];
       if (!isItem(neighbor)) continue;
       found.push(neighbor);
       sum += amounts[neighbor] ?? 0;
@@ -108,10 +109,10 @@ function findTotalsOfLumpSums(
   };
   const places = [...rows.keys()].filter((row) => (amounts[row] ?? 0) > 0);
   const canBeTotal = (row: number) => isItem(row) && !rows[row]?.hasNumbers && !parts.has(row);
-  const findBelow = (order: readonly number[], least = 2) => {
+  const findBelow = (order: readonly number[], least = 2, endsAnywhere = false) => {
     for (const row of order) {
       if (isItem(row) && !canBeTotal(row)) continue;
-      const found = partsOf(row, [...rows.keys()].slice(0, row).reverse(), false, least);
+      const found = partsOf(row, [...rows.keys()].slice(0, row).reverse(), endsAnywhere, least);
       if (found.length === 0) continue;
       for (const part of found) parts.add(part);
       if (isItem(row)) totals.set(row, false);
@@ -135,6 +136,9 @@ function findTotalsOfLumpSums(
   // Two neighbors often have the same amount. But if other sections have totals, one of them is the total of a section with one item.
   if (totals.size > known) findHeadings(places, 1);
   findBelow(places);
+  // Above a named total, the one of a section with a single item can still be unknown.
+  const named = places.filter((row) => !isItem(row));
+  findBelow(named, 2, true);
   if (parts.size > 0) {
     findBelow(places, 1);
     findBelow(places);
@@ -161,6 +165,11 @@ export function findSums(rows: readonly { item: EstimateItem; isPasted: boolean 
   const sumOf = (places: readonly number[]) => places.reduce((all, row) => all + (amounts[row] ?? 0), 0);
   const pasted = rows.flatMap(({ isPasted }, row) => (isPasted ? row : []));
   const sum = sumOf(pasted);
+  const repeated = pasted.filter(
+    (row, index) => !rows[row]?.item.q && amounts[row] === amounts[pasted[index - 1] ?? -1],
+  );
+  // Two of many items often cost the same.
+  const canBeTotals = sumOf(repeated) >= sum / 5;
   const sums = pasted.filter((row, index) => {
     const item = rows[row]?.item;
     const amount = amounts[row] ?? 0;
@@ -170,8 +179,7 @@ export function findSums(rows: readonly { item: EstimateItem; isPasted: boolean 
     const below = pasted.slice(index + 1).filter((other) => end < 0 || other < end);
     const above = pasted.slice(0, index).reverse();
     const itemsAt = (places: readonly number[]) => places.flatMap((place) => rows[place]?.item ?? []);
-    // Two of many items often cost the same.
-    const isRepeated = !item.q && amount * 3 >= sum && above.length > 0 && sumOf(above.slice(0, 1)) === amount;
+    const isRepeated = canBeTotals && repeated.includes(row);
     const isSumOfAll = pasted.length > 2 && [1, 1.1].some((rate) => Math.abs((sum - amount) * rate - amount) <= 1);
     return isRepeated || isSumOfAll || isSumOf(item, itemsAt(above)) || isSumOf(item, itemsAt(below));
   });
