@@ -107,6 +107,7 @@ const estimate: English<typeof korean> = {
       remove: 'Yes, remove it',
       item: '“{{name}}” may be VAT. If so, uncheck it, because the estimate adds VAT itself.',
       contradicts: 'Your answer about VAT doesn’t match the copied text. Check whether the amounts include it.',
+      mixed: 'Some of these amounts include VAT, and others don’t. Copy and paste them separately.',
     },
     vatInPrices: {
       question: 'This estimate doesn’t add VAT. Either all or none of its prices should include it.',

@@ -103,6 +103,7 @@ const estimate = {
       remove: '부가세 포함 (빼고 붙여넣어요)',
       item: '부가세일 수 있는 항목: {{name}}. 부가세가 맞으면 체크를 해제해 주세요.',
       contradicts: '부가세 선택이 복사한 내용과 달라요. 금액에 부가세가 들어 있는지 확인해 주세요.',
+      mixed: '부가세 포함 금액과 별도 금액이 섞여 있어요. 따로 복사해서 붙여넣어 주세요.',
     },
     /** If the estimate doesn't add VAT. */
     vatInPrices: {

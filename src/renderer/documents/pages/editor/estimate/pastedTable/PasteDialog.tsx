@@ -129,7 +129,8 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
     },
     hasVat,
   );
-  const isVatWrong = asksVat && ticked.length > 0 && hasVat !== null && contradictsVat(lines, rows, unit, hasVat);
+  const contradicts = (isIncluded: boolean) => contradictsVat(lines, rows, unit, isIncluded);
+  const isVatWrong = asksVat && ticked.length > 0 && hasVat !== null && contradicts(hasVat);
   const quantities = roles.indexOf('q');
   const withoutQuantity = rows.flatMap(({ item, isTicked }, row) =>
     isTicked && !item.q && item.p && /\d/.test(lines[row]?.[quantities] ?? '') ? item.d : [],
@@ -171,7 +172,7 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
       addsVat={data.vat}
       warnings={[
         sameItems.length > 0 && t('paste.sameItems', { names: listNames(sameItems) }),
-        isVatWrong && t('paste.vat.contradicts'),
+        isVatWrong && t(contradicts(!hasVat) ? 'paste.vat.mixed' : 'paste.vat.contradicts'),
         sums.length > 0 && t('paste.sums', { names: listNames(sums) }),
         withoutQuantity.length > 0 && t('paste.withoutQuantity', { names: listNames(withoutQuantity) }),
         possibleVat !== null && t('paste.vat.item', { name: possibleVat }),

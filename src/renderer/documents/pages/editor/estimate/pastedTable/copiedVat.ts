@@ -79,7 +79,28 @@ export function contradictsVat(
   const remarks = lines.filter((line, row) => !headings.includes(line) && !numbers.some((other) => other.row === row));
   // Some of these texts can be about a total with VAT, and others about one without it.
   const totals = [...said(false), ...remarks.map(readVatRemark)];
+  const hasTotal = numbers.some(
+    ({ amount, row }) => !rows[row]?.isTicked && [sum, sum * 1.1, sum / 1.1].some((total) => isNear(amount, total)),
+  );
+  if (!hasTotal && isVatMixed(lines, rows)) return true;
   return said(true).includes(!isVatIncluded) || (totals.includes(!isVatIncluded) && !totals.includes(isVatIncluded));
+}
+
+/** Returns whether two quotes were copied together, of which only one includes VAT. Both have a remark and items of their own. */
+function isVatMixed(lines: Lines, rows: readonly TickedItem[]): boolean {
+  const remarks = lines.flatMap((line, row) => {
+    const isIncluded = rows[row]?.isTicked ? undefined : readVatRemark(line);
+    return isIncluded === undefined ? [] : { row, isIncluded };
+  });
+  const hasItems = (start: number, end = rows.length) => rows.slice(start, end).some(({ isTicked }) => isTicked);
+  return remarks.some((first) =>
+    remarks.some(
+      (second) =>
+        first.isIncluded !== second.isIncluded &&
+        hasItems(first.row, second.row) &&
+        (hasItems(0, first.row) || hasItems(second.row)),
+    ),
+  );
 }
 
 /** Returns whether the texts say that prices include VAT, or undefined if they say nothing about it. */

@@ -125,3 +125,13 @@ test('notices that only some prices include VAT', () => {
   const rows = readRows(lines, ['d', 'a', 'none'], 1).map((row) => ({ ...row, isTicked: true }));
   expect([true, false].map((answer) => contradictsVat(lines, rows, 1, answer))).toEqual([true, true]);
 });
+
+test.each([
+  ['소파|3,000,000\n부가세 별도|3,000,000\n의자|4,400,000\n부가세 포함|4,400,000', true],
+  ['부가세 별도|\n소파|3,000,000\n부가세 포함|\n의자|4,400,000', true],
+  ['소파|3,000,000\n소계 (VAT 별도)|3,000,000\n배송비|100,000\n합계 (VAT 포함)|3,410,000', false],
+])('knows whether %j contains quotes with and without VAT', (copied, isMixed) => {
+  const lines = copied.split('\n').map((line) => line.split('|'));
+  const rows = readRows(lines, ['d', 'a'], 1).map((row) => ({ ...row, isTicked: row.isItem }));
+  expect([true, false].every((answer) => contradictsVat(lines, rows, 1, answer))).toBe(isMixed);
+});
