@@ -20,6 +20,8 @@ export function findPossibleVat(rows: readonly TickedItem[], unit: number): stri
       !/이윤|관리비|profit|overhead/i.test(item.d) &&
       !isDiscountName(item.d) &&
       Number(item.q || 1) === 1 &&
+      // In millions, many small items are about a tenth of the others.
+      (canBeTaxName(item.d) || Number(amounts[index]) >= 20 * roundingOf(unit)) &&
       [amounts.slice(0, index), amounts.toSpliced(index, 1)].some((others) =>
         isVatOf(others, item, unit, canBeTaxName(item.d) ? undefined : [10]),
       ),

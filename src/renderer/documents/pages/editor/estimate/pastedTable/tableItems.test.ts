@@ -111,10 +111,13 @@ test.each([
   ['소파|1,100,000\n러그|100,000', null],
   ['소파|1,000,000\n모두리|100,000', '모두리'],
   ['소파|1,100,000\n부가세액 포함|100,000', '부가세액 포함'],
+  ['철거|8\n목공|26\n도장|3', null],
+  ['철거|8\n목공|26\n부과세|3', '부과세'],
 ])('finds out which item of %j can be VAT', (copied, expected) => {
   const lines = copied.split('\n').map((line) => line.split('|'));
-  const rows = readRows(lines, ['d', 'a'], 1).map((row) => ({ ...row, isTicked: true }));
-  expect(findPossibleVat(rows, 1)).toBe(expected);
+  const unit = copied.includes('000') ? 1 : 1_000_000;
+  const rows = readRows(lines, ['d', 'a'], unit).map((row) => ({ ...row, isTicked: true }));
+  expect(findPossibleVat(rows, unit)).toBe(expected);
 });
 
 test('notices that only some prices include VAT', () => {
