@@ -209,14 +209,18 @@ test('keeps an icon within its sentence', async () => {
   expect(call?.content).toMatchObject([{ text: 'Call ' }, icon, { text: ' us' }]);
 });
 
-test('only says that photos were added if they are on the page', async () => {
+test.each([
+  ['counts photos that the page can not show as failed', 'object', 'picturesFailed'],
+  ['says that photos were added if all are on the page', 'p', 'picturesCopied'],
+] as const)('%s', async (_case, tag, key) => {
+  const texts = vi.spyOn(i18n, 't').mockImplementation(String as never);
+  onTestFinished(() => texts.mockRestore());
   const notice = vi.spyOn(notifications, 'update');
-  const html = `<p>Oak</p>${OAK}<video>${OAK.replace('oak', 'ash')}</video>`;
   copies.set('https://shop.example/ash.jpg', 'ash');
+  const html = `${OAK}<${tag}>Ash ${OAK.replace('oak', 'ash')}</${tag}>`;
   pasteWithPictures(clipboard({ 'text/html': html }), openEditor());
   await waitForInserts();
-  const words = i18n.t('pages:editor.picturesFailed', { count: 1 });
-  await expect.poll(() => JSON.stringify(notice.mock.lastCall)).toContain(words);
+  await expect.poll(() => JSON.stringify(notice.mock.lastCall)).toContain(`pages:editor.${key}`);
 });
 
 test.each([

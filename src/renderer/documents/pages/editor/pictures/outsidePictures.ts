@@ -151,7 +151,7 @@ export async function pasteUriListImage(
   return true;
 }
 
-/** Also counts an image as failed if the page has no place for it, for example in the preview of a video. */
+/** Also counts images as failed that the editor has left out, for example those of embedded objects. */
 function noticeShown(notice: PasteNotice, copied: CopiedImages, shown: readonly string[]): void {
   const copiedCount = [...copied.values()].filter((copy) => shown.includes(parsePageAssetUrl(copy) ?? '')).length;
   const failedCount = copied.size - copiedCount;
