@@ -32,7 +32,10 @@ const isTotalName = (name: string): boolean =>
 /** Returns the rows that are totals, and whether each is the name of the section below it. */
 export function findTotals(rows: readonly Row[], rounding: number): ReadonlyMap<number, boolean> {
   const clear = findClearTotals(rows, rounding);
-  const { totals: all, fitsOther } = findTotalsOfLumpSums(rows, rounding, clear);
+  const { totals: all, fitsOther, parts } = findTotalsOfLumpSums(rows, rounding, clear);
+  // A sofa can cost as much as a chair and a lamp. Without another sign of a total, the dialog only asks.
+  const found = [...all.keys()].filter((row) => !clear.has(row));
+  if (parts === 2 && found.every((row) => !canBeTotalName(rows[row]?.item.d ?? ''))) return clear;
   const sumWithout = (totals: ReadonlyMap<number, boolean>) =>
     rows.reduce((sum, { item, isItem }, row) => sum + (isItem && !totals.has(row) ? signedAmount(item) : 0), 0);
   // One of many items often costs as much as two others. But totals are a large part of the sum.
@@ -83,7 +86,7 @@ function findTotalsOfLumpSums(
   rows: readonly Row[],
   rounding: number,
   clear: ReadonlyMap<number, boolean>,
-): { totals: ReadonlyMap<number, boolean>; fitsOther: boolean } {
+): { totals: ReadonlyMap<number, boolean>; fitsOther: boolean; parts: number } {
   const totals = new Map(clear);
   /** Whether named totals fit to what is found. This is rarely chance. */
   let fitsOther = false;
@@ -143,7 +146,7 @@ function findTotalsOfLumpSums(
     findBelow(places, 1);
     findBelow(places);
   }
-  return { totals, fitsOther };
+  return { totals, fitsOther, parts: parts.size };
 }
 
 /** Totals contain a discount as a negative amount, even if it was copied without a minus sign. */
