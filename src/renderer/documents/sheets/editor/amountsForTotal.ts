@@ -26,6 +26,8 @@ interface LineCell {
   isAmount: boolean;
   /** Whether it adds up other cells of this line. Taxes and surcharges don't. */
   isTotal: boolean;
+  /** Whether it only subtracts, like the last payment in =C4-C7-C8. */
+  isRemainder: boolean;
   /** Whether it is a typed discount or tax, not a new item. */
   isAdjustment: boolean;
   /** The cells of this line that its formula reads. */
@@ -62,6 +64,7 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
       isTotal:
         (references.length > 1 || references.some(({ isRange }) => isRange)) &&
         !/[*/%]/.test(formula.replace(FACTOR_OF_TOTAL, '')),
+      isRemainder: formula.includes('-') && !formula.includes('+'),
       isAdjustment: formula === '' && (Number(cell?.v) < 0 || (axis === 'column' && hasTaxName(row))),
       reads: references.map(({ rows, columns }) => (axis === 'column' ? rows : columns)),
       isGap: false,
@@ -88,11 +91,17 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
         amount: cells[of]?.isAmount ? Number(sheet.getCellRaw(of, column)?.v) || 0 : 0,
       })),
     );
-    return cells.map((cell, index) => {
+    const line = cells.map((cell, index) => {
       const added = cell.isTotal || formulaAt(index, column) !== '' ? undefined : totals.get(index);
       if (added) return { ...cell, isTotal: true, reads: [added] };
       return { ...cell, isGap: isInTable(index) && !cell.hasNumber && continuesList({ row: index, column }, columns) };
     });
+    const isHeading = (index: number) => typeof sheet.getCellRaw(index, column)?.v === 'string' && !line[index]?.isGap;
+    // Below an empty row, a title is enough. Without an empty row, it can also be the title of the surcharges.
+    const heading = indexesFrom(table.startRow, last).findLast(
+      (index) => !line[index]?.isAmount && (index === table.startRow || isHeading(index)),
+    );
+    return heading === undefined ? line : withOwnItems(line, heading);
   }
 
   /** Returns the table that ends with this amount. The names of its items can be on the other side of an empty column. */
@@ -159,6 +168,19 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
       return spansOf(counted, () => true).map((span) => rangeOf(place, axis, span));
     },
   };
+}
+
+/**
+ * The items of a payment schedule are calculated with the total of another list above its heading, but the total of the
+ * schedule doesn't contain that list. Below the first total of the schedule, surcharges can belong to both.
+ */
+function withOwnItems(cells: readonly LineCell[], heading: number): LineCell[] {
+  const isItem = ({ reads, isRemainder }: LineCell) =>
+    isRemainder ? reads.some(([first]) => first < heading) : reads.every(([, last]) => last < heading);
+  const total = cells.findIndex((cell, index) => index > heading && cell.isTotal && !isItem(cell));
+  return cells.map((cell, index) =>
+    index > heading && (total === -1 || index < total) && isItem(cell) ? { ...cell, isTotal: false, reads: [] } : cell,
+  );
 }
 
 /** Returns the cells from the last one to the first. */

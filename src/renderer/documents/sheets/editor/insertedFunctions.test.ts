@@ -427,6 +427,117 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
   workbook.close();
 });
 
+const COSTS: Value[][] = [
+  ['항목', '비율', '금액'],
+  ['철거', null, 3_000_000],
+  ['목공', null, 7_000_000],
+  ['합계', null, '=SUM(C2:C3)'],
+];
+
+test.each<[string, Value[][], sum: number]>([
+  ['a cost list', COSTS.slice(0, 3), 10_000_000],
+  ['a cost list without headings', COSTS.slice(1, 3), 10_000_000],
+  ['a cost list with a surcharge', [...COSTS, ['부가세', '10%', '=C4*10%']], 11_000_000],
+  ['a cost list with a surcharge below an empty row', [...COSTS, [], ['부가세', '10%', '=C4*10%']], 11_000_000],
+  [
+    'a cost list with surcharges below a title',
+    [...COSTS, ['제경비'], ['공과잡비', '5%', '=C4*5%'], ['이윤', '10%', '=C4*10%']],
+    11_500_000,
+  ],
+  ...(
+    [
+      ['an empty row', [[]]],
+      ['two empty rows', [[], []]],
+      ['no empty row', []],
+    ] as const
+  ).map(([gap, rows]): [string, Value[][], number] => [
+    `a payment schedule below a cost list and ${gap}`,
+    [
+      ...COSTS,
+      ...rows.map(() => []),
+      ['지급 조건', '비율', '금액'],
+      ['계약금', 0.3, '=C4*30%'],
+      ['중도금', 0.4, '=C4*40%'],
+      ['잔금', 0.3, '=C4*30%'],
+    ],
+    10_000_000,
+  ]),
+  [
+    'a payment schedule that ends with the remainder',
+    [
+      ...COSTS,
+      [],
+      ['지급 조건'],
+      ['계약금', 0.3, '=$C$4*B7'],
+      ['중도금', 0.4, '=$C$4*B8'],
+      ['잔금', null, '=C4-C7-C8'],
+    ],
+    10_000_000,
+  ],
+  [
+    'a payment schedule with its own tax',
+    [
+      ...COSTS,
+      [],
+      ['지급 조건', '비율', '금액'],
+      ['계약금', 0.3, '=C4*30%'],
+      ['잔금', 0.7, '=C4*70%'],
+      ['소계', null, '=SUM(C7:C8)'],
+      ['부가세', null, '=C9*10%'],
+    ],
+    11_000_000,
+  ],
+  [
+    'payments to companies',
+    [...COSTS, [], ['업체', '지급일', '지급액'], ['한솔', '5월', '=C2'], ['대림', '6월', '=C3']],
+    10_000_000,
+  ],
+  [
+    'design fees',
+    [...COSTS, [], ['설계비', '비율', '금액'], ['기본 설계', '10%', '=C4*10%'], ['3D', null, 800_000]],
+    1_800_000,
+  ],
+  [
+    'a summary of sections',
+    [
+      ...COSTS,
+      [],
+      ['항목', null, '금액'],
+      ['조명', null, 500_000],
+      ['소계', null, '=SUM(C7)'],
+      [],
+      ['요약', null, '금액'],
+      ['공사', null, '=SUM(C2:C3)'],
+      ['가구', null, '=C8'],
+    ],
+    10_500_000,
+  ],
+  [
+    'prices below their exchange rate',
+    [['환율', null, 1_300], [], ['품명', '달러', '금액'], ['조명', 10, '=B4*C1'], ['거울', 20, '=B5*C1']],
+    39_000,
+  ],
+  [
+    'a total of two lists and its tax',
+    [
+      ...COSTS,
+      [],
+      ['가구', null, '금액'],
+      ['소파', null, 1_000_000],
+      ['소계', null, '=SUM(C7)'],
+      ['공급가액', null, '=C4+C8'],
+      ['부가세', null, '=C9*10%'],
+    ],
+    12_100_000,
+  ],
+])('adds up %s', async (_name, rows, sum) => {
+  const workbook = await openWorkbook(rows);
+  await workbook.insertSum(workbook.cell(rows.length, 2), workbook.cell(rows.length, 2));
+  await whenCalculated(workbook.injector);
+  expect([workbook.formula(rows.length, 2), workbook.value(rows.length, 2)]).toEqual([expect.any(String), sum]);
+  workbook.close();
+});
+
 test.each<[string, Value[][], selected: [number, number, number, number], formulas: Record<string, string>]>([
   [
     'cells that only have a format below',
