@@ -4,12 +4,13 @@
  */
 import { expandToContinuousRange } from '@univerjs/preset-sheets-core';
 import type { Injector, IRange, Worksheet } from '@univerjs/presets';
-import { canBeSumName, isSumName, isTaxName } from '../../../../shared/office/itemNames.ts';
+import { isTaxName } from '../../../../shared/office/itemNames.ts';
 import { spansOf } from './addedAmounts.ts';
-import { hasAmount, isBoldHeading, isDate, isHeadingNumber, isYearHeading, namesRow } from './columnNames.ts';
+import { hasAmount, isDate, isHeadingNumber, isYearHeading, namesRow } from './columnNames.ts';
 import { copiedTotals } from './copiedTotals.ts';
 import { columnsAcrossGaps } from './emptyColumns.ts';
 import { contains, indexesFrom, readsOtherRows, referencesIn, type Span } from './formulaReferences.ts';
+import { continuesList, headingOfList } from './listHeadings.ts';
 import { formulaReader } from './namesInFormulas.ts';
 
 export interface Place {
@@ -94,13 +95,12 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
     const line = cells.map((cell, index) => {
       const added = cell.isTotal || formulaAt(index, column) !== '' ? undefined : totals.get(index);
       if (added) return { ...cell, isTotal: true, reads: [added] };
-      return { ...cell, isGap: isInTable(index) && !cell.hasNumber && continuesList({ row: index, column }, columns) };
+      return {
+        ...cell,
+        isGap: isInTable(index) && !cell.hasNumber && continuesList(sheet, { row: index, column }, columns),
+      };
     });
-    const isHeading = (index: number) => typeof sheet.getCellRaw(index, column)?.v === 'string' && !line[index]?.isGap;
-    // Below an empty row, a title is enough. Without an empty row, it can also be the title of the surcharges.
-    const heading = indexesFrom(table.startRow, last).findLast(
-      (index) => !line[index]?.isAmount && (index === table.startRow || isHeading(index)),
-    );
+    const heading = headingOfList(sheet, { row: last, column }, table.startRow, columns);
     return heading === undefined ? line : withOwnItems(line, heading);
   }
 
@@ -116,18 +116,6 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
     const items = indexesFrom(table.startRow, row).filter((index) => cells[index]?.isAmount);
     const { columns } = columnsAcrossGaps(sheet, formulaAt, items, [table.startColumn, table.endColumn]);
     return contains([table.startColumn, table.endColumn], columns) ? table : expand(columns);
-  }
-
-  /** Returns false for headings, and for subtotals that have no amount yet. */
-  function continuesList({ row, column }: Place, columns: readonly number[]): boolean {
-    const textIn = (of: number) => String(sheet.getCellRaw(row, of)?.v ?? '');
-    if (columns.some((of) => isSumName(textIn(of)))) return false;
-    const text = textIn(column);
-    if (!text || columns.some((of) => hasAmount(sheet.getCellRaw(row, of)))) return true;
-    // An item can have the quantity "1 set", and the same remark instead of its price and its amount.
-    const isName = (name: string) => name !== '' && name !== text && !/\d/.test(name);
-    const namesNumbers = columns.some((of) => isName(textIn(of)) && hasAmount(sheet.getCellRaw(row + 1, of)));
-    return !namesNumbers && !canBeSumName(text) && !isBoldHeading(sheet, row, columns);
   }
 
   /** Returns whether a new total belongs to its row, although there may be numbers above it. */

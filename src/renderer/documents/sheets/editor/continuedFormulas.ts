@@ -8,7 +8,8 @@ import { isSumName } from '../../../../shared/office/itemNames.ts';
 import { movedFormula } from '../../../../shared/office/sheetFormulas.ts';
 import { type Amounts, spansOf } from './addedAmounts.ts';
 import { patternAt } from './formulaFormats.ts';
-import { columnsBasedOn, indexesFrom, readsOtherRows, type Span } from './formulaReferences.ts';
+import { columnsBasedOn, indexesFrom, type Span } from './formulaReferences.ts';
+import { isTotalOfList } from './listHeadings.ts';
 import { formulaReader } from './namesInFormulas.ts';
 import { type Changes, changeFormats, changeFormulas } from './workbookFormulas.ts';
 
@@ -24,7 +25,7 @@ export function continueFormulas(injector: Injector, { sheet, column: typed, row
     columnsIn(row).some(
       (column) =>
         isSumName(String(sheet.getCellRaw(row, column)?.v ?? '')) ||
-        readsOtherRows(formulaWithoutNames(row, column), { row, column }),
+        isTotalOfList(sheet, formulaWithoutNames(row, column), { row, column }),
     );
   const formulaOfItem = (item: number, row: number, column: number) => {
     const text = model.getFormulaStringByCell(item, column, sheet.getSheetId(), sheet.getUnitId()) ?? '';
@@ -52,7 +53,7 @@ export function continueFormulas(injector: Injector, { sheet, column: typed, row
       const existing = [span[0] - 1, span[1] + 1].find((item) => isShared(item, span, column));
       if (existing === undefined) return [];
       const read = formulaWithoutNames(existing, column);
-      return readsOtherRows(read, { row: existing, column }) ? [] : { column, existing, formula: read };
+      return isTotalOfList(sheet, read, { row: existing, column }) ? [] : { column, existing, formula: read };
     });
     // The VAT is calculated with the amount, and the amount with the typed quantity.
     return indexesFrom(...span).flatMap((row) => {

@@ -115,6 +115,31 @@ test.each([1, 2, 3, 4, 5])('continues the formulas of a list in an inserted row 
   close();
 });
 
+test.each<[string, payment: Value[], amount: string]>([
+  ['a typed formula', [0.1, '=C4*10%'], '=C4*10%'],
+  ['a continued formula', [0.1], '=$C$4*B10'],
+])('adds a payment with %s to the total of its schedule', async (_name, payment, amount) => {
+  const payments = [7, 8, 9].map((row) => ['Payment', 0.3, `=$C$4*B${row}`]);
+  const { insertRow, write, formula, close } = openWorkbook({
+    Kitchen: [
+      ['Item', 'Share', 'Amount'],
+      ...[
+        ['Oak', null, 300],
+        ['Elm', null, 700],
+        ['Total', null, '=SUM(C2:C3)'],
+      ],
+      [],
+      ['Terms', 'Share', 'Amount'],
+      ...payments,
+      ['Total', null, '=SUM(C7:C9)'],
+    ],
+  });
+  await insertRow(9);
+  write(9, 1, [payment]);
+  expect([3, 9, 10].map((row) => formula(row, 2))).toEqual(['=SUM(C2:C3)', amount, '=SUM(C7:C10)']);
+  close();
+});
+
 test.each<[string, (workbook: EditedWorkbook) => unknown]>([
   ['typed', ({ write }) => write(6, 0, [[9]])],
   ['filled down', ({ fillDown }) => fillDown(5, 0, 6)],

@@ -39,11 +39,11 @@ import {
   overlaps,
   type Reference,
   readsCell,
-  readsOtherRows,
   referencesIn,
   type Span,
 } from './formulaReferences.ts';
 import { colorNewItems } from './growingColors.ts';
+import { isTotalOfList } from './listHeadings.ts';
 import { changeNames, definedNames, formulaReader, withoutNames } from './namesInFormulas.ts';
 import { type CellFormula, changeFormulas, formulasIn, isOfSheet } from './workbookFormulas.ts';
 
@@ -143,7 +143,7 @@ export function addNewRowsToTotals(injector: Injector): void {
     const amounts = amountsAddedBy(workbook, step, command);
     const movedFrom = moveBetweenRows(workbook, step)?.around;
     return amounts.flatMap(({ sheet, column, rows }) => {
-      const isTotal = (row: number) => readsOtherRows(formulaIn(sheet, row, column), { row, column });
+      const isTotal = (row: number) => isTotalOfList(sheet, formulaIn(sheet, row, column), { row, column });
       // Sections are copied together with their subtotals.
       if (columnsWithTotal.includes(column) || rows.some(isTotal)) return [];
       const added = new Map(
@@ -307,7 +307,7 @@ export function addNewRowsToTotals(injector: Injector): void {
     const isOldAmount = (row: number) => hasAmount(sheet.getCellRaw(row, column)) && !isNew(row, column);
     // In =SUM(E2:E7)-E8, the last cell is a discount, not an item.
     if (rowsBetween(last, end + 1).some((row) => readsCell(formulaIn(sheet, row, column), column, rows))) return null;
-    const isTotal = (row: number) => readsOtherRows(formulaIn(sheet, row, column), { row, column });
+    const isTotal = (row: number) => isTotalOfList(sheet, formulaIn(sheet, row, column), { row, column });
     const row = rowsBetween(last, end + 1).find(isTotal);
     if (row === undefined) return null;
     const total = { sheet, row, column, formula: formulaIn(sheet, row, column) };
