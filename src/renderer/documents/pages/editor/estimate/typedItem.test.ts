@@ -53,8 +53,12 @@ test.each<[string, string, string | null, boolean?]>([
 test.each([
   ['지인D/C 특별할인 네고 NEGO SALE 단수 우수리 절사 에누리 할인금액 단수조정', true],
   ['단수처리 끝자리절삭 할인쿠폰 네고분 DC차감 Discounts DiscountForEarlyPayment', true],
+  ['할인_오픈_기념_행사 할인_-_재구매_고객 할인:_오픈_행사 특별할인-재구매 2)_네고_재구매 할인(10%)_지인', true],
+  ['쿠폰 적립금_사용 포인트_사용 사용_포인트 감액 계약금_공제 환불 반품 쿠폰_첫_구매', true],
+  ['할인_매장_가구 네고_후_추가_공사 할인_후_합계 할인_단가 할인_적용_금액 [할인]_소파 할인_전_금액 할인율', false],
+  ['포인트_벽지 포인트_조명 적립금 반품_배송비 환불_수수료 퇴직공제 DC_모터', false],
   ['할인매장 할인점간판 네고후추가공사 욕실환풍기DC 절삭 네임택 DiscountedChair', false],
 ])('recognizes discounts by their names: %s', (names, expected) => {
-  const found = names.split(' ').map(isDiscountName);
+  const found = names.split(' ').map((name) => isDiscountName(name.replaceAll('_', ' ')));
   expect(new Set(found)).toEqual(new Set([expected]));
 });

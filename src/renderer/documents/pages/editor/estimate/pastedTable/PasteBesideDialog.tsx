@@ -12,9 +12,10 @@ import styles from './PasteDialog.module.css';
 import type { PasteDialogProps } from './PasteDialog.tsx';
 import { PasteForm } from './PasteForm.tsx';
 import { changeItem, countHeadings, hasPrice, isMoneyUnit, prefillFields } from './pastedFields.ts';
-import { changeVat, describeItem, isAddedDiscount, listNames, pasteBeside } from './pasteRows.ts';
+import { changeVat, describeItem, listNames, pasteBeside } from './pasteRows.ts';
 import {
   mentionsForeignCurrency,
+  namesDiscount,
   readCopiedLines,
   readMergedCells,
   titlesOf,
@@ -81,7 +82,8 @@ export function PasteBesideDialog({
     const isStruckOut = line.some(
       (_, column) => roles[column] !== 'none' && hasMark(marks.struckOut, value + headings, column),
     );
-    const canBeSubtracted = change.hasNewPrice && isAddedDiscount(change.item);
+    const canBeSubtracted =
+      change.hasNewPrice && Number(change.item.p) > 0 && namesDiscount(change.item.d, line, roles);
     const isSubtracted = canBeSubtracted && (subtracted[value] ?? Number(before.p) < 0);
     const isChanged = change.isChanged && place !== undefined;
     const isWanted = !isStruckOut && (isUnnamed || !isEstimateEmptyRow(before));

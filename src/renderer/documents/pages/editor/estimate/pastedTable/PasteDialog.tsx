@@ -9,15 +9,7 @@ import type { CellMarks } from './copiedCells.ts';
 import { contradictsVat, findPossibleVat, readVatFromTotals } from './copiedVat.ts';
 import styles from './PasteDialog.module.css';
 import { PasteForm } from './PasteForm.tsx';
-import {
-  changeVat,
-  describeItem,
-  insertItems,
-  isAddedDiscount,
-  listNames,
-  listSameItems,
-  type VatChange,
-} from './pasteRows.ts';
+import { changeVat, describeItem, insertItems, listNames, listSameItems, type VatChange } from './pasteRows.ts';
 import { checkQuote, type TotalCheck } from './quoteCheck.ts';
 import { findSectionNames } from './sectionNames.ts';
 import {
@@ -74,8 +66,6 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
   const copiedRows = readRows(lines, roles, unit);
   const sections = findSectionNames(lines, roles, copiedRows);
   const rows = copiedRows.map(({ item: read, isItem, added, ...row }, index) => {
-    const canBeSubtracted = isAddedDiscount(read);
-    const isSubtracted = canBeSubtracted && subtracted[index] === true;
     const isStruckOut = (lines[index] ?? []).some(
       (_, column) => roles[column] !== 'none' && hasMark(marks.struckOut, index, column),
     );
@@ -86,6 +76,8 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
     // The estimate shows the name of the section, unless the user wants the amount, too.
     const isHeading = row.isHeading && !isStruckOut && tick === undefined;
     const item = isHeading ? { ...createEmptyEstimateItem(), d: read.d } : read;
+    const canBeSubtracted = row.isDiscount && Number(item.p) > 0;
+    const isSubtracted = canBeSubtracted && subtracted[index] === true;
     return {
       ...row,
       item: isSubtracted ? { ...item, p: `-${item.p}` } : item,
@@ -137,7 +129,7 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
   );
   const currencies = [...new Set(remarks.filter(mentionsForeignCurrency))];
   const sameItems = listSameItems(data.items, ticked);
-  const discounts = ticked.filter(isAddedDiscount);
+  const discounts = rows.filter(({ isTicked, isSubtracted }) => isTicked && isSubtracted === false);
   const isForeign = ticked.length === 0 && rows.some((row) => row.isForeign);
 
   const isUnanswered = ticked.length === 0 || (asksMoneyUnit && choices.moneyUnit === null) || vatChange === null;
@@ -179,7 +171,8 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
         ticked.length > 0 && currencies.length > 0 && t('paste.currency', { texts: listNames(currencies) }),
         canMissPrices && check.unread.length > 0 && t('paste.unread', { names: listNames(check.unread) }),
         otherTable.length > 0 && t('paste.otherTable', { names: listNames(otherTable) }),
-        discounts.length > 0 && t('paste.discounts', { names: listNames(discounts.map(describeItem)) }),
+        discounts.length > 0 &&
+          t('paste.discounts', { names: listNames(discounts.map(({ item }) => describeItem(item))) }),
         total !== null && total.difference !== 0 && describeTotal(total),
       ]}
       unusedColumns={hasPrices ? check.unusedColumns : []}

@@ -1,5 +1,4 @@
 /** Writes copied items into an estimate. */
-import { isDiscountName } from '../../../../../../shared/office/itemNames.ts';
 import {
   estimateLineAmount,
   isEstimateEmptyRow,
@@ -108,9 +107,6 @@ export function changeVat(items: readonly EstimateItem[], change: VatChange, rou
   const difference = convert(sumOf(items)) - sumOf(changed);
   return difference === 0 ? changed : [...changed, { d: rounding, q: '', u: '', p: String(difference) }];
 }
-
-/** Returns whether a discount was copied without a minus sign, so that it would be added to the sum. */
-export const isAddedDiscount = ({ d, p }: EstimateItem): boolean => isDiscountName(d) && Number(p) > 0;
 
 export function sumOf(items: readonly EstimateItem[]): number {
   return items.reduce((sum, item) => sum + (estimateLineAmount(item) ?? 0), 0);

@@ -74,7 +74,7 @@ No|공사명|수량|계
 순 공사비|||2,348,000
 안전관리비|||52,000
 총 계약금액|||2,400,000
-> 2,200,000 | ≠ 200,000
+> 2,200,000 | ≠ 200,000 | added discounts: 단골 할인
 품목|금액
 상판|1,200,000
 하부장|900,000
@@ -119,11 +119,11 @@ No|공사명|수량|계
 소파|1|개|2,400,000|2,400,000
 의자 (20% 할인)|4|개|160,000|640,000
 타일 절삭|36|m|6,000|216,000
-> 1,640,000 | no total
+> 1,640,000 | no total | added discounts: 의자 20% 할인
 품목|규격|수량|단가|금액
 소파|3인용|1|1,000,000|1,000,000
 의자|20% 할인|4|160,000|640,000
-> 2,200,000 | =
+> 2,200,000 | = | added discounts: Chair, 20% discount
 Item|Qty|Unit price|Amount
 Sofa|1|1,800,000|1,800,000
 Chair, 20% discount|2|200,000|400,000
@@ -171,7 +171,7 @@ Total|||2,200,000
 벽지|10|480,000
 마루|20|1,000,000
 합계||1,480,000
-> 3,581,600 | =
+> 3,581,600 | = | added discounts: 의자 할인
 품목|수량|단위|단가|금액
 소파 (10% 할인)|1|개|1,800,000|1,800,000
 의자 할인|4|개|160,000|640,000
@@ -227,20 +227,20 @@ NO|공종|품명|규격|단위|수량|단가|금액|비고
 조명 A|2|800,000원
 조명 B|1|400,000원
 총 주문금액||1,200,000원
-> 4,400,000 | ≠ 400,000
+> 4,400,000 | ≠ 400,000 | added discounts: D/C
 품명|수량|단가|금액
 소파|2|2,000,000|4,000,000
 러그|1|200,000|200,000
 D/C|||200,000
 합계|||4,000,000
-> 3,300,000 | ≠ 600,000 [d q p a]
+> 3,300,000 | ≠ 600,000 | added discounts: Discount 10% [d q p a]
 Item|Qty|Price|Amount
 Sofa|1|2,000,000|2,000,000
 Chair|4|250,000|1,000,000
 Subtotal|||3,000,000
 Discount 10%|||300,000
 Amount due|||2,700,000
-> 1,050,000 | ≠ 100,000
+> 1,050,000 | ≠ 100,000 | added discounts: 특별할인
 품목|수량|단위|단가|금액
 소파|1|개|1,000,000|1,000,000
 특별할인|1|식|50,000|50,000
@@ -343,7 +343,7 @@ Chair|4|275,000|1,100,000
 도배|60|6.62|397.2
 장판|42|10|420
 합계(VAT 포함)|||899
-> 1,787,960 | ≠ 7,960
+> 1,787,960 | ≠ 7,960 | added discounts: 만원 이하 절사
 공종|수량|단위|단가|금액
 도배|60|㎡|9,000|540,000
 장판|45|㎡|22,000|990,000
@@ -448,7 +448,7 @@ Lamp|4|50.50|300,000
 의자|1,000,000
 가구 합계|3,000,000
 총계|6,000,000
-> 1,200,000 | ≠ 200,000 | rows: 욕실 ₩1,000,000 [d a]
+> 1,200,000 | ≠ 200,000 | rows: 욕실 ₩1,000,000 | added discounts: 타일 할인 [d a]
 욕실|1,000,000
 타일|800,000
 타일 할인|100,000
@@ -1059,6 +1059,14 @@ Grand total, VAT not included|1,000,000
 목공|2,000,000
 목공 소계 VAT 별도|2,000,000
 총 합계 VAT 포함|3,300,000
+> 4,000,000 | ≠ 1,000,000 | added discounts: 할인 오픈 기념 행사, 사은 할인 재구매 고객, 기타 첫 거래
+구분|내용|금액
+가구|소파|3,000,000
+조명|펜던트|500,000
+할인|오픈 기념 행사|200,000
+사은|할인 재구매 고객|200,000
+기타|첫 거래|100,000원 할인
+합계||3,000,000
 `;
 
 const quotes = QUOTES.split(/^> /m)
@@ -1131,6 +1139,9 @@ function describeQuote(copied: string, chosen: string, unit: number): string {
     const name = column.title || `#${column.column + 1}`;
     return `${name}${column.isPerPiece ? ' × q' : ''} ${formatEstimateKrw(column.sum)}`;
   });
+  const discounts = rows.flatMap(({ item, isItem, isDiscount }) =>
+    isItem && isDiscount && Number(item.p) > 0 ? item.d : [],
+  );
   return [
     formatEstimateKrw(sum),
     difference === undefined ? 'no total' : difference === 0 ? '=' : `≠ ${formatEstimateKrw(difference)}`,
@@ -1139,6 +1150,7 @@ function describeQuote(copied: string, chosen: string, unit: number): string {
       `counted twice: ${check.sums.flatMap((row) => (rows[row] ? describeItem(rows[row].item) : [])).join(', ')}`,
     check.leftOut.length > 0 && `rows: ${check.leftOut.join(', ')}`,
     check.unread.length > 0 && `unread: ${check.unread.join(', ')}`,
+    discounts.length > 0 && `added discounts: ${discounts.join(', ')}`,
   ]
     .filter(Boolean)
     .join(' | ');

@@ -121,6 +121,10 @@ export function readExtra(title: string, won: string, item: EstimateItem | null)
   return amount !== null && isDiscountName(title) ? -Math.abs(amount) : amount;
 }
 
+/** Returns whether the item is a discount by its name or by one of its copied cells, such as "300,000원 할인". */
+export const namesDiscount = (name: string, line: Lines[number], roles: readonly ColumnRole[]): boolean =>
+  [name, ...line.filter((_, column) => roles[column] !== 'none')].some(isDiscountName);
+
 const hasNumber = (line: Lines[number]): boolean => line.some((text) => /^[^\p{L}\d]*\d[\d,.]*\D?$/u.test(text.trim()));
 
 /** "VAT excluded" can also be a remark about an item. */
@@ -257,6 +261,8 @@ export interface CopiedRow {
   isHeading: boolean;
   /** Whether a quantity or a unit price was copied. */
   hasNumbers: boolean;
+  /** Whether it lowers the total, although its amount can lack a minus sign. */
+  isDiscount: boolean;
   /** An amount that can't be calculated, such as "-10%" and "1.5M". */
   unread: string;
   /** Whether the amount is in a foreign currency. */
@@ -328,6 +334,7 @@ export function readRows(lines: Lines, chosen: readonly ColumnRole[], unit: numb
       isItem,
       isHeading: false,
       hasNumbers: [count, countedIn, ...(amounts.length > 0 ? textsIn(prices) : [])].some(Boolean),
+      isDiscount: namesDiscount(d, copied, roles),
       unread: '',
       isForeign: false,
     };
