@@ -99,6 +99,7 @@ const estimate: English<typeof korean> = {
     currency: 'The copied text mentions a foreign currency: {{texts}}. Check that the amounts are in won.',
     moneyUnit: 'Amounts are in',
     moneyUnits: { won: 'won', thousand: 'thousand won', tenThousand: '10,000 won', million: 'million won' },
+    mixedUnits: 'These tables have amounts in different units. Copy and paste them separately.',
     choose: 'Choose an option',
     vat: {
       question: 'Do the chosen amounts include VAT?',

@@ -95,6 +95,7 @@ const estimate = {
     currency: '복사한 글에 외화가 있어요: {{texts}}. 금액이 원화인지 확인해 주세요.',
     moneyUnit: '금액 단위',
     moneyUnits: { won: '원', thousand: '천원', tenThousand: '만원', million: '백만원' },
+    mixedUnits: '금액 단위가 다른 표가 섞여 있어요. 따로 복사해서 붙여넣어 주세요.',
     choose: '선택해 주세요',
     vat: {
       question: '선택한 금액에 부가세가 들어 있나요?',

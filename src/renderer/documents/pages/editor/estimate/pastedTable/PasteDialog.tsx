@@ -165,6 +165,7 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
       warnings={[
         sameItems.length > 0 && t('paste.sameItems', { names: listNames(sameItems) }),
         isVatWrong && t(contradicts(!hasVat) ? 'paste.vat.mixed' : 'paste.vat.contradicts'),
+        hasPrices && check.hasMixedUnits && t('paste.mixedUnits'),
         sums.length > 0 && t('paste.sums', { names: listNames(sums) }),
         withoutQuantity.length > 0 && t('paste.withoutQuantity', { names: listNames(withoutQuantity) }),
         possibleVat !== null && t('paste.vat.item', { name: possibleVat }),
@@ -179,7 +180,7 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
       hints={[
         hasPrices && check.leftOut.length > 0 && t('paste.leftOutRows', { names: listNames(check.leftOut) }),
         isForeign && t('paste.foreign'),
-        hasPrices && total === null && t('paste.quoteTotal.none'),
+        hasPrices && total === null && !check.hasMixedUnits && t('paste.quoteTotal.none'),
         total?.difference === 0 && !isVatWrong && describeTotal(total),
       ]}
       result={result}

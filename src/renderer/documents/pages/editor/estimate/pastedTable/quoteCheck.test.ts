@@ -1067,6 +1067,38 @@ Grand total, VAT not included|1,000,000
 사은|할인 재구매 고객|200,000
 기타|첫 거래|100,000원 할인
 합계||3,000,000
+> 1,510,000 | =
+품목|수량|금액
+소파|1|1,500,000
+배송비||만원
+합계||1,510,000
+> 3,003,000 | no total | mixed units
+품목|금액(천원)
+소파|2,000
+의자|1,000
+합계|3,000
+품목|금액(원)
+조명|3,000,000
+합계|3,000,000
+> 3,003,000 | no total | mixed units
+단위: 천원|
+품목|금액
+소파|2,000
+의자|1,000
+합계|3,000
+(단위: 원)|
+품목|금액
+조명|3,000,000
+합계|3,000,000
+> 4,000,000 | = ×1000
+(단위: 천원)|
+견적일|2027.1.1
+품목|금액
+소파|2,000
+합계|2,000
+품목|금액
+조명|2,000
+합계|2,000
 `;
 
 const quotes = QUOTES.split(/^> /m)
@@ -1146,6 +1178,7 @@ function describeQuote(copied: string, chosen: string, unit: number): string {
     formatEstimateKrw(sum),
     difference === undefined ? 'no total' : difference === 0 ? '=' : `≠ ${formatEstimateKrw(difference)}`,
     columns.length > 0 && `columns: ${columns.join(', ')}`,
+    check.hasMixedUnits && 'mixed units',
     check.sums.length > 0 &&
       `counted twice: ${check.sums.flatMap((row) => (rows[row] ? describeItem(rows[row].item) : [])).join(', ')}`,
     check.leftOut.length > 0 && `rows: ${check.leftOut.join(', ')}`,

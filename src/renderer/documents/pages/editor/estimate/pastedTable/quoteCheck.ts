@@ -10,6 +10,7 @@ import {
   addUp,
   type ColumnRole,
   type CopiedRow,
+  hasMixedUnits,
   isAdded,
   isWholeAmount,
   type Lines,
@@ -44,8 +45,9 @@ interface QuoteCheck {
   unread: string[];
   /** The pasted rows that can be the totals of others, unless a copied total confirms the sum. */
   sums: number[];
-  /** Null if the quote has no total. */
+  /** Null if the quote has no total, or if its amounts have different units. */
   total: TotalCheck | null;
+  hasMixedUnits: boolean;
 }
 
 export interface TotalCheck {
@@ -72,7 +74,8 @@ export function checkQuote(quote: Quote, isVatIncluded: boolean | null): QuoteCh
     const isTotal = isSumName(item.d) || nameOfTotal(item, lines[row]) !== undefined;
     return hasNumbers && !isTotal && !isPasted && !isCanceled ? describeItem(item) : [];
   });
-  const total = compareTotal(quote, unusedColumns, isVatIncluded);
+  const isMixed = hasMixedUnits(lines);
+  const total = isMixed ? null : compareTotal(quote, unusedColumns, isVatIncluded);
   const sum = sumOf(rows.flatMap(({ item, isPasted }) => (isPasted ? item : [])));
   const isConfirmed =
     total?.difference === 0 || rows.some(({ item, isPasted }) => !isPasted && estimateLineAmount(item) === sum);
@@ -82,6 +85,7 @@ export function checkQuote(quote: Quote, isVatIncluded: boolean | null): QuoteCh
     leftOut: leftOut.filter((text) => !unread.includes(text)),
     unread: [...new Set(unread)],
     total,
+    hasMixedUnits: isMixed,
   };
 }
 

@@ -513,9 +513,40 @@ const IN_SINGLE_WON = /(?:^|[([/:\s])(?:원|won|krw|₩)(?=$|[)\]/,\s])/i;
  * column has no such heading, or several different ones.
  */
 export function unitsOfColumns(lines: Lines): (number | undefined)[] {
+  const start = lines.findIndex((line) => isHeadingLine(line) || hasNumber(line));
+  // Below the first headings, "만원" can also be a price.
+  const headings = lines.filter((line, row) => row <= start || isHeadingLine(line) || isUnitRemark(line));
   return (lines[0] ?? []).map((_, column) => {
-    const [unit, ...others] = new Set(lines.flatMap((line) => unitOfHeading(line[column]) ?? []));
+    const [unit, ...others] = new Set(headings.flatMap((line) => unitOfHeading(line[column]) ?? []));
     return others.length === 0 ? unit : undefined;
+  });
+}
+
+/** For example "(단위: 천원)" as the only text of a line. */
+const isUnitRemark = (line: Lines[number]): boolean => /^(?:[([]|단위)[^\d]*$/.test(line.filter(Boolean).join(' '));
+
+/**
+ * Returns whether tables below each other have amounts in different units, for example two quotes. Without a unit of its own, a table has the
+ * one of the table above it.
+ */
+export function hasMixedUnits(lines: Lines): boolean {
+  const tables: Lines[number][][] = [[]];
+  for (const line of lines) {
+    const isBelowHeadings = tables.at(-1)?.some(isHeadingLine);
+    if (!hasNumber(line)) tables.at(-1)?.push(line);
+    else if (isBelowHeadings) tables.push([]);
+  }
+  const unitsAbove: number[] = [];
+  return tables.some((above, table) => {
+    if (!above.some(isHeadingLine)) return false;
+    const remarks = above.filter((line) => !isHeadingLine(line) && isUnitRemark(line));
+    const [remark] = remarks.flatMap((line) => unitOfHeading(`(${line.join(' ').replace(/[()[\]]/g, '')})`) ?? []);
+    return (lines[0] ?? []).some((_, column) => {
+      const [own] = above.filter(isHeadingLine).flatMap((line) => unitOfHeading(line[column]) ?? []);
+      const before = unitsAbove[column] ?? 1;
+      unitsAbove[column] = own ?? remark ?? before;
+      return table > 0 && unitsAbove[column] !== before;
+    });
   });
 }
 
