@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act } from 'react';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { i18n } from '../../../locales/index.ts';
 import { openTestScreen } from '../../../ui/testScreen.ts';
 import { QuickAdd } from './QuickAdd.tsx';
 import { namesWithoutDate, readTasks } from './readTasks.ts';
@@ -272,6 +273,30 @@ test.each([
     ],
     '',
   ],
+  [
+    [
+      'Task\tStart\tEnd',
+      'Tiles\t3/15/2027\t3/17/2027',
+      'Paint\tMar 4\tMar 8, 2027',
+      'Doors\t4-Mar\t8-Mar-27',
+      'Lamps\t4 March 2027\tMonday, March 8, 2027',
+      'Taps\t4 Mar 2028 – 8 Mar 2028',
+      'Mar 4 samples\t3/2',
+    ].join('\n'),
+    [
+      [
+        [
+          { name: 'Tiles', start: '2027-03-15', days: 3 },
+          { name: 'Paint', start: '2027-03-04', days: 5 },
+          { name: 'Doors', start: '2027-03-04', days: 5 },
+          { name: 'Lamps', start: '2027-03-04', days: 5 },
+          { name: 'Taps', start: '2028-03-04', days: 5 },
+          { name: 'Mar 4 samples', start: '2028-03-02', days: 1 },
+        ],
+      ],
+    ],
+    '',
+  ],
   ['Tiles\n', []],
 ])('adds a task for each pasted line, but not for a single name', async (pasted, expected, text = 'Old ') => {
   const { field, onAdd, close } = await openField(text);
@@ -317,6 +342,19 @@ test.each([
   ['오픈 D-7일', { name: '오픈 D-7일' }],
   ['유리 5.5-8', { name: '유리 5.5-8' }],
   [' 합계 ', { name: '합계' }],
+  ['Handover Feb 26', { name: 'Handover', start: '2027-02-26', days: 1 }],
+  ['Painting from Feb 10 for 3 days', { name: 'Painting', start: '2027-02-10', days: 3 }],
+  ['Feb 10-12: tiles', { name: 'tiles', start: '2027-02-10', days: 3 }],
+  ['Tiles Dec 30-Jan 5', { name: 'Tiles', start: '2026-12-30', days: 7 }],
+  ['Paint March 8th to 12th, 2028', { name: 'Paint', start: '2028-03-08', days: 5 }],
+  ['Doors Mar 8 – Mar 12, 2028', { name: 'Doors', start: '2028-03-08', days: 5 }],
+  ['Bedroom 2 Mar 8', { name: 'Bedroom 2', start: '2027-03-08', days: 1 }],
+  ['Lamps 4 Mar 3 days', { name: 'Lamps', start: '2027-03-04', days: 3 }],
+  ['Taps, Mar 4, 3 days', { name: 'Taps', start: '2027-03-04', days: 3 }],
+  ['Mon 3/8 inspection', { name: 'inspection', start: '2027-03-08', days: 1 }],
+  ['Paint from 3/2 to 3/5', { name: 'Paint', start: '2027-03-02', days: 4 }],
+  ['Tiles with Jun 3 days', { name: 'Tiles with Jun', days: 3 }],
+  ['Handover by Feb 26', { name: 'Handover by Feb 26' }],
 ])('reads the dates in the typed text "%s"', async (text, task) => {
   const { field, onAdd, close } = await openField(text);
   await act(async () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
@@ -328,8 +366,19 @@ test.each([
   ['철거 1/4\n목공 A\n전기 1/32 박기사', ['목공 A', '전기 1/32 박기사']],
   ['전기 1/32 박기사\n목공', ['전기 1/32 박기사']],
   ['목공 5일 김반장\n철거', []],
+  ['Doors Feb 30', ['Doors Feb 30']],
 ])('names the tasks of "%s" whose dates may be missing', (text, names) => {
   expect(namesWithoutDate(readTasks(text, new Set()))).toEqual(names);
+});
+
+test('reads short American dates in English, but not the numbers of a list', () => {
+  i18n.language = 'en';
+  onTestFinished(() => {
+    i18n.language = 'ko';
+  });
+  expect(readTasks('1.2.10\tTiles\t3/4/27\t03/08/27', new Set())).toEqual([
+    { name: '1.2.10 Tiles', start: '2027-03-04', days: 5 },
+  ]);
 });
 
 async function openField(text: string) {

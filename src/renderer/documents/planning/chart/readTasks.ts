@@ -2,6 +2,7 @@
 import { isDayOff } from '../../../../shared/pages/planning/holidays.ts';
 import { addDaysToKey, daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
 import { dateKeyOf, isDateKey, readDateKey } from '../../../../shared/records/dateKeys.ts';
+import { withNumericDates } from '../../dateText.ts';
 import { hasUnit, readDuration } from './readDuration.ts';
 import { readPeriod } from './readPeriod.ts';
 
@@ -28,7 +29,7 @@ export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[]
   const findPerson = (row: readonly string[]) => {
     const person = assignees < 0 ? findKnown(row) : assignees;
     // Rows without a person can have a date in this column.
-    return person < 0 && /^\D*\p{L}/u.test(row[likelyAssignees] ?? '') ? likelyAssignees : person;
+    return person < 0 && /^\D*\p{L}/u.test(withNumericDates(row[likelyAssignees] ?? '')) ? likelyAssignees : person;
   };
   const isLength = (cell: string, column: number) =>
     isLengthHeading(headings[column] ?? '') && readDuration(cell) !== null;
@@ -61,7 +62,7 @@ export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[]
 export function namesWithoutDate(tasks: readonly QuickTask[]): string[] {
   const isDated = tasks.some(({ start }) => start);
   return tasks.flatMap(({ name, start, days }) =>
-    !start && (isDated || (!days && MAYBE_DATE.test(name))) ? [name] : [],
+    !start && (isDated || (!days && MAYBE_DATE.test(withNumericDates(name)))) ? [name] : [],
   );
 }
 
@@ -172,7 +173,9 @@ function splitLine(line: string, near: string): string[] {
   const text = withoutMarks(line);
   // In "3/2, 8", the second number is a day, too.
   const gaps = [...text.matchAll(/^|\s+(?<![\d일)],\s+(?=\d))|(?=\(\d)/g)].map(({ index }) => index);
-  const starts = gaps.filter((gap) => DATE_START.test(text.slice(gap)) && !NUMBERED.test(text.slice(0, gap)));
+  const starts = gaps.filter(
+    (gap) => DATE_START.test(withNumericDates(text.slice(gap))) && !NUMBERED.test(text.slice(0, gap)),
+  );
   // Dates can contain spaces, so the longest text comes first.
   for (const end of [text.length, ...gaps.toReversed()]) {
     for (const start of starts.filter((each) => each < end)) {
@@ -207,9 +210,9 @@ const AMOUNT = /^(\d{4,}|\d+\.\d+)$/;
 /** The first cell of many lists. */
 const ROW_NUMBER = /^\d+\.?$/;
 
-const DATE_START = /^[\s:,•·*–-]*\(?\d+[-/.년월]/;
-/** These names need the numbers that follow, as in "Phase 1/2" and "거실 층고 2.3~2.7". */
-const NUMBERED = /^(?:phase|part|step)\s*$|(?:층고|천[장정]고|높이|두께)\s*$/i;
+const DATE_START = /^[\s:,•·*–-]*\(?(?:(?:from|on) )?\d+[-/.년월]/i;
+/** These names need the numbers that follow, as in "Phase 1/2" and "거실 층고 2.3~2.7". "By Mar 2" is a deadline. */
+const NUMBERED = /^(?:phase|part|step)\s*$|(?:^|\s)(?:by|until)\s*$|(?:층고|천[장정]고|높이|두께)\s*$/i;
 /** What remains of "3월 2일 ~ 미정" and "3월 2일 까지" without the day. */
 const HALF_PERIOD = /^(~|까지)|~$/;
 /** A day without a month at the start of a line, or with its weekday. "3일 뒤 검수" is something else. */
