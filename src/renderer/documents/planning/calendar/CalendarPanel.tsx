@@ -108,7 +108,12 @@ export function CalendarPanel({
   const cells = buildMonthGrid(year, monthNumber - 1);
   const weeks = Array.from({ length: cells.length / 7 }, (_, week) => cells.slice(week * 7, week * 7 + 7));
   const lanes = Math.max(1, Math.floor((height / weeks.length - DAY_HEAD - MORE_LINE) / LANE));
-  const turn = (months: number) => setMonth(dateKeyOf(new Date(year, monthNumber - 1 + months, 1)).slice(0, 7));
+  const turn = (months: number) => {
+    const firstDay = dateKeyOf(new Date(year, monthNumber - 1 + months, 1));
+    // Otherwise, "Add event" would use a day that isn't visible.
+    showDay(firstDay.slice(0, 7) === todayKey.slice(0, 7) ? todayKey : firstDay);
+    setOpened(null);
+  };
   const titled = new Intl.DateTimeFormat(language, { year: 'numeric', month: 'long' });
   const weekday = new Intl.DateTimeFormat(language, { weekday: 'short', timeZone: 'UTC' });
 
