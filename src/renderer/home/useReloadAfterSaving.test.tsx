@@ -73,6 +73,21 @@ it('reads the counts of a card again when a colleague has edited the project', a
   act(() => root.unmount());
 });
 
+it('reads the counts after an edit although another card of the project replaces the first one', async () => {
+  const read = vi.fn(async () => ({ data: [] }));
+  Object.assign(parts, { saving: createStore(() => ({ status: 'saved' })), read });
+  invalidateProjectFigures();
+  const root = createRoot(document.body);
+  const show = (layout: string, editedAt: number) =>
+    act(async () => root.render(<Section key={layout} useList={() => useProjectFigures(PROJECT, editedAt)} />));
+  await show('grid', 1);
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(1));
+  await show('grid', 2);
+  await show('rows', 2);
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(2));
+  act(() => root.unmount());
+});
+
 it('shows the saved schedule on the card although the answer from before saving arrives last', async () => {
   const saving = createStore(() => ({ status: 'saving' }));
   const answers: ((answer: unknown) => void)[] = [];

@@ -30,8 +30,8 @@ const latestRequests = new Map<string, number>();
 const wanted = new Set<string>();
 /** The projects whose counts could not be read. */
 const failed = new Set<string>();
-/** The functions with which the visible cards read their counts again. */
-const cards = new Set<() => void>();
+/** The projects of the visible cards, by the functions with which the cards read their counts again. */
+const cards = new Map<() => void, ProjectId>();
 const reading = createDebouncedRun(() => void readWanted(), ASK_TIMES);
 
 /** Returns undefined until the counts are loaded. They are read again when the project gets another `editedAt`. */
@@ -52,12 +52,8 @@ export function useProjectFigures(boardId: ProjectId, editedAt = 0): ProjectFigu
     knownEdit.current = editedAt;
   }, [refresh, editedAt]);
   useEffect(() => {
-    cards.add(refresh);
-    return () => {
-      cards.delete(refresh);
-      // The card may be scrolled out of view before the request is sent.
-      wanted.delete(boardId);
-    };
+    cards.set(refresh, boardId);
+    return () => void cards.delete(refresh);
   }, [refresh, boardId]);
   return useStore(figures, (held) => held[boardId]);
 }
@@ -70,7 +66,7 @@ export function invalidateProjectFigures(): void {
 export function refreshProjectFigures(): void {
   // Cards outside the window are read again when the user scrolls to them.
   invalidateProjectFigures();
-  for (const refresh of cards) refresh();
+  for (const refresh of cards.keys()) refresh();
 }
 
 /** An open board reports its own count, which is newer than the loaded one. */
@@ -79,7 +75,10 @@ export function noteOpenReviews(boardId: ProjectId, openReviews: number): void {
 }
 
 async function readWanted(): Promise<void> {
-  const boardIds = [...wanted];
+  const visible = new Set<string>(cards.values());
+  const boardIds = [...wanted].filter((boardId) => visible.has(boardId));
+  // Cards that were scrolled out of view meanwhile read their counts when they are visible again.
+  for (const boardId of wanted) if (!visible.has(boardId)) asked.delete(boardId);
   wanted.clear();
   if (boardIds.length === 0) return;
   const scope = captureAccountScope();
