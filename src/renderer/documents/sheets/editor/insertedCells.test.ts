@@ -38,3 +38,22 @@ test.each([
     close();
   },
 );
+
+test.each<[string, (number | string)[], pattern: string | undefined]>([
+  ['a discount below the quantities', [3, 5, '%'], undefined],
+  ['a discount above a quantity', ['Quantity', '%', 3], undefined],
+  ['shares', ['%', '%'], '0%'],
+  ['the first share', ['Share', '%'], '0%'],
+])('gives a row below %s the number format of the items', async (_name, values, pattern) => {
+  const percentage = { v: 0.1, s: { bl: 1, n: { pattern: '0%' } } };
+  const cellData = Object.fromEntries(values.map((v, row) => [row, { 0: v === '%' ? percentage : { v } }]));
+  const { workbook, injector, commands, close } = openTestWorkbook({ Estimate: { cellData } });
+  keepHighlightsOutOfInsertedCells(injector);
+  const row = values.lastIndexOf('%');
+  const range = { startRow: row, endRow: row, startColumn: 0, endColumn: 0 };
+  injector.get(SheetsSelectionsService).setSelections([{ range, primary: null, style: null }]);
+  await commands.executeCommand(InsertRowAfterCommand.id, { value: 1, range });
+  const style = workbook.getStyles().getStyleByCell(workbook.getActiveSheet().getCellRaw(row + 1, 0));
+  expect([style?.bl, style?.n?.pattern]).toEqual([1, pattern]);
+  close();
+});
