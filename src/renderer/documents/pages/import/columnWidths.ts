@@ -43,7 +43,7 @@ const CELL_PADDING = 22;
 /** Longer words, for example web addresses, may be broken. */
 const MAX_WORD = 16;
 /** Korean text can break within a word, but in short words like "수량" that looks like an error. */
-const UNBROKEN = /[!-~¡-ÿ₩]+|(?<![가-힣])[가-힣]{1,3}(?![가-힣])/g;
+const UNBROKEN = /[!-~¡-ÿ₩㎀-㏟]+|(?<![가-힣])[가-힣]{1,3}(?![가-힣])/g;
 
 /**
  * The text of a page is larger than that of most files, so narrow columns would break numbers and words in the middle.

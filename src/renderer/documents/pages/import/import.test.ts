@@ -563,6 +563,11 @@ test('widens columns in which numbers would break, at the expense of the others'
   const widths = withRoomForWords([40, 400, 210], (column) => [texts[column] ?? '']);
   expect(widths[0]).toBeGreaterThan(90);
   expect(widths.reduce((sum, width) => sum + width, 0)).toBeCloseTo(650);
+  // On a page, the padding adds 20 pixels to the width of the text.
+  const textWidths = { '30%': 31.2, 'NO.': 24.9, '3.3㎡': 40.1 };
+  const narrow = withRoomForWords([42, 42, 42], (column) => [Object.keys(textWidths)[column] ?? '']);
+  for (const [column, width] of Object.values(textWidths).entries())
+    expect(Math.round(narrow[column] ?? 0)).toBeGreaterThan(width + 20);
 });
 
 test.each([
