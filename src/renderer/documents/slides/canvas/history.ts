@@ -49,16 +49,16 @@ export function createHistory(start: PageState) {
       for (const step of steps) if (step.page === before.page) step.page = page;
     },
     /**
-     * Returns false if nothing has changed. Changes with the same key that quickly follow each other become one step.
-     * Otherwise, dragging a slider would push all earlier steps out of the history.
+     * Returns false if nothing has changed. Changes with the same key that follow each other within `mergeMs` become one
+     * step. Otherwise, dragging a slider would push all earlier steps out of the history.
      */
-    record({ objects, page }: PageState, key = ''): boolean {
+    record({ objects, page }: PageState, key = '', mergeMs = MERGE_MS): boolean {
       const before = current();
       const known = new Map(before.objects.map((json) => [json, json]));
       const next = { objects: objects.map((json) => known.get(json) ?? json), page };
       if (isSameState(next, before)) return false;
       const time = Date.now();
-      const isMerged = key !== '' && key === last.key && time - last.time < MERGE_MS;
+      const isMerged = key !== '' && key === last.key && time - last.time < mergeMs;
       last = { key, time };
       steps = [...steps.slice(0, isMerged ? position : position + 1), { ...next, at: time }].slice(-MAX_STEPS);
       position = steps.length - 1;

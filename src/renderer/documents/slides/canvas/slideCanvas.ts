@@ -249,8 +249,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (active instanceof IText && active.isEditing) active.exitEditing();
   }
 
-  /** Call it after every change by the user, once per undo step. `key` is described at `record`. */
-  function commit(key?: string): void {
+  /** Call it after every change by the user, once per undo step. The parameters are described at `record`. */
+  function commit(key?: string, mergeMs?: number): void {
     if (isSwapping) return;
     changeCount += 1;
     const resized = labels.follow();
@@ -262,7 +262,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       redrawMeasure(measure);
     }
     refreshLegend();
-    if (history.record(stateOf(), key)) ports.onChange();
+    if (history.record(stateOf(), key, mergeMs)) ports.onChange();
     labels.remember();
     ports.onSelection();
     canvas.requestRenderAll();

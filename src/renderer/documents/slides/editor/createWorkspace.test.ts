@@ -301,7 +301,13 @@ test('removes images and texts that were pasted together with one undo', async (
   const { surface, insertPictures, insertText } = await openPage([], { importPicture });
   insertText('Oak floor', { undoKey: 'first' });
   await insertPictures([new File([], 'oak.png')], undefined, { undoKey: 'second' });
-  for (const text of ['Linen sofa', 'Tiles']) insertText(text, { undoKey: 'second' });
+  vi.useFakeTimers({ toFake: ['Date'] });
+  for (const text of ['Linen sofa', 'Tiles']) {
+    // Long texts take a while.
+    vi.advanceTimersByTime(5_000);
+    insertText(text, { undoKey: 'second' });
+  }
+  vi.useRealTimers();
   expect(surface.ownObjects()).toHaveLength(4);
   await surface.undo();
   expect(surface.ownObjects()).toHaveLength(1);

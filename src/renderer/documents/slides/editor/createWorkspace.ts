@@ -330,7 +330,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     object.setCoords();
     surface.add(object);
     selectAdded(surface, [...above, object]);
-    surface.commit(undoKey);
+    // Adding a long text can take seconds.
+    surface.commit(undoKey, Infinity);
     if (isLong) ports.onCutOff?.();
     return object;
   }
