@@ -28,6 +28,8 @@ export function selectAddress(commands: ICommandService, workbook: Workbook, add
   if (sheet !== workbook.getActiveSheet()) commands.syncExecuteCommand(SetWorksheetActiveOperation.id, ids);
   const selections = [{ range, primary: getPrimaryForRange(range, sheet), style: null }];
   commands.syncExecuteCommand(SetSelectionsOperation.id, { ...ids, selections });
-  void commands.executeCommand(ScrollToCellCommand.id, { range });
+  // The editor shows the end of the range. If that is too far from the cell in which the user types, show this cell instead.
+  const first = { ...range, endRow: range.startRow, endColumn: range.startColumn };
+  for (const shown of [range, first]) void commands.executeCommand(ScrollToCellCommand.id, { range: shown });
   return true;
 }
