@@ -35,7 +35,7 @@ interface FieldFormat {
 }
 
 /** Large units such as "2만" are not supported. */
-const QUANTITY = /^(?:(?=\.?\d)(?:\d{0,6}|\d{1,3},\d{3})(?:\.\d*)?[^\d%％만억천백]*|\.?)$/;
+const QUANTITY = /^(?:(?=\.?\d)(?:\d{0,6}|\d{1,3},\d{3})(?:\.\d*)?[^\d%％만억천백½¼¾⅓⅔]*|\.?)$/;
 const PERCENTAGE = /^(\d{1,6}(?:\.\d*)?)\s*[%％]$/;
 /**
  * For the result of `plainAmount` without commas, spaces and currency signs. Behind the number, there can be a remark, but no other
@@ -141,7 +141,7 @@ export function readPrice(typed: string): string | null {
 
 /** Converts "5%" to 0.05, because overheads are often a percentage of the price. */
 function readQuantity(text: string): string | null {
-  const typed = withMeterSigns(text.trim());
+  const typed = commonQuantity(text);
   const [, percentage] = PERCENTAGE.exec(typed) ?? [];
   if (percentage) {
     const thousandths = Number(`${percentage}e1`);
@@ -155,15 +155,25 @@ function readQuantity(text: string): string | null {
   return QUANTITY.test(rounded) ? cleanEstimateQuantityText(rounded) : null;
 }
 
-/** Keyboards have no key for the units in "12㎡" and "3㎥". */
-const withMeterSigns = (text: string) => text.replace(/(?<=\d ?)m2$/i, '㎡').replace(/(?<=\d ?)m3$/i, '㎥');
+const FRACTIONS: Readonly<Record<string, string>> = { '½': '.5', '¼': '.25', '¾': '.75' };
+/** For example "12자 반" and "2일반", but not "3 선반" or "1 일반". */
+const HALF = /^(\d+)(\s*\p{L}+(?=\s+반$)|(?:자|일|평|주|달|년|개월|시간)(?=반$))\s*반$/u;
+
+/** Keyboards have no key for the units in "12㎡" and "3㎥". Half units are often written as "12자 반" or "12½". */
+const commonQuantity = (text: string) =>
+  text
+    .trim()
+    .replace(/(?<=\d ?)m2$/i, '㎡')
+    .replace(/(?<=\d ?)m3$/i, '㎥')
+    .replace(HALF, '$1.5$2')
+    .replace(/^(\d*)\s*([½¼¾])/, (_, whole: string, fraction: string) => `${whole || 0}${FRACTIONS[fraction]}`);
 
 /**
  * Returns the quantity and the unit after one of them was typed, or null if they can't be understood. The unit may be
  * typed behind the quantity, as in "12㎡". The unit "%" is part of the quantity: "6" and "%" are 0.06, like "6%".
  */
 export function readQuantityAndUnit(typed: string, unit: string): { q: string; u: string } | null {
-  const [typedUnit = ''] = /[^\d.,\s%％]\D*$/.exec(withMeterSigns(typed.trim())) ?? [];
+  const [typedUnit = ''] = /[^\d.,\s%％]\D*$/.exec(commonQuantity(typed)) ?? [];
   const isPercentage = /^\s*[%％]\s*$/.test(unit) && /\d/.test(typed) && !typedUnit;
   const q = readQuantity(isPercentage ? `${typed.replace(/[%％]/, '')}%` : typed);
   if (q === null) return null;
