@@ -63,7 +63,7 @@ export function canBeTaxName(name: string): boolean {
   // "설계비 (VAT 별도)" is an item and "합계 VAT 별도" a total, but "부가가치세 별도" alone can be the VAT.
   const isRemark = excludesVat(name) || includesVat(name);
   if (isRemark && /\p{L}/u.test(withoutVatRemarks(name))) return false;
-  return [name, lettersOf(name)].some(mentionsVat) || lettersOf(name).endsWith('세');
+  return [name, lettersOf(name)].some(mentionsVat) || /^부[가과].*세$/.test(lettersOf(name));
 }
 
 /** Headings of columns with the names of items. */
