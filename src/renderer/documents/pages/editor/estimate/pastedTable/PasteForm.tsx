@@ -46,9 +46,9 @@ export function PasteForm({
   const { total } = computeEstimateTotals(items);
   const skipped = result.skippedRows + skippedLines;
   const isDoubtful = props.warnings.some(Boolean) || unusedColumns.length > 0 || skipped > 0;
-  const columns = unusedColumns.map(({ column, title, isPerPiece, sum }) => {
+  const columns = unusedColumns.map(({ column, title, isPerPiece, sum, rates }) => {
     const name = title || t('paste.column', { number: column + 1 });
-    return `${name}${isPerPiece ? ` × ${t('columns.q')}` : ''} ${formatEstimateKrw(sum)}`;
+    return `${name}${isPerPiece ? ` × ${t('columns.q')}` : ''} ${rates || formatEstimateKrw(sum)}`;
   });
   const hints = [
     columns.length > 0 && t('paste.unusedColumns', { columns: columns.join(', ') }),

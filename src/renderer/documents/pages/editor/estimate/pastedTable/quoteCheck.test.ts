@@ -1099,6 +1099,14 @@ Grand total, VAT not included|1,000,000
 품목|금액
 조명|2,000
 합계|2,000
+> 4,000,000 | no total | columns: 할인율 20%, 10% [d q p none]
+품명|수량|정가|할인율
+소파|1|2,000,000|20%
+의자|4|500,000|10%
+> 3,400,000 | no total | columns: 정가 × q 4,000,000 [d q none none a]
+품명|수량|정가|할인율|금액
+소파|1|2,000,000|20%|1,600,000
+의자|4|500,000|10%|1,800,000
 `;
 
 const quotes = QUOTES.split(/^> /m)
@@ -1169,7 +1177,7 @@ function describeQuote(copied: string, chosen: string, unit: number): string {
   const difference = check.total?.difference;
   const columns = check.unusedColumns.map((column) => {
     const name = column.title || `#${column.column + 1}`;
-    return `${name}${column.isPerPiece ? ' × q' : ''} ${formatEstimateKrw(column.sum)}`;
+    return `${name}${column.isPerPiece ? ' × q' : ''} ${column.rates || formatEstimateKrw(column.sum)}`;
   });
   const discounts = rows.flatMap(({ item, isItem, isDiscount }) =>
     isItem && isDiscount && Number(item.p) > 0 ? item.d : [],

@@ -39,6 +39,8 @@ export interface UnusedColumn {
   isPerPiece: boolean;
   /** The sum of the pasted rows. */
   sum: number;
+  /** The percentages of the column, such as "20%, 10%", or an empty text if it contains money. */
+  rates: string;
 }
 
 /**
@@ -95,7 +97,37 @@ export function listUnusedColumns(
     return parts.length === 0 || isNear(addUp(parts), amount);
   });
   // A single column can have the same numbers by chance, for example if the labor costs as much as the material.
-  return unused.length > 1 && areParts ? [] : unused;
+  return [...(unused.length > 1 && areParts ? [] : unused), ...listUnusedRates(lines, roles, items, columns, isNear)];
+}
+
+/** Returns the columns with percentages, such as discounts, by which the pasted amounts weren't changed. */
+function listUnusedRates(
+  lines: Lines,
+  roles: readonly ColumnRole[],
+  items: Items,
+  columns: readonly Column[],
+  isNear: (one: number, other: number) => boolean,
+): UnusedColumn[] {
+  const titles = titlesOf(lines);
+  const rows = items.flatMap((item, row) => (item ? { amount: estimateLineAmount(item) ?? 0, line: lines[row] } : []));
+  const sum = addUp(rows.map(({ amount }) => amount));
+  return roles.flatMap((role, column) => {
+    const title = titles[column] ?? '';
+    const texts = rows.map(({ line }) => /^[-−△▲]?\s*\d+(?:\.\d+)?\s*[%％]$/.exec(line?.[column] ?? '')?.[0] ?? '');
+    const rates = texts.map((text) => Number(text.replace(/[^\d.]/g, '')) / 100);
+    if (role !== 'none' || mentionsVat(title) || !rates.some(Boolean)) return [];
+    const isIn = (calculate: (rate: number, row: number) => number) =>
+      rows.every(({ amount }, row) => isNear(amount, calculate(rates[row] ?? 0, row)));
+    // The amount can be the discounted price, the price with the profit, or a part of the whole sum.
+    const isUsed =
+      isIn((rate) => sum * rate) ||
+      columns.some(({ numbers }) =>
+        [-1, 1].some((sign) => isIn((rate, row) => (numbers[row] ?? 0) * (1 + sign * rate))),
+      );
+    return isUsed
+      ? []
+      : { column, title, isPerPiece: false, sum: 0, rates: [...new Set(texts.filter(Boolean))].join(', ') };
+  });
 }
 
 interface Column extends UnusedColumn {
@@ -128,7 +160,7 @@ function readColumns(lines: Lines, roles: readonly ColumnRole[], items: Items, u
     if (!numbers.some(Boolean)) return [];
     const name =
       title.replace(/\([^()]*\)|단가|금액|unit price|price|amount|\s/gi, '') || (title ? '' : String(column));
-    return { column, title, isPerPiece: isUnitPrice, sum: addUp(numbers), role, isUsed, name, numbers };
+    return { column, title, isPerPiece: isUnitPrice, sum: addUp(numbers), rates: '', role, isUsed, name, numbers };
   });
 }
 
