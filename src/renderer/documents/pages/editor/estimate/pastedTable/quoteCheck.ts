@@ -12,6 +12,7 @@ import {
   type CopiedRow,
   hasMixedUnits,
   isAdded,
+  isHeadingLine,
   isWholeAmount,
   type Lines,
   largestUnit,
@@ -121,18 +122,26 @@ function compareTotal(
   // Only the whole quote has VAT.
   const hasOwnVat = ({ amount }: Total) =>
     quote.rows.some(({ item }, row) => canBeTaxName(item.d) && isNear(leftOut[row] ?? 0, amount / 10));
-  const last = totals.findLast((total) => isTotalOfAll(total.name) || hasOwnVat(total));
+  const isOfAll = (total: Total) => isTotalOfAll(total.name) || hasOwnVat(total);
+  const last = totals.findLast(isOfAll);
   // Some quotes only have totals of their sections, with different names or the same one.
   const sections = totals.filter(({ name }) => !last || name === last.name);
   const [section] = sections;
   const all = section && check({ ...section, amount: addUp(sections.map(({ amount }) => amount)) });
-  return all?.difference === 0 ? all : last ? check(last) : null;
+  if (all?.difference === 0 || !last) return all?.difference === 0 ? all : null;
+  // Two quotes below each other have a total each, but the last one can also contain both.
+  const quotes = [...Map.groupBy(totals.filter(isOfAll), ({ table }) => table).values()];
+  const amounts = quotes.flatMap((own) => own.at(-1)?.amount ?? []);
+  const [one, both] = [check(last), check({ ...last, amount: addUp(amounts) })];
+  return Math.abs(both.difference) < Math.abs(one.difference) ? both : one;
 }
 
 interface Total {
   name: string;
   amount: number;
   line: Lines[number];
+  /** The number of headings above it. */
+  table: number;
 }
 
 function listTotals({ lines, roles, rows, unit }: Quote, unusedColumns: readonly UnusedColumn[]): Total[] {
@@ -141,10 +150,11 @@ function listTotals({ lines, roles, rows, unit }: Quote, unusedColumns: readonly
   return rows.flatMap(({ item, isPasted }, row): Total | Total[] => {
     if (isPasted) return [];
     const line = lines[row] ?? [];
+    const table = lines.slice(0, row).filter(isHeadingLine).length;
     const name = nameOfTotal(item, line);
     if (!name) {
       const prices = line.flatMap(pricesInText).filter((price) => canBeTotalName(price.name));
-      return prices.map((price) => ({ name: price.name, amount: Number(readWon(price.price)), line }));
+      return prices.map((price) => ({ name: price.name, amount: Number(readWon(price.price)), line, table }));
     }
     // The total can also have a quantity.
     const amount = roles.includes('a') || roles.includes('extra') ? estimateLineAmount(item) : Number(item.p);
@@ -156,11 +166,11 @@ function listTotals({ lines, roles, rows, unit }: Quote, unusedColumns: readonly
     const isWhole =
       roles.every((role, column) => !isAdded(roles, role) || hasNumber(column)) &&
       !unusedColumns.some(({ column }) => hasNumber(column));
-    if (amount && (numbers.length <= 1 || isWhole)) return { name, amount, line };
+    if (amount && (numbers.length <= 1 || isWhole)) return { name, amount, line, table };
     // Behind the total of the material and that of the labor, there is the total of both.
     const lastAmount = roles.findLastIndex((role, column) => isAdded(roles, role) && hasNumber(column));
     const other = numbers.findLast(({ column }) => column > lastAmount && isWholeAmount(titles[column] ?? ''));
-    return other ? { name, amount: other.number, line } : [];
+    return other ? { name, amount: other.number, line, table } : [];
   });
 }
 
