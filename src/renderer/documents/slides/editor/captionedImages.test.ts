@@ -2,6 +2,7 @@
 import { beforeAll, expect, test } from 'vitest';
 import type { Rect as Box } from '../../../../shared/board/geometry/rects.ts';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
+import { textStyleOf } from '../../../board/text/textStyle.ts';
 import { captionedImages } from './captionedImages.ts';
 
 // Node.js does not have this function yet.
@@ -52,6 +53,16 @@ test.each([
 test('places everything below each other if texts could belong to either photo', () => {
   const { scene } = captionedImages(`<p>Floors</p>${photo('oak')}<p>Oak</p>${photo('ash')}<p>Ash</p>`) ?? {};
   expect(scene?.items.map(({ x, y }) => [x, y])).toEqual([0, 56, 320, 376, 640].map((y) => [0, y]));
+});
+
+test.each([
+  ['a list above', ['<ul><li>Oak</li></ul>', '<p>Oak</p>', '<p>Ash</p>'], ['left', 'center', 'center']],
+  ['a paragraph', ['<h1>Floors</h1>', '<p>Oak</p>', `<p>${LONG}</p>`], ['center', 'left', 'left']],
+  ['a caption with two lines', ['', '<p>Oak</p>', '<p>Ash</p><p>12 mm</p>'], ['left', 'left']],
+])('centers short captions, but not %s', (_case, texts, expected) => {
+  const items = captionedImages(texts.join(photo('oak')))?.scene.items ?? [];
+  const nodes = items.map(({ node }) => node).filter(({ type }) => type === 'textNode');
+  expect(nodes.map((node) => textStyleOf(node).textAlign)).toEqual(expected);
 });
 
 test('places the photos of a material table on their cells, and the heading above it', async () => {

@@ -19,11 +19,18 @@ const LINE = 32;
 const MAX_CAPTION_LENGTH = 300;
 /** For the same reason. */
 const MAX_TABLE = { width: 2 * IMAGE.width, height: 1.5 * IMAGE.height };
+/** Longer captions would need several lines. */
+const MAX_LINE_LENGTH = 40;
 
 /** Matches if there is nothing between a heading and the end. */
 const TITLE = /<\/h[1-6]>(?:\s|<[^>]*>)*$/i;
 
 type Caption = Exclude<CopiedPart, { kind: 'image' }>;
+
+interface CaptionLook {
+  width: number;
+  textAlign: 'left' | 'center';
+}
 
 /** Returns null unless photos are in tables, or separate several texts and tables that are small enough. */
 export function captionedImages(html: string): Omit<CopiedFromBoard, 'readHtml'> | null {
@@ -96,6 +103,15 @@ function isLongText(part: CopiedPart): boolean {
   return part.kind === 'text' && plainTextOf(part.textHtml).length > MAX_CAPTION_LENGTH;
 }
 
+/** Only short lines are centered. Captions beside each other must look the same. */
+function alignmentOf(captions: readonly Caption[] = []): CaptionLook['textAlign'] {
+  const isShortLine = ({ kind, textHtml }: Caption) => {
+    const text = plainTextOf(textHtml);
+    return kind === 'table' || (text.length <= MAX_LINE_LENGTH && !text.includes('\n') && !textHtml.includes('<li'));
+  };
+  return captions.every(isShortLine) ? 'center' : 'left';
+}
+
 function isSmall(caption: Caption): boolean {
   if (caption.kind === 'text') return !isLongText(caption);
   const { width, height } = newTableSize(caption.table.table);
@@ -119,7 +135,7 @@ function arranged(around: readonly Caption[][], hasTitle: boolean): BoardNode[] 
     bottom = Math.max(bottom, end + GAP);
     return end;
   };
-  const addCaption = (caption: Caption, position: Point, width: number): number => {
+  const addCaption = (caption: Caption, position: Point, { width, textAlign }: CaptionLook): number => {
     const id = `${caption.kind}_${nodes.length}`;
     if (caption.kind === 'table') {
       const { table } = caption.table;
@@ -130,12 +146,17 @@ function arranged(around: readonly Caption[][], hasTitle: boolean): BoardNode[] 
       return add({ id, type: 'tableNode', position, style, data: { table } }, height + GAP);
     }
     const { textHtml } = caption;
-    const node = { id, type: 'textNode', position, style: { width, height: LINE }, data: { textHtml } };
+    const data = { textHtml, textStyle: { textAlign } };
+    const node = { id, type: 'textNode', position, style: { width, height: LINE }, data };
     return add(node, sizeOfNewText(node).height);
   };
-  const addCaptions = (captions: readonly Caption[] = [], { x, y }: Point, width = columnWidth): number =>
-    captions.reduce((end, caption) => addCaption(caption, { x, y: end }, width), y);
-  if (isBelow) addCaptions(around[0], { x: 0, y: 0 }, columns * (columnWidth + GAP) - GAP);
+  const look = { width: columnWidth, textAlign: alignmentOf(around.slice(isBelow ? 1 : 0).flat()) };
+  const addCaptions = (captions: readonly Caption[] = [], { x, y }: Point, ownLook: CaptionLook = look): number =>
+    captions.reduce((end, caption) => addCaption(caption, { x, y: end }, ownLook), y);
+  if (isBelow) {
+    const width = columns * (columnWidth + GAP) - GAP;
+    addCaptions(around[0], { x: 0, y: 0 }, { width, textAlign: alignmentOf(around[0]) });
+  }
   for (let index = 0; index < count; index += 1) {
     if (index % columns === 0) top = bottom;
     const x = (index % columns) * (columnWidth + GAP);
