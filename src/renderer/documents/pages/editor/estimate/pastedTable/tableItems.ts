@@ -539,8 +539,16 @@ export function hasMixedUnits(lines: Lines): boolean {
   const unitsAbove: number[] = [];
   return tables.some((above, table) => {
     if (!above.some(isHeadingLine)) return false;
-    const remarks = above.filter((line) => !isHeadingLine(line) && isUnitRemark(line));
-    const [remark] = remarks.flatMap((line) => unitOfHeading(`(${line.join(' ').replace(/[()[\]]/g, '')})`) ?? []);
+    const remarks = above
+      .filter((line) => !isHeadingLine(line))
+      .map((line) =>
+        line
+          .filter(Boolean)
+          .join(' ')
+          .replace(/1,000(?=\s*원)/, '천'),
+      )
+      .filter((text) => isUnitRemark([text]));
+    const [remark] = remarks.flatMap((text) => unitOfHeading(`(${text.replace(/[()[\]]/g, '')})`) ?? []);
     return (lines[0] ?? []).some((_, column) => {
       const [own] = above.filter(isHeadingLine).flatMap((line) => unitOfHeading(line[column]) ?? []);
       const before = unitsAbove[column] ?? 1;
