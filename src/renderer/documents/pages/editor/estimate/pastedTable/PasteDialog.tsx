@@ -137,7 +137,7 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
   if (!roles.includes('d')) step = 'names';
   else if (!hasAmounts(roles) && !isWithoutAmounts) step = 'amounts';
   else if (roles.filter((role) => role === 'a').length > 1) step = 'added';
-  else if (check.unusedColumns.length > 0) step = 'unused';
+  else if (check.unusedColumns.some(({ rates }) => !rates)) step = 'unused';
 
   // Before the column with the names is chosen, no row can be an item.
   const canMissPrices = !isForeign && !isWithoutAmounts && (ticked.length > 0 || roles.includes('d'));
