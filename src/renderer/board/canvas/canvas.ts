@@ -18,7 +18,7 @@ import type {
   FlowStroke,
   Point,
 } from '../../../shared/board/model.ts';
-import { followTableRect } from '../../../shared/board/table/mergeTables.ts';
+import { followTableRect, followTableSelection } from '../../../shared/board/table/mergeTables.ts';
 import { awaitedCell, isRowAwaited } from '../../../shared/board/table/tableCommands.ts';
 import {
   normalizeTableSelection,
@@ -384,7 +384,8 @@ function updatedCellSelection(
   const lastTable = last && tableOfNode(last);
   // Typing can change all texts of a row, and it would look like another one. Others can add one row and remove another.
   const isTyping = isOwnChange && lastTable?.rows === table.rows && lastTable.columns === table.columns;
-  const followed = lastTable && (isTyping ? cells.selection : followTableRect(cells.selection, lastTable, table));
+  const follow = isOwnChange ? followTableRect : followTableSelection;
+  const followed = lastTable && (isTyping ? cells.selection : follow(cells.selection, lastTable, table));
   // Others may have added the row for the next text. Without this, that text would replace the one that was just entered.
   const moved = followed && isRowAwaited(lastTable, cells.selection) ? awaitedCell(table, followed) : followed;
   // Another user deleted the edited cell. Select no other one, or the next letter would replace its text.

@@ -1,8 +1,8 @@
 import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
-import { followTableRect, mergeTables } from './mergeTables.ts';
-import { applyTableCommand, type TableCommand } from './tableCommands.ts';
-import { normalizeTable, type TableModel } from './tableModel.ts';
+import { followTableRect, followTableSelection, mergeTables } from './mergeTables.ts';
+import { applyTableCommand, isRowAwaited, type TableCommand } from './tableCommands.ts';
+import { normalizeTable, normalizeTableSelection, type TableModel, type TableSelection } from './tableModel.ts';
 
 const table = (...lines: string[]): TableModel => {
   const cells = lines.flatMap((line) => line.split('|').map((text) => ({ text })));
@@ -49,6 +49,12 @@ it.each<[string, TableModel, TableModel, string[]]>([
     after(base, 2, 0, { action: 'insert-row' }, write('mine')),
     after(base, 2, 0, { action: 'insert-row' }, write('theirs')),
     ['sofa|2', 'lamp|1', 'rug|', 'theirs|', 'mine|'],
+  ],
+  [
+    'empty rows that both people added at the same place',
+    after(base, 0, 0, { action: 'insert-row' }),
+    after(base, 0, 0, { action: 'insert-row' }),
+    ['sofa|2', '|', '|', 'lamp|1', 'rug|'],
   ],
   [
     'a new column and a removed row',
@@ -198,4 +204,60 @@ it.each([
 ])('finds the row of the half-written text below "%s" after that text was entered there', (text, half) => {
   const last = { row: 1, column: 0, endRow: 1, endColumn: 0 };
   expect(followTableRect(last, table(text, half), table(text, text, half))).toEqual(last);
+});
+
+it.each<[string, TableModel, TableModel, number[], string]>([
+  [
+    'the row that is still empty',
+    table('sofa|1', '|', '|', 'sum|1'),
+    table('sofa|1', 'lamp|', '|', 'sum|1'),
+    [2, 0],
+    'cell',
+  ],
+  ['the column that is still empty', table('room|||m²', 'sofa|||1'), table('room|||m²', 'sofa|oak||1'), [1, 2], 'cell'],
+  ['a new row at the end', table('sofa|1', '|'), table('sofa|1', 'lamp|'), [1, 0], 'entered'],
+  [
+    'the same cell, whose text stays',
+    table('sofa|1', '|', 'sum|1'),
+    table('sofa|1', 'lamp|', 'sum|1'),
+    [1, 0],
+    'editing',
+  ],
+  ['the same cell if they write beside it', table('sofa|1', '|', '|'), table('sofa|1', '|2', '|'), [1, 0], 'cell'],
+])('writes in %s after somebody else has written in the selected cell', (_, before, later, [row, column], mode) => {
+  const selection = normalizeTableSelection({ row: 1, column: before.columns === 4 ? 1 : 0 }, before);
+  expect(followTableSelection(selection, before, later)).toMatchObject({ row, column, mode });
+});
+
+it.each([1, 2, 3])('replaces no text if three people add rows and write in them later (seed %i)', async (seed) => {
+  const turns = fc.array(fc.tuple(fc.nat(2), fc.nat(20)), { maxLength: 30 });
+  const work = fc.property(turns, (order) => {
+    let shared = table('room|m²', 'living|30', 'total|30');
+    const cursors = new Map<number, TableSelection>();
+    const apply = (person: number, selection: object, command: TableCommand) => {
+      const changed = applyTableCommand(shared, selection, command);
+      if (!changed) throw new Error('Nothing changed');
+      for (const [other, cursor] of cursors) {
+        const followed = followTableSelection(cursor, shared, changed.model);
+        if (followed) cursors.set(other, followed);
+      }
+      shared = changed.model;
+      cursors.set(person, changed.selection);
+    };
+    const items: string[] = [];
+    for (const [index, [person, row]] of order.entries()) {
+      const cursor = cursors.get(person);
+      cursors.delete(person);
+      if (!cursor || isRowAwaited(shared, cursor)) {
+        apply(person, cursor ?? { row: row % shared.rows, column: 0 }, { action: 'insert-row' });
+        continue;
+      }
+      const text = cursor.mode === 'editing' ? linesOf(shared)[cursor.row]?.split('|')[0] : '';
+      items.push(`<${index}>`);
+      apply(person, cursor, write(`${text}<${index}>`));
+      cursors.delete(person);
+    }
+    expect(linesOf(shared).join().match(/<\d+>/g)?.toSorted() ?? []).toEqual(items.toSorted());
+  });
+  await fc.assert(work, { seed });
 });

@@ -7,10 +7,12 @@ import {
   MAX_TABLE_COLUMNS,
   MAX_TABLE_ROWS,
   normalizeTable,
+  normalizeTableSelection,
   type TableCell,
   type TableMerge,
   type TableModel,
   type TableRect,
+  type TableSelection,
 } from './tableModel.ts';
 
 type Axis = 'rows' | 'columns';
@@ -60,6 +62,42 @@ function withShownTexts(table: TableModel): TableModel['cells'] {
   return cells;
 }
 
+/**
+ * Returns the selection after somebody else has changed the table, or null if its cells were removed. If they have written in
+ * the selected cell, the next letter must not replace their text.
+ */
+export function followTableSelection(
+  selection: TableSelection,
+  before: TableModel,
+  after: TableModel,
+): TableSelection | null {
+  const followed = followTableRect(selection, before, after);
+  const { row, column } = selection;
+  const mode = selection.mode === 'editing' ? 'editing' : 'cell';
+  // The user has selected several cells to format or copy them, not to write.
+  if (!followed || !isSameValue(selection, normalizeTableSelection({ row, column, mode }, before))) return followed;
+  const [earlier, text] = [cellAt(before, row, column)?.text, cellAt(after, followed.row, followed.column)?.text];
+  if (!text || text === earlier) return followed;
+  return (!earlier && freeCellBeside(followed, text, after)) || { ...followed, mode: 'editing' };
+}
+
+/**
+ * If two people add a row or column at the same place, both are empty, and only the first text shows whose it is. The other
+ * person's cursor then belongs in the one that is still empty.
+ */
+function freeCellBeside(selection: TableSelection, text: string, table: TableModel): TableSelection | null {
+  const [rows, columns] = [linesOf(table, 'rows'), linesOf(table, 'columns')];
+  const isAloneIn = (line: string | undefined) => line === `${text}\n`;
+  const { row, column, endRow, endColumn } = selection;
+  if (isAloneIn(columns[column]) && !isAloneIn(rows[row])) {
+    const free = [endColumn + 1, column - 1].find((index) => columns[index] === '');
+    return free === undefined ? null : { ...selection, column: free, endColumn: free };
+  }
+  const free = [endRow + 1, row - 1].find((index) => rows[index] === '');
+  if (free !== undefined) return { ...selection, row: free, endRow: free };
+  return endRow === table.rows - 1 ? { ...selection, mode: 'entered' } : null;
+}
+
 /** Returns the same cells after somebody else has changed the table, or null if they were removed. */
 export function followTableRect<Rect extends TableRect>(
   rect: Rect,
@@ -89,8 +127,9 @@ function mergedTracks(base: TableModel, mine: TableModel, theirs: TableModel, ax
     const [ownAdded, added] = [own.added[index] ?? [], other.added[index] ?? []];
     const isAtEnd = axis === 'rows' && index === base.rows;
     const isShared = isAtEnd && ownAdded.every((row, place) => canShareRow(mine, row, theirs, added[place]));
-    // A row that is in both versions may come from an earlier merge by somebody else.
-    const known = new Set(added.map((track) => otherLines[track]));
+    // A row that is in both versions may come from an earlier merge by somebody else. Empty rows are alike, but everybody
+    // is about to write in their own.
+    const known = new Set(added.map((track) => otherLines[track]).filter(Boolean));
     const separate = isShared ? ownAdded.slice(added.length) : ownAdded.filter((track) => !known.has(ownLines[track]));
     tracks.push(
       ...added.map((track, place) => ({
