@@ -37,6 +37,7 @@ export interface EngineStyle {
   fontColor?: string | undefined;
   fillColor?: string | undefined;
   horizontalAlignment?: string | undefined;
+  wrapsText?: boolean | undefined;
   fontSize?: number | undefined;
   numberFormat?: string | undefined;
 }

@@ -115,6 +115,12 @@ export function buildSheetPreviewHtml({ sheet, styles = [], cells = [], rows = [
     const draw = (content: string, more = '') => `<td${span} style="${escaped(css + more)}">${content}</td>`;
     if (typeof cell.value === 'number')
       return draw(escaped(text), shrinkToFit(text, widthOf(covered), style?.fontSize));
+    if (text && style?.wrapsText) {
+      // Without a stored height, the row grows with its text.
+      const hasHeight = coveredRows.every(({ index }) => rows.some(({ row, height }) => row === index && height > 0));
+      const height = coveredRows.reduce((sum, { pixels }) => sum + pixels, 0);
+      return draw(`<div class="wrapped"${hasHeight ? ` style="max-height:${height}px"` : ''}>${escaped(text)}</div>`);
+    }
     if (!text || span || /text-align:(right|center)/.test(css)) return draw(escaped(text));
     // As in a spreadsheet, a long text continues over the empty cells beside it, but not over merged ones.
     const beside = columns.filter(({ index }) => index >= column);
@@ -133,6 +139,7 @@ html,body{margin:0;width:${PREVIEW_WIDTH}px;height:${PREVIEW_HEIGHT}px;overflow:
 table{border-collapse:collapse;table-layout:fixed;width:0;color:#000;font:${DEFAULT_FONT_PIXELS}px "Malgun Gothic","Apple SD Gothic Neo","Noto Sans KR","Noto Sans CJK KR",sans-serif}
 th,td{box-sizing:border-box;padding:0 ${CELL_PADDING}px;white-space:nowrap;border:1px solid ${border}}
 th,td:not(:has(div)),td>div{overflow:hidden}
+.wrapped{white-space:pre-wrap;overflow-wrap:anywhere;line-height:1.2}
 th{background:#f3f3f3;color:#555;font-weight:400;font-size:13px;text-align:center;border-color:#c8c8c8}
 </style></head><body><table><colgroup><col style="width:${ROW_HEADER_WIDTH}px">${columns
     .map(({ pixels }) => `<col style="width:${pixels}px">`)

@@ -282,6 +282,18 @@ describe('the preview of a sheet', () => {
     expect(html).toContain(`<div style="width:${2 * 64 - 6}px">Prices without VAT</div></td><td></td><td></td>`);
   });
 
+  it('wraps texts like the file, within the stored height of their row', () => {
+    const cellData = { 0: { 0: { v: 'Oak, oiled, with a long remark', t: 1, s: { tb: 3 } }, 1: { v: 'Oak', t: 1 } } };
+    const snapshot = { sheetOrder: ['a'], sheets: { a: { name: 'A', cellData } } };
+    const { opened, readRange } = openWorkbook(writeXlsx({ title: '', snapshot }));
+    const { cells } = readRange(opened.sheets[0]?.id ?? '', { startRow: 0, endRow: 0, startColumn: 0, endColumn: 1 });
+    const html = (height: number) =>
+      buildSheetPreviewHtml({ sheet: {}, cells, styles: opened.styles, rows: [{ row: 0, height, hidden: false }] });
+    expect(html(30)).toContain('<div class="wrapped" style="max-height:40px">Oak, oiled, with a long remark</div>');
+    expect(html(0)).toContain('<div class="wrapped">Oak, oiled, with a long remark</div>');
+    expect(html(30)).not.toMatch(/wrapped"[^>]*>Oak</);
+  });
+
   it('never cuts off the last digits of an amount', () => {
     const sheet = { columnWidths: [{ startColumn: 1, endColumn: 1, width: 86, hidden: false }] };
     const html = (column: number) =>

@@ -72,6 +72,7 @@ export function readStyles(styles: XmlElement, theme: XmlElement): EngineStyle[]
       ...fonts[Number(attributeOf(format, 'fontId') ?? 0)],
       fillColor: fills[Number(attributeOf(format, 'fillId') ?? 0)],
       horizontalAlignment: attributeOf(childOf(format, 'alignment'), 'horizontal'),
+      wrapsText: ['1', 'true'].includes(attributeOf(childOf(format, 'alignment'), 'wrapText') ?? ''),
       numberFormat: formats.get(numberFormatId) ?? BUILTIN_FORMATS[numberFormatId],
     };
   });
