@@ -16,17 +16,17 @@ const TAX = /^(?:부가(?:가치)?세|세액|vat|tax)$/;
  */
 const DISCOUNT = new RegExp(
   [
-    '(?:할인|에누리|네고|nego|절사|인하|쿠폰|감액|(?<!퇴직|건설)공제|환불|반품|discounts?|d/c|^(?:단수|우수리|끝자리|sale)',
+    '(?:할인|에누리|네고|nego|절사|인하|쿠폰|감액|(?<!퇴직|건설)공제|환불|반품|discounts?|coupon|refund|d/c|^(?:단수|우수리|끝자리|sale)',
     '|(?:적립금|포인트|마일리지)(?:사용|결제)|사용(?:적립금|포인트|마일리지)',
     '|^(?:특별|추가|업체|고객|단골|현금|지인|카드|오픈|vip|special)*dc)',
-    '(?:금액?|액|분|적용|반영|조정|정리|처리|절삭|차감|차액|혜택)?[^\\p{L}]*$',
+    '(?:금액?|액|분|적용|반영|조정|정리|처리|절삭|차감|차액|혜택|행사|이벤트)?[^\\p{L}]*$',
     '|^조정금액$|^discount(?!ed)',
   ].join(''),
   'u',
 );
 /** A reason can follow, for example in "할인 오픈 행사", but "할인 매장 가구" and "할인 단가" are no discounts. */
 const BEGINS_WITH_DISCOUNT =
-  /^[^\p{L}([]*(?:할인|에누리|네고|쿠폰|d\/c)(?:금?액)?(?!\p{L}|\s*(?:[전후](?!\p{L})|적용|반영|매장|상품|제품|품목|가구|자재|비?율|\p{L}{0,2}가격?(?!\p{L})))/iu;
+  /^[^\p{L}([]*(?:할인|에누리|네고|절사|쿠폰|d\/c)(?:금?액)?(?!\p{L}|\s*(?:[전후](?!\p{L})|적용|반영|매장|상품|제품|품목|가구|자재|비?율|\p{L}{0,2}가격?(?!\p{L})))/iu;
 
 /** Names are often written as "합 계", "V.A.T", "VAT (10%)" or "Total:". */
 const compactName = (name: string) => name.replace(/\([^()]*\)|\d+%|[\s.:]/g, '').toLowerCase();
@@ -84,5 +84,5 @@ export const isNameHeading = (text: string): boolean => NAME_HEADINGS.has(compac
 
 /** The reason can stand behind the discount, as in "특별 할인 - 재구매 고객". */
 export const isDiscountName = (name: string): boolean =>
-  [name, name.replace(/(?<=\p{L}.*)[-–—:：,].*/su, '')].some((text) => DISCOUNT.test(compactName(text))) ||
+  [name, name.replace(/(?<=\p{L}.*)(?:[-–—:：,]|\s\/).*/su, '')].some((text) => DISCOUNT.test(compactName(text))) ||
   (BEGINS_WITH_DISCOUNT.test(name) && !canBeSumName(name));
