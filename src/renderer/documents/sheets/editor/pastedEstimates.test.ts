@@ -21,19 +21,12 @@ test.each([
     true,
     [
       ...[8, 9, 10].map((row) => `F${row} ${amount(`C${row}`, `E${row}`)}`),
-      'F11 =SUM(OFFSET(F7,0,0,MAX(ROW(E11)-ROW(F7)))) ₩14,500',
+      'F11 =SUM(F8:F10) ₩14,500',
       'F12 =ROUND(F11/10,0) ₩1,450',
       'F13 =F11+F12 ₩15,950',
     ],
   ],
-  [
-    'form',
-    false,
-    [
-      ...[8, 9, 10].map((row) => `G${row} ${amount(`D${row}`, `F${row}`)}`),
-      'G11 =SUM(OFFSET(G7,0,0,MAX(ROW(F11)-ROW(G7)))) ₩14,500',
-    ],
-  ],
+  ['form', false, [...[8, 9, 10].map((row) => `G${row} ${amount(`D${row}`, `F${row}`)}`), 'G11 =SUM(G8:G10) ₩14,500']],
 ])('calculates the amounts of an estimate with design %s that is pasted at B7', (design, vat, expected) => {
   const data = serializeEstimateData({ ...createEstimateData(), vat, items: ITEMS });
   const copied = renderToStaticMarkup(createElement(EstimateBlockStaticView, { design, data, isCopy: true }));

@@ -4,7 +4,7 @@
  * the amounts, and no formula comes from the clipboard.
  */
 import { movedFormula } from '../../../../shared/office/sheetFormulas.ts';
-import { estimateAmountFormula, estimateSumFormula } from '../../../../shared/pages/estimateAmounts.ts';
+import { estimateAmountFormula } from '../../../../shared/pages/estimateAmounts.ts';
 
 /** The column of the amounts in the formulas of the template. */
 const AMOUNTS = 4;
@@ -31,7 +31,9 @@ export function estimateFormula(code: string, cell: { row: number; column: numbe
   const [, part, items] = /^([a-z]+)(\d*)$/.exec(code) ?? [];
   const formulas = new Map([
     ['item', estimateAmountFormula(row)],
-    ['sum', estimateSumFormula(row - 1 - Number(items), row)],
+    // Unlike the sum of an Excel file, it doesn't need the column titles, so it stays right if they are deleted or not copied.
+    // `growingTotals.ts` adds new items to it.
+    ['sum', `=SUM(E${row - Number(items)}:E${row - 1})`],
     ['vat', `=ROUND(E${row - 1}/10,0)`],
     ['total', `=E${row - 2}+E${row - 1}`],
   ]);
