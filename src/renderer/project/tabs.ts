@@ -15,6 +15,7 @@ import { teamNameOf } from './folderNames.ts';
 import { openBoards, projectActions, projects } from './index.ts';
 import { lostEditsOf } from './live/lostEdits.ts';
 import { isOwnRemoval } from './ownRemovals.ts';
+import { isConflict } from './saving/privateBody.ts';
 import { stampLastOpened } from './state/projectChanges.ts';
 import { findBoard, type PlacedBoard, type ProjectsState } from './state/projectsState.ts';
 import { lostBoards, planTabClose, withTab } from './state/tabPlans.ts';
@@ -136,8 +137,10 @@ export function followTabs(): () => void {
 async function closeLostBoard(place: PlacedBoard, now: Pick<ProjectsState, 'projects'>): Promise<void> {
   const { id } = place.board;
   const { route, params } = placeOf(location.hash);
-  const isOnScreen = route === 'board' && params.id === id;
   const session = openBoards.get(id);
+  // The schedule also asks what to do with the user's version, and opens the new project afterwards.
+  const isInConflict = session !== null && isConflict(session.saving.getState());
+  const isOnScreen = params.id === id && (route === 'board' || (route === 'planning' && isInConflict));
   // The home screen can't list edits that only deleted something.
   const hasLostEdits = session !== null && lostEditsOf(session) !== null;
   if (isOnScreen && (!isTeamProjectAccess(place.project) || hasLostEdits)) {
