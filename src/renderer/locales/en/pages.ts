@@ -79,7 +79,7 @@ const pages: English<typeof korean> = {
     lockedByYou: 'You’re editing this page somewhere else',
     lockedByYouDetail: 'Close it there to edit it here. If the app crashed, wait about a minute.',
     lockedByYouUnsent:
-      'Your changes are on this computer. They’ll be saved when you close it there. If the app crashed, wait about a minute.',
+      'Your changes are on this computer. Close it there to save them. If the app crashed, wait about a minute.',
     idle: 'Other people can edit this page now',
     refused: 'You can’t edit right now. Try again in a moment.',
   },

@@ -58,6 +58,8 @@ export function createDocumentSaving<Content>({
         return { success: false, error: doc.isDraftRefused ? DRAFT_REFUSED : refusal };
       }
       if (refusal === null && doc.version !== version && hasUnsentChanges(doc) && isOpen(doc)) {
+        // Otherwise, the next save would wait for an answer to the question that this one has settled.
+        doc.conflict = null;
         // The user is still typing: one save for each pause, not for each letter.
         saveAfterPause();
         return { success: true };

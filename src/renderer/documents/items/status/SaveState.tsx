@@ -49,7 +49,7 @@ export function EditSwitch({ state, canEdit, idleNotice, onEdit, onDone }: EditS
     await onDone().finally(() => setFinishing(false));
   }
   if (!canEdit || (status === 'locked' && !isDocumentEditable(state))) return <span>{t('lease.viewOnly')}</span>;
-  if (status === 'view-only')
+  if (status === 'view-only' && !isDocumentEditable(state))
     return (
       <Button size="sm" variant="primary" onClick={onEdit}>
         {t('lease.edit')}

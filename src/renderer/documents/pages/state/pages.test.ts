@@ -673,6 +673,23 @@ test.each([0, 3_000])(
   },
 );
 
+test('saves what is typed while the changes are sent that had waited for a colleague', async () => {
+  const server = createServer();
+  const { detail, state } = server.openWindow('a1');
+  await detail.openPage('p');
+  Object.assign(server, { holder: 'b1', delayMs: 500 });
+  detail.change(() => text('o'));
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(state().contentSaveStatus).toBe('conflict');
+  server.holder = null;
+  for (const typed of Array.from({ length: 100 }, (_, count) => 'o'.repeat(count + 2))) {
+    detail.change(() => text(typed));
+    await vi.advanceTimersByTimeAsync(300);
+  }
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([state().contentSaveStatus, server.page.content]).toEqual(['saved', text('o'.repeat(101))]);
+});
+
 test('never overwrites what somebody else saved while this window had lost its lease', async () => {
   const server = createServer();
   const mine = server.openWindow('a1');
