@@ -35,10 +35,11 @@ export function ItemList(props: ItemListProps) {
       selection={selection}
       onSeen={itemList.see}
       onPut={onPut}
-      onKey={({ key }, item) => {
+      onKey={({ key, repeat }, item) => {
         if (key === 'F2') onNaming(item.id);
-        else if (key === 'Delete') onRemove(selection.has(item.id) ? selection.items : [item]);
-        else return false;
+        else if (key !== 'Delete') return false;
+        // A held key would also remove the next item, which gets the focus afterwards.
+        else if (!repeat) onRemove(selection.has(item.id) ? selection.items : [item]);
         return true;
       }}
     >
