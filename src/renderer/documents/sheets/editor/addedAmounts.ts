@@ -97,6 +97,17 @@ function newAmounts(workbook: Workbook, { undoMutations }: UndoStep): Amounts[] 
   });
 }
 
+export type IsWritten = (sheet: Worksheet, row: number, column: number) => boolean;
+
+/** Cells that were pasted without content are written, too. */
+export function cellsWrittenBy({ redoMutations }: UndoStep): IsWritten {
+  const written = redoMutations
+    .filter(({ id }) => id === SetRangeValuesMutation.id)
+    .map(({ params }) => params as ISetRangeValuesMutationParams);
+  return (sheet, row, column) =>
+    written.some(({ subUnitId, cellValue }) => subUnitId === sheet.getSheetId() && column in (cellValue?.[row] ?? {}));
+}
+
 function movedAmounts(workbook: Workbook, { redoMutations }: UndoStep): Amounts[] {
   const move = redoMutations.find(({ id }) => id === MoveRowsMutation.id)?.params as IMoveRowsMutationParams;
   const sheet = move && workbook.getSheetBySheetId(move.subUnitId);

@@ -1,12 +1,12 @@
 /**
- * Continues the formulas of a list when the user types a number into the next row or an inserted one, like other spreadsheets. Otherwise, the new
- * item would have no amount, and the total would miss it without any warning.
+ * Continues the formulas of a list when the user types, pastes or copies a number into the next row or an inserted one.
+ * Otherwise, the new item would have no amount, and the total would miss it without any warning.
  */
 import { FormulaDataModel } from '@univerjs/preset-sheets-core';
 import { type Injector, isNullCell } from '@univerjs/presets';
 import { isSumName } from '../../../../shared/office/itemNames.ts';
 import { movedFormula } from '../../../../shared/office/sheetFormulas.ts';
-import { type Amounts, spansOf } from './addedAmounts.ts';
+import { type Amounts, type IsWritten, spansOf } from './addedAmounts.ts';
 import { patternAt } from './formulaFormats.ts';
 import { columnsBasedOn, indexesFrom, type Span } from './formulaReferences.ts';
 import { isTotalOfList } from './listHeadings.ts';
@@ -16,8 +16,15 @@ import { type Changes, changeFormats, changeFormulas } from './workbookFormulas.
 /** A single formula above or below can be a calculation of its own. */
 const MIN_ITEMS = 2;
 
-/** `typed` is the column with the new number. The new cells also get the number format of the others. */
-export function continueFormulas(injector: Injector, { sheet, column: typed, rows }: Amounts): Changes {
+/**
+ * `changed` is the column with the new numbers. Cells that were pasted empty stay empty. The new cells also get the number
+ * format of the others.
+ */
+export function continueFormulas(
+  injector: Injector,
+  { sheet, column: changed, rows }: Amounts,
+  isWritten: IsWritten,
+): Changes {
   const model = injector.get(FormulaDataModel);
   const formulaWithoutNames = formulaReader(injector, sheet);
   const columnsIn = (row: number) => Object.keys(sheet.getCellMatrix().getRow(row) ?? {}).map(Number);
@@ -41,11 +48,16 @@ export function continueFormulas(injector: Injector, { sheet, column: typed, row
     });
     return formula !== '' && others.length >= MIN_ITEMS;
   };
-  // The number of all items can be typed beside their total. Ctrl+Enter writes a number into several rows.
-  const newRows = spansOf(
-    rows.filter((row) => !isTotal(row)),
-    () => true,
-  );
+  // The number of all items can be typed beside their total.
+  const items = new Set(rows.filter((row) => !isTotal(row)));
+  // Pasted rows can also contain headings and notes. The list continues above and below all of them.
+  const isOther = (row: number) => !isWritten(sheet, row, changed) || isTotal(row);
+  const newRows = spansOf([...items], isOther).map(([first, last]): Span => {
+    let [start, end] = [first, last];
+    while (!isOther(start - 1)) start -= 1;
+    while (!isOther(end + 1)) end += 1;
+    return [start, end];
+  });
   const formulas = newRows.flatMap((span) => {
     const missing = columnsIn(span[0] - 1).flatMap((column) => {
       // Above the first item is the heading of the column.
@@ -55,10 +67,13 @@ export function continueFormulas(injector: Injector, { sheet, column: typed, row
       const read = formulaWithoutNames(existing, column);
       return isTotalOfList(sheet, read, { row: existing, column }) ? [] : { column, existing, formula: read };
     });
-    // The VAT is calculated with the amount, and the amount with the typed quantity.
-    return indexesFrom(...span).flatMap((row) => {
-      const empty = missing.filter(({ column }) => isNullCell(sheet.getCellRaw(row, column)));
-      const based = columnsBasedOn([typed], empty);
+    // The VAT is calculated with the amount, and the amount with the new quantity.
+    const newItems = missing.length > 0 ? indexesFrom(...span).filter((row) => items.has(row)) : [];
+    return newItems.flatMap((row) => {
+      const empty = missing.filter(
+        ({ column }) => isNullCell(sheet.getCellRaw(row, column)) && !isWritten(sheet, row, column),
+      );
+      const based = columnsBasedOn([changed], empty);
       return empty
         .filter(({ column }) => based.has(column))
         .map(({ column, existing }) => {

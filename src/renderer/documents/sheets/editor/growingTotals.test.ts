@@ -66,7 +66,19 @@ test.each<[string, row: number, (workbook: EditedWorkbook) => unknown, expected:
   ['adds nothing to a total', 6, ({ write }) => write(6, 0, [[14]]), ['=SUM(C2:C5)', null, '=SUM(C2:C5)']],
   ['continues two items', 10, ({ write }) => write(10, 0, [[3]]), ['=A11*B11', '=A11*2', '=SUM(C2:C5)']],
   ['adds nothing below a single item', 15, ({ write }) => write(15, 0, [[3]]), [null, null, '=SUM(C2:C5)']],
-  ['adds nothing to filled numbers', 5, ({ fillDown }) => fillDown(4, 0, 5), [null, null, '=SUM(C2:C5)']],
+  [
+    'continues formulas beside copied cells',
+    5,
+    ({ fillDown }) => fillDown(4, 0, 5),
+    ['=A6*B6', '=A6*2', '=SUM(C2:C6)'],
+  ],
+  ['adds nothing to cut cells', 5, ({ cut, cell }) => cut(cell(12, 0, 12, 1), cell(5)), [null, null, '=SUM(C2:C5)']],
+  [
+    'keeps an empty cell that was written',
+    5,
+    ({ write }) => write(5, 0, [[3, 7, null]]),
+    [null, '=A6*2', '=SUM(C2:C5)'],
+  ],
   ['adds nothing to a dragged row', 5, ({ dragRows }) => dragRows(12, 5), [null, null, '=SUM(C2:C5)']],
 ])('%s when a number is added', async (_name, row, edit, expected) => {
   const item = (row: number) => [row, 5, `=A${row}*B${row}`, `=A${row}*2`];
@@ -83,20 +95,20 @@ test.each<[string, row: number, (workbook: EditedWorkbook) => unknown, expected:
   close();
 });
 
-test('continues all columns in rows that get a number at once, but not beside the name of a total', async () => {
+test('continues all columns in rows that get a number at once, but not beside notes or the name of a total', async () => {
   const formulas = (row: number) => [`=B${row}*2`, `=C${row}*0.1`, `=C${row}+D${row}`];
   const items = [2, 3, 4, 5].map((row) => ['Oak', row, ...formulas(row)]);
   const { write, formula, undo, close } = openWorkbook({
     Kitchen: [['Item', 'Quantity', 'Amount', 'VAT', 'Sum'], ...items],
   });
   const formulasIn = (row: number) => [2, 3, 4].map((column) => formula(row, column));
-  await write(5, 1, [[3], [3], [3]]);
-  await write(8, 0, [['합계', 23]]);
+  await write(5, 1, [['TBD'], [3], ['TBD'], [3]]);
+  await write(9, 0, [['합계', 23]]);
   const none = [null, null, null];
-  expect([5, 6, 7, 8].map(formulasIn)).toEqual([formulas(6), formulas(7), formulas(8), none]);
+  expect([5, 6, 7, 8, 9].map(formulasIn)).toEqual([none, formulas(7), none, formulas(9), none]);
   undo();
   undo();
-  expect([5, 6, 7].map(formulasIn)).toEqual([none, none, none]);
+  expect([6, 8].map(formulasIn)).toEqual([none, none]);
   close();
 });
 

@@ -15,6 +15,7 @@ import {
   InsertRowCommand,
   InsertRowMutation,
   ISheetClipboardService,
+  MoveRangeMutation,
   SetRangeValuesCommand,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
@@ -29,7 +30,14 @@ import {
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
-import { amountsAddedBy, includesPastedTotal, moveBetweenRows, spansOf, type UndoStep } from './addedAmounts.ts';
+import {
+  amountsAddedBy,
+  cellsWrittenBy,
+  includesPastedTotal,
+  moveBetweenRows,
+  spansOf,
+  type UndoStep,
+} from './addedAmounts.ts';
 import { hasAmount, isHeadingNumber, namesColumn } from './columnNames.ts';
 import { continueFormulas } from './continuedFormulas.ts';
 import {
@@ -116,9 +124,13 @@ export function addNewRowsToTotals(injector: Injector): void {
         execute(changeNames(workbook.getUnitId(), names));
         if (totals.length + names.length > 0) for (const added of items) execute(colorNewItems(injector, added));
       };
-      // The new formulas are amounts, too, so this must come first. Pasted and moved rows stay as they are.
-      if (command === SetRangeValuesCommand.id)
-        for (const amounts of amountsAddedBy(workbook, step, command)) execute(continueFormulas(injector, amounts));
+      // The new formulas are amounts, too, so this must come first. Moved rows stay as they are.
+      const isMove = step.redoMutations.some(({ id }) => id === MoveRangeMutation.id);
+      if (command === SetRangeValuesCommand.id || (command === null && !isMove)) {
+        const isWritten = cellsWrittenBy(step);
+        for (const amounts of amountsAddedBy(workbook, step, command))
+          execute(continueFormulas(injector, amounts, isWritten));
+      }
       if (command === InsertColCommand.id) {
         const { totals, names } = totalsWithNewColumns(workbook, step);
         apply(totals);
