@@ -72,14 +72,14 @@ export const ITEM_HEADINGS =
 const NAME_HEADINGS = new Set(
   [
     `${ITEM_HEADINGS} no # 번호 순번 평형 평수 면적 타입 세대 호수 호실 동호수`,
-    '동 층 층수 공간 실명 현장 현장명 규격 사이즈 size type room',
+    '동 층 층수 실명 현장명 규격 사이즈 size type',
   ].flatMap((names) => names.split(' ')),
 );
 
 /** Headings are often written as "공 종" and "No." */
 export const compactHeading = (text: string): string => text.replace(/[\s.]/g, '').toLowerCase();
 
-/** Returns whether the names of items, apartments or rooms are below this heading or beside it. No item has such a name. */
+/** Returns whether the names of items, apartments or rooms are below this heading or beside it. No cost has such a name, but "room" can be one. */
 export const isNameHeading = (text: string): boolean => NAME_HEADINGS.has(compactHeading(text));
 
 /** The reason can stand behind the discount, as in "특별 할인 - 재구매 고객". */

@@ -146,6 +146,7 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
   const sums = rows.flatMap(({ item }, row) =>
     hasPrices && check.sums.includes(row) && !ticks[row] ? describeItem(item) : [],
   );
+  const leftOut = hasPrices && check.leftOut.length > 0 && t('paste.leftOutRows', { names: listNames(check.leftOut) });
   const describeTotal = ({ copied: copiedTotal, expected, difference }: TotalCheck) => {
     const relation = difference === 0 ? 'same' : difference < 0 ? 'less' : 'more';
     const vat = t(expected > copiedTotal ? 'paste.withVat' : 'paste.withoutVat', {
@@ -175,10 +176,12 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
         discounts.length > 0 &&
           t('paste.discounts', { names: listNames(discounts.map(({ item }) => describeItem(item))) }),
         total !== null && total.difference !== 0 && describeTotal(total),
+        // Without a total that confirms the sum, one of them can be an item.
+        total?.difference !== 0 && leftOut,
       ]}
       unusedColumns={hasPrices ? check.unusedColumns : []}
       hints={[
-        hasPrices && check.leftOut.length > 0 && t('paste.leftOutRows', { names: listNames(check.leftOut) }),
+        total?.difference === 0 && leftOut,
         isForeign && t('paste.foreign'),
         hasPrices && total === null && !check.hasMixedUnits && t('paste.quoteTotal.none'),
         total?.difference === 0 && !isVatWrong && describeTotal(total),

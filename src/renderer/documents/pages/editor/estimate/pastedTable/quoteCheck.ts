@@ -115,7 +115,9 @@ function compareTotal(
     const possible =
       isVatIncluded === null ? [copied, withoutVat, withVat] : [copied, isVatIncluded ? withVat : withoutVat];
     const expected = possible.find((one) => isNear(one, sum)) ?? possible[1] ?? copied;
-    return { copied, expected, difference: isNear(expected, sum) ? 0 : sum - expected };
+    // An item that was left out can be smaller than what rounding explains.
+    const isSame = isNear(expected, sum) && !leftOut.some((amount) => amount !== 0 && amount === expected - sum);
+    return { copied, expected, difference: isSame ? 0 : sum - expected };
   };
 
   const totals = listTotals(quote, unusedColumns);

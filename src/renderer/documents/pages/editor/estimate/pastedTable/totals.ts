@@ -20,14 +20,17 @@ export function canBeTotalName(text: string): boolean {
   const [title = ''] = text.split(/[:：]/);
   const name = title.replace(/\([^()]*\)/g, '').trim() || title;
   const isTotal =
-    isSumName(name) || (canBeSumName(name) && /(?:(?<!단)계|액|가|total)[^\p{L}]*$/iu.test(withoutVatRemarks(name)));
+    isSumName(name) ||
+    (canBeSumName(name) && /(?:(?<![단설기시])계|액|(?<!추)가|total)[^\p{L}]*$/iu.test(withoutVatRemarks(name)));
   return isTotal && !isDiscountName(name) && (!canBeTaxName(name) || includesVat(name));
 }
 
-/** For example "목공사 계", "Kitchen total" and "최종 견적가", but not "최종 청소" and "1단계". */
-const isTotalName = (name: string): boolean =>
+/** For example "목공사 계", "Kitchen total" and "최종 견적가", but not "최종 청소", "최종 설계" and "1단계". */
+const isClearTotalName = (name: string): boolean =>
   canBeTotalName(name) &&
-  /(?:[합소총]\s*계|\s계|총액|total)[^\p{L}]*$|^(?:총|최종).*(?:가|액|계)$/iu.test(withoutVatRemarks(name).trim());
+  /(?:[합소총]\s*계|\s계|총액|total)[^\p{L}]*$|^(?:총|최종).*(?:(?<!추)가|액|(?<![단설기시])계)$/iu.test(
+    withoutVatRemarks(name).trim(),
+  );
 
 /** Returns the rows that are totals, and whether each is the name of the section below it. */
 export function findTotals(rows: readonly Row[], rounding: number): ReadonlyMap<number, boolean> {
@@ -70,7 +73,9 @@ function findClearTotals(rows: readonly Row[], rounding: number): ReadonlyMap<nu
   const isBelowItem = (row: number) => {
     const total = rows[row];
     const above = rows.findLast((other, place) => place < row && other.isItem && !totals.has(place));
-    return total?.isItem && !total.hasNumbers && isTotalName(total.item.d) && above && !isTotalName(above.item.d);
+    return (
+      total?.isItem && !total.hasNumbers && isClearTotalName(total.item.d) && above && !isClearTotalName(above.item.d)
+    );
   };
   const places = [...rows.keys()];
   for (const row of places.toReversed())
@@ -99,7 +104,9 @@ function findTotalsOfLumpSums(
     const total = amounts[row] ?? 0;
     const found: number[] = [];
     let sum = 0;
-    const isSum = () => found.length >= least && [sum, sum * 1.1].some((other) => Math.abs(other - total) <= rounding);
+    // In a quote in millions, nearly everything would fit.
+    const allowed = total >= 20 * rounding ? rounding : 0;
+    const isSum = () => found.length >= least && [sum, sum * 1.1].some((other) => Math.abs(other - total) <= allowed);
     for (const neighbor of neighbors) {
       if ((endsAnywhere || !isItem(neighbor)) && isSum()) return found;
       // This is the total of more than the section.
@@ -119,7 +126,7 @@ function findTotalsOfLumpSums(
       if (found.length === 0) continue;
       for (const part of found) parts.add(part);
       if (isItem(row)) totals.set(row, false);
-      else fitsOther = true;
+      else if (clear.has(row) || !rows[row]?.isItem) fitsOther = true;
     }
   };
   const findHeadings = (order: readonly number[], least = 2) => {
