@@ -223,6 +223,13 @@ it.each<[string, TableModel, TableModel, number[], string]>([
     [1, 0],
     'editing',
   ],
+  [
+    'the same cell if its row already had an item',
+    table('1|bed', '|sofa', '|'),
+    table('1|bed', '2|sofa', '|'),
+    [1, 0],
+    'editing',
+  ],
   ['the same cell if they write beside it', table('sofa|1', '|', '|'), table('sofa|1', '|2', '|'), [1, 0], 'cell'],
 ])('writes in %s after somebody else has written in the selected cell', (_, before, later, [row, column], mode) => {
   const selection = normalizeTableSelection({ row: 1, column: before.columns === 4 ? 1 : 0 }, before);

@@ -78,22 +78,23 @@ export function followTableSelection(
   if (!followed || !isSameValue(selection, normalizeTableSelection({ row, column, mode }, before))) return followed;
   const [earlier, text] = [cellAt(before, row, column)?.text, cellAt(after, followed.row, followed.column)?.text];
   if (!text || text === earlier) return followed;
-  return (!earlier && freeCellBeside(followed, text, after)) || { ...followed, mode: 'editing' };
+  const isRowNew = !linesOf(before, 'rows')[row];
+  const isNew = isRowNew || !linesOf(before, 'columns')[column];
+  return (isNew && freeCellBeside(followed, after, isRowNew ? 'rows' : 'columns')) || { ...followed, mode: 'editing' };
 }
 
 /**
  * If two people add a row or column at the same place, both are empty, and only the first text shows whose it is. The other
  * person's cursor then belongs in the one that is still empty.
  */
-function freeCellBeside(selection: TableSelection, text: string, table: TableModel): TableSelection | null {
-  const [rows, columns] = [linesOf(table, 'rows'), linesOf(table, 'columns')];
-  const isAloneIn = (line: string | undefined) => line === `${text}\n`;
+function freeCellBeside(selection: TableSelection, table: TableModel, axis: Axis): TableSelection | null {
+  const lines = linesOf(table, axis);
   const { row, column, endRow, endColumn } = selection;
-  if (isAloneIn(columns[column]) && !isAloneIn(rows[row])) {
-    const free = [endColumn + 1, column - 1].find((index) => columns[index] === '');
+  if (axis === 'columns') {
+    const free = [endColumn + 1, column - 1].find((index) => lines[index] === '');
     return free === undefined ? null : { ...selection, column: free, endColumn: free };
   }
-  const free = [endRow + 1, row - 1].find((index) => rows[index] === '');
+  const free = [endRow + 1, row - 1].find((index) => lines[index] === '');
   if (free !== undefined) return { ...selection, row: free, endRow: free };
   return endRow === table.rows - 1 ? { ...selection, mode: 'entered' } : null;
 }
