@@ -208,8 +208,8 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     },
     expectChange(change) {
       expected.add(change);
-      const end = () => expected.delete(change);
-      change.then(end, end);
+      // An error must stay unhandled, because the window logs only those.
+      void change.finally(() => expected.delete(change));
     },
     isPainting: () => painting !== null,
     lastPainted: history.lastPainted,
