@@ -6,7 +6,7 @@ import { type FabricObject, Group, Point, type XY } from 'fabric';
 import { isReviewObject } from '../../../../shared/drawing/reviewSummary.ts';
 import { isOutlineOfPicture } from './arrivedPictures.ts';
 import { isBubble } from './controls.ts';
-import { imagesBelow, imagesIn } from './planScale.ts';
+import { imagesIn, objectsBelow } from './planScale.ts';
 
 function isMark(object: FabricObject): boolean {
   const { sornTool = '', sornLabelOf } = object;
@@ -16,17 +16,16 @@ function isMark(object: FabricObject): boolean {
 }
 
 /**
- * Stores with each new mark on which image it is. `moved` are marks that may be on another image now. While images are loading,
- * it does nothing.
+ * Stores with each new mark on which image it is. `moved` are marks that may be on another image now. The outline of an image
+ * that is still loading, or whose file is missing, has the same id as the image.
  */
 export function linkMarks(objects: readonly FabricObject[], moved: readonly FabricObject[] = []): void {
-  if (objects.some(isOutlineOfPicture)) return;
   const lower: FabricObject[] = [];
   for (const object of objects) {
     const isNew = object.sornPlanId === undefined;
     if ((isNew || moved.includes(object)) && isMark(object))
-      object.sornPlanId = imagesBelow(lower, pointsOf(object)).at(-1)?.id ?? null;
-    lower.push(...imagesIn([object]));
+      object.sornPlanId = objectsBelow(lower, pointsOf(object)).at(-1)?.id ?? null;
+    lower.push(...(isOutlineOfPicture(object) ? [object] : imagesIn([object])));
   }
 }
 

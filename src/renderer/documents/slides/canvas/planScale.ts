@@ -186,11 +186,15 @@ export function hasScaleOfOther(objects: readonly FabricObject[], points: readon
 }
 
 /** Returns the images below most of the points, from the lowest to the topmost one. */
-export function imagesBelow(objects: readonly FabricObject[], points: readonly XY[]): FabricImage[] {
+function imagesBelow(objects: readonly FabricObject[], points: readonly XY[]): FabricImage[] {
+  return objectsBelow(imagesIn(objects), points);
+}
+
+export function objectsBelow<T extends FabricObject>(objects: readonly T[], points: readonly XY[]): T[] {
   const sum = points.reduce<Point>((total, point) => total.add(new Point(point)), new Point(0, 0));
   const tested = [...points, sum.scalarDivide(points.length)];
-  return imagesIn(objects).filter(
-    (image) => image.visible && 2 * tested.filter((point) => covers(image, point)).length > tested.length,
+  return objects.filter(
+    (object) => object.visible && 2 * tested.filter((point) => covers(object, point)).length > tested.length,
   );
 }
 

@@ -187,8 +187,9 @@ export function withLabels(objects: readonly FabricObject[], own: readonly Fabri
 }
 
 /**
- * Call it before copied objects are added to those of the page. Gives them new ids, also in groups. Otherwise, the labels and
- * measures of the original would move with its copy. Free ids are kept: a plan that was cut and pasted still has its measures.
+ * Call it before copied objects are added to those of the page. Gives them new ids, also in groups. Otherwise, the labels,
+ * measures and marks of the original would move with its copy. Free ids are kept: a plan that was cut and pasted still has its
+ * measures.
  */
 export function renewIds(objects: readonly FabricObject[], own: readonly FabricObject[]): void {
   const taken = new Set(withMembers(own).map(({ id }) => id));
@@ -203,8 +204,9 @@ export function renewIds(objects: readonly FabricObject[], own: readonly FabricO
     newIds.set(id, newId);
   }
   for (const object of withMembers(objects)) {
-    const { sornLabelOf, sornMeasure } = object;
+    const { sornLabelOf, sornMeasure, sornPlanId } = object;
     if (sornLabelOf) object.sornLabelOf = newIds.get(sornLabelOf);
+    if (sornPlanId) object.sornPlanId = newIds.get(sornPlanId) ?? sornPlanId;
     const planId = sornMeasure?.planId && newIds.get(sornMeasure.planId);
     if (planId) object.sornMeasure = { ...sornMeasure, planId };
   }

@@ -184,6 +184,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.add(createPaper(next, next.background), ...own, ...master);
     for (const object of [...own, ...master]) applyAccess(object);
     for (const object of own) keepScale(object, next.measure);
+    // Earlier versions of the program did not store on which image the marks are.
+    linkMarks(own);
     if (!own.some(isOutlineOfPicture)) linkEarlierObjects();
     labels.remember();
     const state = stateOf();
@@ -484,13 +486,12 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   }
 
   /**
-   * Earlier versions of the program did not store on which image the scale was set, and on which plan the measures and marks
-   * are. Call it when all images have loaded.
+   * Earlier versions of the program did not store on which image the scale was set, and on which plan the measures are. Call it
+   * when all images have loaded.
    */
   function linkEarlierObjects(): void {
     if (!page) return;
     const objects = ownObjects();
-    linkMarks(objects);
     const images = imagesIn(objects);
     const [plan] = images;
     if (plan && images.length === 1 && !plan.sornPlanScale && isUnderlay(plan, page)) {

@@ -47,9 +47,15 @@ const verticalLineAt = (x: number): Wall => [
 const imageOf = (id: string, left: number) =>
   new FabricImage(new Image(), { id, left, top: 200, width: 400, height: 400, sornDrawingMediaId: id });
 
+/** Its file is missing, so only its outline is shown. */
+const MISSING = {
+  ...{ id: 'missing', type: 'sorn-drawing-image', sornDrawingMediaId: `media_${'ab'.repeat(16)}` },
+  ...{ left: 500, top: 500, width: 200, height: 200 },
+};
+
 async function openFloors() {
   const surface = createSlideCanvas(document.createElement('canvas'), {
-    mediaAddress: async () => 'image',
+    mediaAddress: async (id) => (id === MISSING.sornDrawingMediaId ? null : 'image'),
     onChange() {},
     onSelection() {},
     onView() {},
@@ -387,11 +393,23 @@ test.each<[string, (floors: MarkedFloors) => unknown, string]>([
     async (floors) => {
       const { surface } = floors;
       const own = surface.storedObjects().map(({ sornPlanId: _plan, ...object }) => object);
-      await surface.show({ ...PAGE, own });
+      await surface.show({ ...PAGE, own: [MISSING, ...own] });
       floors.select('first');
       floors.change({ top: 300 });
     },
     '100,200 100,200 100,200 100,100 40',
+  ],
+  [
+    'it was dragged to an image whose file is missing',
+    async (floors) => {
+      const { surface } = floors;
+      await surface.show({ ...PAGE, own: [MISSING, ...surface.storedObjects()] });
+      floors.select('pin');
+      floors.change({ left: 600, top: 600 });
+      floors.select('missing');
+      floors.change({ top: 550 });
+    },
+    '600,650 100,100 100,100 100,100 40',
   ],
 ])('a mark stays at its place of the plan if %s', async (_case, change, expected) => {
   const floors = await openMarkedFloors();
@@ -401,4 +419,17 @@ test.each<[string, (floors: MarkedFloors) => unknown, string]>([
   await surface.undo();
   await surface.redo();
   expect(places(), 'after undo and redo').toBe(expected);
+});
+
+test('the marks on a copied plan move with the copy, also if the file of another image is missing', async () => {
+  const floors = await openMarkedFloors();
+  const { surface, commands } = floors;
+  await surface.show({ ...PAGE, own: [MISSING, ...surface.storedObjects()] });
+  floors.select('first', 'pin');
+  await floors.duplicate();
+  const [plan, pin] = surface.selected() as [FabricObject, FabricObject];
+  const { y } = pin.getCenterPoint();
+  surface.select([plan]);
+  commands.nudge(0, 50);
+  expect(pin.getCenterPoint().y - y).toBeCloseTo(50);
 });
