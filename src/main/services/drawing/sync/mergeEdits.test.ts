@@ -129,6 +129,24 @@ test.each<[string, [Content, Content, Content], string[] | null]>([
     null,
   ],
   [
+    'a comment that was moved to a plan, and this plan, which was enlarged',
+    [
+      { objects: [floor(1), { ...comment, sornPlanId: null }] },
+      { objects: [floor(2), { ...comment, sornPlanId: null }] },
+      { objects: [floor(1), comment] },
+    ],
+    null,
+  ],
+  [
+    'a moved plan and a comment on it that was stored without its plan',
+    [
+      { objects: [floor(1), { ...comment, sornPlanId: undefined }] },
+      { objects: [floor(2), comment] },
+      { objects: [floor(1), comment, sofa] },
+    ],
+    ['floor', 'comment', 'sofa'],
+  ],
+  [
     'a comment and a new scale of its plan',
     [{ objects: [planOf('plan', 10)] }, { objects: [planOf('plan', 5)] }, { objects: [planOf('plan', 10), comment] }],
     ['plan', 'comment'],

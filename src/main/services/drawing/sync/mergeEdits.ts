@@ -123,15 +123,23 @@ function hasOutdatedMeasures(merged: LooseRecord, [base, ...edited]: Versions): 
   );
 }
 
-/** Returns whether one person has added a comment or a tinted area to a plan that the other one has moved or resized. */
+/**
+ * Returns whether one person has added a comment or a tinted area to a plan, or moved it there, and the other one has moved or
+ * resized this plan.
+ */
 function hasMisplacedMarks(merged: LooseRecord, [base, ...edited]: Versions): boolean {
-  const earlierIds = new Set(objectsOn(base).map(({ id }) => id));
+  const earlier = new Map(objectsOn(base).map((item) => [item.id, item]));
+  const isOnOtherPlan = ({ id, sornPlanId }: LooseRecord) => {
+    const before = earlier.get(id);
+    // Earlier versions of the program did not store the plan. Then the mark was not moved to it.
+    return !before || (before.sornPlanId !== undefined && before.sornPlanId !== sornPlanId);
+  };
   const placeOf = (item: LooseRecord | undefined) => PLACE_FIELDS.map((field) => item?.[field]);
   const placesOn = (page: LooseRecord, planId: unknown) => planOn(page, planId).map(placeOf);
   return edited.some((page) =>
-    objectsOn(page).some(({ id, sornPlanId }) => {
-      const isAdded = sornPlanId && !earlierIds.has(id);
-      return isAdded && !isSameValue(placesOn(page, sornPlanId), placesOn(merged, sornPlanId));
+    objectsOn(page).some((item) => {
+      const isAdded = item.sornPlanId && isOnOtherPlan(item);
+      return isAdded && !isSameValue(placesOn(page, item.sornPlanId), placesOn(merged, item.sornPlanId));
     }),
   );
 }
