@@ -180,11 +180,11 @@ test('measures a plan that was stretched before its scale was set in both direct
 });
 
 test.each([
-  ['on top of a plan', 200, 300],
-  ['beside a plan, with a dimension line beside it', 800, 1010],
+  ['on top of a plan', 200, 220],
+  ['beside a plan, with a dimension line beside it', 460, 520],
 ])('asks whether a detail %s has its own scale, and corrects its dimensions', async (_case, detailTop, y) => {
   const { surface, wall } = await openPlan();
-  surface.add(imageOf('detail', 300, 300).set({ top: detailTop }));
+  surface.add(imageOf('detail', 300, 300).set({ top: detailTop, scaleY: 0.25 }));
   const points = [200, 400].map((x) => ({ x, y })) as [XY, XY];
   const measured = { kind: 'length', points } as const;
   expect([WALL, points].map((line) => surface.scaleProblemAt({ kind: 'length', points: line }))).toEqual([
@@ -199,6 +199,18 @@ test.each([
   expect(surface.scaleProblemAt(measured)).toBeNull();
   expect(JSON.stringify(surface.ownObjects().at(-1))).toContain('"text":"400 mm"');
   expect(wall()).toEqual(SHOWN);
+});
+
+test('a scale that was set far from the plan only applies there, for example to a detail that was drawn with shapes', async () => {
+  const { surface, wall } = await openPlan();
+  const points = [100, 300].map((x) => ({ x, y: 700 })) as [XY, XY];
+  const measured = { kind: 'length', points } as const;
+  expect(surface.scaleProblemAt(measured)).toBe('scale.otherPlan');
+  const scale = surface.scaleAt(measured);
+  if (scale) surface.add(createMeasure({ ...measured, name: '', color: '#000000', scale: 1, ...scale }, WORDS));
+  surface.setMeasure({ mmPerPx: 2, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' }, points);
+  expect(JSON.stringify(surface.ownObjects().at(-1))).toContain('"text":"400 mm"');
+  expect([surface.scaleAt(measured)?.measure.mmPerPx, wall()]).toEqual([2, SHOWN]);
 });
 
 test('takes over the scale of the plan that is left if the other one was deleted', async () => {

@@ -31,6 +31,9 @@ export interface Measured {
   points: readonly XY[];
 }
 
+/** Relative to the size of the plan. What is farther away can be a detail that was drawn with shapes in another scale. */
+const MAX_DISTANCE = 0.25;
+
 /** Smaller differences are rounding errors of the stored size. */
 const TOLERANCE = 0.005;
 
@@ -155,11 +158,15 @@ export function planAt(objects: readonly FabricObject[], points: readonly XY[]):
   return below.findLast(({ sornPlanScale }) => sornPlanScale) ?? below.at(-1) ?? planBeside(objects, points);
 }
 
-/** Returns the nearest plan with a scale, unless another one is almost as close or still loading. */
+/** Returns the nearest plan with a scale, unless it is far away, or another one is almost as close or still loading. */
 function planBeside(objects: readonly FabricObject[], points: readonly XY[]): FabricImage | undefined {
   if (objects.some(isOutlineOfPicture)) return undefined;
   const [nearest, next] = imagesByDistance(objects, points).filter(({ image }) => image.sornPlanScale);
-  return next && next.distance < 2 * (nearest?.distance ?? 0) ? undefined : nearest?.image;
+  if (!nearest || (next && next.distance < 2 * nearest.distance)) return undefined;
+  const { image, distance } = nearest;
+  const scale = image.getObjectScaling();
+  const size = Math.max(image.width * scale.x, image.height * scale.y);
+  return distance / points.length <= size * MAX_DISTANCE ? image : undefined;
 }
 
 function imagesByDistance(objects: readonly FabricObject[], points: readonly XY[]) {

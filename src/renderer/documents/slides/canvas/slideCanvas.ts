@@ -440,8 +440,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   }
 
   /**
-   * Changes the scale of the plan on which the user has drawn `line`, or that of the page if there is none. Only the measures
-   * on this plan get new values, and those that have no scale yet.
+   * Changes the scale of the plan on which the user has drawn `line`, or close beside it, or that of the page if there is none.
+   * Only the measures on this plan get new values, and those that have no scale yet.
    */
   function setMeasure(measure: DrawingPageMeasure, line?: PlanLine): void {
     if (!page) return;
