@@ -58,7 +58,10 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
       Math.abs(added.reduce((sum, { amount }) => sum + amount, 0) - line.amount);
     const candidates = [section, open].filter((added) => added.length > 0);
     const added = candidates.toSorted((a, b) => difference(a) - difference(b))[0];
-    if (added?.[0] && (isCertain || difference(added) < 0.01)) {
+    // In a summary, each row is the total of another section, not of the rows above it.
+    const isBelowItems = added?.some(({ names }) => !names.some(isTotalName));
+    const allowed = !isCertain ? 0.01 : isBelowItems ? Number.POSITIVE_INFINITY : Math.abs(line.amount) / 100;
+    if (added?.[0] && difference(added) < allowed) {
       totals.set(line.row, [added[0].row, line.row - 1]);
       open = open.slice(0, open.length - added.length);
     }

@@ -404,6 +404,16 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B6:B7',
   ],
   [
+    'a typed summary of sections above',
+    [
+      ['철거 소계', 100],
+      ['목공 소계', 250],
+      ['도장 소계', 300],
+    ],
+    [3, 1],
+    'B1:B3',
+  ],
+  [
     'names behind an empty column',
     [
       ['품명', null, '금액'],
