@@ -253,7 +253,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     onEnd(isCanceled) {
       isOutdated = isCanceled;
       options.onOutdated(isOutdated);
-      if (hasChanged && isMarked !== isOutdated) onChange(snapshot);
+      // While a newer version waits, these changes belong to the old one.
+      if (hasChanged && !newerVersion.isWaiting() && isMarked !== isOutdated) onChange(snapshot);
     },
   });
 
