@@ -82,7 +82,7 @@ function splitLength(line: string): { text: string; length: string } | null {
 /** Finds the duration in "목공 5일 김반장". It stays in the name, because it can also mean something else. */
 function findLength(line: string): { text: string; length: string } | null {
   if (line.length > MAX_NAME_LENGTH) return null;
-  const starts = [...line.matchAll(/\s(?!뒤|후|전)/g)].map(({ index }) => line.slice(0, index));
+  const starts = [...line.matchAll(/\s(?!(?:뒤|후|전)(?:에|까지|\s|$))/g)].map(({ index }) => line.slice(0, index));
   const length = starts.map((start) => splitLength(start)?.length).find(Boolean);
   return length ? { text: line, length } : null;
 }
@@ -217,7 +217,7 @@ const NUMBERED = /^(?:phase|part|step)\s*$|(?:^|\s)(?:by|until)\s*$|(?:층고|�
 const HALF_PERIOD = /^(~|까지)|~$/;
 /** A day without a month at the start of a line, or with its weekday. "3일 뒤 검수" is something else. */
 const DAY_OF_MONTH =
-  /^\d{1,2}(?=(?:, ?\d{1,2})*일(?:[(~,–-]| (?!뒤|후|전|동안)))|(?<=\s)\d{1,2}(?=일 ?\([월화수목금토일]\))/;
+  /^\d{1,2}(?=(?:, ?\d{1,2})*일(?:[(~,–-]| (?!동안|(?:뒤|후|전)(?:에|까지|\s|$))))|(?<=\s)\d{1,2}(?=일 ?\([월화수목금토일]\))/;
 const HALF_MONTH_DAYS = 15;
 /** Such as the unit in "공기(일)". */
 const REMARK = / ?\([^)]*\)$/;
