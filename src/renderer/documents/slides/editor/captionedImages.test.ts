@@ -10,6 +10,7 @@ beforeAll(() => {
   Object.assign(Uint8Array, { fromBase64: (base64: string) => Uint8Array.from(Buffer.from(base64, 'base64')) });
 });
 
+const PAGE = { width: 1684, height: 1191 };
 const photo = (name: string) => `<img alt="${name}" src="data:image/png;base64,${'AAAA'.repeat(600)}">`;
 const TABLE = '<table><tr><td>Oak</td><td>12</td></tr></table>';
 const LONG = `Ash${' with white oil'.repeat(9)}`;
@@ -33,7 +34,7 @@ test.each([
     ['Oak', 'image_0', 'table_2', 'image_1'],
   ],
 ])('places photos beside each other with their captions %s', async (_case, html, order) => {
-  const copied = captionedImages(html);
+  const copied = captionedImages(html, PAGE);
   const items = copied?.scene.items ?? [];
   const nameOf = ({ node }: (typeof items)[number]) => String(node.data.textHtml ?? node.id);
   expect(items.map(nameOf).map((name) => name.replace(/<[^>]+>/g, ''))).toEqual(order);
@@ -51,7 +52,7 @@ test.each([
 });
 
 test('places everything below each other if texts could belong to either photo', () => {
-  const { scene } = captionedImages(`<p>Floors</p>${photo('oak')}<p>Oak</p>${photo('ash')}<p>Ash</p>`) ?? {};
+  const { scene } = captionedImages(`<p>Floors</p>${photo('oak')}<p>Oak</p>${photo('ash')}<p>Ash</p>`, PAGE) ?? {};
   expect(scene?.items.map(({ x, y }) => [x, y])).toEqual([0, 56, 320, 376, 640].map((y) => [0, y]));
 });
 
@@ -60,7 +61,7 @@ test.each([
   ['a paragraph', ['<h1>Floors</h1>', '<p>Oak</p>', `<p>${LONG}</p>`], ['center', 'left', 'left']],
   ['a caption with two lines', ['', '<p>Oak</p>', '<p>Ash</p><p>12 mm</p>'], ['left', 'left']],
 ])('centers short captions, but not %s', (_case, texts, expected) => {
-  const items = captionedImages(texts.join(photo('oak')))?.scene.items ?? [];
+  const items = captionedImages(texts.join(photo('oak')), PAGE)?.scene.items ?? [];
   const nodes = items.map(({ node }) => node).filter(({ type }) => type === 'textNode');
   expect(nodes.map((node) => textStyleOf(node).textAlign)).toEqual(expected);
 });
@@ -70,6 +71,7 @@ test('places the photos of a material table on their cells, and the heading abov
   const rows = `<tr><th>Photo</th><th>Name</th><th>Price</th></tr>${row('oak')}${row('ash', '<br>Sample')}`;
   const copied = captionedImages(
     `<h1>Floors</h1><table>${rows}</table><p>Below</p><table><tr><td>${photo('room')}</td></tr></table>`,
+    PAGE,
   );
   const items = copied?.scene.items ?? [];
   const boxOf = (id: string) => items.find((item) => item.id === id) ?? { x: 0, y: 0, width: 0, height: 0 };
@@ -107,7 +109,11 @@ test.each([
   ['one text', `<p>Oak</p>${photo('oak')}${photo('ash')}`],
   ['a long text', `<p>Oak</p>${photo('oak')}<p>${'Ash '.repeat(100)}</p>`],
   ['a long table', `<p>Oak</p>${photo('oak')}${TABLE.replace(/<tr.*tr>/, (row) => row.repeat(30))}`],
+  [
+    'a long table, also if they are in it',
+    `<table>${`<tr><td>${photo('oak')}</td><td>Oak</td></tr>`.repeat(40)}</table>`,
+  ],
   ['a long text and in a table', `<p>${'Ash '.repeat(100)}</p>${TABLE.replace('12', photo('ash'))}`],
 ])('leaves photos with %s to the usual paste', (_case, html) => {
-  expect(captionedImages(html)).toBeNull();
+  expect(captionedImages(html, PAGE)).toBeNull();
 });

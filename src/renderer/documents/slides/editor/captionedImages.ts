@@ -1,6 +1,6 @@
 /** Arranges photos, captions and small tables that were copied together, so that each photo keeps its caption. */
-import type { BoardNode, Point } from '../../../../shared/board/model.ts';
-import { newTableSize } from '../../../../shared/board/table/tableModel.ts';
+import type { BoardNode, Point, Size } from '../../../../shared/board/model.ts';
+import { EMPTY_CELL, newTableSize } from '../../../../shared/board/table/tableModel.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { createScene } from '../../../board/canvas/scene.ts';
 import { type CopiedPart, copiedParts, partsWithMarkedPhotos } from '../../../board/clipboard/copiedParts.ts';
@@ -8,7 +8,10 @@ import { readFullImages } from '../../../board/clipboard/readTransfer.ts';
 import { plainTextOf } from '../../../board/text/sanitizeBoardHtml.ts';
 import { sizeOfNewText } from '../../../board/text/sizeOfNewText.ts';
 import type { CopiedFromBoard } from '../../../project/pictures/copiedFromBoard.ts';
+import { markScaleOf } from '../objects/style.ts';
 import { createTableObject } from '../objects/table.ts';
+import { MIN_TABLE_TEXT } from '../tools/drawingTools.ts';
+import { boardScaleOn } from './boardObjects.ts';
 import { tableWithRoom } from './photosInCells.ts';
 
 /** In board units, like everything that is copied from boards. */
@@ -33,10 +36,10 @@ interface CaptionLook {
 }
 
 /** Returns null unless photos are in tables, or separate several texts and tables that are small enough. */
-export function captionedImages(html: string): Omit<CopiedFromBoard, 'readHtml'> | null {
+export function captionedImages(html: string, page: Size): Omit<CopiedFromBoard, 'readHtml'> | null {
   const parts = copiedParts(html);
   const isInTable = parts.some((part) => part.kind === 'image' && part.isInTable);
-  const nodes = isInTable ? photosOnTables(partsWithMarkedPhotos(html)) : besideCaptions(parts, html);
+  const nodes = isInTable ? photosOnTables(partsWithMarkedPhotos(html), page) : besideCaptions(parts, html);
   if (!nodes) return null;
   const images = readFullImages(html);
   const readImages = async () => [...(await images)];
@@ -59,9 +62,9 @@ function besideCaptions(parts: readonly CopiedPart[], html: string): BoardNode[]
 
 /**
  * Places everything below each other, and the photos of a table on its cells, because cells only contain text. Returns null
- * if there is too much of it.
+ * if there is too much of it to be readable on the page.
  */
-function photosOnTables(copied: readonly CopiedPart[]): BoardNode[] | null {
+function photosOnTables(copied: readonly CopiedPart[], page: Size): BoardNode[] | null {
   const isTooLarge = (part: CopiedPart) => (part.kind === 'table' ? !part.table.isWhole : isLongText(part));
   if (copied.some(isTooLarge)) return null;
   const parts = copied.map((part) => (part.kind === 'table' ? { ...part, ...tableWithRoom(part.table.table) } : part));
@@ -86,7 +89,8 @@ function photosOnTables(copied: readonly CopiedPart[]): BoardNode[] | null {
       top += part.size.height + GAP;
     }
   }
-  return nodes;
+  const { scale } = boardScaleOn(page, { width: textWidth, height: top - GAP });
+  return EMPTY_CELL.fontSize * scale < MIN_TABLE_TEXT * markScaleOf(page) ? null : nodes;
 }
 
 /** Returns what is before, between and after the photos. So there is one more entry than there are photos. */

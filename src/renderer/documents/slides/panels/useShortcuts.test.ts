@@ -45,7 +45,8 @@ test('pastes the content that was copied last', async () => {
     insertFromBoard: vi.fn(),
     takeFiles: vi.fn(),
   };
-  const workspace = { commands: { paste: vi.fn() }, editor, ...inserts };
+  const surface = { page: () => ({ width: 1684, height: 1191 }) };
+  const workspace = { commands: { paste: vi.fn() }, editor, surface, ...inserts };
   const written: Record<string, string>[] = [];
   vi.stubGlobal('ClipboardItem', Object);
   vi.stubGlobal('navigator', { clipboard: { write: async ([item]: never[]) => void (item && written.push(item)) } });

@@ -1,5 +1,6 @@
 import type { FabricObject } from 'fabric';
 import { useEffect } from 'react';
+import type { Size } from '../../../../shared/board/model.ts';
 import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { textsAndTables } from '../../../board/clipboard/copiedParts.ts';
@@ -41,6 +42,7 @@ type PasteTarget = Pick<
 > & {
   editor: Pick<Workspace['editor'], 'pasteCells'>;
   commands: Pick<Workspace['commands'], 'paste'>;
+  surface: { page: () => Size | null };
 };
 
 /** Handles the shortcuts of the canvas, unless the focus is in a text field or a dialog is open. */
@@ -146,10 +148,11 @@ export function readPaste(transfer: Pick<DataTransfer, 'files' | 'getData'> | nu
   const shown = other ? withShownText(html, other.getData('text/plain')) : '';
   const mixed = embedded.length || !isOfCells ? textsAndTables(shown).map(plainPart) : [];
   const parts = mixed.some((part) => part.table) ? mixed : words ? [{ text: words, table }] : [];
-  const captioned = embedded.length ? captionedImages(shown) : null;
   const lacksImages = other !== null && pictures.length === 0 && hasLinkedImages(other.getData('text/html'));
   return (workspace) => {
-    const { commands, editor, insertPictures, insertTable, takeFiles } = workspace;
+    const { commands, editor, insertPictures, insertTable, surface, takeFiles } = workspace;
+    const page = embedded.length ? surface.page() : null;
+    const captioned = page && captionedImages(shown, page);
     if (lacksImages) void showMissingImages();
     if (copied) void commands.paste(copied);
     else if (cells && editor.pasteCells(cells)) return;

@@ -33,6 +33,8 @@ const TABLE_TEXT = 22;
 const MAX_PASTED_SIZE = 0.9;
 /** Smaller letters would be hard to read on paper. */
 const MIN_PASTED_SCALE = 0.5;
+/** On an A4 page. */
+export const MIN_TABLE_TEXT = TABLE_TEXT * MIN_PASTED_SCALE;
 export const TEXT_WIDTH = 420;
 /** For a text that starts near the right edge of the page. An amount in millions fits into one line. */
 const MIN_TEXT_WIDTH = 240;
