@@ -47,7 +47,6 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
   /** Amounts that are not a part of a total yet. */
   let open: NamedAmount[] = [];
   for (const line of lines.filter(({ amount }) => amount !== 0)) {
-    // A typed subtotal can be rounded or outdated, but it is never an item.
     const isCertain = line.names.some(isTotalName);
     if (!isCertain && !hasSumName(line.names)) {
       open.push(line);
@@ -56,12 +55,15 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
     const section = open.slice(open.findLastIndex(({ row }) => totals.has(row)) + 1);
     const difference = (added: readonly NamedAmount[]) =>
       Math.abs(added.reduce((sum, { amount }) => sum + amount, 0) - line.amount);
-    const candidates = [section, open].filter((added) => added.length > 0);
+    // In a summary, "Bath total" stands below "Kitchen total", but doesn't contain it. Only a general name such as "Total" can.
+    const containsTotals = hasSumName(line.names);
+    const candidates = [section, open].filter(
+      (added) => added.length > 0 && (containsTotals || !added.some(({ names }) => names.some(isTotalName))),
+    );
     const added = candidates.toSorted((a, b) => difference(a) - difference(b))[0];
-    // In a summary, each row is the total of another section, not of the rows above it.
-    const isBelowItems = added?.some(({ names }) => !names.some(isTotalName));
-    const allowed = !isCertain ? 0.01 : isBelowItems ? Number.POSITIVE_INFINITY : Math.abs(line.amount) / 100;
-    if (added?.[0] && difference(added) < allowed) {
+    // Typed subtotals are often rounded.
+    const allowed = isCertain ? Math.abs(line.amount) / 100 : 0.01;
+    if (added?.[0] && difference(added) <= allowed) {
       totals.set(line.row, [added[0].row, line.row - 1]);
       open = open.slice(0, open.length - added.length);
     }

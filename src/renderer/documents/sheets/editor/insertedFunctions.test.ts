@@ -414,6 +414,16 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B1:B3',
   ],
   [
+    'a fee and typed subtotals above that cost the same',
+    [
+      ['설계비', 50],
+      ['욕실 1 소계', 100],
+      ['욕실 2 소계', 100],
+    ],
+    [3, 1],
+    'B1:B3',
+  ],
+  [
     'names behind an empty column',
     [
       ['품명', null, '금액'],
