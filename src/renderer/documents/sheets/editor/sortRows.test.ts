@@ -968,6 +968,20 @@ test('selects the sorted section of a column, so that users see that the next on
   close();
 });
 
+test('sorts whole rows by the header of a column behind an empty one', async () => {
+  const rows = [
+    ['Item', 'Price', null, 'Cost', 'Margin'],
+    ['Tile', 400, null, 300, '=B2-D2'],
+    ['Lamp', 350, null, 200, '=B3-D3'],
+  ];
+  const { cell, value, close, injector } = openEditedWorkbook({ s: rows }, () => {});
+  const range = { ...cell(0, 3, 199, 3), rangeType: RANGE_TYPE.COLUMN };
+  injector.get(SheetsSelectionsService).setSelections([{ range, primary: null, style: null }]);
+  await sortTable(injector, false, CONDITIONS);
+  expect([value(1, 0), value(1, 3)]).toEqual(['Lamp', 200]);
+  close();
+});
+
 test('sorts a selected table by the clicked column, without the total of a named list', async () => {
   const rows = [
     ['Item', 'Price'],

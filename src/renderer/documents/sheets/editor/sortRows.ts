@@ -207,7 +207,8 @@ function findTable(
   const columns: Span = [first, range.endColumn];
   const [start, endColumn] = linkedColumns(formulaAt, rows, columns, sheet.getLastColumnWithContent());
   // Selected cells are sorted alone, even if they are calculated with others on their left.
-  if (tableRange(sheet, selected, start).startColumn < first) return findTable(sheet, formulaAt, selected, start);
+  if (tableRange(sheet, selected, start).startColumn < first)
+    return findTable(sheet, formulaAt, selected, start, [start, start]);
   const isChosen = range === selected;
   // Ctrl+A selects the cells up to the next empty column.
   const endsAtGap = !isChosen || Rectangle.equals(expandTable(sheet, selected), selected);
