@@ -520,6 +520,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
      * save the new ones.
      */
     hasNewResults(): boolean {
+      // A formula that was ended once would take as long again.
+      if (isOutdated) return false;
       // A slow calculation ends after the edit was saved. When the user leaves before that, its results would be lost.
       if (isEditable && hasChanged) return isCalculating(univer.__getInjector());
       const shown = api.getActiveWorkbook()?.getWorkbook();
