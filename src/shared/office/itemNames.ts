@@ -16,7 +16,7 @@ const TAX = /^(?:부가(?:가치)?세|세액|vat|tax)$/;
  */
 const DISCOUNT = new RegExp(
   [
-    '(?:할인|에누리|네고|nego|절사|인하|쿠폰|감액|(?<!퇴직|건설)공제|환불|반품|discounts?|coupon|refund|d/c|^(?:단수|우수리|끝자리|sale)',
+    '(?:할인|에누리|네고|nego|절사|인하|쿠폰|(?<!증\\P{L}*)감액|(?<!퇴직|건설)공제|환불|반품|discounts?|coupon|refund|d/c|^(?:단수|우수리|끝자리|sale)',
     '|(?:적립금|포인트|마일리지)(?:사용|결제)|사용(?:적립금|포인트|마일리지)',
     '|^(?:특별|추가|업체|고객|단골|현금|지인|카드|오픈|vip|special)*dc)',
     '(?:금액?|액|분|적용|반영|조정|정리|처리|절삭|차감|차액|혜택|행사|이벤트)?[^\\p{L}]*$',
@@ -47,7 +47,8 @@ export const isSumName = (name: string): boolean =>
  * "기계" have the same ending.
  */
 export const canBeSumName = (name: string): boolean =>
-  isSumName(name) || /^(?:총|최종|total)|(?:(?<![설기시])계|총액|금액|total)$/.test(lettersOf(withoutVatRemarks(name)));
+  isSumName(name) ||
+  /^(?:총|최종|total)|(?:(?<![단설기시])계|총액|금액|total)$/.test(lettersOf(withoutVatRemarks(name)));
 
 /** Returns whether this is certainly a total, for example "목공사 소계". "계약금액" can also be an item of a payment plan. */
 export const isTotalName = (name: string): boolean => /^계$|(?:[소합총]계|total)$/.test(lettersOf(name));
@@ -79,7 +80,10 @@ const NAME_HEADINGS = new Set(
 /** Headings are often written as "공 종" and "No." */
 export const compactHeading = (text: string): string => text.replace(/[\s.]/g, '').toLowerCase();
 
-/** Returns whether the names of items, apartments or rooms are below this heading or beside it. No cost has such a name, but "room" can be one. */
+/**
+ * Returns whether the names of items, apartments or rooms are below this heading or beside it. Words that can also name a cost, such
+ * as "room", aren't in the list.
+ */
 export const isNameHeading = (text: string): boolean => NAME_HEADINGS.has(compactHeading(text));
 
 /** The reason can stand behind the discount, as in "특별 할인 - 재구매 고객". */

@@ -60,7 +60,7 @@ test.each([
     true,
   ],
   ['할인_매장_가구 네고_후_추가_공사 할인_후_합계 할인_단가 할인_적용_금액 [할인]_소파 할인_전_금액 할인율', false],
-  ['포인트_벽지 포인트_조명 적립금 반품_배송비 환불_수수료 퇴직공제 DC_모터', false],
+  ['포인트_벽지 포인트_조명 적립금 반품_배송비 환불_수수료 퇴직공제 DC_모터 증감액 증·감액', false],
   ['할인매장 할인점간판 네고후추가공사 욕실환풍기DC 절삭 네임택 DiscountedChair', false],
 ])('recognizes discounts by their names: %s', (names, expected) => {
   const found = names.split(' ').map((name) => isDiscountName(name.replaceAll('_', ' ')));

@@ -45,6 +45,10 @@ export function findTotals(rows: readonly Row[], rounding: number): ReadonlyMap<
   return fitsOther || sumWithout(all) * 3 <= sumWithout(clear) * 2 ? all : clear;
 }
 
+/** In a quote in millions, nearly every small number would be a total if it could differ by a million. */
+const isNear = (sum: number, total: number, rounding: number): boolean =>
+  Math.abs(sum - total) <= (total >= 20 * rounding ? rounding : 1);
+
 /** Finds totals that have a usual name, or are beside items with quantities. */
 function findClearTotals(rows: readonly Row[], rounding: number): ReadonlyMap<number, boolean> {
   const totals = new Map<number, boolean>();
@@ -58,7 +62,7 @@ function findClearTotals(rows: readonly Row[], rounding: number): ReadonlyMap<nu
       const sum = parts.reduce((all, part) => all + (amounts[part] ?? 0), 0);
       // One of two neighbors with the same amount is rarely their total.
       const isClear = parts.length > 1 || ((isHeading || isNamed) && parts.some((part) => rows[part]?.hasNumbers));
-      return isClear && [sum, isNamed ? sum * 1.1 : sum].some((other) => Math.abs(other - amount) <= rounding);
+      return isClear && [sum, isNamed ? sum * 1.1 : sum].some((other) => isNear(other, amount, rounding));
     };
     for (const neighbor of neighbors) {
       const other = rows[neighbor];
@@ -104,9 +108,7 @@ function findTotalsOfLumpSums(
     const total = amounts[row] ?? 0;
     const found: number[] = [];
     let sum = 0;
-    // In a quote in millions, nearly everything would fit.
-    const allowed = total >= 20 * rounding ? rounding : 0;
-    const isSum = () => found.length >= least && [sum, sum * 1.1].some((other) => Math.abs(other - total) <= allowed);
+    const isSum = () => found.length >= least && [sum, sum * 1.1].some((other) => isNear(other, total, rounding));
     for (const neighbor of neighbors) {
       if ((endsAnywhere || !isItem(neighbor)) && isSum()) return found;
       // This is the total of more than the section.
@@ -157,7 +159,7 @@ function findTotalsOfLumpSums(
 }
 
 /** Totals contain a discount as a negative amount, even if it was copied without a minus sign. */
-export function signedAmount(item: EstimateItem): number {
+function signedAmount(item: EstimateItem): number {
   const amount = estimateLineAmount(item) ?? 0;
   return isDiscountName(item.d) ? -Math.abs(amount) : amount;
 }
