@@ -18,7 +18,8 @@ const MONTH =
 export const ENGLISH_WEEKDAY = '(?:mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?';
 /** The day can be the first of a period, as in "Mar 8–12, 2027". */
 const DAYS = '(\\d{1,2})(?:st|nd|rd|th)?((?: ?[~–-] ?| to )\\d{1,2}(?![\\d/]))?(?:st|nd|rd|th)?';
-const DAY_THEN_MONTH = `(?<![\\d./])${DAYS}[ -]${MONTH}\\.?(?:(?:,? |-)(\\d{4})(?!\\d)|-(\\d\\d)(?!\\d))?`;
+/** In "28 Feb-12 Mar", 12 is no year. */
+const DAY_THEN_MONTH = `(?<![\\d./])${DAYS}[ -]${MONTH}\\.?(?:(?:,? |-)(\\d{4})(?!\\d)|-(\\d\\d)(?!\\d| ?(?:${MONTHS.join('|')})))?`;
 /** "Jun 3 days" is a name and a duration. */
 const MONTH_THEN_DAY = `(?<![a-z])${MONTH}[. -]{0,2}${DAYS}(?!\\d|[./]\\d| ?(?:days?|weeks?)(?![a-z]))(?:,? (\\d{4})(?!\\d))?`;
 const WITH_MONTH_NAME = new RegExp(`${DAY_THEN_MONTH}|${MONTH_THEN_DAY}`, 'gi');

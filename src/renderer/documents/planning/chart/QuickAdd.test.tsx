@@ -347,6 +347,7 @@ test.each([
   ['Painting from Feb 10 for 3 days', { name: 'Painting', start: '2027-02-10', days: 3 }],
   ['Feb 10-12: tiles', { name: 'tiles', start: '2027-02-10', days: 3 }],
   ['Tiles Dec 30-Jan 5', { name: 'Tiles', start: '2026-12-30', days: 7 }],
+  ['Demolition 28 Feb-12 Mar', { name: 'Demolition', start: '2027-02-28', days: 13 }],
   ['Paint March 8th to 12th, 2028', { name: 'Paint', start: '2028-03-08', days: 5 }],
   ['Doors Mar 8 – Mar 12, 2028', { name: 'Doors', start: '2028-03-08', days: 5 }],
   ['Bedroom 2 Mar 8', { name: 'Bedroom 2', start: '2027-03-08', days: 1 }],
