@@ -18,17 +18,22 @@ export function SceneSound({ asset, isMuted }: SceneSoundProps) {
   useEffect(() => {
     const element = audio.current;
     if (!element || !url) return;
-    const listening = new AbortController();
+    const [silent, open] = [new AbortController(), new AbortController()];
     const update = () => {
-      if (document.hidden) element.pause();
-      else element.play().catch(() => undefined);
+      if (document.hidden) return element.pause();
+      element.play().then(
+        () => silent.abort(),
+        () => undefined,
+      );
     };
     // Browsers refuse to play sound before the visitor's first click or key press, so try again then.
-    for (const event of ['click', 'keydown', 'visibilitychange']) {
-      addEventListener(event, update, { signal: listening.signal });
-    }
+    for (const event of ['click', 'keydown']) addEventListener(event, update, { signal: silent.signal });
+    addEventListener('visibilitychange', update, { signal: open.signal });
     update();
-    return () => listening.abort();
+    return () => {
+      silent.abort();
+      open.abort();
+    };
   }, [url]);
 
   return url && <audio ref={audio} src={url} loop muted={isMuted} />;
