@@ -25,8 +25,11 @@ interface CellEditorProps {
    * letter would replace it.
    */
   isMoved: boolean;
-  /** The caret of the last editor in this table. A moved cell gets a new editor, in which the user continues typing. */
-  caret: RefObject<Caret>;
+  /**
+   * The caret of the last editor in this table. A moved cell gets a new editor, in which the user continues typing. Null if
+   * the cell was only selected.
+   */
+  caret: RefObject<Caret | null>;
   /** Returns false if the command changes nothing. */
   onChange: (command: TableCommand) => boolean;
 }
@@ -57,9 +60,9 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
   useLayoutEffect(() => {
     const editor = field.current;
     return () => {
-      if (editor) caret.current = [editor.selectionStart, editor.selectionEnd];
+      if (editor) caret.current = isWaiting ? null : [editor.selectionStart, editor.selectionEnd];
     };
-  }, [caret]);
+  }, [caret, isWaiting]);
   // Another click on the same cell moves the focus to the board, so take it back.
   useEffect(() => {
     if (selection && document.activeElement?.matches('body, [data-board-canvas]')) {
@@ -76,7 +79,8 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
     const { text: stored, isMoved } = latest.current;
     if (!isTyped.current) {
       editor.value = isWaiting ? '' : stored;
-      if (isMoved) editor.setSelectionRange(...caret.current);
+      // If another user has written in the selected cell, the next letter goes after their text.
+      if (isMoved) editor.setSelectionRange(...(caret.current ?? [stored.length, stored.length]));
       else editor.select();
     }
     arrowsLeave.current = isTyped.current;

@@ -35,7 +35,7 @@ function TableNode({ node, size }: NodeViewProps) {
   const isAlone = useCanvasState(({ selection }) => selection.nodes.size === 1 && selection.nodes.has(node.id));
   // The selected cells belong to the newest table. React Flow passes it on later, so another cell would be edited meanwhile.
   const newest = useCanvasState(({ scene }) => scene.byId.get(node.id)?.node) ?? node;
-  const caret = useRef<Caret>([0, 0]);
+  const caret = useRef<Caret>(null);
   const table = tableOfNode(newest);
   if (!table) return <div className={styles.newer}>{t('table.newer')}</div>;
   const change = (command: TableCommand) => changeTable(canvas, node.id, command);
