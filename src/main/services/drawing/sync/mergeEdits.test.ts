@@ -80,7 +80,8 @@ const dimension = (id: string, kind = 'length', planId = 'plan') => ({
   type: 'group',
   sornMeasure: { kind, planId },
 });
-const comment = { id: 'comment', type: 'group', sornTool: 'review-pin', sornPlanId: 'plan' };
+const unlinkedComment = { id: 'comment', type: 'group', sornTool: 'review-pin' };
+const comment = { ...unlinkedComment, sornPlanId: 'plan' };
 const dateOf = (scale: number) => new Date(scale).toISOString();
 const scaleOf = (scale: number) => ({ mmPerPx: scale, calibratedAt: dateOf(scale) });
 const planOf = (id: string, scale: number, image = id) => ({
@@ -140,11 +141,16 @@ test.each<[string, [Content, Content, Content], string[] | null]>([
   [
     'a moved plan and a comment on it that was stored without its plan',
     [
-      { objects: [floor(1), { ...comment, sornPlanId: undefined }] },
+      { objects: [floor(1), unlinkedComment] },
       { objects: [floor(2), comment] },
       { objects: [floor(1), comment, sofa] },
     ],
     ['floor', 'comment', 'sofa'],
+  ],
+  [
+    'a deleted comment that was stored without its plan',
+    [{ objects: [unlinkedComment] }, { objects: [] }, { objects: [comment, sofa] }],
+    ['sofa'],
   ],
   [
     'a comment and a new scale of its plan',

@@ -94,7 +94,12 @@ async function mergedPage(page: ServerPage, id: string, versions: EditedVersions
   const base = versions.syncedPage(id);
   if (!base) throw conflict(id);
   const mine = await versions.localPage(id);
-  const pages = [recordOf(base), recordOf(mine), recordOf(page.body)] as const;
+  const before = recordOf(base);
+  const pages = [
+    before,
+    withoutNewLinks(recordOf(mine), before),
+    withoutNewLinks(recordOf(page.body), before),
+  ] as const;
   const highestNumber = highestMarkNumber(id, versions);
   const content = mergeFields(...pages);
   const fields = { ...content, measure: mergedMeasure(content, pages) };
@@ -104,6 +109,21 @@ async function mergedPage(page: ServerPage, id: string, versions: EditedVersions
   const options = { pageSetup: versions.server.manifest.pageSetup, requireSchemaVersion: true };
   const body = id === DRAWING_MASTER_PAGE_ID ? normalizeMasterPage(merged, options) : normalizePage(merged, options);
   return { ...page, body, hash: await pageHash(body) };
+}
+
+/**
+ * Opening a page from an earlier version of the program links its marks to their plans. Without these links, marks that nobody
+ * has edited are unchanged, so deleted ones don't come back. The merged page gets the links when it is opened again.
+ */
+function withoutNewLinks(page: LooseRecord, base: LooseRecord): LooseRecord {
+  const earlier = new Map(objectsOn(base).map((item) => [item.id, item]));
+  const objects = objectsOn(page).map((item) => {
+    const before = earlier.get(item.id);
+    if (!before || before.sornPlanId !== undefined) return item;
+    const { sornPlanId: _new, ...unlinked } = item;
+    return unlinked;
+  });
+  return { ...page, overlayJson: { ...recordOf(page.overlayJson), objects } };
 }
 
 type Versions = readonly [base: LooseRecord, mine: LooseRecord, theirs: LooseRecord];
@@ -129,11 +149,7 @@ function hasOutdatedMeasures(merged: LooseRecord, [base, ...edited]: Versions): 
  */
 function hasMisplacedMarks(merged: LooseRecord, [base, ...edited]: Versions): boolean {
   const earlier = new Map(objectsOn(base).map((item) => [item.id, item]));
-  const isOnOtherPlan = ({ id, sornPlanId }: LooseRecord) => {
-    const before = earlier.get(id);
-    // Earlier versions of the program did not store the plan. Then the mark was not moved to it.
-    return !before || (before.sornPlanId !== undefined && before.sornPlanId !== sornPlanId);
-  };
+  const isOnOtherPlan = ({ id, sornPlanId }: LooseRecord) => earlier.get(id)?.sornPlanId !== sornPlanId;
   const placeOf = (item: LooseRecord | undefined) => PLACE_FIELDS.map((field) => item?.[field]);
   const placesOn = (page: LooseRecord, planId: unknown) => planOn(page, planId).map(placeOf);
   return edited.some((page) =>
