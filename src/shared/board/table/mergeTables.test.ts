@@ -1,8 +1,14 @@
 import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
 import { followTableRect, followTableSelection, mergeTables } from './mergeTables.ts';
-import { applyTableCommand, isRowAwaited, type TableCommand } from './tableCommands.ts';
-import { normalizeTable, normalizeTableSelection, type TableModel, type TableSelection } from './tableModel.ts';
+import { applyTableCommand, awaitedCell, isRowAwaited, type TableCommand } from './tableCommands.ts';
+import {
+  MAX_TABLE_ROWS,
+  normalizeTable,
+  normalizeTableSelection,
+  type TableModel,
+  type TableSelection,
+} from './tableModel.ts';
 
 const table = (...lines: string[]): TableModel => {
   const cells = lines.flatMap((line) => line.split('|').map((text) => ({ text })));
@@ -234,6 +240,23 @@ it.each<[string, TableModel, TableModel, number[], string]>([
 ])('writes in %s after somebody else has written in the selected cell', (_, before, later, [row, column], mode) => {
   const selection = normalizeTableSelection({ row: 1, column: before.columns === 4 ? 1 : 0 }, before);
   expect(followTableSelection(selection, before, later)).toMatchObject({ row, column, mode });
+});
+
+it.each([
+  ['the row above belongs to a merged cell with text', ['living', '', '', 'total'], 2],
+  ['the table can’t have more rows', [...Array.from({ length: MAX_TABLE_ROWS - 1 }, () => 'sofa'), ''], 199],
+])('continues the text that somebody else has written in the selected cell if %s', (_case, lines, row) => {
+  const merges = row === 2 ? [{ row: 0, column: 0, rowSpan: 2, columnSpan: 1 }] : [];
+  const before = normalizeTable({ ...table(...lines), merges });
+  const selection = normalizeTableSelection({ row, column: 0 }, before);
+  const followed = followTableSelection(selection, before, after(before, row, 0, write('lamp')));
+  expect(followed).toMatchObject({ row, mode: 'editing' });
+});
+
+it('writes below the merged cell that somebody else has added after the last entered text', () => {
+  const merges = [{ row: 1, column: 0, rowSpan: 2, columnSpan: 1 }];
+  const later = normalizeTable({ ...table('sofa', 'lamp', '', ''), merges });
+  expect(awaitedCell(later, { row: 0, column: 0, endRow: 0, endColumn: 0 })).toMatchObject({ row: 3, mode: 'cell' });
 });
 
 it.each([1, 2, 3])('replaces no text if three people add rows and write in them later (seed %i)', async (seed) => {

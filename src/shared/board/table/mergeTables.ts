@@ -8,6 +8,7 @@ import {
   MAX_TABLE_ROWS,
   normalizeTable,
   normalizeTableSelection,
+  selectIfFree,
   type TableCell,
   type TableMerge,
   type TableModel,
@@ -89,14 +90,14 @@ export function followTableSelection(
  */
 function freeCellBeside(selection: TableSelection, table: TableModel, axis: Axis): TableSelection | null {
   const lines = linesOf(table, axis);
-  const { row, column, endRow, endColumn } = selection;
-  if (axis === 'columns') {
-    const free = [endColumn + 1, column - 1].find((index) => lines[index] === '');
-    return free === undefined ? null : { ...selection, column: free, endColumn: free };
+  const { row, column, endRow, endColumn, mode } = selection;
+  const isRow = axis === 'rows';
+  for (const index of isRow ? [endRow + 1, row - 1] : [endColumn + 1, column - 1]) {
+    const free = lines[index] === '' && (isRow ? selectIfFree(table, index, column) : selectIfFree(table, row, index));
+    if (free) return { ...free, mode };
   }
-  const free = [endRow + 1, row - 1].find((index) => lines[index] === '');
-  if (free !== undefined) return { ...selection, row: free, endRow: free };
-  return endRow === table.rows - 1 ? { ...selection, mode: 'entered' } : null;
+  const canAddRow = isRow && endRow === table.rows - 1 && table.rows < MAX_TABLE_ROWS;
+  return canAddRow ? { ...selection, mode: 'entered' } : null;
 }
 
 /** Returns the same cells after somebody else has changed the table, or null if they were removed. */

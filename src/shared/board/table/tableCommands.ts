@@ -10,6 +10,7 @@ import {
   normalizeTableSelection,
   overlaps,
   rectOf,
+  selectIfFree,
   type TableCell,
   type TableMerge,
   type TableModel,
@@ -116,10 +117,11 @@ export function isRowAwaited(table: TableModel, { row, column, endRow, mode }: T
 
 /** Returns the first free cell below the entered text. The next text belongs there if somebody else has added rows meanwhile. */
 export function awaitedCell(table: TableModel, { endRow, column }: TableRect): TableSelection {
-  let row = endRow + 1;
-  while (row < table.rows && table.cells[cellIndex(table, row, column)]?.text) row += 1;
-  const isFree = row < table.rows;
-  return normalizeTableSelection({ row: isFree ? row : row - 1, column, mode: isFree ? 'cell' : 'entered' }, table);
+  for (let row = endRow + 1; row < table.rows; row += 1) {
+    const free = selectIfFree(table, row, column);
+    if (free) return free;
+  }
+  return normalizeTableSelection({ row: table.rows - 1, column, mode: 'entered' }, table);
 }
 
 /** Returns the first cell for pasted ones. This can be in a new row, see `isRowAwaited`. */
