@@ -213,6 +213,14 @@ test('a scale that was set far from the plan only applies there, for example to 
   expect([surface.scaleAt(measured)?.measure.mmPerPx, wall()]).toEqual([2, SHOWN]);
 });
 
+test('measures the second dimension line beside a small plan with the scale of this plan', async () => {
+  const { surface, find } = await openPlan();
+  resize(find('plan'), 0.25);
+  surface.commit();
+  const points = [320, 480].map((x) => ({ x, y: 370 }));
+  expect(surface.scaleAt({ kind: 'length', points })).toMatchObject({ planId: 'plan', measure: { mmPerPx: 40 } });
+});
+
 test('takes over the scale of the plan that is left if the other one was deleted', async () => {
   const { surface, find, mmPerPx, wall } = await openPlan();
   const onPhoto = { mmPerPx: 20, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' } as const;

@@ -34,6 +34,9 @@ export interface Measured {
 /** Relative to the size of the plan. What is farther away can be a detail that was drawn with shapes in another scale. */
 const MAX_DISTANCE = 0.25;
 
+/** In page units. Two dimension lines with their labels also have to fit beside a small plan. */
+const ROOM_FOR_DIMENSIONS = 150;
+
 /** Smaller differences are rounding errors of the stored size. */
 const TOLERANCE = 0.005;
 
@@ -166,7 +169,7 @@ function planBeside(objects: readonly FabricObject[], points: readonly XY[]): Fa
   const { image, distance } = nearest;
   const scale = image.getObjectScaling();
   const size = Math.max(image.width * scale.x, image.height * scale.y);
-  return distance / points.length <= size * MAX_DISTANCE ? image : undefined;
+  return distance / points.length <= Math.max(size * MAX_DISTANCE, ROOM_FOR_DIMENSIONS) ? image : undefined;
 }
 
 function imagesByDistance(objects: readonly FabricObject[], points: readonly XY[]) {
