@@ -497,11 +497,13 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (plan && images.length === 1 && !plan.sornPlanScale && isUnderlay(plan, page)) {
       rememberPlan(objects, page.measure, plan);
     }
+    // Everything on the page had the same scale, also dimensions far from the plan.
+    const onlyPlan = images.length === 1 && plan?.sornPlanScale ? plan : undefined;
     for (const object of objects) {
       const { sornMeasure } = object;
       const points = measurePointsOnCanvas(object, 1);
       if (!sornMeasure || !points || sornMeasure.planId !== undefined) continue;
-      object.sornMeasure = { ...sornMeasure, planId: planAt(objects, points)?.id ?? null };
+      object.sornMeasure = { ...sornMeasure, planId: (planAt(objects, points) ?? onlyPlan)?.id ?? null };
     }
   }
 

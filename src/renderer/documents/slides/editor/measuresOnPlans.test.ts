@@ -2,7 +2,7 @@
 import { FabricImage, type FabricObject, FabricText, Point, type XY } from 'fabric';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
-import { recordOf } from '../../../../shared/records/looseValues.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { createSlideCanvas } from '../canvas/slideCanvas.ts';
 import { createBubble } from '../objects/bubble.ts';
 import { createMeasure, measurePointsOnCanvas } from '../objects/measures.ts';
@@ -121,6 +121,11 @@ async function openFloors() {
   measure(lineAt(50));
   measure(lineAt(550));
   return floors;
+}
+
+function withoutLinkOfMeasure({ sornMeasure, ...object }: LooseRecord): LooseRecord {
+  const { mmPerPx: _scale, unit: _unit, planId: _plan, ...earlier } = recordOf(sornMeasure);
+  return { ...object, ...(sornMeasure !== undefined && { sornMeasure: earlier }) };
 }
 
 type Floors = Awaited<ReturnType<typeof openFloors>>;
@@ -282,16 +287,32 @@ test.each<[string, (floors: Floors) => unknown, string[]]>([
     async (floors) => {
       const { surface } = floors;
       floors.setScale(20, 50);
-      const own = surface.storedObjects().map(({ sornMeasure, ...object }) => {
-        const { mmPerPx: _scale, unit: _unit, planId: _plan, ...earlier } = recordOf(sornMeasure);
-        return { ...object, ...(sornMeasure !== undefined && { sornMeasure: earlier }) };
-      });
+      const own = surface.storedObjects().map(withoutLinkOfMeasure);
       await surface.show({ ...PAGE, own, measure: { mmPerPx: 20, unit: 'mm', calibratedAt: null } });
       floors.setScale(30, 550);
       floors.select('first');
       floors.change({ top: 300 });
     },
     ['6,000 mm from 50,200', '9,000 mm from 550,100'],
+  ],
+  [
+    'it was far from the only plan of a page that was stored by an earlier version',
+    async (floors) => {
+      const { surface } = floors;
+      surface.canvas.remove(floors.find('second'), floors.wallOf('6,000'));
+      floors.measure(lineAt(50, 700));
+      const own = surface.storedObjects().map(({ sornPlanScale: _scale, ...object }) => ({
+        ...withoutLinkOfMeasure(object),
+        ...(object.id === 'first' && { sornLocked: true }),
+      }));
+      await surface.show({
+        ...PAGE,
+        own,
+        measure: { mmPerPx: 20, unit: 'mm', calibratedAt: '2026-01-01T00:00:00.000Z' },
+      });
+      floors.setScale(30, 50);
+    },
+    ['9,000 mm from 50,100', '9,000 mm from 50,700'],
   ],
 ])('a dimension keeps its value and its wall if %s', async (_case, change, expected) => {
   const floors = await openFloors();
