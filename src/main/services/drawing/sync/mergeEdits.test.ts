@@ -153,6 +153,15 @@ test.each<[string, [Content, Content, Content], string[] | null]>([
     ['sofa'],
   ],
   [
+    'a deleted dimension on a page from an earlier version',
+    [
+      { objects: EARLIER_PAGE.slice(0, 2) },
+      { objects: UPGRADED_PAGE.slice(0, 1) },
+      { objects: [...UPGRADED_PAGE.slice(0, 2), sofa] },
+    ],
+    ['plan', 'sofa'],
+  ],
+  [
     'a comment and a new scale of its plan',
     [{ objects: [planOf('plan', 10)] }, { objects: [planOf('plan', 5)] }, { objects: [planOf('plan', 10), comment] }],
     ['plan', 'comment'],

@@ -93,13 +93,10 @@ function highestMarkNumber(pageId: string, { local, server }: EditedVersions): n
 async function mergedPage(page: ServerPage, id: string, versions: EditedVersions): Promise<ServerPage> {
   const base = versions.syncedPage(id);
   if (!base) throw conflict(id);
-  const mine = await versions.localPage(id);
   const before = recordOf(base);
-  const pages = [
-    before,
-    withoutNewLinks(recordOf(mine), before),
-    withoutNewLinks(recordOf(page.body), before),
-  ] as const;
+  const mine = recordOf(await versions.localPage(id));
+  const theirs = recordOf(page.body);
+  const pages = [before, withoutNewLinks(mine, before, theirs), withoutNewLinks(theirs, before, mine)] as const;
   const highestNumber = highestMarkNumber(id, versions);
   const content = mergeFields(...pages);
   const fields = { ...content, measure: mergedMeasure(content, pages) };
@@ -112,16 +109,20 @@ async function mergedPage(page: ServerPage, id: string, versions: EditedVersions
 }
 
 /**
- * Opening a page from an earlier version of the program links its marks to their plans. Without these links, marks that nobody
- * has edited are unchanged, so deleted ones don't come back. The merged page gets the links when it is opened again.
+ * Opening a page from an earlier version of the program links its marks and measures to their plans. Without these links,
+ * those that nobody has edited are unchanged, so they don't come back if the other person has deleted them. The merged page
+ * gets the links when it is opened again.
  */
-function withoutNewLinks(page: LooseRecord, base: LooseRecord): LooseRecord {
+function withoutNewLinks(page: LooseRecord, base: LooseRecord, other: LooseRecord): LooseRecord {
   const earlier = new Map(objectsOn(base).map((item) => [item.id, item]));
+  const kept = new Set(objectsOn(other).map(({ id }) => id));
   const objects = objectsOn(page).map((item) => {
     const before = earlier.get(item.id);
     if (!before || before.sornPlanId !== undefined) return item;
     const { sornPlanId: _new, ...unlinked } = item;
-    return unlinked;
+    // Measures that both have keep their links, which contain the scale of their text. Edits also change how a measure looks.
+    const isUnedited = isSameValue({ ...unlinked, sornMeasure: before.sornMeasure }, before);
+    return isUnedited && !kept.has(item.id) ? before : unlinked;
   });
   return { ...page, overlayJson: { ...recordOf(page.overlayJson), objects } };
 }
