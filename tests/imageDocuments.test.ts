@@ -172,6 +172,9 @@ test('saves a fill that is still being computed', async () => {
   await page.keyboard.press('g');
   await page.mouse.click(canvas.x + canvas.width * 0.5, canvas.y + canvas.height * 0.3);
   await save(page);
+  // The next tests look for black strokes.
+  await page.keyboard.press('Control+z');
+  await save(page);
 });
 
 test('shows the last stroke when the user leaves the document and returns at once', async () => {
