@@ -4,6 +4,7 @@
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
@@ -114,6 +115,8 @@ test('adds a library item to another board, where other users see it too', async
   await item(library, '참나무').press('Delete');
   await item(library, '평면도').and(library.locator(':focus')).waitFor();
   await button(library, '되돌리기').click();
+  // Right after a deletion, the key is ignored.
+  await pause(300);
   await item(library, '평면도').press('Delete');
   // The item is deleted when the undo notice has expired. The notice stays while the pointer is over it, so move the
   // pointer away.

@@ -4,6 +4,7 @@ import { projectRightsOf } from '../project/access/editRights.ts';
 import { trashProject } from '../project/commands/projectCommands.ts';
 import type { ProjectItem } from '../project/projectItems.ts';
 import { type MenuAnchor, PointMenu } from '../ui/index.ts';
+import { useDeleteKey } from '../ui/useDeleteKey.ts';
 import { gridStyle, useListWindow } from '../ui/windowing.ts';
 import { ProjectCard, type ProjectEntryProps } from './ProjectCard.tsx';
 import styles from './ProjectList.module.css';
@@ -22,9 +23,6 @@ const ENTRIES = { grid: ProjectCard, rows: ProjectRow } as const satisfies Recor
   (props: ProjectEntryProps) => React.JSX.Element
 >;
 
-/** Nobody notices faster that another project has the focus. */
-const REACTION_MS = 300;
-
 export interface ProjectListProps {
   items: readonly ProjectItem[];
   layout: ListLayout;
@@ -40,7 +38,7 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
   const [renaming, setRenaming] = useState<string | null>(null);
   /** The project that gets the focus as soon as its entry is rendered. Its position can change until then. */
   const [wanted, setWanted] = useState<ProjectId | null>(null);
-  const focusMovedAt = useRef(0);
+  const deleteKey = useDeleteKey();
   const latestItems = useRef(items);
   latestItems.current = items;
   /** The projects whose deletion hasn't finished yet. */
@@ -75,7 +73,7 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
     // The focus is lost with the entry. If it is elsewhere, the user has moved it, and the next key is meant for that.
     if (document.activeElement !== document.body) return;
     const isListed = (item: ProjectItem) => latestItems.current.some(({ board }) => board.id === item.board.id);
-    focusMovedAt.current = performance.now();
+    deleteKey.block();
     setWanted(neighbors.find(isListed)?.board.id ?? null);
   }
 
@@ -90,9 +88,7 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
       setWanted(next?.board.id ?? null);
     } else if (event.key === 'F2' && rights.rename) setRenaming(item.board.id);
     else if (event.key === 'Delete' && rights.trash) {
-      // A held or repeated key would also trash the next project, which gets the focus afterwards.
-      const isTooEarly = performance.now() - focusMovedAt.current < REACTION_MS;
-      if (event.repeat || isTooEarly || trashing.current.has(item.board.id)) return;
+      if (deleteKey.isBlocked(event) || trashing.current.has(item.board.id)) return;
       void trash(item, position);
     } else return;
     event.preventDefault();

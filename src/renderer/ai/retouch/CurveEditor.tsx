@@ -2,6 +2,7 @@
 import { type KeyboardEvent, type MouseEvent, type PointerEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SegmentedControl } from '../../ui/index.ts';
+import { useDeleteKey } from '../../ui/useDeleteKey.ts';
 import { buildCurveTable, type CurvePoint } from './curves.ts';
 import styles from './Retouch.module.css';
 import { CURVE_CHANNELS, type CurveChannel, type Curves } from './settings.ts';
@@ -26,6 +27,7 @@ export function CurveEditor({ value, onChange }: CurveEditorProps) {
   const dragged = useRef<number | null>(null);
   /** The number of presses on points since the last one was added. */
   const pressesOnPoints = useRef(0);
+  const deleteKey = useDeleteKey();
   const points = value[channel].length ? value[channel] : ENDS;
   const table = buildCurveTable(points) ?? [];
   const path = Array.from(table, (y, x) => `${x ? 'L' : 'M'}${x} ${TOP - y}`).join('');
@@ -75,8 +77,13 @@ export function CurveEditor({ value, onChange }: CurveEditorProps) {
     };
     const [dx, dy] = moves[event.key] ?? [0, 0];
     const point = points[index];
-    if (event.key === 'Delete' || event.key === 'Backspace') remove(index);
-    else if (point && (dx || dy)) move(index, { x: level(point.x + dx), y: level(point.y + dy) });
+    if (event.key === 'Delete' || event.key === 'Backspace') {
+      if (!deleteKey.isBlocked(event)) {
+        remove(index);
+        // The focus stays at the same index, which is now that of the next point.
+        deleteKey.block();
+      }
+    } else if (point && (dx || dy)) move(index, { x: level(point.x + dx), y: level(point.y + dy) });
     else return;
     event.preventDefault();
   }

@@ -7,6 +7,7 @@ import { matchesShortcut } from '../../board/keyboard/shortcuts.ts';
 import type { MenuAnchor } from '../../ui/index.ts';
 import { useUnchangedWhileRenaming } from '../../ui/renaming.ts';
 import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
+import { useDeleteKey } from '../../ui/useDeleteKey.ts';
 import { useListWindow } from '../../ui/windowing.ts';
 import styles from './LibraryRows.module.css';
 import type { FileSelection } from './useFileSelection.ts';
@@ -49,6 +50,7 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
   const [focused, setFocused] = useState<number | null>(null);
   const focusedId = useRef<string | null>(null);
   const previousRows = useRef(rows);
+  const deleteKey = useDeleteKey();
   /** A removed row loses the focus without an event. Without this, the next arrow key or Delete would do nothing. */
   useLayoutEffect(() => {
     const before = previousRows.current;
@@ -61,6 +63,7 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
     // The row can also be scrolled out of the rendered part.
     if (!nearest || nearest.id === focusedId.current) return;
     focusedId.current = null;
+    deleteKey.block();
     focusRow(left.get(nearest.id) ?? 0, false);
   });
   useLayoutEffect(() => {
@@ -98,8 +101,7 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
       if (!event.repeat) props.onOpen(row);
     } else if (event.key === 'F2' && props.onRename && selection.files.length < 2) props.onRename(row);
     else if (event.key === 'Delete' && props.onRemove) {
-      // A held key would also remove the next file, which gets the focus afterwards.
-      if (!event.repeat) props.onRemove(selection.has(row.id) ? selection.files : [row]);
+      if (!deleteKey.isBlocked(event)) props.onRemove(selection.has(row.id) ? selection.files : [row]);
     } else if (event.key === 'Escape' && selection.files.length) selection.clear();
     else return;
     event.preventDefault();

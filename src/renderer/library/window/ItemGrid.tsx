@@ -2,6 +2,7 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { needsKey } from '../../board/keyboard/isEditableTarget.ts';
 import { matchesShortcut } from '../../board/keyboard/shortcuts.ts';
+import { useDeleteKey } from '../../ui/useDeleteKey.ts';
 import { useIsPhone } from '../../ui/useIsPhone.ts';
 import { gridStyle, useListWindow } from '../../ui/windowing.ts';
 import styles from './ItemList.module.css';
@@ -34,6 +35,7 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
   const shape = useIsPhone() ? PHONE_SHAPE : SHAPE;
   const drawn = useListWindow(scroller, list, shape, total);
   const [focused, setFocused] = useState<{ position: number; isRange: boolean } | null>(null);
+  const deleteKey = useDeleteKey();
   const { from, to } = drawn;
 
   useEffect(() => onSeen(from, to), [onSeen, from, to]);
@@ -43,7 +45,9 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
     if (!removed || !list.current?.contains(removed)) return;
     const left = [...list.current.querySelectorAll<HTMLElement>('li:not([inert]) [data-entry]')].map(positionOf);
     const position = left.find((other) => other > positionOf(removed)) ?? left.at(-1);
-    if (position !== undefined) setFocused({ position, isRange: false });
+    if (position === undefined) return;
+    deleteKey.block();
+    setFocused({ position, isRange: false });
   });
   /** An item that is not rendered yet is scrolled into view first, then focused and selected. */
   useLayoutEffect(() => {
@@ -74,6 +78,7 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
     const position = positionOf(event.target as HTMLElement);
     const item = items.get(position);
     if (!item || event.ctrlKey || event.metaKey || event.altKey) return;
+    const isIgnored = event.key === 'Delete' && deleteKey.isBlocked(event);
     const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: drawn.columns, ArrowUp: -drawn.columns }[event.key];
     if (step) {
       const next = Math.min(Math.max(position + step, 0), total - 1);
@@ -84,7 +89,7 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
       // A held key is repeated many times per second, and each time would add the item again.
       if (!event.repeat) onPut(selection.has(item.id) ? selection.items : [item]);
     } else if (event.key === 'Escape' && selection.items.length) selection.clear();
-    else if (!onKey?.(event, item)) return;
+    else if (!isIgnored && !onKey?.(event, item)) return;
     event.preventDefault();
   }
 

@@ -35,11 +35,10 @@ export function ItemList(props: ItemListProps) {
       selection={selection}
       onSeen={itemList.see}
       onPut={onPut}
-      onKey={({ key, repeat }, item) => {
+      onKey={({ key }, item) => {
         if (key === 'F2') onNaming(item.id);
         else if (key !== 'Delete') return false;
-        // A held key would also remove the next item, which gets the focus afterwards.
-        else if (!repeat) onRemove(selection.has(item.id) ? selection.items : [item]);
+        else onRemove(selection.has(item.id) ? selection.items : [item]);
         return true;
       }}
     >
