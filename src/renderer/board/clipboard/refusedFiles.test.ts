@@ -13,7 +13,7 @@ test('tells how to save the files that a board does not take', () => {
   const toasts = vi.mocked(addToast).mock.calls.map(([toast]) => toast);
   const shown = toasts.map(({ title, message }) => [title, message]);
   expect(shown).toEqual([
-    ['refusedMore 계약서.doc, 메모.rtf, a.doc 1', 'refusedFormat DOCX'],
+    ['andMore 계약서.doc, 메모.rtf, a.doc 1', 'refusedFormat DOCX'],
     ['도면.dxf', 'refusedFormat DWG'],
     ['photo.heic', 'refusedImage'],
     ['backup.zip', 'refusedFile'],

@@ -1,4 +1,5 @@
 /** Names the files that could not be added to a board, and tells the user how to add them. */
+import { firstNames } from '../../locales/firstNames.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 
@@ -12,15 +13,13 @@ const FORMATS: readonly (readonly [extensions: RegExp, format: string])[] = [
 ];
 const IMAGE = /\.(jpe?g|png|gif|webp|bmp|tiff?|hei[cf]|avif|svg|ico|jfif|psd|raw|dng|cr[23]|nef|arw|orf|rw2|raf)$/i;
 
-const MAX_NAMES = 3;
-
 export function reportRefusedFiles(files: readonly Blob[]): void {
   for (const [reason, refused] of Map.groupBy(files, reasonOf)) {
     const message =
       reason === 'refusedImage' || reason === 'refusedFile'
         ? textOf(`canvas:notices.${reason}`)
         : textOf('canvas:notices.refusedFormat', { format: reason });
-    const title = namesOf(refused);
+    const title = firstNames(refused.flatMap((file) => (file instanceof File ? [file.name] : [])));
     // Users look away while the other files of a large drop are added.
     addToast({ type: 'error', title, message, duration: 0, replaceKey: `refused ${title}` });
   }
@@ -37,11 +36,4 @@ function reasonOf(file: Blob): string {
 export function isImageFile(file: Blob): boolean {
   const name = file instanceof File ? file.name : '';
   return file.type.startsWith('image/') || !name || IMAGE.test(name);
-}
-
-function namesOf(files: readonly Blob[]): string {
-  const all = files.flatMap((file) => (file instanceof File ? [file.name] : []));
-  const names = all.slice(0, MAX_NAMES).join(', ');
-  const count = all.length - MAX_NAMES;
-  return count > 0 ? textOf('canvas:notices.refusedMore', { names, count }) : names;
 }

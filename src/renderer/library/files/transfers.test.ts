@@ -46,7 +46,7 @@ test('names the files that were not uploaded until the user closes the notice', 
   expect(notices).toMatchObject([
     {
       title: 'fileLibrary:notUploaded 24',
-      message: 'fileLibrary:andMore 19 1.jpg, 2.jpg, 3.jpg, 4.jpg, 5.jpg\nfileLibrary:elsewhere.images 24',
+      message: 'common:list.andMore 19 1.jpg, 2.jpg, 3.jpg, 4.jpg, 5.jpg\nfileLibrary:elsewhere.images 24',
       duration: 0,
     },
   ]);

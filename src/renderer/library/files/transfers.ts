@@ -5,6 +5,7 @@ import { createStore } from 'zustand/vanilla';
 import type { DownloadRow, LibraryFileAction, UploadAnswer, UploadRow } from '../../../shared/channels/fileLibrary.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { currentAccount, pathForFile, subscribeAccount } from '../../bridge/index.ts';
+import { firstNames } from '../../locales/firstNames.ts';
 import { textOf } from '../../locales/index.ts';
 import { followDownloads } from '../../platform/downloads/downloadActivity.ts';
 import { addToast } from '../../ui/index.ts';
@@ -188,12 +189,10 @@ function showSkippedFiles(answer: UploadAnswer | null): void {
   });
   if (reasons.length === 0) return;
   const leftOut = answer?.leftOut ?? [];
-  const names = leftOut.slice(0, MOST_NAMES).join(', ');
-  const count = leftOut.length - MOST_NAMES;
   addToast({
     type: 'warning',
     title: textOf('fileLibrary:notUploaded', { count: leftOut.length }),
-    message: [count > 0 ? textOf('fileLibrary:andMore', { names, count }) : names, ...reasons].join('\n'),
+    message: [firstNames(leftOut, MOST_NAMES), ...reasons].join('\n'),
     // Users look elsewhere during a long upload, and would take the missing files for uploaded.
     duration: 0,
   });

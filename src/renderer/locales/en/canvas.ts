@@ -315,8 +315,6 @@ const canvas: English<typeof korean> = {
     refusedFormat: 'Not added. Save it as {{format}} in its original program, then try again.',
     refusedFile:
       'Not added. A board takes images, PDF, DWG, Word, Hangul, Excel, and PowerPoint files. Upload others to Library > Files.',
-    refusedMore_one: '{{names}}, and {{count}} more',
-    refusedMore_other: '{{names}}, and {{count}} more',
     pictureNotFetched: 'Couldn’t get the image from its website. Download it, then drop the file here.',
     tableAsText: 'Tables between texts were pasted as text. To keep a table, copy it by itself.',
     imagesNotPasted: 'The images in the copied content weren’t pasted. Copy them one by one, or drop their files here.',

@@ -342,6 +342,8 @@ const common: English<typeof korean> = {
     loading: 'Loading',
     opening: 'Opening',
     failed: 'Couldn’t load the list.',
+    andMore_one: '{{names}}, and {{count}} more',
+    andMore_other: '{{names}}, and {{count}} more',
   },
 };
 

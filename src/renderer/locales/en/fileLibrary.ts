@@ -104,8 +104,6 @@ const fileLibrary: English<typeof korean> = {
   },
   notUploaded_one: '{{count}} item wasn’t uploaded',
   notUploaded_other: '{{count}} items weren’t uploaded',
-  andMore_one: '{{names}}, and {{count}} more',
-  andMore_other: '{{names}}, and {{count}} more',
   elsewhere: {
     office_one: 'Drop the office file on the board instead.',
     office_other: 'Drop the {{count}} office files on the board instead.',

@@ -304,7 +304,6 @@ const canvas = {
     refusedFormat: '추가하지 못했어요. 원래 프로그램에서 {{format}} 형식으로 저장한 뒤 다시 추가해 주세요.',
     refusedFile:
       '추가하지 못했어요. 보드에는 이미지, PDF, DWG, Word, 한글, Excel, PowerPoint 파일을 추가할 수 있어요. 다른 파일은 라이브러리 > 파일에 업로드해 주세요.',
-    refusedMore_other: '{{names}} 외 {{count}}개',
     pictureNotFetched: '웹사이트에서 이미지를 가져오지 못했어요. 다운로드한 파일을 여기에 놓아 주세요.',
     tableAsText: '글과 함께 복사한 표는 텍스트로 붙여넣었어요. 표만 따로 복사하면 표로 들어가요.',
     imagesNotPasted:

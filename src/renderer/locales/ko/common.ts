@@ -317,6 +317,7 @@ const common = {
     loading: '불러오는 중',
     opening: '여는 중',
     failed: '목록을 불러오지 못했어요.',
+    andMore_other: '{{names}} 외 {{count}}개',
   },
 };
 

@@ -85,7 +85,6 @@ const fileLibrary = {
     },
   },
   notUploaded_other: '{{count}}개는 업로드하지 않았어요',
-  andMore_other: '{{names}} 외 {{count}}개',
   elsewhere: {
     office_other: '오피스 파일 {{count}}개는 보드에 직접 놓아 주세요.',
     slides_other: 'PDF·프레젠테이션 {{count}}개는 보드에 직접 놓아 주세요.',

@@ -9,6 +9,7 @@ import * as edits from '../../../../shared/pages/planning/taskEdits.ts';
 import { ancestorsOf, groupIdsOf, nextStart, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { applyTaskEdit, firstVisibleTaskIds, subtreeOf } from '../../../../shared/pages/planning/taskTree.ts';
 import { showBoardNotice } from '../../../board/canvas/notices.ts';
+import { firstNames } from '../../../locales/firstNames.ts';
 import { textOf } from '../../../locales/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
 import {
@@ -40,7 +41,6 @@ type Zoom = keyof typeof DAY_WIDTHS;
 const ZOOMS = Object.keys(DAY_WIDTHS) as Zoom[];
 /** The default duration of a task that was added with quick add. */
 const QUICK_DAYS = 3;
-const MAX_UNDATED_NAMES = 3;
 
 export interface GanttPageProps extends PlanningEditor {
   projectName: string;
@@ -151,15 +151,8 @@ export function BoardPlanningGanttPage({
       }, planning),
     );
     showTask(newest);
-    showUndated(namesWithoutDate(added));
-  }
-
-  function showUndated(all: readonly string[]): void {
-    if (all.length === 0) return;
-    const names = all.slice(0, MAX_UNDATED_NAMES).join(', ');
-    const count = all.length - MAX_UNDATED_NAMES;
-    const message = count > 0 ? t('notices.refusedMore', { names, count }) : names;
-    addToast({ type: 'info', title: t('planning.undated'), message });
+    const undated = namesWithoutDate(added);
+    if (undated.length > 0) addToast({ type: 'info', title: t('planning.undated'), message: firstNames(undated) });
   }
 
   function openGroups(groupIds: readonly string[]): void {
