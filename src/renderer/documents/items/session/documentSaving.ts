@@ -49,7 +49,7 @@ export function createDocumentSaving<Content>({
       if (!isAccountScopeCurrent(doc.account)) return { success: false, error: 'account_changed' };
       const { version } = doc;
       show(doc, { contentSaveStatus: 'saving', contentSaveError: null, saving: true });
-      const refusal = (await lease.take(doc)) ?? (await sendTitle(doc)) ?? (await sendContent(doc));
+      const refusal = (await takeLease(doc)) ?? (await sendTitle(doc)) ?? (await sendContent(doc));
       refusals = refusal === null ? 0 : refusals + 1;
       if (refusal !== null && (refusals === MAX_REFUSALS || !(await canSendAgain(doc, refusal)))) {
         if (refusals === MAX_REFUSALS) retryLater(doc, refusal);
@@ -58,8 +58,6 @@ export function createDocumentSaving<Content>({
         return { success: false, error: doc.isDraftRefused ? DRAFT_REFUSED : refusal };
       }
       if (refusal === null && doc.version !== version && hasUnsentChanges(doc) && isOpen(doc)) {
-        // Otherwise, the next save would wait for an answer to the question that this one has settled.
-        doc.conflict = null;
         // The user is still typing: one save for each pause, not for each letter.
         saveAfterPause();
         return { success: true };
@@ -71,6 +69,13 @@ export function createDocumentSaving<Content>({
     show(doc, { contentSaveStatus: 'saved', contentSaveError: null, saving: false, isUnkept: false });
     if (doc.hasFinishedEditing) await lease.release(doc);
     return { success: true };
+  }
+
+  async function takeLease(doc: OpenDocument<Content>): Promise<string | null> {
+    const refusal = await lease.take(doc);
+    // Nobody else is editing anymore. Otherwise, later edits would still wait for that, for example if this save fails.
+    if (refusal === null) doc.conflict = null;
+    return refusal;
   }
 
   async function sendTitle(doc: OpenDocument<Content>): Promise<string | null> {

@@ -65,6 +65,30 @@ test('sends a sheet that is too large only once, and lets others edit it after a
   stop();
 });
 
+test('saves a sheet at once after it was shortened, also if a colleague was editing when it became too large', async () => {
+  const sheet = { id: 's', boardId: 'b', title: 'Costs', revision: 1, updatedAt: null, snapshot: { sheetOrder: [''] } };
+  const server = { isLocked: true };
+  const invoke = async (channel: string, { snapshot }: Partial<typeof sheet>) => {
+    if (snapshot && snapshot.sheetOrder.length > 1) return { success: false, error: 'sheet_too_large' };
+    if (snapshot) Object.assign(sheet, { snapshot, revision: 2 });
+    const { isLocked: locked } = server;
+    return { success: true, granted: channel === 'sheets:acquire-edit' && !locked, locked, error: null, sheet };
+  };
+  const { session, store } = createSheets({ invoke: invoke as unknown as InvokeMain, drafts: noDrafts() });
+  const stop = session.watch();
+  await session.openDocument('s');
+  session.change({ sheetOrder: ['too', 'large'], sheets: {} });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(store.getState().contentSaveError).toBe('sheet_edit_locked');
+  server.isLocked = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(store.getState().contentSaveError).toBe('sheet_too_large');
+  session.change({ sheetOrder: ['small'], sheets: {} });
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(sheet.snapshot.sheetOrder).toEqual(['small']);
+  stop();
+});
+
 test('saves the last entry although the editor is disposed as soon as the user leaves the sheet', async () => {
   const sheet = { id: 's', boardId: 'b', title: 'Costs', revision: 1, snapshot: { sheetOrder: [''], sheets: {} } };
   const invoke = async (_: string, input: Partial<typeof sheet>) => {
