@@ -24,5 +24,5 @@ test('offers undo and redo only if there is a step or an upload to cancel', asyn
   expect(shown, 'during an upload').toBe(true);
   upload.resolve();
   await inserted;
-  expect(canUndo(editor)).toBe(false);
+  expect(shown, 'after an upload that has added nothing').toBe(false);
 });

@@ -22,12 +22,17 @@ export function insertsOf(editor: PageEditorCore): CancelableInserts {
       ({ apply }: PendingInsert): PendingInsert['apply'] =>
       (change) =>
         apply((hasEdited) => (hasEdited ? changeWithoutUndo(editor, () => change(true)) : change(false)));
+    // The ribbon checks after each transaction whether there is something to undo, so an empty one is enough.
+    const updateUndoButton = (): void => {
+      // The user may have left the page during the upload.
+      if (!editor.headless) editor.transact((change) => change.setMeta('updatesUndoButton', true));
+    };
     return {
       ...created,
       run(insert) {
         const inserted = created.run((pending) => insert({ ...pending, apply: applyTo(pending) }));
-        // An empty transaction, so that the ribbon enables its undo button.
-        editor.transact((change) => change.setMeta('hasPendingInsert', true));
+        updateUndoButton();
+        void inserted.then(updateUndoButton, updateUndoButton);
         const page = openPage();
         return page ? delayPageCopiesDuring(page, inserted) : inserted;
       },
