@@ -408,7 +408,9 @@ test('pastes a copied table in one step, after the user has answered whether its
   confirm();
   await vi.waitFor(() => expect(document.activeElement?.getAttribute('type')).toBe('radio'));
   expect(items(), 'without an answer').toEqual(['']);
+  takeLease.mockClear();
   dialog()?.querySelector<HTMLElement>('[type="radio"][value="remove"]')?.click();
+  expect(takeLease, 'also if choosing takes long').toHaveBeenCalled();
   await vi.waitFor(() => expect(dialog()?.textContent).toContain('₩3,000,000'));
   // A colleague adds items above and below the row.
   replaceItems(editor, [

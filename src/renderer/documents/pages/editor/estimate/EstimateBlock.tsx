@@ -146,8 +146,13 @@ function LiveEstimate({
   const [pasteEstimate, setPasteEstimate] = useState<Omit<PasteEstimateDialogProps, PastingProps> | null>(null);
   const isPasting = Boolean(paste || pasteBeside || pasteEstimate);
   useEffect(() => {
-    // Otherwise, a colleague could start to edit in the meantime, and the dialog would close with everything chosen in it.
-    if (isPasting) void pages.detail.edit();
+    if (!isPasting) return;
+    // The edit lease ends after a pause. Without renewing it for each choice, a colleague could start to edit, and the dialog
+    // would close with everything chosen in it.
+    const renewLease = () => void pages.detail.edit();
+    renewLease();
+    document.addEventListener('click', renewLease, { capture: true });
+    return () => document.removeEventListener('click', renewLease, { capture: true });
   }, [isPasting]);
   const isNew = isUninitializedEstimateData(text);
   const typing = useRef(lastTyping);
