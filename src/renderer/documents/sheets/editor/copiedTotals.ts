@@ -47,7 +47,7 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
   /** Amounts that are not a part of a total yet. */
   let open: NamedAmount[] = [];
   for (const line of lines.filter(({ amount }) => amount !== 0)) {
-    const isCertain = line.names.some(isTotalName);
+    const isCertain = hasTotalName(line);
     if (!isCertain && !hasSumName(line.names)) {
       open.push(line);
       continue;
@@ -58,12 +58,16 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
     // In a summary, "Bath total" stands below "Kitchen total", but doesn't contain it. Only a general name such as "Total" can.
     const containsTotals = hasSumName(line.names);
     const candidates = [section, open].filter(
-      (added) => added.length > 0 && (containsTotals || !added.some(({ names }) => names.some(isTotalName))),
+      (added) => added.length > 0 && (containsTotals || !added.some(hasTotalName)),
     );
-    const added = candidates.toSorted((a, b) => difference(a) - difference(b))[0];
+    const nearest = candidates.toSorted((a, b) => difference(a) - difference(b))[0] ?? [];
     // Typed subtotals are often rounded.
-    const allowed = isCertain ? Math.abs(line.amount) / 100 : 0.01;
-    if (added?.[0] && difference(added) <= allowed) {
+    const isSum = difference(nearest) <= (isCertain ? Math.abs(line.amount) / 100 : 0.01);
+    // A row that is only called "Subtotal" is no item, even if a price above it has changed since.
+    const isOutdated =
+      isCertain && containsTotals && !section.some(hasTotalName) && difference(section) < Math.abs(line.amount) / 2;
+    const added = isSum ? nearest : isOutdated ? section : [];
+    if (added[0]) {
       totals.set(line.row, [added[0].row, line.row - 1]);
       open = open.slice(0, open.length - added.length);
     }
@@ -71,6 +75,8 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
   }
   return totals;
 }
+
+const hasTotalName = ({ names }: NamedAmount): boolean => names.some(isTotalName);
 
 /** Returns whether the first text of the row is the name of a total or a tax. */
 export function hasSumName(values: readonly unknown[]): boolean {

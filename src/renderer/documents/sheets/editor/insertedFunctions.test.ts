@@ -390,6 +390,18 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B3,B6',
   ],
   [
+    'typed subtotals above, of which one is outdated',
+    [
+      ['문', 100],
+      ['소계', 100],
+      ['천장', 1_200],
+      ['벽체', 800],
+      ['소계', 2_150],
+    ],
+    [5, 1],
+    'B2,B5',
+  ],
+  [
     'a typed total of subtotals and its typed tax above',
     [
       ['천장', 1_200],
