@@ -43,5 +43,6 @@ test('selects the next item after a deletion, but does not delete it if the key 
   };
   act(() => screen.querySelectorAll<HTMLElement>('[data-entry]')[1]?.focus());
   expect([await press('Delete'), await press('Delete')]).toEqual(['Elm', 'Elm']);
+  expect([await press('ArrowLeft'), await press('ArrowRight')], 'past the deleted item').toEqual(['Oak', 'Elm']);
   close();
 });

@@ -39,12 +39,21 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
   const { from, to } = drawn;
 
   useEffect(() => onSeen(from, to), [onSeen, from, to]);
+
+  /** Returns the position of the next item in this direction that isn't removed, or of the last one. */
+  function findRemaining(position: number, direction: number): number | undefined {
+    const entries = list.current?.querySelectorAll<HTMLElement>('li:not([inert]) [data-entry]') ?? [];
+    const remaining = [...entries].map(positionOf);
+    return direction > 0
+      ? (remaining.find((other) => other > position) ?? remaining.at(-1))
+      : (remaining.findLast((other) => other < position) ?? remaining[0]);
+  }
+
   /** A removed item loses the focus. Without this, the next arrow key or Delete would do nothing. */
   useLayoutEffect(() => {
     const removed = document.activeElement?.closest<HTMLElement>('[inert] [data-entry]');
     if (!removed || !list.current?.contains(removed)) return;
-    const left = [...list.current.querySelectorAll<HTMLElement>('li:not([inert]) [data-entry]')].map(positionOf);
-    const position = left.find((other) => other > positionOf(removed)) ?? left.at(-1);
+    const position = findRemaining(positionOf(removed), 1);
     if (position === undefined) return;
     deleteKey.block();
     setFocused({ position, isRange: false });
@@ -81,7 +90,10 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
     const isIgnored = event.key === 'Delete' && deleteKey.isBlocked(event);
     const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: drawn.columns, ArrowUp: -drawn.columns }[event.key];
     if (step) {
-      const next = Math.min(Math.max(position + step, 0), total - 1);
+      const wanted = Math.min(Math.max(position + step, 0), total - 1);
+      // A removed item can't get the focus, so the arrow keys would stop there until it disappears.
+      const isRemoved = list.current?.querySelector(`[inert] [data-entry="${wanted}"]`);
+      const next = (isRemoved && findRemaining(wanted, step)) ?? wanted;
       drawn.showEntry(next);
       setFocused({ position: next, isRange: event.shiftKey });
     } else if (event.key === ' ') selection.toggle(item);
