@@ -182,22 +182,25 @@ test('measures a plan that was stretched before its scale was set in both direct
 test.each([
   ['on top of a plan', 200, 220],
   ['beside a plan, with a dimension line beside it', 460, 520],
-])('asks whether a detail %s has its own scale, and corrects its dimensions', async (_case, detailTop, y) => {
+])('asks whether a detail %s has its own scale, and corrects lengths on copies', async (_case, detailTop, y) => {
   const { surface, wall } = await openPlan();
-  surface.add(imageOf('detail', 300, 300).set({ top: detailTop, scaleY: 0.25 }));
+  const place = { top: detailTop, scaleY: 0.25 };
+  surface.add(imageOf('detail', 300, 300).set(place), imageOf('detail', 640, 300).set({ ...place, id: 'copy' }));
   const points = [200, 400].map((x) => ({ x, y })) as [XY, XY];
   const measured = { kind: 'length', points } as const;
   expect([WALL, points].map((line) => surface.scaleProblemAt({ kind: 'length', points: line }))).toEqual([
     null,
     'scale.ofOtherPlan',
   ]);
-  const look = { ...measured, name: '', color: '#000000', scale: 1 };
-  const scale = surface.scaleAt(measured);
-  if (scale) surface.add(createMeasure({ ...look, ...scale }, WORDS));
+  for (const shift of [0, 340]) {
+    const line = { ...measured, points: points.map(({ x }) => ({ x: x + shift, y })) };
+    const scale = surface.scaleAt(line);
+    if (scale) surface.add(createMeasure({ ...line, ...scale, name: '', color: '#000000', scale: 1 }, WORDS));
+  }
   const onDetail = [200, 400].map((x) => ({ x, y: detailTop })) as [XY, XY];
   surface.setMeasure({ mmPerPx: 2, unit: 'mm', calibratedAt: '2026-02-02T00:00:00.000Z' }, onDetail);
   expect(surface.scaleProblemAt(measured)).toBeNull();
-  expect(JSON.stringify(surface.ownObjects().at(-1))).toContain('"text":"400 mm"');
+  for (const line of surface.ownObjects().slice(-2)) expect(JSON.stringify(line)).toContain('"text":"400 mm"');
   expect(wall()).toEqual(SHOWN);
 });
 

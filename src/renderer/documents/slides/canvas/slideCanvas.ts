@@ -449,19 +449,16 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     page = { ...page, measure };
     canvas.discardActiveObject();
     const changedPlan = line && (planUnder(canvas, ownObjects(), line) ?? planAt(ownObjects(), line));
-    const isFirstScale = !changedPlan?.sornPlanScale;
+    const unscaled = imagesIn(ownObjects()).filter(({ sornPlanScale }) => !sornPlanScale);
     const changedPlans = changedPlan && rememberPlan(ownObjects(), measure, changedPlan, line);
     for (const object of ownObjects().filter(isDimension)) {
       const points = measurePointsOnCanvas(object, 1) ?? [];
       const measuredPlan = planOfMeasure(ownObjects(), object);
-      // Until now, a detail was measured with the scale of the plan below or beside it.
+      // Until now, a detail and its copies were measured with the scale of the plan below or beside them.
+      const detail = measuredPlan && planAt(ownObjects(), points);
       const isOnDetail =
-        changedPlan &&
-        isFirstScale &&
-        measuredPlan &&
-        object.isInFrontOf(changedPlan) &&
-        planAt(ownObjects(), points) === changedPlan;
-      const own = isOnDetail ? changedPlan : measuredPlan;
+        detail && unscaled.includes(detail) && changedPlans?.includes(detail) && object.isInFrontOf(detail);
+      const own = isOnDetail ? detail : measuredPlan;
       const { mmPerPx } = scaleOfMeasure(object);
       const isUnscaled = mmPerPx === null;
       const isOfPage = own ? !own.sornPlanScale : !object.sornMeasure?.planId;
