@@ -95,7 +95,11 @@ const EARLIER_PAGE = [
   { id: 'a', type: 'group', sornMeasure: { kind: 'length' } },
   { id: 'l', type: 'group', sornMeasure: { kind: 'legend' } },
 ];
-const UPGRADED_PAGE = [{ ...EARLIER_PAGE[0], sornPlanScale: { x: 10, y: 10 } }, dimension('a'), EARLIER_PAGE[2] ?? {}];
+const UPGRADED_PAGE = [
+  { ...EARLIER_PAGE[0], sornPlanScale: { x: 10, y: 10, calibratedAt: dateOf(10) } },
+  dimension('a'),
+  EARLIER_PAGE[2] ?? {},
+];
 
 test.each<[string, [Content, Content, Content], string[] | null]>([
   [
@@ -160,6 +164,15 @@ test.each<[string, [Content, Content, Content], string[] | null]>([
       { objects: [...UPGRADED_PAGE.slice(0, 2), sofa] },
     ],
     ['plan', 'sofa'],
+  ],
+  [
+    'a deleted plan on a page from an earlier version',
+    [
+      { objects: EARLIER_PAGE.slice(0, 1), ...scaleOf(10) },
+      { mmPerPx: 10 },
+      { objects: [...UPGRADED_PAGE.slice(0, 1), sofa], ...scaleOf(10) },
+    ],
+    ['sofa'],
   ],
   [
     'a comment and a new scale of its plan',

@@ -109,9 +109,9 @@ async function mergedPage(page: ServerPage, id: string, versions: EditedVersions
 }
 
 /**
- * Opening a page from an earlier version of the program links its marks and measures to their plans. Without these links,
- * those that nobody has edited are unchanged, so they don't come back if the other person has deleted them. The merged page
- * gets the links when it is opened again.
+ * Opening a page from an earlier version of the program links its marks and measures to their plans, and the scale of the page
+ * to its only plan. Without these links, objects that nobody has edited are unchanged, so they don't come back if the other
+ * person has deleted them. The merged page gets the links when it is opened again.
  */
 function withoutNewLinks(page: LooseRecord, base: LooseRecord, other: LooseRecord): LooseRecord {
   const earlier = new Map(objectsOn(base).map((item) => [item.id, item]));
@@ -120,8 +120,12 @@ function withoutNewLinks(page: LooseRecord, base: LooseRecord, other: LooseRecor
     const before = earlier.get(item.id);
     if (!before || before.sornPlanId !== undefined) return item;
     const { sornPlanId: _new, ...unlinked } = item;
+    const isScaleOfPage = recordOf(item.sornPlanScale).calibratedAt === recordOf(base.measure).calibratedAt;
+    const links = ['sornPlanId', 'sornMeasure', ...(isScaleOfPage ? ['sornPlanScale'] : [])];
     // Measures that both have keep their links, which contain the scale of their text. Edits also change how a measure looks.
-    const isUnedited = isSameValue({ ...unlinked, sornMeasure: before.sornMeasure }, before);
+    const isUnedited = Object.keys({ ...before, ...item }).every(
+      (key) => links.includes(key) || isSameValue(item[key], before[key]),
+    );
     return isUnedited && !kept.has(item.id) ? before : unlinked;
   });
   return { ...page, overlayJson: { ...recordOf(page.overlayJson), objects } };
