@@ -10,13 +10,8 @@ import { hasAmount, isDate, isHeadingNumber, isYearHeading, namesRow } from './c
 import { copiedTotals } from './copiedTotals.ts';
 import { columnsAcrossGaps } from './emptyColumns.ts';
 import { contains, indexesFrom, readsOtherRows, referencesIn, type Span } from './formulaReferences.ts';
-import { continuesList, headingOfList } from './listHeadings.ts';
+import { continuesList, headingOfList, type Place } from './listHeadings.ts';
 import { formulaReader } from './namesInFormulas.ts';
-
-export interface Place {
-  row: number;
-  column: number;
-}
 
 type Axis = 'row' | 'column';
 

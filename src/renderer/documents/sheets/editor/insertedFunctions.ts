@@ -30,8 +30,9 @@ import {
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
-import { type AmountReader, amountReader, type Place } from './amountsForTotal.ts';
+import { type AmountReader, amountReader } from './amountsForTotal.ts';
 import { indexesFrom } from './formulaReferences.ts';
+import type { Place } from './listHeadings.ts';
 
 /** The shortcut has its own command. Otherwise, the tooltips of all buttons with functions would name it. */
 const SUM_WITH_KEYS = 'sum-with-keys';

@@ -5,7 +5,7 @@ import { canBeSumName, isSumName } from '../../../../shared/office/itemNames.ts'
 import { hasAmount, isBoldHeading, isHeadingNumber, isYearHeading } from './columnNames.ts';
 import { indexesFrom, readsOtherRows, referencesIn } from './formulaReferences.ts';
 
-interface Place {
+export interface Place {
   row: number;
   column: number;
 }

@@ -28,12 +28,12 @@ import {
 } from '@univerjs/presets';
 import { columnName, hasFormulas } from '../../../../shared/office/sheetFormulas.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
-import type { Place } from './amountsForTotal.ts';
 import { isBoldHeading, isHeadingNumber, isNumberedColumn, isYear, MIN_DAYS, namesAllColumns } from './columnNames.ts';
 import { copiedSubtotals, hasSumName, lastBeforeCopiedTotals } from './copiedTotals.ts';
 import { columnsAcrossGaps } from './emptyColumns.ts';
 import { contains, indexesFrom, referencesIn, type Span } from './formulaReferences.ts';
 import { linkedColumns } from './linkedColumns.ts';
+import type { Place } from './listHeadings.ts';
 import { formulaReader } from './namesInFormulas.ts';
 import { itemsWithBalances } from './runningBalances.ts';
 import { splitsRanges } from './sortedReferences.ts';
