@@ -289,7 +289,8 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     api.getActiveWorkbook()?.setEditable(editable);
   }
 
-  // The cell's text is reported first. The sheet then stays editable, so that the user can decide what happens to it.
+  // Don't lock the sheet before the editor has stored the typed text: a read-only sheet would refuse it. If the text is a
+  // change, `setEditable(true)` is called first, because the user has to choose between two versions.
   api.addEvent(api.Event.SheetEditEnded, () => void setTimeout(() => isLockWaiting && applyEditable(false)));
   api.addEvent(api.Event.SheetEditStarted, () => {
     typedText = '';

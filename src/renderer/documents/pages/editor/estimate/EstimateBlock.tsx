@@ -75,8 +75,8 @@ export interface EstimateSheetModel {
   /** Deletes the row and moves the cursor to the one that takes its place. */
   removeRow(row: number): void;
   /**
-   * Writes cells of a spreadsheet, the lines of a text, or the items of another estimate into the rows. Returns false if the
-   * text belongs at the cursor.
+   * Pastes spreadsheet cells, lines of text, or items of another estimate into the rows. Opens a dialog if the user has to choose
+   * something. Returns false if the text should be pasted into the focused field instead.
    */
   pasteCells(key: string, copied: CopiedContent): boolean;
   /** Moves the cursor to the next field. Below the last price, this adds a row. */
