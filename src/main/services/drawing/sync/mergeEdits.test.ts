@@ -75,6 +75,7 @@ const merge = async (...contents: Parameters<typeof mergedObjects>) =>
   (await mergedObjects(...contents)).map(({ id }) => id);
 
 const sofa = { id: 'sofa', type: 'rect', left: 10 };
+const label = { id: 'label', type: 'textbox', sornLabelOf: 'sofa' };
 const dimension = (id: string, kind = 'length', planId = 'plan') => ({
   id,
   type: 'group',
@@ -140,6 +141,11 @@ test.each<[string, [Content, Content, Content], string[] | null]>([
       { objects: [floor(2), { ...comment, sornPlanId: null }] },
       { objects: [floor(1), comment] },
     ],
+    null,
+  ],
+  [
+    'a text that was typed into a sofa, and this sofa, which was moved',
+    [{ objects: [sofa] }, { objects: [{ ...sofa, left: 50 }] }, { objects: [sofa, label] }],
     null,
   ],
   [

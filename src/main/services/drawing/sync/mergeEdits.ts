@@ -149,18 +149,19 @@ function hasOutdatedMeasures(merged: LooseRecord, [base, ...edited]: Versions): 
 }
 
 /**
- * Returns whether one person has added a comment or a tinted area to a plan, or moved it there, and the other one has moved or
- * resized this plan.
+ * Returns whether one person has added a comment or a tinted area to a plan, or moved it there, and the other one has moved,
+ * resized or deleted this plan. The same applies to texts in shapes.
  */
 function hasMisplacedMarks(merged: LooseRecord, [base, ...edited]: Versions): boolean {
   const earlier = new Map(objectsOn(base).map((item) => [item.id, item]));
-  const isOnOtherPlan = ({ id, sornPlanId }: LooseRecord) => earlier.get(id)?.sornPlanId !== sornPlanId;
+  const planIdOf = (item: LooseRecord | undefined) => item?.sornLabelOf ?? item?.sornPlanId;
   const placeOf = (item: LooseRecord | undefined) => PLACE_FIELDS.map((field) => item?.[field]);
   const placesOn = (page: LooseRecord, planId: unknown) => planOn(page, planId).map(placeOf);
   return edited.some((page) =>
     objectsOn(page).some((item) => {
-      const isAdded = item.sornPlanId && isOnOtherPlan(item);
-      return isAdded && !isSameValue(placesOn(page, item.sornPlanId), placesOn(merged, item.sornPlanId));
+      const planId = planIdOf(item);
+      const isAdded = planId && planIdOf(earlier.get(item.id)) !== planId;
+      return isAdded && !isSameValue(placesOn(page, planId), placesOn(merged, planId));
     }),
   );
 }
