@@ -149,6 +149,15 @@ test.each<[string, [Content, Content, Content], string[] | null]>([
     null,
   ],
   [
+    'a moved sofa, and a group to which it was added',
+    [
+      { objects: [sofa] },
+      { objects: [{ ...sofa, left: 50 }] },
+      { objects: [{ id: 'group', type: 'group', objects: [sofa] }] },
+    ],
+    null,
+  ],
+  [
     'a moved plan and a comment on it that was stored without its plan',
     [
       { objects: [floor(1), unlinkedComment] },

@@ -102,6 +102,7 @@ async function mergedPage(page: ServerPage, id: string, versions: EditedVersions
   const fields = { ...content, measure: mergedMeasure(content, pages) };
   if (hasOutdatedMeasures(fields, pages)) throw conflict('measure');
   if (hasMisplacedMarks(fields, pages)) throw conflict('plan');
+  if (copiesOn(fields) > Math.max(...pages.map(copiesOn))) throw conflict('group');
   const merged = withFreeMarkNumbers(fields, { base, theirs: page.body, highestNumber });
   const options = { pageSetup: versions.server.manifest.pageSetup, requireSchemaVersion: true };
   const body = id === DRAWING_MASTER_PAGE_ID ? normalizeMasterPage(merged, options) : normalizePage(merged, options);
@@ -164,6 +165,17 @@ function hasMisplacedMarks(merged: LooseRecord, [base, ...edited]: Versions): bo
       return isAdded && !isSameValue(placesOn(page, planId), placesOn(merged, planId));
     }),
   );
+}
+
+/**
+ * Returns how many objects have the id of another one. An object would be on the merged page twice if one person has grouped it,
+ * and the other one has edited it. Pages from earlier versions of the program can already have such copies.
+ */
+function copiesOn(page: LooseRecord): number {
+  const ids = objectsOn(page)
+    .flatMap(withMembers)
+    .flatMap(({ id }) => id ?? []);
+  return ids.length - new Set(ids).size;
 }
 
 const PLACE_FIELDS = ['left', 'top', 'width', 'height', 'scaleX', 'scaleY', 'angle', 'flipX', 'flipY'];
