@@ -346,6 +346,16 @@ test('copies only the items that follow the drag', () => {
   expect(marksOf(canvas)).toHaveLength(1);
 });
 
+test.each([
+  ['above the photo on which it is placed', -550, ['outside', 'frameNode', 'referenceNode']],
+  ['below other items if it covers none', 500, ['frameNode', 'referenceNode', 'outside']],
+])('puts a copied frame with its content %s', (_place, x, order) => {
+  const canvas = open('right');
+  copyInPlace(canvas, { x, y: 500 });
+  const { items } = canvas.state.getState().scene;
+  expect(items.slice(-3).map(({ id, node }) => (id === 'outside' ? id : node.type))).toEqual(order);
+});
+
 test('selects locked items only if nothing else can be selected', () => {
   const canvas = open('left', 'right', 'inside');
   toggleLock(canvas);

@@ -37,7 +37,17 @@ function createFrameFinder(scene: Scene): (node: BoardNode, place: Rect) => Scen
 export function assignToFrames(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): BoardNode[] {
   const { scene } = canvas.state.getState();
   const findFrame = createFrameFinder(scene);
-  const isLoose = ({ parentId, type }: BoardNode) => !parentId && type !== 'frameNode';
+  const filledIds = new Set(nodes.map(({ parentId }) => parentId));
+  // Frames are below other items. A pasted frame would hide its content behind the photos that are already there.
+  const isContentHidden = (node: BoardNode) => {
+    if (node.parentId || !filledIds.has(node.id)) return false;
+    const place = { ...node.position, ...sizeOf(node) };
+    const outerId = findFrame(node, place)?.id;
+    const isAbove = (item: SceneItem) => item.node.parentId === outerId && layerOf(item.node) > layerOf(node);
+    return scene.items.some((item) => isAbove(item) && overlaps(item, place));
+  };
+  const raisesFrames = nodes.some(isContentHidden);
+  const isLoose = ({ parentId, type }: BoardNode) => !parentId && (raisesFrames || type !== 'frameNode');
   const lowest = nodes.filter(isLoose).reduce((layer, node) => Math.min(layer, layerOf(node)), Infinity);
   // Items are sorted from bottom to top, so the last entry for each frame is its topmost layer.
   const highest = new Map(scene.items.map(({ node }) => [node.parentId, layerOf(node)]));
