@@ -198,6 +198,23 @@ test('keeps the first name of a frame when Escape finishes it', async () => {
   expect((await node('n0')).data.label).toBe('Hall');
 });
 
+test('shows the name of a frame above a photo at its top edge while the name is typed', async () => {
+  const style = { width: 300, height: 200 };
+  const frame = { type: 'frameNode', data: { label: 'Hall' }, style };
+  const { page, keyboard } = await openWith(frame, { type: 'referenceNode', data: {}, style });
+  await keyboard.press('Enter');
+  const topmost = await page.evaluate(() => {
+    const [field, photo] = [document.activeElement, document.querySelector<HTMLElement>('[data-id="n1"]')];
+    if (!field || !photo) return null;
+    // Nodes ignore the pointer, so without this, they would not be found at a place.
+    Object.assign(photo.style, { pointerEvents: 'auto', translate: '-120px -100px' });
+    const { x, y, width, height } = field.getBoundingClientRect();
+    return document.elementsFromPoint(x + width / 2, y + height / 2).find((one) => [field, photo].includes(one))
+      ?.tagName;
+  });
+  expect(topmost).toBe('INPUT');
+});
+
 test('pastes a cell of Excel into an open cell without the quotes and line break of its text', async () => {
   const { page, keyboard, node } = await openWith({ type: 'tableNode', data: { table: { rows: 1, columns: 1 } } });
   await keyboard.press('Enter');

@@ -1,3 +1,4 @@
+import { ViewportPortal } from '@xyflow/react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useCanvas, useCanvasState } from '../../canvas/CanvasContext.ts';
@@ -14,10 +15,30 @@ function FrameNode({ node }: NodeViewProps) {
   const label = frameOf(node).label;
   return (
     <div className={styles.frame} style={{ '--frame': frameColorOf(node) } as React.CSSProperties}>
-      <div className={styles.caption} data-node-caption>
-        {isNaming ? <NameField nodeId={node.id} label={label} /> : <span>{label || t('frame.unnamed')}</span>}
-      </div>
+      {isNaming ? (
+        <NameAboveItems nodeId={node.id} label={label} />
+      ) : (
+        <div className={styles.caption} data-node-caption>
+          <span>{label || t('frame.unnamed')}</span>
+        </div>
+      )}
     </div>
+  );
+}
+
+/** The frame is below other items, so a photo at its top edge would hide the name while it is typed. */
+function NameAboveItems(props: { nodeId: string; label: string }) {
+  const item = useCanvasState(({ scene }) => scene.byId.get(props.nodeId));
+  if (!item) return null;
+  const { x, y, width } = item;
+  return (
+    <ViewportPortal>
+      <div className={styles.aboveItems} style={{ width, transform: `translate(${x}px,${y}px)` }}>
+        <div className={styles.caption}>
+          <NameField {...props} />
+        </div>
+      </div>
+    </ViewportPortal>
   );
 }
 
