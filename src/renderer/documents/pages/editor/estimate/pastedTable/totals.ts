@@ -166,7 +166,7 @@ function signedAmount(item: EstimateItem): number {
 
 /** Returns the first item that has the sum of the items directly above it, so that these are counted twice. */
 export const findSumOfRowsAbove = (items: readonly EstimateItem[]): EstimateItem | undefined =>
-  items.find((item, row) => isSumOf(item, items.slice(0, row).reverse()));
+  items.find((item, row) => isSumOf(item, items.slice(0, row).reverse().map(signedAmount)));
 
 /**
  * Returns which pasted rows can be the totals of others, so that these are counted twice. Totals can also have a quantity, such as "1 lot",
@@ -190,21 +190,21 @@ export function findSums(rows: readonly { item: EstimateItem; isPasted: boolean 
     const end = rows.findIndex((other, place) => place > row && !other.isPasted && amounts[place] !== 0);
     const below = pasted.slice(index + 1).filter((other) => end < 0 || other < end);
     const above = pasted.slice(0, index).reverse();
-    const itemsAt = (places: readonly number[]) => places.flatMap((place) => rows[place]?.item ?? []);
+    const amountsAt = (places: readonly number[]) => places.map((place) => amounts[place] ?? 0);
     const isRepeated = canBeTotals && repeated.includes(row);
     const isSumOfAll = pasted.length > 2 && [1, 1.1].some((rate) => Math.abs((sum - amount) * rate - amount) <= 1);
-    return isRepeated || isSumOfAll || isSumOf(item, itemsAt(above)) || isSumOf(item, itemsAt(below));
+    return isRepeated || isSumOfAll || isSumOf(item, amountsAt(above)) || isSumOf(item, amountsAt(below));
   });
   // Small items often cost as much as others by chance.
   return sumOf(sums) >= sum / 10 ? sums : [];
 }
 
-/** Returns whether the item has the sum of the first ones of its neighbors. */
-function isSumOf(item: EstimateItem, neighbors: readonly EstimateItem[]): boolean {
+/** Returns whether the item has the sum of the first amounts beside it. */
+function isSumOf(item: EstimateItem, neighbors: readonly number[]): boolean {
   const amount = signedAmount(item);
   let sum = 0;
   return neighbors.some((other, distance) => {
-    sum += signedAmount(other);
+    sum += other;
     // Two items in a row often cost the same.
     return amount !== 0 && amount === sum && (distance > 0 || canBeSumName(item.d));
   });
