@@ -64,6 +64,21 @@ async function openEditor(page: Page): Promise<void> {
   await page.locator('[id^="__editor_"]:focus').waitFor({ state: 'attached', ...PATIENCE });
 }
 
+/** Adds a sheet to the project of the open board or sheet. */
+async function createSheet(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    location.hash = location.hash.replace(/#\/\w+/, '#/project').replace(/&sheet=.*/, '');
+  });
+  await button(page, '새 시트').click();
+  await openEditor(page);
+}
+
+async function createProjectWithSheet(page: Page): Promise<void> {
+  await button(page, '새 프로젝트').first().click();
+  await page.locator('[data-board-canvas]').waitFor();
+  await createSheet(page);
+}
+
 const storedCells = async (order = 'asc') => {
   const [row] = await cloud.sql<{ cells: Record<string, Record<string, { v?: unknown; f?: string; si?: string }>> }>(
     `select snapshot -> 'sheets' -> 'sheet1' -> 'cellData' as cells from api.sheets order by created_at ${order} limit 1`,
@@ -75,13 +90,7 @@ test('calculates, keeps changes after a kill, and exports formulas that other pr
   const [first, page] = await openProgram({ cloud });
   await signUp(first, ACCOUNT);
   await button(page, '건너뛰기').click();
-  await button(page, '새 프로젝트').first().click();
-  await page.locator('[data-board-canvas]').waitFor();
-  await page.evaluate(() => {
-    location.hash = location.hash.replace('#/board', '#/project');
-  });
-  await button(page, '새 시트').click();
-  await openEditor(page);
+  await createProjectWithSheet(page);
   // At the edge of the sheet, the cursor stays where it is.
   await page.keyboard.press('ArrowUp');
   await compose(page, '의자');
@@ -243,13 +252,7 @@ test('calculates, keeps changes after a kill, and exports formulas that other pr
 
 test('adds up amounts that are pasted or typed in any form', async () => {
   const [program, page] = await openProgramFor(cloud, { account: 'amounts', displayName: '미나' });
-  await button(page, '새 프로젝트').first().click();
-  await page.locator('[data-board-canvas]').waitFor();
-  await page.evaluate(() => {
-    location.hash = location.hash.replace('#/board', '#/project');
-  });
-  await button(page, '새 시트').click();
-  await openEditor(page);
+  await createProjectWithSheet(page);
   const amounts = [
     '1,250,000<br>',
     '<b>△250,000</b>원',
@@ -439,15 +442,7 @@ test('adds up amounts that are pasted or typed in any form', async () => {
 
 test('keeps conditional formats in cells that are copied within a sheet and to another one', async () => {
   const [, page] = await openProgramFor(cloud, { account: 'colors', displayName: '미나' });
-  await button(page, '새 프로젝트').first().click();
-  await page.locator('[data-board-canvas]').waitFor();
-  const openSheet = async () => {
-    await page.evaluate(() => {
-      location.hash = location.hash.replace(/#\/\w+/, '#/project').replace(/&sheet=.*/, '');
-    });
-    await button(page, '새 시트').click();
-    await openEditor(page);
-  };
+  await createProjectWithSheet(page);
   const storedRules = async () => {
     const name = 'SHEET_CONDITIONAL_FORMATTING_PLUGIN';
     const [row] = await cloud.sql<{ resources: { name: string; data: string }[] }>(
@@ -461,7 +456,6 @@ test('keeps conditional formats in cells that are copied within a sheet and to a
       ),
     ]);
   };
-  await openSheet();
   for (const text of ['목공', 'Tab', '지연', 'Tab', '5000', 'Enter'])
     await (['Tab', 'Enter'].includes(text) ? page.keyboard.press(text) : page.keyboard.insertText(text));
   await page.getByText('저장됨').waitFor(PATIENCE);
@@ -511,7 +505,7 @@ test('keeps conditional formats in cells that are copied within a sheet and to a
   await dragCells(page, [0, 4], [2, 4]);
   await page.keyboard.press('Control+c');
   await page.getByText('저장됨').waitFor(PATIENCE);
-  await openSheet();
+  await createSheet(page);
   await clickCell(page, 1, 1);
   await page.keyboard.press('Control+v');
   // A formula could read other cells there.
@@ -675,13 +669,7 @@ test('says that amounts are old if a formula never ends, and calculates them aga
   const [program, page] = await openProgram({ cloud });
   await signUp(program, { email: 'endless@example.com', password: 'correct horse 1' });
   await button(page, '건너뛰기').click();
-  await button(page, '새 프로젝트').first().click();
-  await page.locator('[data-board-canvas]').waitFor();
-  await page.evaluate(() => {
-    location.hash = location.hash.replace('#/board', '#/project');
-  });
-  await button(page, '새 시트').click();
-  await openEditor(page);
+  await createProjectWithSheet(page);
   const endless = `=REGEXMATCH("${'a'.repeat(40)}!","${'a*'.repeat(20)}b")`;
   for (const text of ['100', '=A1*2', endless]) {
     await page.keyboard.type(text);
