@@ -83,6 +83,7 @@ const dimension = (id: string, kind = 'length', planId = 'plan') => ({
 });
 const unlinkedComment = { id: 'comment', type: 'group', sornTool: 'review-pin' };
 const comment = { ...unlinkedComment, sornPlanId: 'plan' };
+const stroke = { id: 'stroke', type: 'path', sornTool: 'pen', sornPlanId: 'plan' };
 const dateOf = (scale: number) => new Date(scale).toISOString();
 const scaleOf = (scale: number) => ({ mmPerPx: scale, calibratedAt: dateOf(scale) });
 const planOf = (id: string, scale: number, image = id) => ({
@@ -154,6 +155,34 @@ test.each<[string, [Content, Content, Content], string[] | null]>([
       { objects: [sofa] },
       { objects: [{ ...sofa, left: 50 }] },
       { objects: [{ id: 'group', type: 'group', objects: [sofa] }] },
+    ],
+    null,
+  ],
+  [
+    'a moved plan and a deleted comment on it',
+    [
+      { objects: [planOf('plan', 10), comment] },
+      { objects: [planOf('plan', 10)] },
+      {
+        objects: [
+          { ...planOf('plan', 10), left: 50 },
+          { ...comment, left: 50 },
+        ],
+      },
+    ],
+    ['plan'],
+  ],
+  [
+    'a moved plan and a pen stroke on it that was grouped',
+    [
+      { objects: [planOf('plan', 10), stroke] },
+      { objects: [planOf('plan', 10), { id: 'group', type: 'group', objects: [stroke] }] },
+      {
+        objects: [
+          { ...planOf('plan', 10), left: 50 },
+          { ...stroke, left: 50 },
+        ],
+      },
     ],
     null,
   ],

@@ -96,7 +96,11 @@ async function mergedPage(page: ServerPage, id: string, versions: EditedVersions
   const before = recordOf(base);
   const mine = recordOf(await versions.localPage(id));
   const theirs = recordOf(page.body);
-  const pages = [before, withoutNewLinks(mine, before, theirs), withoutNewLinks(theirs, before, mine)] as const;
+  const pages = [
+    before,
+    withoutAutomaticChanges(mine, before, theirs),
+    withoutAutomaticChanges(theirs, before, mine),
+  ] as const;
   const highestNumber = highestMarkNumber(id, versions);
   const content = mergeFields(...pages);
   const fields = { ...content, measure: mergedMeasure(content, pages) };
@@ -110,24 +114,39 @@ async function mergedPage(page: ServerPage, id: string, versions: EditedVersions
 }
 
 /**
- * Opening a page from an earlier version of the program links its marks and measures to their plans, and the scale of the page
- * to its only plan. Without these links, objects that nobody has edited are unchanged, so they don't come back if the other
- * person has deleted them. The merged page gets the links when it is opened again.
+ * Moving a plan also moves its marks. Opening a page from an earlier version of the program links its marks and measures to their
+ * plans, and the scale of the page to its only plan. Without these changes, objects that nobody has edited don't come back if
+ * the other person has deleted them. The merged page gets the links when it is opened again.
  */
-function withoutNewLinks(page: LooseRecord, base: LooseRecord, other: LooseRecord): LooseRecord {
+function withoutAutomaticChanges(page: LooseRecord, base: LooseRecord, other: LooseRecord): LooseRecord {
   const earlier = new Map(objectsOn(base).map((item) => [item.id, item]));
   const kept = new Set(objectsOn(other).map(({ id }) => id));
+  const keptInGroups = new Set(
+    objectsOn(other)
+      .flatMap(withMembers)
+      .map(({ id }) => id),
+  );
+  const isUnedited = (item: LooseRecord, before: LooseRecord) => {
+    const planId = planIdOf(item);
+    const isPlanMoved = kept.has(planId) && !isSameValue(placesOn(page, planId), placesOn(base, planId));
+    const isScaleOfPage = recordOf(item.sornPlanScale).calibratedAt === recordOf(base.measure).calibratedAt;
+    const automatic = [
+      ...['sornPlanId', 'sornMeasure'],
+      ...(isPlanMoved && !keptInGroups.has(item.id) ? PLACE_FIELDS : []),
+      ...(isScaleOfPage ? ['sornPlanScale'] : []),
+    ];
+    // Edits of a measure also change how it looks.
+    return Object.keys({ ...before, ...item }).every(
+      (key) => automatic.includes(key) || isSameValue(item[key], before[key]),
+    );
+  };
   const objects = objectsOn(page).map((item) => {
     const before = earlier.get(item.id);
+    if (before && !kept.has(item.id) && isUnedited(item, before)) return before;
     if (!before || before.sornPlanId !== undefined) return item;
+    // Measures that both have keep their links, which contain the scale of their text.
     const { sornPlanId: _new, ...unlinked } = item;
-    const isScaleOfPage = recordOf(item.sornPlanScale).calibratedAt === recordOf(base.measure).calibratedAt;
-    const links = ['sornPlanId', 'sornMeasure', ...(isScaleOfPage ? ['sornPlanScale'] : [])];
-    // Measures that both have keep their links, which contain the scale of their text. Edits also change how a measure looks.
-    const isUnedited = Object.keys({ ...before, ...item }).every(
-      (key) => links.includes(key) || isSameValue(item[key], before[key]),
-    );
-    return isUnedited && !kept.has(item.id) ? before : unlinked;
+    return unlinked;
   });
   return { ...page, overlayJson: { ...recordOf(page.overlayJson), objects } };
 }
@@ -155,9 +174,6 @@ function hasOutdatedMeasures(merged: LooseRecord, [base, ...edited]: Versions): 
  */
 function hasMisplacedMarks(merged: LooseRecord, [base, ...edited]: Versions): boolean {
   const earlier = new Map(objectsOn(base).map((item) => [item.id, item]));
-  const planIdOf = (item: LooseRecord | undefined) => item?.sornLabelOf ?? item?.sornPlanId;
-  const placeOf = (item: LooseRecord | undefined) => PLACE_FIELDS.map((field) => item?.[field]);
-  const placesOn = (page: LooseRecord, planId: unknown) => planOn(page, planId).map(placeOf);
   return edited.some((page) =>
     objectsOn(page).some((item) => {
       const planId = planIdOf(item);
@@ -179,6 +195,13 @@ function copiesOn(page: LooseRecord): number {
 }
 
 const PLACE_FIELDS = ['left', 'top', 'width', 'height', 'scaleX', 'scaleY', 'angle', 'flipX', 'flipY'];
+
+/** Returns the id of the plan of a mark or measure, or that of the shape of a text. */
+const planIdOf = (item: LooseRecord | undefined): unknown =>
+  item?.sornLabelOf ?? recordOf(item?.sornMeasure).planId ?? item?.sornPlanId;
+
+const placesOn = (page: LooseRecord, planId: unknown) =>
+  planOn(page, planId).map((item) => PLACE_FIELDS.map((field) => item?.[field]));
 
 /** Returns the plan with this id, and before it the group that contains it, which others can move or resize. */
 function planOn(page: LooseRecord, planId: unknown): [outer: LooseRecord | undefined, image: LooseRecord | undefined] {
