@@ -553,9 +553,16 @@ test('shows which member is editing, and lets the next one continue', async () =
     location.hash = hash;
   }, address);
   await openEditor(mina);
+  // Otherwise, Jun's changes would close the panel in which she writes the formula.
+  await button(mina, '더 보기').last().click();
+  await button(mina, '조건부 서식').click();
+  await mina.getByText('사용자 지정 수식', { exact: true }).click();
+  await mina.locator('[data-u-comp="sidebar"] canvas').last().click();
+  await jun.getByText('미나 님이 편집하고 있어요').waitFor(PATIENCE);
+  await button(mina, '취소').click();
+  await mina.locator('[id^="__editor_"]:focus').waitFor({ state: 'attached' });
   await mina.keyboard.type('120');
   await mina.keyboard.press('Enter');
-  await jun.getByText('미나 님이 편집하고 있어요').waitFor(PATIENCE);
   // The cells are also locked for a person who opens the sheet now.
   await jun.reload();
   await openEditor(jun);

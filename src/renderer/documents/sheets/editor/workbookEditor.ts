@@ -137,7 +137,7 @@ export interface WorkbookEditorOptions {
   isDark: boolean;
   /** Called after every change of the user. `read` copies the whole workbook, so call it only to save. */
   onChange: (read: () => WorkbookSnapshot) => void;
-  /** Called when the user begins to type into a cell. The text is not in the workbook yet. */
+  /** Called when the user begins to type into a cell, and for clicks in a side panel. The workbook doesn't change yet. */
   onStartTyping: () => void;
 }
 
@@ -298,6 +298,10 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   });
   api.addEvent(api.Event.SheetEditChanging, ({ value }) => {
     typedText = value.toPlainText().trim();
+  });
+  // If a colleague edited the sheet meanwhile, the side panel would close, and a half-written conditional format would be lost.
+  container.addEventListener('click', ({ target }) => {
+    if (isEditable && target instanceof Element && target.closest('[data-u-comp="sidebar"]')) onStartTyping();
   });
 
   function focus(): void {
