@@ -13,10 +13,11 @@ import type { EditDelivery } from './editDelivery.ts';
 import { createSharedDocument } from './sharedDocument.ts';
 import { createTestDisk } from './testDisk.ts';
 
-function openDocument(state: Uint8Array) {
-  const updates: Uint8Array[] = [];
+/** `earlier` are the unsynced edits of a window that has crashed. */
+function openDocument(state: Uint8Array, earlier: readonly Uint8Array[] = []) {
+  const updates = [...earlier];
   const edits: Partial<EditDelivery> = {
-    of: () => [],
+    of: (documentId) => earlier.map((update, index) => ({ operationId: String(index), documentId, update })),
     isPending: () => updates.length > 0,
     add: (_documentId, update) => void updates.push(update),
     take: () => [],
@@ -140,6 +141,29 @@ it.each<[string, own: (string | null)[], server: string | null, merged: string |
   shared.reinstall(next.state, next.documentId);
   expect(shared.binding?.snapshot).toEqual(written(merged));
 });
+
+it.each([-1, 1])(
+  'merges words that were written offline right before a crash with those of a colleague (%i)',
+  (order) => {
+    const documentId = `board_collab_${crypto.randomUUID()}`;
+    const written = (textHtml: string) => board({ nodes: [node('note', { data: { textHtml } })] });
+    const state = Y.encodeStateAsUpdate(
+      createBoardCollaborationDocument({ boardId: 'house', documentId, content: written('sofa') }),
+    );
+    const crashed = openDocument(state);
+    mergeRowEdits(crashed.binding, { base: crashed.binding.snapshot, mine: written('red sofa') });
+    const colleague = createCollaborationBinding({ boardId: 'house', state });
+    // Yjs keeps the text of the higher id.
+    colleague.doc.clientID = crashed.binding.doc.clientID + order;
+    mergeRowEdits(colleague, { base: colleague.snapshot, mine: written('sofa of oak') });
+
+    // The copy of the board on this computer is older than the last edit.
+    const { shared, binding, updates } = openDocument(state, crashed.updates);
+    shared.reinstall(Y.encodeStateAsUpdate(colleague.doc), documentId);
+    applyRemoteUpdate(colleague, Y.mergeUpdates(updates));
+    expect([binding.snapshot, colleague.snapshot]).toEqual([written('red sofa of oak'), written('red sofa of oak')]);
+  },
+);
 
 it.each([
   ['keeps', 'in which a colleague has written since', 'sofa of oak', ['note', 'lamp']],

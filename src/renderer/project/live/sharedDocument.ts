@@ -78,11 +78,13 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
       // since would return.
       const received = earlier.filter(({ isAcknowledged }) => isAcknowledged);
       const unsynced = earlier.filter(({ isAcknowledged }) => !isAcknowledged);
-      const known = unsynced.length ? stored : null;
-      if (known) noteUnsynced(binding, known);
+      const copied = binding.snapshot;
       writeEarlierEdits(binding, received);
-      storedContent = known ?? binding.snapshot;
+      storedContent = binding.snapshot;
+      if (unsynced.length && stored) storedContent = withChangesOfOthers(stored, { base: copied, mine: storedContent });
       writeEarlierEdits(binding, unsynced);
+      // Not before: the copy may be older than the last edits.
+      if (unsynced.length) noteUnsynced(binding, storedContent);
     }
     noteStored();
     keepingFirst.schedule();
