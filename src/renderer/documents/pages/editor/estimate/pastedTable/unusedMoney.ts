@@ -159,7 +159,7 @@ function readColumns(lines: Lines, roles: readonly ColumnRole[], items: Items, u
     const numbers = found.map((number, row) => number && number.won * (isUnitPrice ? (quantities[row] ?? 1) : 1));
     if (!numbers.some(Boolean)) return [];
     const name =
-      title.replace(/\([^()]*\)|단가|금액|unit price|price|amount|\s/gi, '') || (title ? '' : String(column));
+      title.replace(/\([^()]*\)|단\s*가|금\s*액|unit price|price|amount|\s/gi, '') || (title ? '' : String(column));
     return { column, title, isPerPiece: isUnitPrice, sum: addUp(numbers), rates: '', role, isUsed, name, numbers };
   });
 }
