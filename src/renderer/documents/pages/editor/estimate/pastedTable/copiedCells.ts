@@ -115,17 +115,17 @@ function withShownCells(transfer: Transfer): Transfer {
 
 /** In LibreOffice and Google Sheets, cells can show 28.35 as 28. The amount of the item would be lower than that of the supplier. */
 function withExactQuantities(html: string): string {
-  if (!EXACT_DECIMAL.test(html)) return html;
+  if (!/ (?:sdval|data-sheets-value)="/.test(html)) return html;
   const body = parse(html);
   for (const cell of body.querySelectorAll('td')) {
-    const [, exact = ''] = EXACT_DECIMAL.exec(cell.cloneNode(false).outerHTML) ?? [];
+    const [, exact = ''] = EXACT_DECIMAL.exec(cell.getAttribute('sdval') ?? cell.dataset.sheetsValue ?? '') ?? [];
     const text = [...textsOf(cell)].find(({ data }) => /^\s*\d+\s*$/.test(data));
     if (exact && text && Math.round(Number(exact)) === Number(text.data)) text.data = exact;
   }
   return body.ownerDocument.documentElement.outerHTML;
 }
 
-const EXACT_DECIMAL = /(?:data-sheets-value="\{&quot;1&quot;:3,&quot;3&quot;:|\bsdval=")(\d+\.\d+)[}"]/;
+const EXACT_DECIMAL = /^(?:\{"1":3,"3":)?(\d+\.\d+)\}?$/;
 
 /** Only the columns tell later whether a merged number belongs to each row that it covers, or is the amount of all of them. */
 function repeatMergedCells(table: TableModel): TableModel {
