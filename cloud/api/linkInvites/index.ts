@@ -144,6 +144,8 @@ async function revoke({ database }: Cloud, user: CloudUser, { inviteId }: { invi
 
 const FIND = `select i.*, coalesce(b.name, o.name) as name, internal.public_name(coalesce(nullif(p.display_name, ''), u.email)) as invited_by_name,
     i.email = internal.confirmed_email($2) as is_own, i.expires_at as "expiresAt",
+    exists (select from board_memberships where board_id = i.board_id and member_user_id = $2 and status = 'active')
+      or exists (select from organization_members where organization_id = i.organization_id and user_id = $2) as has_access,
     ${STATE} as state
   from api.link_invites i left join boards b on b.id = i.board_id left join organizations o on o.id = i.organization_id
   join auth.users u on u.id = i.invited_by left join profiles p on p.id = u.id
@@ -151,10 +153,13 @@ const FIND = `select i.*, coalesce(b.name, o.name) as name, internal.public_name
 
 async function find({ sql }: Queries, user: CloudUser, secret: string) {
   const [found] = await sql<
-    StoredInvite & { name: string; invited_by_name: string; is_own: boolean; expiresAt: string } & Record<
-        string,
-        unknown
-      >
+    StoredInvite & {
+      name: string;
+      invited_by_name: string;
+      is_own: boolean;
+      has_access: boolean;
+      expiresAt: string;
+    } & Record<string, unknown>
   >(FIND, [sha256(secret), user.id]);
   if (!found) throw refuse('link_invite_not_found', 404);
   return found;
@@ -164,7 +169,8 @@ async function inspect({ database }: Cloud, user: CloudUser, { token: secret }: 
   const found = await find(database, user, secret);
   const invite: InspectedLinkInvite = {
     target: targetOf(found),
-    name: found.name,
+    // It may have been renamed since, for example to the name of a client.
+    name: found.state === 'pending' || found.has_access ? found.name : '',
     invitedBy: found.invited_by_name,
     email: found.email,
     isForThisAccount: found.is_own,

@@ -168,7 +168,7 @@ test('ends a team link when the invitation in the inbox is answered', async () =
   });
   expect(await listed()).toMatchObject([{ role: 'admin' }]);
   await sql(`update organization_invites set status = 'declined' where organization_id = $1`, [organizationId]);
-  expect([await state(), await listed()]).toMatchObject([{ status: 'revoked' }, []]);
+  expect([await state(), await listed()]).toMatchObject([{ status: 'revoked', name: '' }, []]);
   await sql(`update organization_invites set status = 'accepted' where organization_id = $1`, [organizationId]);
   await sql(`insert into organization_members (organization_id, user_id, role) values ($1, $2, 'editor')`, [
     organizationId,

@@ -18,7 +18,7 @@ export interface LinkInvite {
 /** An invitation as shown to the invited person. */
 export interface InspectedLinkInvite {
   target: LinkInviteTarget;
-  /** The name of the board or team. */
+  /** The name of the board or team. Empty if the invitation has ended and the account has no access. */
   name: string;
   invitedBy: string;
   /** The address that was invited. */

@@ -94,7 +94,7 @@ function OpenedInvite({ token, user, signOut }: InviteLinkDialogProps & { token:
     <Dialog
       open
       onClose={close}
-      title={invite ? t('link.invited', { name: invite.name }) : t('link.invitation')}
+      title={invite?.name ? t('link.invited', { name: invite.name }) : t('link.invitation')}
       actions={
         <>
           {isOpen && <Button onClick={close}>{t('link.later')}</Button>}
