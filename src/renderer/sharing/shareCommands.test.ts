@@ -131,9 +131,8 @@ it('expects to lose the access before the server answers', async () => {
 });
 
 it.each([
-  ['an editor of a team with edit links', { boardId: 'b', editLinks: 1 }, true],
-  ['an editor of a team with view links', { boardId: 'b', editLinks: 0 }, false],
-  ['an editor, when only other projects have edit links', { boardId: 'own', editLinks: 1 }, false],
+  ['an editor of a team with guest links', { boardId: 'b' }, true],
+  ['an editor, when only other projects have guest links', { boardId: 'own' }, false],
 ])('mentions the guest links before removing %s', async (_name, board, isMentioned) => {
   projects.store.setState({
     projects: [

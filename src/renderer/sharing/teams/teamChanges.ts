@@ -85,7 +85,7 @@ export async function createTeam(name: string): Promise<string | null> {
 export async function removeMember({ organizationId }: TeamOrganization, member: TeamMember): Promise<void> {
   // Admins see all guest links of the team. Clients use these links, too, so the server only revokes the edit links that
   // the removed person has created. An editor may have been an admin before.
-  const mayKnowLinks = member.role === 'admin' || (await hasEditLinks(organizationId));
+  const mayKnowLinks = member.role === 'admin' || (await hasGuestLinks(organizationId));
   const isAgreed = await confirm({
     title: i18n.t('team:remove.question', { name: nameOfMember(member) }),
     message: [i18n.t('team:remove.detail'), mayKnowLinks && i18n.t('team:remove.linksStay')].filter(Boolean).join(' '),
@@ -96,15 +96,10 @@ export async function removeMember({ organizationId }: TeamOrganization, member:
 }
 
 /** Returns true if the links can't be read. */
-async function hasEditLinks(organizationId: string): Promise<boolean> {
+async function hasGuestLinks(organizationId: string): Promise<boolean> {
   const boards = await listBoardsWithGuestLinks().catch(() => null);
   const folders = projects.store.getState().projects;
-  return (
-    boards?.some(
-      ({ boardId, editLinks }) =>
-        editLinks > 0 && findBoard(folders, boardId)?.project.organizationId === organizationId,
-    ) ?? true
-  );
+  return boards?.some(({ boardId }) => findBoard(folders, boardId)?.project.organizationId === organizationId) ?? true;
 }
 
 export async function offerOwnership({ organizationId }: TeamOrganization, member: TeamMember): Promise<void> {
