@@ -116,13 +116,13 @@ function withShownCells(transfer: Transfer): Transfer {
 /** In LibreOffice and Google Sheets, cells can show 28.35 as 28. The amount of the item would be lower than that of the supplier. */
 function withExactQuantities(html: string): string {
   if (!/ (?:sdval|data-sheets-value)="/.test(html)) return html;
-  const body = parse(html);
-  for (const cell of body.querySelectorAll('td')) {
+  const content = new DOMParser().parseFromString(html, 'text/html');
+  for (const cell of content.querySelectorAll('td')) {
     const [, exact = ''] = EXACT_DECIMAL.exec(cell.getAttribute('sdval') ?? cell.dataset.sheetsValue ?? '') ?? [];
     const text = [...textsOf(cell)].find(({ data }) => /^\s*\d+\s*$/.test(data));
     if (exact && text && Math.round(Number(exact)) === Number(text.data)) text.data = exact;
   }
-  return body.ownerDocument.documentElement.outerHTML;
+  return content.documentElement.outerHTML;
 }
 
 const EXACT_DECIMAL = /^(?:\{"1":3,"3":)?(\d+\.\d+)\}?$/;
