@@ -79,6 +79,11 @@ const sheets: English<typeof korean> = {
   },
   mergedCells: 'This would split merged cells. Unmerge them first.',
   pasteFailed: 'Couldn’t paste. If this keeps happening, contact support.',
+  pastedAmounts: {
+    missing: 'The total in {{total}} doesn’t include pasted amounts: {{amounts}}. Check the range of its formula.',
+    double:
+      'The total in {{total}} may count pasted amounts twice: {{amounts}}. If they’re subtotals or taxes, leave them out of its range.',
+  },
   nameRefused:
     '“{{text}}” isn’t a cell or a name in this sheet. New names must start with a letter, have no spaces, and differ from functions and tabs.',
   sort: {

@@ -25,6 +25,7 @@ export interface SheetEditorProps {
 }
 
 const LINKED_IMAGES = 'sheet-linked-images';
+const MAX_SHOWN_AMOUNTS = 3;
 
 /**
  * Creates a new editor when the language changes. The key remounts the component, so that no effect uses the disposed
@@ -78,6 +79,16 @@ function LocalizedEditor({
         addToast({ type: 'warning', message: t(`notEntered.${reason}`, { text }), duration: 0 }),
       onPastedImages: () => showUnusedFiles('pasted'),
       onPasteFailed: () => addToast({ type: 'error', message: t('pasteFailed'), replaceKey: 'sheet-paste' }),
+      onPasteProblem: ({ kind, total, amounts }) => {
+        const shown = amounts.slice(0, MAX_SHOWN_AMOUNTS).map((amount) => amount.toLocaleString(language));
+        const rest = amounts.length > shown.length ? ', …' : '';
+        addToast({
+          type: 'warning',
+          message: t(`pastedAmounts.${kind}`, { total, amounts: shown.join(', ') + rest }),
+          duration: 0,
+          replaceKey: 'sheet-paste',
+        });
+      },
       onNameRefused: (text) =>
         addToast({ type: 'warning', message: t('nameRefused', { text }), replaceKey: 'sheet-name' }),
       onLinkedImages: (load) =>

@@ -29,7 +29,6 @@ import {
 import { hasAmount, isHeadingNumber, isYearHeading } from './columnNames.ts';
 import { overlaps, type Span } from './formulaReferences.ts';
 import { placeAfterMove } from './movedReferences.ts';
-import { separateExactNumber } from './pastedLines.ts';
 
 export type UndoStep = Parameters<IUndoRedoService['pushUndoRedo']>[0];
 
@@ -167,24 +166,4 @@ export function spansOf(rows: readonly number[], isSeparator: (row: number) => b
     else spans.push([row, row]);
   }
   return spans;
-}
-
-/**
- * Tables of other programs often contain their own totals, which have no formulas here. If an amount is the sum of all
- * amounts above it, the total below could count everything twice.
- */
-export function includesPastedTotal(cells: ObjectMatrix<ICellData>, column: number): boolean {
-  const amounts: number[] = [];
-  cells.forValue((_row, cellColumn, cell) => {
-    if (cellColumn !== column) return;
-    // Rounded amounts would not add up to the total.
-    const { shown, exact } = separateExactNumber(String(cell?.v ?? ''));
-    amounts.push(exact ?? (Number(shown.replace(/[^\d.-]/g, '')) || 0));
-  });
-  let sum = 0;
-  return amounts.some((amount, index) => {
-    const isTotal = index > 1 && amount !== 0 && Math.abs(sum - amount) < 0.01;
-    sum += amount;
-    return isTotal;
-  });
 }

@@ -76,6 +76,23 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
   return totals;
 }
 
+/**
+ * Returns the rows of pasted items without the totals and taxes at the end. They have no formulas, are often rounded, and a
+ * total without a name is only recognized by its exact amount. Returns no rows if there are also totals between the items.
+ */
+export function withoutLastTotals(lines: readonly NamedAmount[]): number[] {
+  const totals = copiedTotals(lines);
+  let sum = 0;
+  const isItem = lines.map(({ row, names, amount }, index) => {
+    const isUnnamedTotal = names.length === 0 && index > 1 && Math.abs(sum - amount) < 0.01;
+    sum += amount;
+    return !totals.has(row) && !hasSumName(names) && !isUnnamedTotal;
+  });
+  // The total of another table can be an item here if it was pasted alone.
+  const count = lines.length === 1 ? 1 : isItem.lastIndexOf(true) + 1;
+  return isItem.slice(0, count).includes(false) && lines.length > 1 ? [] : lines.slice(0, count).map(({ row }) => row);
+}
+
 const hasTotalName = ({ names }: NamedAmount): boolean => names.some(isTotalName);
 
 /** Returns whether the first text of the row is the name of a total or a tax. */

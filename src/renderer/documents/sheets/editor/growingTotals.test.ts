@@ -13,22 +13,39 @@ import {
 } from '@univerjs/preset-sheets-core';
 import { type ICellData, ICommandService, ObjectMatrix } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
-import { referencesIn } from './formulaReferences.ts';
+import { pickFrom, seededRandom } from '../../../../../tests/support/seededRandom.ts';
+import type { PasteProblem } from './checkPastedAmounts.ts';
+import { indexesFrom, referencesIn } from './formulaReferences.ts';
 import { addNewRowsToTotals } from './growingTotals.ts';
 import { keepMovedReferences } from './movedReferences.ts';
 import { openEditedWorkbook, type Value } from './testWorkbook.ts';
 
 /** Opens a workbook with these tabs and rows. The first tab is shown. */
 function openWorkbook(tabs: Record<string, Value[][]>) {
+  const problems: PasteProblem[] = [];
   const addClipboardHook = vi.fn<(hook: ISheetClipboardHook) => void>();
   const workbook = openEditedWorkbook(tabs, (injector) => {
     injector.add([ISheetClipboardService, { useValue: { addClipboardHook } as never }]);
     injector.add([ConditionalFormattingRuleModel]);
     injector.get(ICommandService).registerCommand(SetConditionalRuleMutation);
     keepMovedReferences(injector);
-    addNewRowsToTotals(injector);
+    addNewRowsToTotals(injector, (problem) => problems.push(problem));
   });
-  return { ...workbook, hook: () => addClipboardHook.mock.lastCall?.[0] };
+  /** Pastes cells of another program. */
+  const paste = (row: number, rows: Value[][]) => {
+    const range = { rows: rows.map((_, index) => row + index), cols: [0, 1] };
+    const target = { unitId: 'w', subUnitId: Object.keys(tabs)[0] ?? '', range };
+    addClipboardHook.mock.lastCall?.[0].onPasteCells?.(null, target, new ObjectMatrix<ICellData>(), {
+      pasteType: PREDEFINED_HOOK_NAME.DEFAULT_PASTE,
+      copyType: COPY_TYPE.COPY,
+    });
+    workbook.write(
+      row,
+      0,
+      rows.map(([name = null, amount = null]) => [name, amount]),
+    );
+  };
+  return { ...workbook, paste, problems };
 }
 
 /** Opens a sheet with these cells in column A. */
@@ -271,37 +288,135 @@ test.each<[string, Value[], from: number, to: number, string, string | null]>([
   }
 });
 
-test.each([
+/** A list whose total is 4,000,000, with empty rows for the pasted ones. */
+const listFor = (rows: Value[][], above: Value[][] = []) => [
+  ['품명', '금액'],
+  ...above,
+  ['소파', 3_000_000],
+  ['식탁', 1_000_000],
+  ...rows.map(() => []),
+  ['합계', '=SUM(B2:B3)'],
+];
+const QUOTE: Value[][] = [
+  ['싱크대', 1_500_000],
+  ['상판', 913_500],
+  ['수전', 500_000],
+];
+
+test.each<[string, Value[][], total: string, problem?: [kind: string, amounts: number[]]]>([
   [
+    'equal items',
     [
       ['Oak', 500],
       ['Ash', 500],
     ],
-    '=SUM(B1:B3)',
+    '=SUM(B2:B5)',
+  ],
+  ['a rounded total', [...QUOTE, ['합계', 2_910_000]], '=SUM(B2:B6)'],
+  ['a total with a remark', [...QUOTE, ['총액(만원 미만 절사)', 2_910_000]], '=SUM(B2:B6)'],
+  ['an exact subtotal', [...QUOTE, ['소계', 2_913_500]], '=SUM(B2:B6)'],
+  ['a total and its tax', [...QUOTE, ['공급가액', 2_913_500], ['부가세', 291_350], ['합계', 3_204_850]], '=SUM(B2:B6)'],
+  [
+    'a total without a name',
+    [
+      [null, 33.4],
+      [null, 33.4],
+      [null, 33.2],
+      [null, 100],
+    ],
+    '=SUM(B2:B6)',
   ],
   [
+    'an item that costs about as much as those above it',
     [
-      ['Oak', 500],
-      ['Ash', 300],
-      ['합계', 800],
-      ['VAT', 80],
+      [null, 33.4],
+      [null, 33.4],
+      [null, 66.4],
     ],
-    '=SUM(B1:B1)',
+    '=SUM(B2:B6)',
+    ['double', [66.4]],
   ],
-])('adds rows of other programs to the total, unless they contain their own: %j', (rows, expected) => {
-  const { hook, write, formula, close } = openWorkbook({
-    Kitchen: [['Elm', 5], ...rows.map(() => []), [null, '=SUM(B1:B1)']],
-  });
-  const cells = new ObjectMatrix<ICellData>();
-  for (const [row, values] of rows.entries())
-    for (const [column, v] of values.entries()) cells.setValue(row, column, { v });
-  const target = { unitId: 'w', subUnitId: 'Kitchen', range: { rows: rows.map((_, row) => row + 1), cols: [0, 1] } };
-  hook()?.onPasteCells?.(null, target, cells, {
-    pasteType: PREDEFINED_HOOK_NAME.DEFAULT_PASTE,
-    copyType: COPY_TYPE.COPY,
-  });
-  write(1, 0, rows);
-  expect(formula(rows.length + 1, 1)).toBe(expected);
+  ['one total alone', [['합계', 2_910_000]], '=SUM(B2:B4)'],
+  [
+    'an item that costs as much as those above it',
+    [
+      ['문', 250_000],
+      ['창', 350_000],
+      ['벽', 600_000],
+    ],
+    '=SUM(B2:B6)',
+    ['double', [600_000]],
+  ],
+  [
+    'sections, of which the first has a single item',
+    [['거실'], ['조명', 500_000], ['소계', 500_000], ['주방'], ...QUOTE, ['소계', 2_913_500], ['합계', 3_413_500]],
+    '=SUM(B2:B3)',
+    ['missing', [500_000, 1_500_000, 913_500, 500_000]],
+  ],
+])('adds pasted rows to the total of the list: %s', (_name, rows, expected, problem) => {
+  const { paste, problems, formula, undo, close } = openWorkbook({ Kitchen: listFor(rows) });
+  paste(3, rows);
+  expect(formula(rows.length + 3, 1)).toBe(expected);
+  expect(problems).toEqual(problem ? [{ kind: problem[0], total: `B${rows.length + 4}`, amounts: problem[1] }] : []);
+  undo();
+  expect(formula(rows.length + 3, 1)).toBe('=SUM(B2:B3)');
+  close();
+});
+
+test.each<[string, Value[][], row: number, total: string, problem: PasteProblem]>([
+  [
+    'the middle of a list',
+    [['소파', 3], [], [], [], [], ['식탁', 1], ['합계', '=SUM(B1:B6)']],
+    1,
+    '=SUM(B1:B6)',
+    { kind: 'double', total: 'B7', amounts: [2_910_000] },
+  ],
+  [
+    'the end of a list whose total is above it',
+    [
+      ['합계', '=SUM(B2:B2)'],
+      ['소파', 3],
+    ],
+    2,
+    '=SUM(B2:B2)',
+    { kind: 'missing', total: 'B1', amounts: [1_500_000, 913_500, 500_000] },
+  ],
+  [
+    'the rows between two sections',
+    [
+      ['소파', 3],
+      ['소계', '=SUM(B1:B1)'],
+      [],
+      [],
+      [],
+      [],
+      ['침실'],
+      ['침대', 1],
+      ['소계', '=SUM(B8)'],
+      ['합계', '=B2+B9'],
+    ],
+    2,
+    '=B2+B9',
+    { kind: 'missing', total: 'B10', amounts: [1_500_000, 913_500, 500_000] },
+  ],
+])('tells the user when a quote is pasted into %s', (_name, list, row, total, problem) => {
+  const { paste, problems, formula, close } = openWorkbook({ Kitchen: list });
+  paste(row, [...QUOTE, ['합계', 2_910_000]]);
+  expect(list.map((_, index) => formula(index, 1))).toContain(total);
+  expect(problems).toEqual([problem]);
+  close();
+});
+
+test.each<[string, Value[][]]>([
+  ['typed totals', [...QUOTE, ['합계', 2_910_000]]],
+  ['calculated totals', [...QUOTE, ['공급가액', '=SUM(B4:B6)'], ['부가세', '=ROUND(B7/10,0)'], ['합계', '=B7+B8']]],
+])('adds items to both totals after pasting a quote with %s', async (_name, rows) => {
+  const { paste, problems, insertRow, write, formula, close } = openWorkbook({ Kitchen: listFor(rows) });
+  paste(3, rows);
+  await insertRow(6);
+  write(6, 0, [['배수구', 70_000]]);
+  expect([formula(rows.length + 4, 1), problems]).toEqual(['=SUM(B2:B7)', []]);
+  expect(formula(7, 1)).toBe(rows.length > 4 ? '=SUM(B4:B7)' : null);
   close();
 });
 
@@ -808,3 +923,76 @@ test.each(Array.from({ length: 24 }, (_, seed) => seed))(
     workbook.close();
   },
 );
+
+const upTo = (random: () => number, max: number) => 1 + Math.floor(random() * max);
+
+const SUBTOTALS: [string, ...string[]] = [
+  '소계',
+  '계',
+  '합계',
+  '목공사 소계',
+  '소 계 (VAT 별도)',
+  'Subtotal',
+  '목공사 계',
+];
+const TOTALS: [string, ...string[]] = ['합계', '총액(만원 미만 절사)', '견적금액', '총 합계', '총 결제액', 'Total'];
+
+/** Returns the rows of a supplier's quote, and what its items cost together. */
+function randomQuote(random: () => number) {
+  const rows: Value[][] = [];
+  let cost = 0;
+  const round = (amount: number) => (random() < 0.5 ? Math.floor(amount / 10_000) * 10_000 : amount);
+  const sections = pickFrom([1, 1, 2, 3], random);
+  const hasSubtotals = random() < 0.5;
+  for (let section = 0; section < sections; section += 1) {
+    if (sections > 1 && random() < 0.7) rows.push([`공간 ${section}`]);
+    let sum = 0;
+    for (let count = upTo(random, 4); count > 0; count -= 1) {
+      const isCoincidence = sum > 0 && random() < 0.1;
+      const amount = isCoincidence ? sum : upTo(random, 5_000) * pickFrom([500, 1_000, 10_000], random);
+      rows.push([pickFrom(['조명', '문', '타일', '철거'], random), amount]);
+      sum += amount;
+    }
+    if (hasSubtotals) rows.push([pickFrom(SUBTOTALS, random), round(sum)]);
+    cost += sum;
+  }
+  if (random() < 0.2) {
+    rows.push(['특별 할인', -50_000]);
+    cost -= 50_000;
+  }
+  const net = round(cost);
+  const hasTax = random() < 0.3;
+  if (hasTax) rows.push(['공급가액', net], ['부가세', Math.round(net / 10)]);
+  if (hasTax || random() < 0.6) rows.push([pickFrom(TOTALS, random), hasTax ? Math.round(net * 1.1) : net]);
+  return { rows, cost };
+}
+
+test('adds all items of random quotes to the total once, or tells the user', () => {
+  const wrong: unknown[] = [];
+  for (let seed = 1; seed <= 100; seed += 1) {
+    const random = seededRandom(`pasted quote ${seed}`);
+    const { rows, cost } = randomQuote(random);
+    const old = Array.from({ length: upTo(random, 3) }, (): Value[] => ['소파', upTo(random, 900) * 10_000]);
+    const position = upTo(random, old.length + 1) - 1;
+    const last = old.length + rows.length + 1;
+    const isFirst = position === 0;
+    const isLast = position === old.length;
+    const range = `B${isFirst ? rows.length + 2 : 2}:B${isLast ? old.length + 1 : last}`;
+    const { paste, problems, formula, value, close } = openWorkbook({
+      Kitchen: [
+        ['품명', '금액'],
+        ...old.slice(0, position),
+        ...rows.map(() => []),
+        ...old.slice(position),
+        ['합계', `=SUM(${range})`],
+      ],
+    });
+    paste(position + 1, rows);
+    const read = referencesIn(formula(last, 1) ?? '').flatMap((reference) => indexesFrom(...reference.rows));
+    const sum = read.reduce((total, row) => total + Number(value(row, 1)), 0);
+    const expected = old.reduce((total, [, amount]) => total + Number(amount), cost);
+    if (sum !== expected && problems.length === 0) wrong.push({ seed, rows, formula: formula(last, 1), sum, expected });
+    close();
+  }
+  expect(wrong).toEqual([]);
+});

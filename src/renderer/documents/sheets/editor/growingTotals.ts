@@ -30,16 +30,11 @@ import {
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
-import {
-  amountsAddedBy,
-  cellsWrittenBy,
-  includesPastedTotal,
-  moveBetweenRows,
-  spansOf,
-  type UndoStep,
-} from './addedAmounts.ts';
+import { amountsAddedBy, cellsWrittenBy, moveBetweenRows, spansOf, type UndoStep } from './addedAmounts.ts';
+import { checkPastedAmounts, namesOfPastedRow, type PastedCells, type PasteProblem } from './checkPastedAmounts.ts';
 import { hasAmount, isHeadingNumber, namesColumn } from './columnNames.ts';
 import { continueFormulas } from './continuedFormulas.ts';
+import { hasSumName, withoutLastTotals } from './copiedTotals.ts';
 import {
   contains,
   mapReferences,
@@ -53,6 +48,7 @@ import {
 import { colorNewItems } from './growingColors.ts';
 import { isTotalOfList } from './listHeadings.ts';
 import { changeNames, definedNames, formulaReader, withoutNames } from './namesInFormulas.ts';
+import { PASTES_WITHOUT_VALUES } from './pastedCells.ts';
 import { type CellFormula, changeFormulas, formulasIn, isOfSheet } from './workbookFormulas.ts';
 
 type Total = CellFormula;
@@ -75,14 +71,13 @@ interface Origin {
   movedFrom: Span | undefined;
 }
 
-export function addNewRowsToTotals(injector: Injector): void {
+export function addNewRowsToTotals(injector: Injector, onPasteProblem: (problem: PasteProblem) => void): void {
   const units = injector.get(IUniverInstanceService);
   const commands = injector.get(ICommandService);
   const undoRedo = injector.get(IUndoRedoService);
   /** The last command that is not in the undo history yet. It is null while cells are pasted or filled down. */
   let command: string | null = null;
-  /** The columns of a table from another program that ends with its own total. */
-  let columnsWithTotal: readonly number[] = [];
+  let pasted: (PastedCells & { isFromOtherProgram: boolean }) | null = null;
   /** The first items of lists whose totals have grown to include rows above them. */
   const formerFirstItems = new WeakSet<ICellData>();
 
@@ -100,8 +95,10 @@ export function addNewRowsToTotals(injector: Injector): void {
 
   injector.get(ISheetClipboardService).addClipboardHook({
     id: 'find-totals-in-pasted-tables',
-    onPasteCells(from, { range }, cells) {
-      columnsWithTotal = from ? [] : range.cols.filter((_column, index) => includesPastedTotal(cells, index));
+    onPasteCells(from, { unitId, subUnitId, range }, _cells, { pasteType }) {
+      const workbook = units.getUnit<Workbook>(unitId, UniverInstanceType.UNIVER_SHEET);
+      const sheet = PASTES_WITHOUT_VALUES.includes(pasteType) ? null : workbook?.getSheetBySheetId(subUnitId);
+      pasted = sheet ? { sheet, rows: range.rows, columns: range.cols, isFromOtherProgram: !from } : null;
       return { redos: [], undos: [] };
     },
   });
@@ -110,6 +107,7 @@ export function addNewRowsToTotals(injector: Injector): void {
   const push = undoRedo.pushUndoRedo.bind(undoRedo);
   const pushWithTotals = (step: UndoStep) => {
     const workbook = units.getUnit<Workbook>(step.unitID, UniverInstanceType.UNIVER_SHEET);
+    const isMove = step.redoMutations.some(({ id }) => id === MoveRangeMutation.id);
     if (workbook) {
       const execute = ({ redos, undos }: ReturnType<typeof colorNewItems>) => {
         for (const { id, params } of redos) commands.syncExecuteCommand(id, params);
@@ -125,7 +123,6 @@ export function addNewRowsToTotals(injector: Injector): void {
         if (totals.length + names.length > 0) for (const added of items) execute(colorNewItems(injector, added));
       };
       // The new formulas are amounts, too, so this must come first. Moved rows stay as they are.
-      const isMove = step.redoMutations.some(({ id }) => id === MoveRangeMutation.id);
       if (command === SetRangeValuesCommand.id || (command === null && !isMove)) {
         const isWritten = cellsWrittenBy(step);
         for (const amounts of amountsAddedBy(workbook, step, command))
@@ -144,9 +141,13 @@ export function addNewRowsToTotals(injector: Injector): void {
       apply(emptySections);
       // A formula with the totals of both sections only includes the item again after that.
       if (emptySections.length > 0) include(items);
-      [command, columnsWithTotal] = [null, []];
     }
     push(step);
+    if (!workbook) return;
+    const cells = isMove ? null : pasted;
+    [command, pasted] = [null, null];
+    const problem = cells && checkPastedAmounts(injector, workbook, cells);
+    if (problem) onPasteProblem(problem);
   };
   // An assignment would have no effect, because the editor caches the methods of this service.
   Object.defineProperty(undoRedo, 'pushUndoRedo', { value: pushWithTotals, configurable: true });
@@ -157,14 +158,25 @@ export function addNewRowsToTotals(injector: Injector): void {
     return amounts.flatMap(({ sheet, column, rows }) => {
       const isTotal = (row: number) => isTotalOfList(sheet, formulaIn(sheet, row, column), { row, column });
       // Sections are copied together with their subtotals.
-      if (columnsWithTotal.includes(column) || rows.some(isTotal)) return [];
+      if (!pasted?.isFromOtherProgram && rows.some(isTotal)) return [];
+      const items = pasted ? pastedItems(pasted, column, rows) : rows;
       const added = new Map(
         amounts.filter((other) => other.sheet === sheet).map((other) => [other.column, new Set(other.rows)]),
       );
       const isNew: IsNew = (row, ofColumn) => added.get(ofColumn)?.has(row) ?? false;
       const hasOldAmount = (row: number) => !isNew(row, column) && hasAmount(sheet.getCellRaw(row, column));
-      return spansOf(rows, hasOldAmount).flatMap((span) => newItems(sheet, column, span, { isNew, movedFrom }) ?? []);
+      return spansOf(items, hasOldAmount).flatMap((span) => newItems(sheet, column, span, { isNew, movedFrom }) ?? []);
     });
+  }
+
+  function pastedItems(cells: PastedCells, column: number, rows: readonly number[]): number[] {
+    return withoutLastTotals(
+      rows.map((row) => ({
+        row,
+        names: namesOfPastedRow(cells, row),
+        amount: Number(cells.sheet.getCellRaw(row, column)?.v) || 0,
+      })),
+    );
   }
 
   /**
@@ -317,15 +329,18 @@ export function addNewRowsToTotals(injector: Injector): void {
     const end = sheet.getLastRowWithContent();
     const isEmpty = (row: number) => isNullCell(sheet.getCellRaw(row, column));
     const isOldAmount = (row: number) => hasAmount(sheet.getCellRaw(row, column)) && !isNew(row, column);
+    // The total of a supplier can stand between the items and the total of the list.
+    const isOldItem = (row: number) => isOldAmount(row) && !hasSumName(textsInRow(sheet, row));
     // In =SUM(E2:E7)-E8, the last cell is a discount, not an item.
-    if (rowsBetween(last, end + 1).some((row) => readsCell(formulaIn(sheet, row, column), column, rows))) return null;
+    const below = rowsBetween(last, end + 1).filter((row) => !isNew(row, column));
+    if (below.some((row) => readsCell(formulaIn(sheet, row, column), column, rows))) return null;
     const isTotal = (row: number) => isTotalOfList(sheet, formulaIn(sheet, row, column), { row, column });
-    const row = rowsBetween(last, end + 1).find(isTotal);
+    const row = below.find(isTotal);
     if (row === undefined) return null;
     const total = { sheet, row, column, formula: formulaIn(sheet, row, column) };
     const isList = ({ rows: [start, end] }: Reference) =>
       start <= first
-        ? end < last && ![...rowsBetween(end, first), ...rowsBetween(last, row)].some(isOldAmount)
+        ? end < last && !rowsBetween(end, first).some(isOldAmount) && !rowsBetween(last, row).some(isOldItem)
         : // The new first item stands between the heading and the list, or was moved there from the list.
           ((movedFrom && overlaps(movedFrom, [start, end])) || isBelowHeading(sheet, column, first)) &&
           rowsBetween(last, start).every((row) => isEmpty(row) && !isHeading(sheet, row));
@@ -419,6 +434,9 @@ function isBelowHeading(sheet: Worksheet, column: number, first: number): boolea
   return namesItems || !hasAmount(sheet.getCellRaw(above, column));
 }
 
+const textsInRow = (sheet: Worksheet, row: number) =>
+  Object.values(sheet.getCellMatrix().getRow(row) ?? {}).map((cell) => cell?.v);
+
 /** Returns the rows after the first one and before the last one. */
 function rowsBetween(first: number, last: number): number[] {
   return Array.from({ length: Math.max(last - first - 1, 0) }, (_, index) => first + 1 + index);
@@ -436,10 +454,12 @@ function formulaWithItems(total: Total, items: Items): string {
     const isOfColumn = contains(reference.columns, [column, column]);
     const isRead = reference.isRange ? contains(reference.rows, rows) : overlaps(reference.rows, rows);
     readsItems ||= isOfColumn && isRead;
-    if (!reference.isRange || reference.rows[0] !== list[0] || reference.rows[1] !== list[1]) return reference;
+    // The total of the list also contains the items of a pasted estimate, which has its own total.
+    const isList = reference.rows[0] === list[0] || (isBelow && rows[0] > list[1] && reference.rows[0] < list[0]);
+    if (!reference.isRange || !isList || reference.rows[1] !== list[1]) return reference;
     if (!isOfColumn && !EQUAL_RANGES.test(total.formula) && hasOldAmount(items, reference.columns)) return reference;
     grows ||= isOfColumn;
-    return { ...reference, rows: [Math.min(list[0], rows[0]), Math.max(list[1], rows[1])] };
+    return { ...reference, rows: [Math.min(reference.rows[0], rows[0]), Math.max(list[1], rows[1])] };
   });
   return grows && !readsItems ? formula : total.formula;
 }

@@ -35,7 +35,7 @@ const LARGEST_ERROR = 1e-9;
 const EMPTY_ZERO = '#,##0;-#,##0;';
 
 /** These keep the values of the cells, but the editor runs the hooks for them too. */
-const PASTES_WITHOUT_VALUES = ['special-paste-format', 'special-paste-col-width'];
+export const PASTES_WITHOUT_VALUES = ['special-paste-format', 'special-paste-col-width'];
 
 /**
  * Reads the cells of other programs like typed texts. The editor itself would store amounts such as △500,000 as text, and

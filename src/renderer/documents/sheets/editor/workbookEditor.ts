@@ -40,6 +40,7 @@ import {
 } from './calculation.ts';
 import type { CalculationTasks } from './calculationWorker.ts';
 import { selectFoundCells } from './cellSearch.ts';
+import type { PasteProblem } from './checkPastedAmounts.ts';
 import { openClickedLinks } from './clickedLinks.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { finishCellAtControls, selectClickedValues } from './controlClicks.ts';
@@ -130,6 +131,8 @@ export interface WorkbookEditorOptions {
   /** Called if pasted images are left out. */
   onPastedImages: () => void;
   onPasteFailed: () => void;
+  /** Called if the total of a list may miss pasted amounts or count them twice. */
+  onPasteProblem: (problem: PasteProblem) => void;
   /** Called if the text in the name box is neither a place nor a possible name. */
   onNameRefused: (text: string) => void;
   /** Called with true if the results of formulas stay old, because one takes too long, and with false when they are new. */
@@ -448,7 +451,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       keepMovedReferences(univer.__getInjector());
       keepTabsInRules(univer.__getInjector());
       separateCopiedTabs(univer.__getInjector());
-      addNewRowsToTotals(univer.__getInjector());
+      addNewRowsToTotals(univer.__getInjector(), options.onPasteProblem);
       keepMergedTexts(univer.__getInjector());
       removeAllSelected(univer.__getInjector());
       drawAllBorders(univer.__getInjector());
