@@ -7,6 +7,7 @@ import { type Injector, isNullCell } from '@univerjs/presets';
 import { isSumName } from '../../../../shared/office/itemNames.ts';
 import { movedFormula } from '../../../../shared/office/sheetFormulas.ts';
 import { type Amounts, type IsWritten, spansOf } from './addedAmounts.ts';
+import { hasAmount } from './columnNames.ts';
 import { patternAt } from './formulaFormats.ts';
 import { columnsBasedOn, indexesFrom, type Span } from './formulaReferences.ts';
 import { isTotalOfList } from './listHeadings.ts';
@@ -58,10 +59,15 @@ export function continueFormulas(
     while (!isOther(end + 1)) end += 1;
     return [start, end];
   });
+  /** The title of a room is above its first item, and often in a single cell. */
+  const isTitle = (row: number) => {
+    const cells = columnsIn(row).map((column) => sheet.getCellRaw(row, column));
+    return !cells.every(isNullCell) && !cells.some(hasAmount);
+  };
   const formulas = newRows.flatMap((span) => {
-    const missing = columnsIn(span[0] - 1).flatMap((column) => {
-      // Above the first item is the heading of the column.
-      if (isNullCell(sheet.getCellRaw(span[0] - 1, column))) return [];
+    const listed = isTitle(span[0] - 1) ? span[1] + 1 : span[0] - 1;
+    const missing = columnsIn(listed).flatMap((column) => {
+      if (isNullCell(sheet.getCellRaw(listed, column))) return [];
       const existing = [span[0] - 1, span[1] + 1].find((item) => isShared(item, span, column));
       if (existing === undefined) return [];
       const read = formulaWithoutNames(existing, column);

@@ -144,6 +144,17 @@ test.each([1, 2, 3, 4, 5])('continues the formulas of a list in an inserted row 
   close();
 });
 
+test('continues the formulas of a section in a row that is inserted below its title', async () => {
+  const items = [2, 3].map((row) => ['조명', row, 5, `=B${row}*C${row}`]);
+  const { insertRow, write, formula, close } = openWorkbook({
+    Kitchen: [['거실'], ...items, ['소계', null, null, '=SUM(D2:D3)']],
+  });
+  await insertRow(1);
+  write(1, 0, [['소파', 1, 300]]);
+  expect([formula(1, 3), formula(4, 3)]).toEqual(['=B2*C2', '=SUM(D2:D4)']);
+  close();
+});
+
 test.each<[string, payment: Value[], amount: string]>([
   ['a typed formula', [0.1, '=C4*10%'], '=C4*10%'],
   ['a continued formula', [0.1], '=$C$4*B10'],
