@@ -4,7 +4,7 @@
  */
 import { expandToContinuousRange } from '@univerjs/preset-sheets-core';
 import type { Injector, IRange, Worksheet } from '@univerjs/presets';
-import { isTaxName } from '../../../../shared/office/itemNames.ts';
+import { canBeSumName, isSumName, isTaxName } from '../../../../shared/office/itemNames.ts';
 import { spansOf } from './addedAmounts.ts';
 import { hasAmount, isDate, isHeadingNumber, isYearHeading, namesRow } from './columnNames.ts';
 import { copiedTotals } from './copiedTotals.ts';
@@ -37,6 +37,9 @@ const STATISTIC = /^=\s*(?:AVERAGE|COUNT|MEDIAN|MIN|MAX)/i;
 /** =SUM(B2:B9)*1.1 is a total with tax, but =SUM(B2:B9)*10% is only the tax. */
 const FACTOR_OF_TOTAL = /[*/]1(?:\.\d+)?(?![\d.%])/g;
 
+const SUBTOTAL = /소\s*계|subtotal/i;
+const GRAND_TOTAL = /^(?:총|전체|grand)/i;
+
 export type AmountReader = ReturnType<typeof amountReader>;
 
 export function amountReader(injector: Injector, sheet: Worksheet) {
@@ -67,8 +70,19 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
     };
   }
 
-  const hasTaxName = (row: number) =>
-    Object.values(sheet.getCellMatrix().getRow(row) ?? {}).some((cell) => isTaxName(String(cell?.v ?? '')));
+  const hasName = (row: number, isName: (text: string) => boolean) =>
+    Object.values(sheet.getCellMatrix().getRow(row) ?? {}).some((cell) => isName(String(cell?.v ?? '')));
+  const hasTaxName = (row: number) => hasName(row, isTaxName);
+  /** "Total" can also be the name of a section's total, unless the sections above have subtotals. */
+  const isGrandTotal = (row: number, above: readonly LineCell[]) => {
+    const last = above.findLastIndex(({ isTotal }) => isTotal);
+    const isBelowSubtotal = hasName(last, (text) => SUBTOTAL.test(text));
+    return hasName(
+      row,
+      (text) =>
+        (GRAND_TOTAL.test(text) && canBeSumName(text)) || (isBelowSubtotal && isSumName(text) && !SUBTOTAL.test(text)),
+    );
+  };
 
   /** Returns the first cells of the row or column of this place. */
   function readLine({ row, column }: Place, axis: Axis, length: number): LineCell[] {
@@ -129,7 +143,9 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
       const axes: Axis[] = isRowTotal(place) ? ['row'] : ['column', 'row'];
       for (const axis of axes) {
         const cells = readLine(place, axis, axis === 'column' ? place.row : place.column);
-        const amounts = isSum ? amountsOfTotal(cells) : lastItems(cells);
+        const amounts = isSum
+          ? amountsOfTotal(cells, axis === 'column' && isGrandTotal(place.row, cells))
+          : lastItems(cells);
         const last = amounts[0];
         if (last === undefined) continue;
         const isNumber = (index: number) => Boolean(cells[index]?.hasNumber);
@@ -167,7 +183,7 @@ function withOwnItems(cells: readonly LineCell[], heading: number): LineCell[] {
 }
 
 /** Returns the cells from the last one to the first. */
-function amountsOfTotal(cells: readonly LineCell[]): number[] {
+function amountsOfTotal(cells: readonly LineCell[], isGrandTotal: boolean): number[] {
   const last = cells.findLastIndex(({ isAmount }) => isAmount);
   const items = itemsBefore(cells, last);
   const surcharge = items.find((index) => firstRead(cells, index) < index);
@@ -180,11 +196,9 @@ function amountsOfTotal(cells: readonly LineCell[]): number[] {
     return countedOnce(cells, first).reverse();
   }
   const start = items.at(-1) ?? last + 1;
-  const isReduction =
-    cells.slice(0, start).findLast(({ isGap }) => !isGap)?.isTotal &&
-    items.every((index) => cells[index]?.isAdjustment);
-  if (!isReduction) return items;
-  // Directly below a subtotal or its discount, the total consists of all subtotals.
+  const isBelowTotal = cells.slice(0, start).findLast(({ isGap }) => !isGap)?.isTotal;
+  if (!isBelowTotal || !(isGrandTotal || items.every((index) => cells[index]?.isAdjustment))) return items;
+  // Directly below a subtotal or its discount, the total consists of all subtotals. A grand total also adds charges to them.
   return countedOnce(cells, 0)
     .filter((index) => index >= start || cells[index]?.isTotal)
     .reverse();

@@ -449,6 +449,20 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     [7, 2],
     'C5:C7',
   ],
+  ...['총 합계', '합계', 'Grand total', '소계'].map((name): [string, Value[][], [number, number], string] => [
+    `charges below the sections and the name ${name}`,
+    [
+      ['소파', 3_000_000],
+      ['소계', '=SUM(B1)'],
+      ['침대', 1_000_000],
+      ['소계', '=SUM(B3)'],
+      ['배송비', 50_000],
+      ['설치비', 100_000],
+      [name],
+    ],
+    [6, 1],
+    name === '소계' ? 'B5:B6' : 'B2,B4:B6',
+  ]),
   ['quarters on the left', [['Oak', 1, 1, '=SUM(B1:C1)', 3, 4, '=SUM(E1:F1)']], [0, 7], 'D1,G1'],
   ['a price and its tax on the left', [['Oak', 2, 100, '=B1*C1', '=D1*10%']], [0, 5], 'D1:E1'],
 ])('finds the amounts of a new total with %s', async (_name, rows, [row, column], range) => {
