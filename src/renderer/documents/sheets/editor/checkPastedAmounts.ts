@@ -44,6 +44,8 @@ interface PastedAmount {
 /** A total can differ from its items by the VAT, a discount or rounding. */
 const NAMED_DIFFERENCE = 0.12;
 const ROUNDING = 0.01;
+/** Smaller numbers are quantities, and often add up to the next one. */
+const MIN_COST = 100;
 
 /** Returns the texts of a row. If only numbers were pasted, their names are beside them. */
 export function namesOfPastedRow({ sheet, columns }: PastedCells, row: number): string[] {
@@ -126,7 +128,7 @@ function isEmptyRow(sheet: Worksheet, row: number): boolean {
 }
 
 function pastedAmounts(pasted: PastedCells, column: number): PastedAmount[] {
-  const { sheet, rows } = pasted;
+  const { sheet, rows, columns } = pasted;
   const lines = rows
     .filter((row) => hasAmount(sheet.getCellRaw(row, column)))
     .filter((row) => ![isHeadingNumber, isYearHeading].some((isHeading) => isHeading(sheet, row, column)))
@@ -138,6 +140,9 @@ function pastedAmounts(pasted: PastedCells, column: number): PastedAmount[] {
       const amount = Number(sheet.getCellRaw(row, column)?.v) || 0;
       return { row, amount, names, isTax, isTotal, isNamedSum: isTax || isTotal || canBeSumName(first) };
     });
+  /** Items mostly have a quantity or a unit price, too. */
+  const isOnlyCost = (row: number, amount: number) =>
+    amount >= MIN_COST && columns.filter((other) => hasAmount(sheet.getCellRaw(row, other))).length === 1;
   const items = lines.filter(({ isNamedSum }) => !isNamedSum);
   const above = { sum: 0, count: 0 };
   const section = { sum: 0, count: 0 };
@@ -152,7 +157,10 @@ function pastedAmounts(pasted: PastedCells, column: number): PastedAmount[] {
       amount,
       isSum: isSumOfItems || (names.length === 0 && isNear([above, section], 0, 2)),
       // Two items often cost the same.
-      canBeSum: isSumOfItems || (isTotal && section.count > 0) || isNear([above, section], ROUNDING, 2),
+      canBeSum:
+        isSumOfItems ||
+        (isTotal && section.count > 0) ||
+        (isOnlyCost(row, amount) && isNear([above, section], ROUNDING, 2)),
     };
     if (isNamedSum) Object.assign(section, { sum: 0, count: 0 });
     else {

@@ -338,14 +338,13 @@ test.each<[string, Value[][], total: string, problem?: [kind: string, amounts: n
     '=SUM(B2:B6)',
   ],
   [
-    'an item that costs about as much as those above it',
+    'quantities that add up to the next one',
     [
-      [null, 33.4],
-      [null, 33.4],
-      [null, 66.4],
+      ['문', 1],
+      ['창', 1],
+      ['벽', 2],
     ],
     '=SUM(B2:B6)',
-    ['double', [66.4]],
   ],
   ['one total alone', [['합계', 2_910_000]], '=SUM(B2:B4)'],
   [
