@@ -25,6 +25,7 @@ export interface SheetEditorProps {
 }
 
 const LINKED_IMAGES = 'sheet-linked-images';
+const PASTED_AMOUNTS = 'sheet-pasted-amounts';
 const MAX_SHOWN_AMOUNTS = 3;
 
 /**
@@ -79,14 +80,16 @@ function LocalizedEditor({
         addToast({ type: 'warning', message: t(`notEntered.${reason}`, { text }), duration: 0 }),
       onPastedImages: () => showUnusedFiles('pasted'),
       onPasteFailed: () => addToast({ type: 'error', message: t('pasteFailed'), replaceKey: 'sheet-paste' }),
-      onPasteProblem: ({ kind, total, amounts }) => {
+      onPasteChecked: (problem) => {
+        if (!problem) return dismissToast(PASTED_AMOUNTS);
+        const { kind, total, amounts } = problem;
         const shown = amounts.slice(0, MAX_SHOWN_AMOUNTS).map((amount) => amount.toLocaleString(language));
         const rest = amounts.length > shown.length ? ', …' : '';
         addToast({
           type: 'warning',
           message: t(`pastedAmounts.${kind}`, { total, amounts: shown.join(', ') + rest }),
           duration: 0,
-          replaceKey: 'sheet-paste',
+          replaceKey: PASTED_AMOUNTS,
         });
       },
       onNameRefused: (text) =>

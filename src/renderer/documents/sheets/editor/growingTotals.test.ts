@@ -22,6 +22,7 @@ import { openEditedWorkbook, type Value } from './testWorkbook.ts';
 
 /** Opens a workbook with these tabs and rows. The first tab is shown. */
 function openWorkbook(tabs: Record<string, Value[][]>) {
+  /** The notice that the user sees. */
   const problems: PasteProblem[] = [];
   const addClipboardHook = vi.fn<(hook: ISheetClipboardHook) => void>();
   const workbook = openEditedWorkbook(tabs, (injector) => {
@@ -29,7 +30,9 @@ function openWorkbook(tabs: Record<string, Value[][]>) {
     injector.add([ConditionalFormattingRuleModel]);
     injector.get(ICommandService).registerCommand(SetConditionalRuleMutation);
     keepMovedReferences(injector);
-    addNewRowsToTotals(injector, (problem) => problems.push(problem));
+    addNewRowsToTotals(injector, (problem) => {
+      problems.splice(0, 1, ...(problem ? [problem] : []));
+    });
   });
   /** Pastes cells of another program. */
   const paste = (row: number, rows: Value[][]) => {
@@ -369,7 +372,7 @@ test.each<[string, Value[][], total: string, problem?: [kind: string, amounts: n
   expect(formula(rows.length + 3, 1)).toBe(expected);
   expect(problems).toEqual(problem ? [{ kind: problem[0], total: `B${rows.length + 4}`, amounts: problem[1] }] : []);
   undo();
-  expect(formula(rows.length + 3, 1)).toBe('=SUM(B2:B3)');
+  expect([formula(rows.length + 3, 1), problems]).toEqual(['=SUM(B2:B3)', []]);
   close();
 });
 

@@ -26,6 +26,7 @@ import {
   IUndoRedoService,
   IUniverInstanceService,
   isNullCell,
+  UndoCommand,
   UniverInstanceType,
   type Workbook,
   type Worksheet,
@@ -71,7 +72,8 @@ interface Origin {
   movedFrom: Span | undefined;
 }
 
-export function addNewRowsToTotals(injector: Injector, onPasteProblem: (problem: PasteProblem) => void): void {
+/** `onPasteChecked` is called after each paste, and with null after undo, because the last problem may be gone. */
+export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem: PasteProblem | null) => void): void {
   const units = injector.get(IUniverInstanceService);
   const commands = injector.get(ICommandService);
   const undoRedo = injector.get(IUndoRedoService);
@@ -91,6 +93,7 @@ export function addNewRowsToTotals(injector: Injector, onPasteProblem: (problem:
   // A command without an effect adds no undo step, for example if a row is dropped where it was.
   commands.onCommandExecuted(({ id }) => {
     if (id === command) command = null;
+    if (id === UndoCommand.id) onPasteChecked(null);
   });
 
   injector.get(ISheetClipboardService).addClipboardHook({
@@ -146,8 +149,7 @@ export function addNewRowsToTotals(injector: Injector, onPasteProblem: (problem:
     if (!workbook) return;
     const cells = isMove ? null : pasted;
     [command, pasted] = [null, null];
-    const problem = cells && checkPastedAmounts(injector, workbook, cells);
-    if (problem) onPasteProblem(problem);
+    if (cells) onPasteChecked(checkPastedAmounts(injector, workbook, cells));
   };
   // An assignment would have no effect, because the editor caches the methods of this service.
   Object.defineProperty(undoRedo, 'pushUndoRedo', { value: pushWithTotals, configurable: true });

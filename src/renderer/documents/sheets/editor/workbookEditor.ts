@@ -131,8 +131,8 @@ export interface WorkbookEditorOptions {
   /** Called if pasted images are left out. */
   onPastedImages: () => void;
   onPasteFailed: () => void;
-  /** Called if the total of a list may miss pasted amounts or count them twice. */
-  onPasteProblem: (problem: PasteProblem) => void;
+  /** Called with a problem if the total of a list may miss pasted amounts or count them twice, and with null if not. */
+  onPasteChecked: (problem: PasteProblem | null) => void;
   /** Called if the text in the name box is neither a place nor a possible name. */
   onNameRefused: (text: string) => void;
   /** Called with true if the results of formulas stay old, because one takes too long, and with false when they are new. */
@@ -451,7 +451,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       keepMovedReferences(univer.__getInjector());
       keepTabsInRules(univer.__getInjector());
       separateCopiedTabs(univer.__getInjector());
-      addNewRowsToTotals(univer.__getInjector(), options.onPasteProblem);
+      addNewRowsToTotals(univer.__getInjector(), options.onPasteChecked);
       keepMergedTexts(univer.__getInjector());
       removeAllSelected(univer.__getInjector());
       drawAllBorders(univer.__getInjector());
