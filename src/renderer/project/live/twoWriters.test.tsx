@@ -7,20 +7,12 @@ import { createRoot } from 'react-dom/client';
 import { expect, it } from 'vitest';
 import * as Y from 'yjs';
 import { pickFrom, seededRandom } from '../../../../tests/support/seededRandom.ts';
-import {
-  applyRemoteUpdate,
-  createCollaborationBinding,
-  REMOTE_ORIGIN,
-} from '../../../shared/board/collaboration/collaborationBinding.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
 import { BOARD_ID, board as contentOf, node } from '../../../shared/board/testBoards.ts';
-import { createMemoryAssets } from '../../board/assets/memoryAssets.ts';
 import { CanvasContext, useCanvasState } from '../../board/canvas/CanvasContext.ts';
-import { createCanvas } from '../../board/canvas/canvas.ts';
 import type { PointerInput } from '../../board/gestures/pointerInput.ts';
-import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { RichText } from '../../board/text/RichText.tsx';
-import { createLiveBackEnd } from './liveBackEnd.ts';
+import { openTestWindow } from './testWindow.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 // jsdom has no layout.
@@ -38,23 +30,7 @@ function Text({ id }: { id: string }) {
 type Caret = [Node, number];
 
 function openWindow(state: Uint8Array, clientID: number) {
-  const binding = createCollaborationBinding({ boardId: BOARD_ID, documentId, state });
-  binding.doc.clientID = clientID;
-  const outbox: Uint8Array[] = [];
-  binding.doc.on('update', (update: Uint8Array, origin: unknown) => {
-    if (origin !== REMOTE_ORIGIN) outbox.push(update);
-  });
-  let showForeign = (_local: boolean) => {};
-  const backEnd = createLiveBackEnd({
-    binding,
-    subscribe: (listener: (local: boolean) => void) => {
-      showForeign = listener;
-      return () => {};
-    },
-    receipt: () => ({ savedLocally: Promise.resolve(), savedRemotely: Promise.resolve({}) }),
-  } as never);
-  const board = createOpenBoard({ boardId: BOARD_ID, backEnd });
-  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
+  const { binding, board, canvas, outbox, receive } = openTestWindow(state, clientID);
   const frame = document.body.appendChild(document.createElement('div'));
   const root = createRoot(frame);
   const value = { canvas, pointerInput: {} as PointerInput };
@@ -87,11 +63,7 @@ function openWindow(state: Uint8Array, clientID: number) {
         write(editor(), letter);
         editor().dispatchEvent(new Event('input', { bubbles: true }));
       }),
-    receive: (update: Uint8Array) =>
-      inWindow(() => {
-        applyRemoteUpdate(binding, update);
-        showForeign(false);
-      }),
+    receive: (update: Uint8Array) => inWindow(() => receive(update)),
     leave: () => inWindow(() => canvas.editText(null)),
     undo: () => {
       let outcome: ReturnType<typeof board.undo> = null;
