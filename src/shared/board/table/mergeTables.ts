@@ -152,15 +152,14 @@ function mergedTracks(base: TableModel, mine: TableModel, theirs: TableModel, ax
 
 /**
  * Returns whether two rows that were added at the end can be one: people who fill their own columns downwards add the same
- * rows. An empty row stays separate, because the person who added it is about to write there.
+ * rows, even if one of them hasn't written there yet.
  */
 function canShareRow(mine: TableModel, row: number, theirs: TableModel, other: number | undefined): boolean {
   if (other === undefined) return true;
   const textsIn = (table: TableModel, line: number) =>
     Array.from({ length: table.columns }, (_, column) => cellAt(table, line, column)?.text ?? '');
   const [own, others] = [textsIn(mine, row), textsIn(theirs, other)];
-  const isConflict = own.some((text, column) => text && others[column] && text !== others[column]);
-  return !isConflict && own.some(Boolean) === others.some(Boolean);
+  return own.every((text, column) => isVersionOf(text, others[column] ?? ''));
 }
 
 /**
@@ -249,6 +248,9 @@ function isContinued(text: string, later: string): boolean {
   return later.normalize('NFKD').startsWith(text.normalize('NFKD').replace(/[\u11a8-\u11ff]$/, ''));
 }
 
+/** Returns whether one of the texts can be an earlier version of the other. */
+const isVersionOf = (text: string, other: string) => isContinued(text, other) || isContinued(other, text);
+
 /** The weight of a text that only one row contains, such as the name of an item. Units and quantities appear in many rows. */
 const UNIQUE = 1000;
 
@@ -321,7 +323,13 @@ function mergedCell(base: MaybeCell, mine: MaybeCell, theirs: MaybeCell): TableC
   if (isSameValue(theirs, base)) return mine;
   const [before, own, other] = [base ?? EMPTY_CELL, mine ?? EMPTY_CELL, theirs ?? EMPTY_CELL];
   const changed = Object.entries(own).filter(([field, value]) => value !== before[field as keyof TableCell]);
-  return { ...other, ...Object.fromEntries(changed), text: mergeTexts(before.text, own.text, other.text) };
+  return { ...other, ...Object.fromEntries(changed), text: mergedText(before.text, own.text, other.text) };
+}
+
+/** If one text in an empty cell continues the other, they are the same word, which was synced while it was typed. */
+function mergedText(before: string, own: string, other: string): string {
+  if (before || !isVersionOf(own, other)) return mergeTexts(before, own, other);
+  return isContinued(own, other) ? other : own;
 }
 
 function cellAt(table: TableModel, row: number | null, column: number | null): MaybeCell {
