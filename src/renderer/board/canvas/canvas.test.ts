@@ -217,6 +217,21 @@ test.each([
   expect(texts.join()).toBe(expected.join('|').split('|').join());
 });
 
+test.each([
+  ['the last row', ['sofa', 'lamp', ''], ['sofa', 'lamp'], { row: 1, mode: 'entered' }],
+  ['a row between others', ['sofa', 'lamp', 'rug'], ['lamp', 'rug'], { row: 0, mode: 'editing' }],
+])('does not replace another text if %s disappears while it is selected', (_case, before, after, expected) => {
+  const { canvas, backEnd } = open();
+  const tableOf = (texts: string[]) => {
+    const table = normalizeTable({ rows: texts.length, columns: 1, cells: texts.map((text) => ({ text })) });
+    return { ...createTableNode({ table }), id: 'table' };
+  };
+  backEnd.adopt({ nodes: [tableOf(before)] });
+  canvas.selectCells('table', { row: before.findIndex((text) => !after.includes(text)), column: 0 });
+  backEnd.adopt({ nodes: [tableOf(after)] });
+  expect(canvas.state.getState().cells?.selection).toMatchObject(expected);
+});
+
 test('selects the last cell of a table again when undo removes the row that Tab has added', () => {
   vi.stubGlobal('requestAnimationFrame', () => 0);
   const { canvas } = open();

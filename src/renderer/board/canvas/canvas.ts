@@ -22,6 +22,7 @@ import { followTableRect, followTableSelection } from '../../../shared/board/tab
 import { awaitedCell, isRowAwaited } from '../../../shared/board/table/tableCommands.ts';
 import {
   normalizeTableSelection,
+  selectIfFree,
   type TableModel,
   type TableSelection,
 } from '../../../shared/board/table/tableModel.ts';
@@ -399,9 +400,20 @@ function updatedCellSelection(
     // Another user merged the edited cell with others. The next letter would replace all their texts.
     if (selection.mode === 'editing' && !isOwnChange) return null;
     // The edited cell was deleted. Stop editing, or the text would go into another cell.
-    selection.mode = 'cell';
+    selection.mode = isOwnChange ? 'cell' : modeForNextText(table, selection);
   }
   return isSameValue(selection, cells.selection) ? cells : { nodeId: cells.nodeId, selection, isMoved: true };
+}
+
+/**
+ * Returns a mode in which the next letter doesn't replace the text of the cell. A merge can remove a new row until the window of
+ * its author adds it again. Meanwhile, the cursor is in the row above.
+ */
+function modeForNextText(table: TableModel, selection: TableSelection): TableSelection['mode'] {
+  const { row, column } = selection;
+  const isOneCell = isSameValue(normalizeTableSelection({ row, column }, table), { ...selection, mode: 'cell' });
+  if (!isOneCell || selectIfFree(table, row, column)) return 'cell';
+  return isRowAwaited(table, { ...selection, mode: 'entered' }) ? 'entered' : 'editing';
 }
 
 /** Removes ids that no longer exist. Returns the same set if nothing was removed, so that nothing rerenders. */
