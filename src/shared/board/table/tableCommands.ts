@@ -28,6 +28,8 @@ export type TableCommand =
   | { action: 'edit' | 'cancel' }
   /** Finish a text in the last row. What the user types or pastes next belongs in a new row. */
   | { action: 'enter' }
+  /** Selects the free cell for the next item of a list, in a new row if necessary. */
+  | { action: 'append' }
   | { action: 'insert-row' | 'insert-column'; payload?: InsertOptions }
   | { action: 'delete-rows' | 'delete-columns' }
   | { action: 'merge-cells' | 'split-cells' | 'clear-cells' }
@@ -199,6 +201,10 @@ function changeTable(
       return { model, selection: { row, column, mode: 'cell' } };
     case 'enter':
       return model.rows < MAX_TABLE_ROWS ? { model, selection: { row, column, mode: 'entered' } } : null;
+    case 'append': {
+      const next = awaitedCell(model, selection);
+      return next.mode === 'entered' ? changeTable(model, next, { action: 'insert-row' }) : { model, selection: next };
+    }
     case 'insert-row': {
       const before = command.payload?.position === 'before';
       const next = insertTableRow(model, before ? row : endRow, { ...EMPTY_ROW, ...command.payload });

@@ -51,8 +51,8 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
    * move the caret.
    */
   const arrowsLeave = useRef(false);
-  /** The cell was empty before the user wrote into it. */
-  const wasEmpty = useRef(false);
+  /** The user writes a list: the cell was empty and in the last row before. */
+  const isAppending = useRef(false);
   useEffect(() => {
     field.current?.focus({ preventScroll: true });
   }, []);
@@ -69,8 +69,8 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
       field.current?.focus({ preventScroll: true });
     }
   }, [selection]);
-  const latest = useRef({ text, isMoved, onChange });
-  latest.current = { text, isMoved, onChange };
+  const latest = useRef({ text, isInLastRow, isMoved, onChange });
+  latest.current = { text, isInLastRow, isMoved, onChange };
   const sync = useRef<TextSync>(null);
   const isComposing = useRef(false);
   useEffect(() => {
@@ -84,7 +84,7 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
       else editor.select();
     }
     arrowsLeave.current = isTyped.current;
-    if (!isTyped.current) wasEmpty.current = stored === '';
+    if (!isTyped.current) isAppending.current = stored === '' && latest.current.isInLastRow;
     isTyped.current = false;
     const save = (next: string) => latest.current.onChange({ action: 'change-cells', payload: { text: next } });
     const target = { read: () => editor.value, show: (next: string) => showText(editor, next), save };
@@ -97,15 +97,16 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
   const write = () => {
     if (!isWaiting) return sync.current?.(latest.current.text, isComposing.current);
     isTyped.current = true;
-    wasEmpty.current = latest.current.text === '';
+    isAppending.current = latest.current.text === '' && isInLastRow;
     firstLetter.current = field.current?.value;
     onChange({ action: 'edit' });
     onChange({ action: 'change-cells', payload: { text: field.current?.value ?? '' } });
   };
-  // Users who write a list need another row at the end, but not after correcting the last one.
+  // Users who write a list need another row at the end, but not after correcting the last one. If others have added rows
+  // meanwhile, the next text must not replace theirs.
   const leave = (direction: TableDirection): boolean => {
-    const needsRow = direction === 'down' && isInLastRow && wasEmpty.current && field.current?.value !== '';
-    return onChange({ action: needsRow ? 'insert-row' : direction });
+    const needsCell = direction === 'down' && isAppending.current && field.current?.value !== '';
+    return onChange({ action: needsCell ? 'append' : direction });
   };
   return (
     <div className={styles.editorFrame}>

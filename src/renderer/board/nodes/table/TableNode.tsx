@@ -69,7 +69,7 @@ function TableNode({ node, size }: NodeViewProps) {
               <CellEditor
                 text={edited.cell.text}
                 isWaiting={!edited.isWriting}
-                isInLastRow={edited.row + edited.rowSpan === table.rows}
+                isInLastRow={edited.row + edited.rowSpan >= table.rows}
                 selection={cells}
                 isMoved={chosen?.isMoved === true}
                 caret={caret}

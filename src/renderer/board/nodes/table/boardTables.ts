@@ -29,7 +29,7 @@ export function changeTable(canvas: BoardCanvasCore, nodeId: string, command: Ta
   const next = applyTableCommand(table, cells?.nodeId === nodeId ? cells.selection : null, command);
   if (!next) {
     // These fail only if there can't be another row. The cell stays open, so that the next text doesn't replace the last one.
-    if (['insert-row', 'enter', 'next'].includes(command.action)) {
+    if (['insert-row', 'append', 'enter', 'next'].includes(command.action)) {
       showBoardNotice('canvas:notices.tableFull', { type: 'warning' }, { rows: MAX_TABLE_ROWS });
     }
     return false;
