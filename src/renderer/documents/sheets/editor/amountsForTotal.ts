@@ -73,15 +73,17 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
   const hasName = (row: number, isName: (text: string) => boolean) =>
     Object.values(sheet.getCellMatrix().getRow(row) ?? {}).some((cell) => isName(String(cell?.v ?? '')));
   const hasTaxName = (row: number) => hasName(row, isTaxName);
-  /** "Total" can also be the name of a section's total, unless the sections above have subtotals. */
-  const isGrandTotal = (row: number, above: readonly LineCell[]) => {
-    const last = above.findLastIndex(({ isTotal }) => isTotal);
-    const isBelowSubtotal = hasName(last, (text) => SUBTOTAL.test(text));
-    return hasName(
-      row,
-      (text) =>
-        (GRAND_TOTAL.test(text) && canBeSumName(text)) || (isBelowSubtotal && isSumName(text) && !SUBTOTAL.test(text)),
-    );
+  /** Returns 0 for subtotals, 1 for totals and 2 for grand totals. */
+  const levelOf = (row: number) => {
+    if (hasName(row, (text) => GRAND_TOTAL.test(text) && canBeSumName(text))) return 2;
+    return hasName(row, (text) => isSumName(text) && !SUBTOTAL.test(text)) ? 1 : 0;
+  };
+  /** Returns the first row of the sections that this total adds up, or undefined if it can be the total of one section. */
+  const firstOfSections = (row: number, above: readonly LineCell[]) => {
+    const level = levelOf(row);
+    if (level <= levelOf(above.findLastIndex(({ isTotal }) => isTotal))) return undefined;
+    // Another offer above can have the same kind of total.
+    return above.findLastIndex(({ isTotal }, index) => isTotal && levelOf(index) >= level) + 1;
   };
 
   /** Returns the first cells of the row or column of this place. */
@@ -144,7 +146,7 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
       for (const axis of axes) {
         const cells = readLine(place, axis, axis === 'column' ? place.row : place.column);
         const amounts = isSum
-          ? amountsOfTotal(cells, axis === 'column' && isGrandTotal(place.row, cells))
+          ? amountsOfTotal(cells, axis === 'column' ? firstOfSections(place.row, cells) : undefined)
           : lastItems(cells);
         const last = amounts[0];
         if (last === undefined) continue;
@@ -183,7 +185,7 @@ function withOwnItems(cells: readonly LineCell[], heading: number): LineCell[] {
 }
 
 /** Returns the cells from the last one to the first. */
-function amountsOfTotal(cells: readonly LineCell[], isGrandTotal: boolean): number[] {
+function amountsOfTotal(cells: readonly LineCell[], firstOfSections: number | undefined): number[] {
   const last = cells.findLastIndex(({ isAmount }) => isAmount);
   const items = itemsBefore(cells, last);
   const surcharge = items.find((index) => firstRead(cells, index) < index);
@@ -197,9 +199,10 @@ function amountsOfTotal(cells: readonly LineCell[], isGrandTotal: boolean): numb
   }
   const start = items.at(-1) ?? last + 1;
   const isBelowTotal = cells.slice(0, start).findLast(({ isGap }) => !isGap)?.isTotal;
-  if (!isBelowTotal || !(isGrandTotal || items.every((index) => cells[index]?.isAdjustment))) return items;
+  const isReduction = items.every((index) => cells[index]?.isAdjustment);
+  if (!isBelowTotal || (firstOfSections === undefined && !isReduction)) return items;
   // Directly below a subtotal or its discount, the total consists of all subtotals. A grand total also adds charges to them.
-  return countedOnce(cells, 0)
+  return countedOnce(cells, firstOfSections ?? 0)
     .filter((index) => index >= start || cells[index]?.isTotal)
     .reverse();
 }

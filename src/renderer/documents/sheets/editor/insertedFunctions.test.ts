@@ -463,6 +463,21 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     [6, 1],
     name === '소계' ? 'B5:B6' : 'B2,B4:B6',
   ]),
+  [
+    'another offer with the same kind of total above',
+    [
+      ['소파', 300],
+      ['소계', '=SUM(B1)'],
+      ['합계', '=SUM(B2)'],
+      [],
+      ['침대', 100],
+      ['소계', '=SUM(B5)'],
+      ['배송비', 50],
+      ['합계'],
+    ],
+    [7, 1],
+    'B6:B7',
+  ],
   ['quarters on the left', [['Oak', 1, 1, '=SUM(B1:C1)', 3, 4, '=SUM(E1:F1)']], [0, 7], 'D1,G1'],
   ['a price and its tax on the left', [['Oak', 2, 100, '=B1*C1', '=D1*10%']], [0, 5], 'D1:E1'],
 ])('finds the amounts of a new total with %s', async (_name, rows, [row, column], range) => {
