@@ -297,6 +297,20 @@ test.each([
     ],
     '',
   ],
+  [
+    '공종\t시작일\t종료 날짜\n철거\t1-4\t1-6\n설비 1-2\t01-07(목)\t1.8\n전기\t1-32\t\n도장\t27. 1. 11.\t27-1-12',
+    [
+      [
+        [
+          { name: '철거', start: '2027-01-04', days: 3 },
+          { name: '설비 1-2', start: '2027-01-07', days: 2 },
+          { name: '전기 1/32' },
+          { name: '도장', start: '2027-01-11', days: 2 },
+        ],
+      ],
+    ],
+    '',
+  ],
   ['Tiles\n', []],
 ])('adds a task for each pasted line, but not for a single name', async (pasted, expected, text = 'Old ') => {
   const { field, onAdd, close } = await openField(text);

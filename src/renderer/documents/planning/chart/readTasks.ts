@@ -20,8 +20,11 @@ export const MAX_NAME_LENGTH = 200;
 export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[] {
   // Documents from other programs contain other characters for "~".
   const lines = text.replace(/[～〜∼]/g, '~').split(/\r?\n/);
-  const rows = lines.map((line) => line.split('\t').map((cell) => cell.trim()));
-  const headings = rows.find(isHeadingRow) ?? [];
+  const cells = lines.map((line) => line.split('\t').map((cell) => cell.trim()));
+  const headings = cells.find(isHeadingRow) ?? [];
+  const rows = cells.map((row) =>
+    row.map((cell, column) => (isDateHeading(headings[column] ?? '') ? cell.replace(MONTH_AND_DAY, '$1/$2') : cell)),
+  );
   const assignees = headings.findIndex(isAssigneeHeading);
   // A name in the first cell is that of the task.
   const findKnown = (row: readonly string[]) => row.findIndex((cell, column) => column > 0 && known.has(cell));
@@ -100,13 +103,15 @@ const isAssigneeHeading = (cell: string) => ASSIGNEE_HEADING.test(cell.replace(R
 const ASSIGNEE_HEADING = /^(담당자?|작업자|시공자|담당 ?업체|업체명?|assignee|assigned to|owner|contractor)$/i;
 const isLengthHeading = (cell: string) => LENGTH_HEADING.test(cell.replace(REMARK, ''));
 const LENGTH_HEADING = /^(기간|공기|일수|(공사|작업|소요) ?(일수|기간)|duration|period|days)$/i;
+const isDateHeading = (cell: string) => DATE_HEADING.test(cell.replace(REMARK, ''));
+// "착공" can be a task, and "완료" its status.
+const DATE_HEADING =
+  /^((시작|착수|착공|종료|준공|마감)( ?(일자?|날짜))?|완료 ?(일자?|날짜)|(start|end|finish|due)( date)?)$/i;
 const HEADING = new RegExp(
   `^(${[
-    'no\\.?|번호|순번|구분|(세부 ?)?(공종|공정|공사|작업|내용)( ?(명|내용))?|항목|위치|비고|상태|진행률|공정률',
-    // "착공" can be a task, and "완료" its status.
-    '(시작|착수|착공|종료|준공|마감)일?|완료일|일정',
+    'no\\.?|번호|순번|구분|(세부 ?)?(공종|공정|공사|작업|내용)( ?(명|내용))?|항목|위치|비고|상태|진행률|공정률|일정',
     '(task|item|activity|trade)( name)?|name|description|notes?|remarks?|status|progress',
-    '(start|end|finish|due)( date)?',
+    DATE_HEADING.source.slice(1, -1),
     LENGTH_HEADING.source.slice(1, -1),
   ].join('|')})$`,
   'i',
@@ -219,5 +224,7 @@ const HALF_PERIOD = /^(~|까지)|~$/;
 const DAY_OF_MONTH =
   /^\d{1,2}(?=(?:, ?\d{1,2})*일(?:[(~,–-]| (?!동안|(?:뒤|후|전)(?:에|까지|\s|$))))|(?<=\s)\d{1,2}(?=일 ?\([월화수목금토일]\))/;
 const HALF_MONTH_DAYS = 15;
+/** Sheets show "1월 4일" as "1-4". Without a heading for dates, such numbers can be anything. */
+const MONTH_AND_DAY = /^(\d{1,2})[-.] ?(\d{1,2})(?!\d|[-.] ?\d)/;
 /** Such as the unit in "공기(일)". */
 const REMARK = / ?\([^)]*\)$/;
