@@ -311,6 +311,18 @@ test.each([
     ],
     '',
   ],
+  [
+    '공종\t"시작\n날짜"\t종료일\r\n"목공\n(천장, 가벽)"\t1/7\t1/15\r\n"12"" 타일\r\n욕실"\t1/18\t1/20',
+    [
+      [
+        [
+          { name: '목공 (천장, 가벽)', start: '2027-01-07', days: 9 },
+          { name: '12" 타일 욕실', start: '2027-01-18', days: 3 },
+        ],
+      ],
+    ],
+    '',
+  ],
   ['Tiles\n', []],
 ])('adds a task for each pasted line, but not for a single name', async (pasted, expected, text = 'Old ') => {
   const { field, onAdd, close } = await openField(text);

@@ -1,4 +1,5 @@
 /** Reads the tasks in typed or pasted text: a table with columns, or a list with dates and durations in its lines. */
+import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import { isDayOff } from '../../../../shared/pages/planning/holidays.ts';
 import { addDaysToKey, daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
 import { dateKeyOf, isDateKey, readDateKey } from '../../../../shared/records/dateKeys.ts';
@@ -19,8 +20,9 @@ export const MAX_NAME_LENGTH = 200;
 /** Without headings, only columns with a known assignee contain persons. All other texts become part of the names. */
 export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[] {
   // Documents from other programs contain other characters for "~".
-  const lines = text.replace(/[～〜∼]/g, '~').split(/\r?\n/);
-  const cells = lines.map((line) => line.split('\t').map((cell) => cell.trim()));
+  const lines = textToLines(text.replace(/[～〜∼]/g, '~'));
+  // Names have a single line, but cells can contain more.
+  const cells = lines.map((line) => line.map((cell) => cell.trim().replace(/\n\s*/g, ' ')));
   const headings = cells.find(isHeadingRow) ?? [];
   const rows = cells.map((row) =>
     row.map((cell, column) => (isDateHeading(headings[column] ?? '') ? cell.replace(MONTH_AND_DAY, '$1/$2') : cell)),
