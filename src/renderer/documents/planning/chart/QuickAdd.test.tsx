@@ -323,6 +323,20 @@ test.each([
     ],
     '',
   ],
+  ['날짜\t공정\n1-4\t철거', [[[{ name: '철거', start: '2027-01-04', days: 1 }]]], ''],
+  ['일자\t내용\n1/4\t철거', [[[{ name: '철거', start: '2027-01-04', days: 1 }]]], ''],
+  [
+    '작업 이름\t기간\t시작 날짜\t완료 날짜\t선행 작업\t자원 이름\n철거\t3 일\t27-01-04 (월)\t27-01-06 (수)\t\tKim\n설비\t2 일\t27-01-07 (목)\t27-01-08 (금)\t1\tLee',
+    [
+      [
+        [
+          { name: '철거', start: '2027-01-04', days: 3, assignee: 'Kim' },
+          { name: '설비', start: '2027-01-07', days: 2, assignee: 'Lee' },
+        ],
+      ],
+    ],
+    '',
+  ],
   ['Tiles\n', []],
 ])('adds a task for each pasted line, but not for a single name', async (pasted, expected, text = 'Old ') => {
   const { field, onAdd, close } = await openField(text);

@@ -47,7 +47,12 @@ export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[]
     if (isHeadingRow(row) || TOTAL.test(row.find(Boolean) ?? '')) return [];
     const person = findPerson(row);
     const length = row.some(isLength) ? row.findIndex(isLength) : row.findIndex(isLengthWithUnit);
-    const texts = row.filter((cell, column) => column !== person && column !== length && !isLength(cell, column));
+    const isText = (cell: string, column: number) =>
+      column !== person &&
+      column !== length &&
+      !isLength(cell, column) &&
+      !PREDECESSOR_HEADING.test(headings[column] ?? '');
+    const texts = row.filter(isText);
     const isLine = texts.filter(Boolean).length === 1;
     const task = (isLine ? readDatedLine(texts.join(''), previous) : readDatedRow(texts, previous)) ?? {
       name: texts.join(' '),
@@ -102,18 +107,22 @@ function isHeadingRow(row: readonly string[]): boolean {
 
 const isHeading = (cell: string) => HEADING.test(cell.replace(REMARK, ''));
 const isAssigneeHeading = (cell: string) => ASSIGNEE_HEADING.test(cell.replace(REMARK, ''));
-const ASSIGNEE_HEADING = /^(담당자?|작업자|시공자|담당 ?업체|업체명?|assignee|assigned to|owner|contractor)$/i;
+const ASSIGNEE_HEADING =
+  /^(담당자?|작업자|시공자|담당 ?업체|업체명?|자원 ?이름|assignee|assigned to|owner|contractor|resource names?)$/i;
 const isLengthHeading = (cell: string) => LENGTH_HEADING.test(cell.replace(REMARK, ''));
 const LENGTH_HEADING = /^(기간|공기|일수|(공사|작업|소요) ?(일수|기간)|duration|period|days)$/i;
 const isDateHeading = (cell: string) => DATE_HEADING.test(cell.replace(REMARK, ''));
 // "착공" can be a task, and "완료" its status.
 const DATE_HEADING =
-  /^((시작|착수|착공|종료|준공|마감)( ?(일자?|날짜))?|완료 ?(일자?|날짜)|(start|end|finish|due)( date)?)$/i;
+  /^((시작|착수|착공|종료|준공|마감)( ?(일자?|날짜))?|완료 ?(일자?|날짜)|날짜|일자|(start|end|finish|due)( date)?|date)$/i;
+/** Its cells contain the row numbers of other tasks. */
+const PREDECESSOR_HEADING = /^(선행 ?작업|predecessors?)$/i;
 const HEADING = new RegExp(
   `^(${[
-    'no\\.?|번호|순번|구분|(세부 ?)?(공종|공정|공사|작업|내용)( ?(명|내용))?|항목|위치|비고|상태|진행률|공정률|일정',
+    'no\\.?|번호|순번|구분|(세부 ?)?(공종|공정|공사|작업|내용)( ?(명|이름|내용))?|항목|위치|비고|상태|진행률|공정률|일정',
     '(task|item|activity|trade)( name)?|name|description|notes?|remarks?|status|progress',
     DATE_HEADING.source.slice(1, -1),
+    PREDECESSOR_HEADING.source.slice(1, -1),
     LENGTH_HEADING.source.slice(1, -1),
   ].join('|')})$`,
   'i',
