@@ -390,6 +390,7 @@ const canvas: English<typeof korean> = {
     endTime: 'End time',
     allDay: 'All day',
     duration: 'Duration (days)',
+    refusedDuration: 'Enter a duration such as “3 days” or “2 weeks”. The previous value was restored.',
     days_one: '{{count}} day',
     days_other: '{{count}} days',
     parent: 'Parent task',

@@ -374,6 +374,7 @@ const canvas = {
     endTime: '종료 시간',
     allDay: '하루 종일',
     duration: '기간(일)',
+    refusedDuration: '기간은 ‘3일’이나 ‘2주’처럼 입력해 주세요. 이전 값으로 되돌렸어요.',
     days_other: '{{count}}일',
     parent: '상위 작업',
     noParent: '없음',

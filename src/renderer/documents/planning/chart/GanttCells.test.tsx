@@ -2,9 +2,12 @@
 import { act } from 'react';
 import { expect, test, vi } from 'vitest';
 import { createQuickTask } from '../../../../shared/pages/planning/planningTask.ts';
+import { addToast } from '../../../ui/index.ts';
 import { openTestScreen, typeInto } from '../../../ui/testScreen.ts';
 import { GanttDurationCell } from './GanttCells.tsx';
 import { GanttPage } from './ganttPageContext.ts';
+
+vi.mock('../../../ui/index.ts', async (original) => ({ ...(await original<object>()), addToast: vi.fn() }));
 
 test.each([
   ['12', 12],
@@ -12,8 +15,9 @@ test.each([
   ['2주', 14],
   ['1.5 weeks', 11],
   ['0', null],
-  ['곧', null],
+  ['한달', null],
 ])('reads the duration "%s" as %s days', async (typed, days) => {
+  vi.mocked(addToast).mockClear();
   const moveTask = vi.fn();
   const task = createQuickTask({ text: 'Tiles', start: new Date(2027, 2, 5), days: 1 });
   const { screen, close } = await openTestScreen(
@@ -26,5 +30,6 @@ test.each([
   await typeInto(field, typed);
   act(() => field.blur());
   expect(moveTask.mock.calls).toEqual(days === null ? [] : [[task.id, { days }]]);
+  expect(addToast).toHaveBeenCalledTimes(days === null ? 1 : 0);
   close();
 });

@@ -3,6 +3,7 @@ import { type ComponentProps, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
+import { addToast } from '../../../ui/index.ts';
 import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { DayField } from '../DayField.tsx';
 import { useGanttPage } from './ganttPageContext.ts';
@@ -51,6 +52,7 @@ export function GanttDurationCell({ task }: { task: PlanningTask }) {
       onCommit={(value) => {
         const days = readDuration(value);
         if (days) page?.moveTask(task.id, { days });
+        else addToast({ type: 'warning', message: t('planning.refusedDuration'), replaceKey: 'duration-field' });
       }}
     />
   );
