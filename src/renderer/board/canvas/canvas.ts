@@ -62,7 +62,7 @@ export interface Draft {
   /** The line or arrow that is being drawn, or whose end is being moved. Its position is in board coordinates. */
   line?: BoardNode;
   /** The edge that is being drawn between two nodes. */
-  connection?: { source: string; target: string | null; to: Point };
+  connection?: { source: string; target: string };
 }
 
 /** Reasons for hiding the selection toolbar. */

@@ -43,7 +43,7 @@ export function middleOf({ x, y, width, height }: Rect): Point {
 function borderTowards(rect: Rect, point: Point): Point {
   const middle = middleOf(rect);
   const [dx, dy] = [point.x - middle.x, point.y - middle.y];
-  // The pointer's end of a new edge has no size. On a horizontal or vertical edge, 0 / 0 would hide the preview.
+  // A horizontal line has no height. Beside it, 0 / 0 would hide the edge.
   const shareOf = (size: number, distance: number) => (distance ? size / 2 / Math.abs(distance) : 1);
   const share = Math.min(shareOf(rect.width, dx), shareOf(rect.height, dy), 1);
   return { x: middle.x + dx * share, y: middle.y + dy * share };

@@ -1,8 +1,9 @@
+import { contains } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { findItem } from '../canvas/scene.ts';
 import { createBoardEdge } from '../edges/boardEdges.ts';
-import type { BeginGesture } from './gesture.ts';
+import { type BeginGesture, CLICK_DISTANCE } from './gesture.ts';
 import { nodeAt } from './hitTest.ts';
 
 /**
@@ -14,7 +15,7 @@ export const connectOr =
   (start) => {
     const { canvas, point } = start;
     const arrow = drawArrow(start);
-    const pressed = nodeUnder(canvas, point);
+    const pressed = nodeAt(canvas.state.getState().scene, point, canvas.viewport.get())?.id;
     if (!pressed || !arrow) return arrow;
     // An image may replace its placeholder during the drag.
     const sourceId = () => findItem(canvas.state.getState().scene, pressed)?.id ?? pressed;
@@ -22,21 +23,28 @@ export const connectOr =
     return {
       move(next, event) {
         to = next;
-        const [source, under] = [sourceId(), nodeUnder(canvas, next)];
-        if (!under) return arrow.move(next, event);
-        canvas.setDraft({ connection: { source, target: under === source ? null : under, to } });
+        const [source, target] = [sourceId(), targetAt(canvas, sourceId(), next)];
+        if (target) canvas.setDraft({ connection: { source, target } });
+        else arrow.move(next, event);
       },
       end(event) {
         canvas.setDraft(null);
-        const [source, target] = [sourceId(), nodeUnder(canvas, to)];
-        if (target === source) return;
-        if (target) return connectNodes(canvas, source, target);
+        const target = targetAt(canvas, sourceId(), to);
+        if (target) return connectNodes(canvas, sourceId(), target);
+        if (Math.hypot(to.x - point.x, to.y - point.y) * canvas.viewport.get().zoom <= CLICK_DISTANCE) return;
         arrow.move(to, event);
         arrow.end(event);
       },
       cancel: () => canvas.setDraft(null),
     };
   };
+
+/** Returns null if one item lies on the other, for example a note on a plan. The edge between their borders would be hidden. */
+function targetAt(canvas: BoardCanvasCore, sourceId: string, point: Point): string | null {
+  const { scene } = canvas.state.getState();
+  const [source, target] = [scene.byId.get(sourceId), nodeAt(scene, point, canvas.viewport.get())];
+  return source && target && !contains(source, target) && !contains(target, source) ? target.id : null;
+}
 
 /** Does nothing if the two nodes are already connected, in either direction. */
 export function connectNodes(canvas: BoardCanvasCore, source: string, target: string): void {
@@ -46,8 +54,4 @@ export function connectNodes(canvas: BoardCanvasCore, source: string, target: st
   if (isJoined) return;
   const edge = createBoardEdge(source, target);
   if (canvas.edit([{ type: 'edges.add', edges: [edge] }]).ok) canvas.select({ edges: [edge.id] });
-}
-
-function nodeUnder(canvas: BoardCanvasCore, point: Point): string | null {
-  return nodeAt(canvas.state.getState().scene, point, canvas.viewport.get())?.id ?? null;
 }

@@ -37,8 +37,8 @@ function DraftLines({ draft }: { draft: Draft }) {
   const { scene } = useCanvasState((state) => state);
   const { guides = [], area, connection } = draft;
   const source = connection && scene.byId.get(connection.source);
-  const target = connection?.target && scene.byId.get(connection.target);
-  const ends = source && edgeEnds(source, target || { ...connection.to, width: 0, height: 0 });
+  const target = connection && scene.byId.get(connection.target);
+  const ends = source && target && edgeEnds(source, target);
   return (
     <>
       {guides.map((guide) => (
