@@ -5,7 +5,7 @@ const SUMS = new Set(
   [
     '합계 합계액 소계 계 총계 총합계 합계금액 총액 총금액 공급가액 공급가 공급대가 견적가 견적금액 총견적 총견적금액 총공사비 총공사금액',
     '총합 공사총액 견적총액 총견적액 총공급가 총공급가액 순공사비 계약금액 총계약금액 총결제액 부가세포함금액 부가세포함총액',
-    '최종금액 최종견적 최종견적금액 결제금액 총결제금액 청구금액 부가세 부가가치세 부가세액 부가세금액 부가세포함 부가세별도 세액 세금',
+    '최종금액 최종견적 최종견적금액 결제금액 총결제금액 주문금액 청구금액 부가세 부가가치세 부가세액 부가세금액 부가세포함 부가세별도 세액 세금',
     'vat vat포함 vat별도 tax totalexclvat totalinclvat total subtotal grandtotal sum totalamount totalprice totaldue amountdue',
   ].flatMap((names) => names.split(' ')),
 );

@@ -126,14 +126,24 @@ function compareTotal(
     quote.rows.some(({ item }, row) => canBeTaxName(item.d) && isNear(leftOut[row] ?? 0, amount / 10));
   const isOfAll = (total: Total) => isTotalOfAll(total.name) || hasOwnVat(total);
   const last = totals.findLast(isOfAll);
+  // A summary or a payment plan can have the same total as the items, and would be added to them.
+  const isRepeated = (total: Total, index: number, all: readonly Total[]) =>
+    all.slice(0, index).some((other) => isSameMoney(total, other) && total.items !== other.items);
+  const isSameMoney = (one: Total, other: Total) =>
+    [1, 1.1, 1 / 1.1].some((rate) => isNear(one.amount, other.amount * rate));
   // Some quotes only have totals of their sections, with different names or the same one.
-  const sections = totals.filter(({ name }) => !last || name === last.name);
+  const sections = last
+    ? totals.filter(({ name }) => name === last.name).filter((...total) => !isRepeated(...total))
+    : totals;
   const [section] = sections;
   const all = section && check({ ...section, amount: addUp(sections.map(({ amount }) => amount)) });
   if (all?.difference === 0 || !last) return all?.difference === 0 ? all : null;
   // Two quotes below each other have a total each, but the last one can also contain both.
   const quotes = [...Map.groupBy(totals.filter(isOfAll), ({ table }) => table).values()];
-  const amounts = quotes.flatMap((own) => own.at(-1)?.amount ?? []);
+  const amounts = quotes
+    .flatMap((own) => own.at(-1) ?? [])
+    .filter((...total) => !isRepeated(...total))
+    .map(({ amount }) => amount);
   const [one, both] = [check(last), check({ ...last, amount: addUp(amounts) })];
   return Math.abs(both.difference) < Math.abs(one.difference) ? both : one;
 }
@@ -144,6 +154,8 @@ interface Total {
   line: Lines[number];
   /** The number of headings above it. */
   table: number;
+  /** The names of the pasted rows between the total above and this one. */
+  items: string;
 }
 
 function listTotals({ lines, roles, rows, unit }: Quote, unusedColumns: readonly UnusedColumn[]): Total[] {
@@ -153,10 +165,16 @@ function listTotals({ lines, roles, rows, unit }: Quote, unusedColumns: readonly
     if (isPasted) return [];
     const line = lines[row] ?? [];
     const table = lines.slice(0, row).filter(isHeadingLine).length;
+    const above = rows.slice(0, row);
+    const start = above.findLastIndex((other) => !other.isPasted && estimateLineAmount(other.item) !== null) + 1;
+    const items = above
+      .slice(start)
+      .map((other) => (other.isPasted ? other.item.d : ''))
+      .join('\n');
     const name = nameOfTotal(item, line);
     if (!name) {
       const prices = line.flatMap(pricesInText).filter((price) => canBeTotalName(price.name));
-      return prices.map((price) => ({ name: price.name, amount: Number(readWon(price.price)), line, table }));
+      return prices.map((price) => ({ name: price.name, amount: Number(readWon(price.price)), line, table, items }));
     }
     // The total can also have a quantity.
     const amount = roles.includes('a') || roles.includes('extra') ? estimateLineAmount(item) : Number(item.p);
@@ -168,11 +186,11 @@ function listTotals({ lines, roles, rows, unit }: Quote, unusedColumns: readonly
     const isWhole =
       roles.every((role, column) => !isAdded(roles, role) || hasNumber(column)) &&
       !unusedColumns.some(({ column }) => hasNumber(column));
-    if (amount && (numbers.length <= 1 || isWhole)) return { name, amount, line, table };
+    if (amount && (numbers.length <= 1 || isWhole)) return { name, amount, line, table, items };
     // Behind the total of the material and that of the labor, there is the total of both.
     const lastAmount = roles.findLastIndex((role, column) => isAdded(roles, role) && hasNumber(column));
     const other = numbers.findLast(({ column }) => column > lastAmount && isWholeAmount(titles[column] ?? ''));
-    return other ? { name, amount: other.number, line, table } : [];
+    return other ? { name, amount: other.number, line, table, items } : [];
   });
 }
 
