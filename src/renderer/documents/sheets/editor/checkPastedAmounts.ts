@@ -23,6 +23,7 @@ export interface PastedCells {
   sheet: Worksheet;
   rows: readonly number[];
   columns: readonly number[];
+  isFromOtherProgram: boolean;
 }
 
 export interface PasteProblem {
@@ -54,6 +55,15 @@ export function namesOfPastedRow({ sheet, columns }: PastedCells, row: number): 
   const names = textsIn(columns);
   const all = Object.keys(sheet.getCellMatrix().getRow(row) ?? {}).map(Number);
   return (names.length > 0 ? names : textsIn(all)) as string[];
+}
+
+/**
+ * Returns whether the row can be a total that is only recognized by its amount. Rows with another value, such as a date, are
+ * items. Totals that are copied within this program have formulas.
+ */
+export function canBeUnnamedTotal({ sheet, isFromOtherProgram }: PastedCells, row: number): boolean {
+  const cells = Object.values(sheet.getCellMatrix().getRow(row) ?? {});
+  return isFromOtherProgram && cells.filter((cell) => !isNullCell(cell) && !cell?.f && !cell?.si).length === 1;
 }
 
 export function checkPastedAmounts(injector: Injector, workbook: Workbook, pasted: PastedCells): PasteProblem | null {
@@ -138,7 +148,7 @@ function pastedAmounts(pasted: PastedCells, column: number): PastedAmount[] {
       const isTax = canBeTaxName(first);
       const isTotal = hasSumName(names) || names.some(isTotalName);
       const amount = Number(sheet.getCellRaw(row, column)?.v) || 0;
-      return { row, amount, names, isTax, isTotal, isNamedSum: isTax || isTotal || canBeSumName(first) };
+      return { row, amount, isTax, isTotal, isNamedSum: isTax || isTotal || canBeSumName(first) };
     });
   /** Items mostly have a quantity or a unit price, too. */
   const isOnlyCost = (row: number, amount: number) =>
@@ -148,14 +158,14 @@ function pastedAmounts(pasted: PastedCells, column: number): PastedAmount[] {
   const section = { sum: 0, count: 0 };
   // Some quotes begin with their total.
   const below = { sum: sumOf(items), count: items.length };
-  return lines.map(({ row, amount, names, isTax, isTotal, isNamedSum }) => {
+  return lines.map(({ row, amount, isTax, isTotal, isNamedSum }) => {
     const isNear = (parts: readonly { sum: number; count: number }[], difference: number, minCount: number) =>
       parts.some(({ sum, count }) => count >= minCount && Math.abs(sum - amount) <= Math.abs(amount) * difference);
     const isSumOfItems = isTax || (isNamedSum && isNear([above, section, below], NAMED_DIFFERENCE, 1));
     const result = {
       row,
       amount,
-      isSum: isSumOfItems || (names.length === 0 && isNear([above, section], 0, 2)),
+      isSum: isSumOfItems || (canBeUnnamedTotal(pasted, row) && isNear([above, section], 0, 2)),
       // Two items often cost the same.
       canBeSum:
         isSumOfItems ||

@@ -341,6 +341,16 @@ test.each<[string, Value[][], total: string, problem?: [kind: string, amounts: n
     '=SUM(B2:B6)',
   ],
   [
+    'dated expenses of which one is the sum of the others',
+    [
+      [45_002, 100_000],
+      [45_003, 200_000],
+      [45_004, 300_000],
+    ],
+    '=SUM(B2:B6)',
+  ],
+  ['dated formulas without a result yet', [2, 3, 4, 5].map((row) => [45_000 + row, `=A${row}*2`]), '=SUM(B2:B7)'],
+  [
     'quantities that add up to the next one',
     [
       ['문', 1],

@@ -32,7 +32,13 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { amountsAddedBy, cellsWrittenBy, moveBetweenRows, spansOf, type UndoStep } from './addedAmounts.ts';
-import { checkPastedAmounts, namesOfPastedRow, type PastedCells, type PasteProblem } from './checkPastedAmounts.ts';
+import {
+  canBeUnnamedTotal,
+  checkPastedAmounts,
+  namesOfPastedRow,
+  type PastedCells,
+  type PasteProblem,
+} from './checkPastedAmounts.ts';
 import { hasAmount, isHeadingNumber, namesColumn } from './columnNames.ts';
 import { continueFormulas } from './continuedFormulas.ts';
 import { hasSumName, withoutLastTotals } from './copiedTotals.ts';
@@ -79,7 +85,7 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
   const undoRedo = injector.get(IUndoRedoService);
   /** The last command that is not in the undo history yet. It is null while cells are pasted or filled down. */
   let command: string | null = null;
-  let pasted: (PastedCells & { isFromOtherProgram: boolean }) | null = null;
+  let pasted: PastedCells | null = null;
   /** The first items of lists whose totals have grown to include rows above them. */
   const formerFirstItems = new WeakSet<ICellData>();
 
@@ -176,6 +182,7 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
       rows.map((row) => ({
         row,
         names: namesOfPastedRow(cells, row),
+        canBeUnnamedTotal: canBeUnnamedTotal(cells, row),
         amount: Number(cells.sheet.getCellRaw(row, column)?.v) || 0,
       })),
     );
