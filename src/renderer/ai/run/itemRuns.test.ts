@@ -87,6 +87,15 @@ test('keeps the run in an item that was moved to another board, for the next sta
   expect([itemRunsOf(home).length, itemRunsOf(other).length]).toEqual([0, 1]);
 });
 
+test('lets undo remove a copy that was made during the run', async () => {
+  const session = openBoard([photo]);
+  await saveRunInItem(run);
+  session.board.edit([{ type: 'nodes.add', nodes: nodesOf(session).map((node) => ({ ...node, id: 'copy' })) }]);
+  removeItemRun('job');
+  session.board.undo();
+  expect(nodesOf(session)).toEqual([photo]);
+});
+
 test('finds no runs on a read-only board, because their results can not be added there', async () => {
   const session = openBoard([photo]);
   await saveRunInItem(run);

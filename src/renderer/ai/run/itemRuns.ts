@@ -141,7 +141,8 @@ export function removeItemRun(jobId: string): void {
       field in data ? [{ id, remove: [`data.${field}`] }] : [],
     );
     if (patches.length > 0) {
-      editAutomatically(session, () => session.board.edit([{ type: 'nodes.patch', patches }], 'none'));
+      // Copies that were made during the run also have the field. With "none", undo could no longer remove them.
+      editAutomatically(session, () => session.board.edit([{ type: 'nodes.patch', patches }], 'with-addition'));
     }
   }
 }
