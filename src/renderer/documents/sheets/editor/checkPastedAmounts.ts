@@ -13,6 +13,7 @@ import {
   indexesFrom,
   mapWholeReferences,
   mayHaveRange,
+  overlaps,
   referencesIn,
   type Span,
 } from './formulaReferences.ts';
@@ -80,6 +81,8 @@ export function checkPastedAmounts(injector: Injector, workbook: Workbook, paste
     const ownTotal = totalBelow(injector, pasted, column);
     for (const total of [...(ownTotal ? [ownTotal] : []), ...sums]) {
       const read = rowsReadBy(total, sheet, column);
+      // Long lists can have a sum in each row. Only sums of the pasted rows or of those directly above them matter.
+      if (total !== ownTotal && !read.some((of) => overlaps(of, [first - 1, last]))) continue;
       const isCounted = ({ row }: PastedAmount) => read.some((of) => contains(of, [row, row]));
       const problem = (kind: PasteProblem['kind'], wrong: readonly PastedAmount[]): PasteProblem => ({
         kind,
@@ -122,7 +125,8 @@ function rowsReadBy(total: CellFormula, sheet: Worksheet, column: number): Span[
 function totalBelow(injector: Injector, { sheet, rows }: PastedCells, column: number): CellFormula | undefined {
   const formulaAt = formulaReader(injector, sheet);
   const last = rows.at(-1) ?? 0;
-  for (let row = last + 1; row <= sheet.getLastRowWithContent(); row += 1) {
+  const lastRow = sheet.getLastRowWithContent();
+  for (let row = last + 1; row <= lastRow; row += 1) {
     const total = { sheet, row, column, formula: formulaAt(row, column) };
     const read = rowsReadBy(total, sheet, column).filter(([, end]) => end < row);
     // =E4-E7 is a remainder, not a total.
