@@ -70,6 +70,7 @@ export function canBeUnnamedTotal({ sheet, isFromOtherProgram }: PastedCells, ro
 export function checkPastedAmounts(injector: Injector, workbook: Workbook, pasted: PastedCells): PasteProblem | null {
   const { sheet, rows, columns } = pasted;
   const [first = 0, last = 0] = [rows[0], rows.at(-1)];
+  const formulaAt = formulaReader(injector, sheet);
   const isPasted = (total: CellFormula) => total.sheet === sheet && contains([first, last], [total.row, total.row]);
   const sums = formulasIn(injector, workbook, mayHaveRange)
     .map((total) => ({ ...total, formula: withoutNames(injector, total.sheet, total.formula) }))
@@ -90,7 +91,8 @@ export function checkPastedAmounts(injector: Injector, workbook: Workbook, paste
         amounts: wrong.map(({ amount }) => amount),
       });
       const counted = amounts.filter(isCounted);
-      const double = counted.filter(({ canBeSum }) => canBeSum);
+      const isLeftOut = (row: number) => SUBTOTAL.test(total.formula) && SUBTOTAL.test(formulaAt(row, column));
+      const double = counted.filter(({ row, canBeSum }) => canBeSum && !isLeftOut(row));
       if (double.length > 0 && counted.length > double.length) return problem('double', double);
       // Some totals are above their list, which now continues with the pasted rows.
       const isAbove = total.sheet === sheet && read.some(([start, end]) => total.row < start && end === first - 1);
@@ -104,7 +106,9 @@ export function checkPastedAmounts(injector: Injector, workbook: Workbook, paste
   return null;
 }
 
-const ADDS_UP = /(?<![\p{L}\d_.])SUM\(/iu;
+/** These sums leave out other SUBTOTAL formulas. */
+const SUBTOTAL = /(?<![\p{L}\d_.])SUBTOTAL\(\s*(?:10)?9\s*,/iu;
+const ADDS_UP = new RegExp(`(?<![\\p{L}\\d_.])SUM\\(|${SUBTOTAL.source}`, 'iu');
 
 const sumOf = (amounts: readonly { amount: number }[]) => amounts.reduce((sum, { amount }) => sum + amount, 0);
 

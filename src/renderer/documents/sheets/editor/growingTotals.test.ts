@@ -405,6 +405,13 @@ test.each<[string, Value[][], row: number, total: string, problem: PasteProblem]
     { kind: 'missing', total: 'B1', amounts: [1_500_000, 913_500, 500_000] },
   ],
   [
+    'a list that is added up by SUBTOTAL',
+    [['소파', 3], [], [], [], [], ['식탁', 1], ['합계', '=SUBTOTAL(9,B1:B6)']],
+    1,
+    '=SUBTOTAL(9,B1:B6)',
+    { kind: 'double', total: 'B7', amounts: [2_910_000] },
+  ],
+  [
     'the rows between two sections',
     [
       ['소파', 3],
