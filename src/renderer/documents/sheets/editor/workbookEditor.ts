@@ -40,6 +40,7 @@ import {
 } from './calculation.ts';
 import type { CalculationTasks } from './calculationWorker.ts';
 import { selectFoundCells } from './cellSearch.ts';
+import { addCellsAtEnd } from './cellsAtEnd.ts';
 import type { PasteProblem } from './checkPastedAmounts.ts';
 import { openClickedLinks } from './clickedLinks.ts';
 import { widenForNumbers } from './columnWidths.ts';
@@ -98,7 +99,6 @@ import { explainReadOnly, type ReadOnlyTexts } from './readOnlyTexts.ts';
 import { removeAllSelected } from './removeSelected.ts';
 import { replaceShownTexts } from './replaceCells.ts';
 import { searchBeforeReplacing } from './replaceSearch.ts';
-import { addRowsAtEnd } from './rowsAtEnd.ts';
 import { moveFixedReferencesOfRules } from './ruleReferences.ts';
 import { readSelectedCellAgain } from './selectedCell.ts';
 import { withinSheetLimits } from './sheetLimits.ts';
@@ -430,7 +430,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       selectMergedCells(univer.__getInjector());
       selectCellInShownTabs(univer.__getInjector());
       readSelectedCellAgain(univer.__getInjector());
-      addRowsAtEnd(univer.__getInjector(), () => isEditable);
+      addCellsAtEnd(univer.__getInjector(), () => isEditable);
       forgetOldTabStarts(univer.__getInjector());
       startArrowsAtFormula(univer.__getInjector());
       ignoreDoubleClicksInFormulas(univer.__getInjector());
