@@ -57,6 +57,24 @@ it.each<[string, TableModel, TableModel, string[]]>([
     ['sofa|2', 'lamp|1', 'rug|', 'theirs|', 'mine|'],
   ],
   [
+    'new rows whose items begin alike',
+    after(base, 2, 0, { action: 'insert-row' }, write('문')),
+    after(base, 2, 0, { action: 'insert-row' }, write('문틀')),
+    ['sofa|2', 'lamp|1', 'rug|', '문틀|', '문|'],
+  ],
+  [
+    'a new row that contains the first letter of an item with the finished one',
+    after(base, 2, 0, { action: 'insert-row' }, write('타일')),
+    after(base, 2, 0, { action: 'insert-row' }, write('ㅌ')),
+    ['sofa|2', 'lamp|1', 'rug|', '타일|'],
+  ],
+  [
+    'words that begin alike in one empty cell',
+    after(base, 2, 1, write('방')),
+    after(base, 2, 1, write('바닥')),
+    ['sofa|2', 'lamp|1', 'rug|바닥방'],
+  ],
+  [
     'empty rows that both people added at the same place',
     after(base, 0, 0, { action: 'insert-row' }),
     after(base, 0, 0, { action: 'insert-row' }),

@@ -159,7 +159,7 @@ function canShareRow(mine: TableModel, row: number, theirs: TableModel, other: n
   const textsIn = (table: TableModel, line: number) =>
     Array.from({ length: table.columns }, (_, column) => cellAt(table, line, column)?.text ?? '');
   const [own, others] = [textsIn(mine, row), textsIn(theirs, other)];
-  return own.every((text, column) => isVersionOf(text, others[column] ?? ''));
+  return own.every((text, column) => isSameEntry(text, others[column] ?? ''));
 }
 
 /**
@@ -248,8 +248,17 @@ function isContinued(text: string, later: string): boolean {
   return later.normalize('NFKD').startsWith(text.normalize('NFKD').replace(/[\u11a8-\u11ff]$/, ''));
 }
 
-/** Returns whether one of the texts can be an earlier version of the other. */
-const isVersionOf = (text: string, other: string) => isContinued(text, other) || isContinued(other, text);
+/** Returns whether the cell is empty, or its text ends with a single consonant, as while a Hangul syllable is typed. */
+const isUnfinished = (text: string) => /(?:^|[\u1100-\u1112])$/.test(text.normalize('NFKD'));
+
+/**
+ * Returns whether two new texts are equal, or one is certainly an earlier version of the other. The same beginning isn't
+ * enough: if two people add "lamp" and "lamp shade", one item would be lost.
+ */
+function isSameEntry(text: string, other: string): boolean {
+  const isEarlier = (earlier: string, later: string) => isUnfinished(earlier) && isContinued(earlier, later);
+  return text === other || isEarlier(text, other) || isEarlier(other, text);
+}
 
 /** The weight of a text that only one row contains, such as the name of an item. Units and quantities appear in many rows. */
 const UNIQUE = 1000;
@@ -326,9 +335,9 @@ function mergedCell(base: MaybeCell, mine: MaybeCell, theirs: MaybeCell): TableC
   return { ...other, ...Object.fromEntries(changed), text: mergedText(before.text, own.text, other.text) };
 }
 
-/** If one text in an empty cell continues the other, they are the same word, which was synced while it was typed. */
+/** Words are synced while they are typed, so the other person's version can contain the first letter of an own word. */
 function mergedText(before: string, own: string, other: string): string {
-  if (before || !isVersionOf(own, other)) return mergeTexts(before, own, other);
+  if (before || !isSameEntry(own, other)) return mergeTexts(before, own, other);
   return isContinued(own, other) ? other : own;
 }
 
