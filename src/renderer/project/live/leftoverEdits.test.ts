@@ -23,3 +23,20 @@ it.each([
   const kept = { state, stored: written('sofa') } as Parameters<typeof readLeftoverEdits>[1];
   expect(withRowEdits(written(newer), readLeftoverEdits('house', kept, pending))).toEqual(written(merged));
 });
+
+it('adds only the last words if a colleague has deleted earlier ones that the server had received', () => {
+  const written = (textHtml: string, other: string) =>
+    board({ nodes: [node('note', { data: { textHtml } }), node('other', { data: { textHtml: other } })] });
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const document = createBoardCollaborationDocument({ boardId: 'house', documentId, content: written('sofa', 'lamp') });
+  const state = Y.encodeStateAsUpdate(document);
+  const binding = createCollaborationBinding({ boardId: 'house', state });
+  const pending = [written('red sofa', 'lamp'), written('red sofa', 'old lamp')].map((mine, index) => {
+    mergeRowEdits(binding, { base: binding.snapshot, mine });
+    const edit = { operationId: String(index), documentId, update: Y.encodeStateAsUpdate(binding.doc) };
+    return index === 0 ? { ...edit, isAcknowledged: true as const } : edit;
+  });
+  const kept = { state, stored: written('sofa', 'lamp') } as Parameters<typeof readLeftoverEdits>[1];
+  const merged = withRowEdits(written('sofa', 'lamp'), readLeftoverEdits('house', kept, pending));
+  expect(merged).toEqual(written('sofa', 'old lamp'));
+});
