@@ -173,6 +173,20 @@ test.each<[string, [Content, Content, Content], string[] | null]>([
     ['plan'],
   ],
   [
+    'a moved group with a plan and a deleted comment on it',
+    [
+      { objects: [{ id: 'group', type: 'group', objects: [planOf('plan', 10)] }, comment] },
+      { objects: [{ id: 'group', type: 'group', objects: [planOf('plan', 10)] }] },
+      {
+        objects: [
+          { id: 'group', type: 'group', left: 50, objects: [planOf('plan', 10)] },
+          { ...comment, left: 50 },
+        ],
+      },
+    ],
+    ['group'],
+  ],
+  [
     'a moved plan and a pen stroke on it that was grouped',
     [
       { objects: [planOf('plan', 10), stroke] },

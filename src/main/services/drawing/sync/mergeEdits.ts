@@ -128,7 +128,7 @@ function withoutAutomaticChanges(page: LooseRecord, base: LooseRecord, other: Lo
   );
   const isUnedited = (item: LooseRecord, before: LooseRecord) => {
     const planId = planIdOf(item);
-    const isPlanMoved = kept.has(planId) && !isSameValue(placesOn(page, planId), placesOn(base, planId));
+    const isPlanMoved = keptInGroups.has(planId) && !isSameValue(placesOn(page, planId), placesOn(base, planId));
     const isScaleOfPage = recordOf(item.sornPlanScale).calibratedAt === recordOf(base.measure).calibratedAt;
     const automatic = [
       ...['sornPlanId', 'sornMeasure'],
