@@ -347,11 +347,12 @@ test('copies only the items that follow the drag', () => {
 });
 
 test.each([
-  ['above the photo on which it is placed', -550, ['outside', 'frameNode', 'referenceNode']],
-  ['below other items if it covers none', 500, ['frameNode', 'referenceNode', 'outside']],
-])('puts a copied frame with its content %s', (_place, x, order) => {
+  ['above the photo on which its content is placed', { x: -550, y: 500 }, ['outside', 'frameNode', 'referenceNode']],
+  ['below a photo that only covers its empty part', { x: -550, y: 300 }, ['frameNode', 'referenceNode', 'outside']],
+  ['below other items if it covers none', { x: 500, y: 500 }, ['frameNode', 'referenceNode', 'outside']],
+])('puts a copied frame %s', (_place, offset, order) => {
   const canvas = open('right');
-  copyInPlace(canvas, { x, y: 500 });
+  copyInPlace(canvas, offset);
   const { items } = canvas.state.getState().scene;
   expect(items.slice(-3).map(({ id, node }) => (id === 'outside' ? id : node.type))).toEqual(order);
 });

@@ -37,14 +37,21 @@ function createFrameFinder(scene: Scene): (node: BoardNode, place: Rect) => Scen
 export function assignToFrames(canvas: BoardCanvasCore, nodes: readonly BoardNode[]): BoardNode[] {
   const { scene } = canvas.state.getState();
   const findFrame = createFrameFinder(scene);
-  const filledIds = new Set(nodes.map(({ parentId }) => parentId));
+  const members = Map.groupBy(nodes, ({ parentId }) => parentId);
   // Frames are below other items. A pasted frame would hide its content behind the photos that are already there.
   const isContentHidden = (node: BoardNode) => {
-    if (node.parentId || !filledIds.has(node.id)) return false;
-    const place = { ...node.position, ...sizeOf(node) };
+    const content = members.get(node.id);
+    if (node.parentId || !content) return false;
+    const { x, y } = node.position;
+    const place = { x, y, ...sizeOf(node) };
+    const places = content.map((member) => ({
+      x: x + member.position.x,
+      y: y + member.position.y,
+      ...sizeOf(member),
+    }));
     const outerId = findFrame(node, place)?.id;
     const isAbove = (item: SceneItem) => item.node.parentId === outerId && layerOf(item.node) > layerOf(node);
-    return scene.items.some((item) => isAbove(item) && overlaps(item, place));
+    return scene.items.some((item) => isAbove(item) && places.some((inside) => overlaps(item, inside)));
   };
   const raisesFrames = nodes.some(isContentHidden);
   const isLoose = ({ parentId, type }: BoardNode) => !parentId && (raisesFrames || type !== 'frameNode');
