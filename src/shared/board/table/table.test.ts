@@ -204,6 +204,11 @@ it('converts cells to spreadsheet text and back, with line breaks, tabs and quot
     ['last', ''],
   ]);
   expect(textToLines('"natural"')).toEqual([['"natural"']]);
+  // Quotes also repeat the cell above.
+  expect(textToLines('Paint\t"\nTiles\t"\t9')).toEqual([
+    ['Paint', '"'],
+    ['Tiles', '"', '9'],
+  ]);
   const part = tablePart(labelled(3, 3, [merge]), { row: 0, column: 0, endRow: 1, endColumn: 2 });
   expect([textsOf(part), part.merges]).toEqual([['00', '02', '12'], [merge]]);
   expect(tableToHtml(part)).toContain('<td rowspan="2" colspan="2" style=');

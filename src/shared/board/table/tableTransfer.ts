@@ -69,10 +69,10 @@ export function tableToText(table: TableModel): string {
   return texts.map((line) => line.join('\t')).join('\n');
 }
 
-/** Parses tab-separated text. A quote that is never closed belongs to the text. */
+/** Parses tab-separated text. A quote that is never closed or that fills a cell belongs to the text. */
 export function textToLines(text: string): string[][] {
   const lines: string[][] = [[]];
-  const cells = /(?:"((?:[^"]|"")*)"(?=[\t\r\n]|$)|([^\t\r\n]*))(\t|\r?\n|\r|$)/y;
+  const cells = /(?:"(?!\r?\n[^"]*\t|\t)((?:[^"]|"")*)"(?=[\t\r\n]|$)|([^\t\r\n]*))(\t|\r?\n|\r|$)/y;
   const whole = text.replace(/\r?\n$/, '');
   // Spreadsheets only quote texts with these characters. Other quotes belong to the text.
   if (!/[\t\r\n]|""/.test(whole)) return [[whole]];
