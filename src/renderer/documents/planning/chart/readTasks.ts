@@ -236,6 +236,6 @@ const DAY_OF_MONTH =
   /^\d{1,2}(?=(?:, ?\d{1,2})*일(?:[(~,–-]| (?!동안|(?:뒤|후|전)(?:에|까지|\s|$))))|(?<=\s)\d{1,2}(?=일 ?\([월화수목금토일]\))/;
 const HALF_MONTH_DAYS = 15;
 /** Sheets show "1월 4일" as "1-4". Without a heading for dates, such numbers can be anything. */
-const MONTH_AND_DAY = /^(\d{1,2})[-.] ?(\d{1,2})(?!\d|[-.] ?\d)/;
+const MONTH_AND_DAY = /^(\d{1,2})[-.] ?(\d{1,2})(?=\.?\s*(?:$|[(~–-]))(?![-.] ?\d)/;
 /** Such as the unit in "공기(일)". */
 const REMARK = / ?\([^)]*\)$/;
