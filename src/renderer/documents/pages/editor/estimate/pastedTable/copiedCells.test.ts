@@ -51,12 +51,6 @@ test.each<[string, string, string, string]>([
     '<table><tr><td sdval="-80000">80,000</td></tr></table>',
     '-80,000',
   ],
-  [
-    'quantities that are shown without their decimals',
-    '',
-    '<table><tr><td>Oak</td><td data-sheets-value="{&quot;1&quot;:3,&quot;3&quot;:28.35}">28</td><td sdval="0.1">10%</td></tr></table>',
-    'Oak\t28.35\t10%',
-  ],
   ['a single line', 'Door ₩20,000\r\n', '', 'Door ₩20,000\r\n'],
 ])('reads %s', (_name, plain, html, expected) => {
   const getData = (type: string) => (type === 'text/html' ? html : plain);

@@ -109,23 +109,9 @@ function readBesideEstimate(html: string): string[] {
 
 /** The tables in emails are read one by one, without the styles that tell which numbers are negative. */
 function withShownCells(transfer: Transfer): Transfer {
-  const html = withExactQuantities(withShownText(transfer.getData('text/html'), transfer.getData('text/plain')));
+  const html = withShownText(transfer.getData('text/html'), transfer.getData('text/plain'));
   return { getData: (type) => (type === 'text/html' ? html : transfer.getData(type)) };
 }
-
-/** In LibreOffice and Google Sheets, cells can show 28.35 as 28. The amount of the item would be lower than that of the supplier. */
-function withExactQuantities(html: string): string {
-  if (!/ (?:sdval|data-sheets-value)="/.test(html)) return html;
-  const content = new DOMParser().parseFromString(html, 'text/html');
-  for (const cell of content.querySelectorAll('td')) {
-    const [, exact = ''] = EXACT_DECIMAL.exec(cell.getAttribute('sdval') ?? cell.dataset.sheetsValue ?? '') ?? [];
-    const text = [...textsOf(cell)].find(({ data }) => /^\s*\d+\s*$/.test(data));
-    if (exact && text && Math.round(Number(exact)) === Number(text.data)) text.data = exact;
-  }
-  return content.documentElement.outerHTML;
-}
-
-const EXACT_DECIMAL = /^(?:\{"1":3,"3":)?(\d+\.\d+)\}?$/;
 
 /** Only the columns tell later whether a merged number belongs to each row that it covers, or is the amount of all of them. */
 function repeatMergedCells(table: TableModel): TableModel {
