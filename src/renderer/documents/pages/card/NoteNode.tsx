@@ -1,11 +1,12 @@
-import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { BoardNode } from '../../../../shared/board/model.ts';
 import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../../shared/limits.ts';
-import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
+import { useCanvas, useCanvasState, usePointerInput } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
+import { beginMove } from '../../../board/gestures/moveGesture.ts';
 import type { NodeView, NodeViewProps } from '../../../board/nodes/nodeView.ts';
 import { isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { useCardExcerpt } from '../../items/cards/useCardExcerpt.ts';
@@ -19,6 +20,7 @@ import { readExcerpt } from './pageExcerpt.ts';
 function NoteNode({ node }: NodeViewProps) {
   const { t } = useTranslation('pages');
   const canvas = useCanvas();
+  const pointerInput = usePointerInput();
   const { boardId } = canvas.board;
   const page = useStore(pages.store, ({ pagesByBoard }) => pageOfCard(node, boardId, pagesByBoard));
   const projects = projectsOfCard(node, boardId).join();
@@ -31,6 +33,10 @@ function NoteNode({ node }: NodeViewProps) {
   // Clicking the new card must not move the focus out of the title field. Otherwise, its name could no longer be typed.
   const naming = {
     'data-own-pointer': true,
+    onPointerDown({ target, button, clientX: x, clientY: y, nativeEvent }: PointerEvent) {
+      if (button !== 0 || target instanceof HTMLInputElement) return;
+      pointerInput.startGesture(beginMove(canvas, canvas.viewport.toBoard({ x, y }), node.id), nativeEvent);
+    },
     onMouseDown: (event: MouseEvent) => event.target instanceof HTMLInputElement || event.preventDefault(),
     onDoubleClick: () => void openNote(canvas, node),
   };
