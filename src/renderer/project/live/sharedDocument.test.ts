@@ -8,14 +8,16 @@ import { commitPlanningChange, mergeRowEdits } from '../../../shared/board/colla
 import { documentTypes } from '../../../shared/board/collaboration/documentLayout.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
+import type { BoardContent } from '../../../shared/board/model.ts';
 import { board, node } from '../../../shared/board/testBoards.ts';
 import type { EditDelivery } from './editDelivery.ts';
 import { createSharedDocument } from './sharedDocument.ts';
 import { createTestDisk } from './testDisk.ts';
 
 /** `earlier` are the unsynced edits of a window that has crashed. */
-function openDocument(state: Uint8Array, earlier: readonly Uint8Array[] = []) {
+function openDocument(state: Uint8Array, earlier: readonly Uint8Array[] = [], stored: BoardContent | null = null) {
   const updates = [...earlier];
+  const disk = createTestDisk();
   const edits: Partial<EditDelivery> = {
     of: (documentId) => earlier.map((update, index) => ({ operationId: String(index), documentId, update })),
     isPending: () => updates.length > 0,
@@ -26,16 +28,16 @@ function openDocument(state: Uint8Array, earlier: readonly Uint8Array[] = []) {
   };
   const shared = createSharedDocument({
     boardId: 'house',
-    unsent: createTestDisk(),
+    unsent: disk,
     edits: edits as EditDelivery,
-    scope: () => null,
+    scope: () => 'read-write',
     onChange() {},
     onBroken() {},
   });
-  shared.install(state);
+  shared.install(state, null, stored);
   const { binding } = shared;
   if (!binding) throw new Error('The document is not open.');
-  return { shared, binding, updates };
+  return { shared, binding, updates, disk };
 }
 
 it('keeps what a colleague has undone while this window was offline with edits of its own', async () => {
@@ -164,6 +166,30 @@ it.each([-1, 1])(
     expect([binding.snapshot, colleague.snapshot]).toEqual([written('red sofa of oak'), written('red sofa of oak')]);
   },
 );
+
+it('does not restore a deleted text after a crash if the server had its last words', async () => {
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const written = (textHtml: string, other: string) =>
+    board({ nodes: [node('note', { data: { textHtml } }), node('other', { data: { textHtml: other } })] });
+  const content = written('sofa', 'lamp');
+  const state = Y.encodeStateAsUpdate(createBoardCollaborationDocument({ boardId: 'house', documentId, content }));
+  const crashed = openDocument(state);
+  mergeRowEdits(crashed.binding, { base: content, mine: written('red sofa', 'lamp') });
+  await crashed.shared.keep();
+  const colleague = createCollaborationBinding({ boardId: 'house', state });
+  applyRemoteUpdate(colleague, Y.mergeUpdates(crashed.updates.splice(0)));
+  crashed.shared.noteStored();
+  mergeRowEdits(crashed.binding, { base: crashed.binding.snapshot, mine: written('red sofa', 'old lamp') });
+  mergeRowEdits(colleague, {
+    base: colleague.snapshot,
+    mine: board({ nodes: [node('other', { data: { textHtml: 'lamp' } })] }),
+  });
+
+  const copy = await crashed.disk.readDocument();
+  const { shared, binding } = openDocument(copy?.state ?? state, crashed.updates, copy?.stored);
+  shared.reinstall(Y.encodeStateAsUpdate(colleague.doc), documentId);
+  expect(binding.snapshot).toEqual(board({ nodes: [node('other', { data: { textHtml: 'old lamp' } })] }));
+});
 
 it.each([
   ['keeps', 'in which a colleague has written since', 'sofa of oak', ['note', 'lamp']],

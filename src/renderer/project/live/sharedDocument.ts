@@ -57,6 +57,8 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
   let foreign: Uint8Array[] = [];
   /** The content without the edits that the server lacks. */
   let storedContent: BoardContent | null = null;
+  /** The copy on this computer was saved while it contained unsynced edits. */
+  let isCopyUnsynced = false;
   /** The main process rejected an edit. The unsynced edits have to be applied to a new document. */
   let isBroken = false;
 
@@ -166,7 +168,11 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
   }
 
   function noteStored(): void {
-    if (binding && !edits.isPending()) storedContent = binding.snapshot;
+    if (!binding || edits.isPending()) return;
+    storedContent = binding.snapshot;
+    // Save the copy again at once. After a crash, its edits would count as unsynced, and texts that others have deleted since
+    // would return.
+    if (isCopyUnsynced) void keep();
   }
 
   function unsavedEdits(): RowEdits | null {
@@ -178,7 +184,8 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     keepingFirst.cancel();
     const known = scope();
     if (!binding || !known) return;
-    const stored = edits.isPending() ? storedContent : null;
+    isCopyUnsynced = edits.isPending();
+    const stored = isCopyUnsynced ? storedContent : null;
     await unsent.keepDocument({ state: Y.encodeStateAsUpdate(binding.doc), scope: known, stored }).catch((error) => {
       console.warn('[board-collaboration] the board was not kept for work without a connection:', messageOf(error));
     });
