@@ -99,7 +99,7 @@ export function checkPastedAmounts(injector: Injector, workbook: Workbook, paste
       const items = amounts.filter(({ isSum }) => !isSum);
       const missing = items.filter((amount) => !isCounted(amount));
       // The total can read the pasted subtotals instead of their items.
-      const isComplete = Math.abs(sumOf(counted) - sumOf(items)) < 1;
+      const isComplete = counted.length > 0 && Math.abs(sumOf(counted) - sumOf(items)) < 1;
       if ((total === ownTotal || isAbove) && missing.length > 0 && !isComplete) return problem('missing', missing);
     }
   }

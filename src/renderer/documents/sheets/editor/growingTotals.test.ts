@@ -14,6 +14,7 @@ import {
 import { type ICellData, ICommandService, ObjectMatrix } from '@univerjs/presets';
 import { expect, test, vi } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../tests/support/seededRandom.ts';
+import { whenCalculated } from './calculation.ts';
 import type { PasteProblem } from './checkPastedAmounts.ts';
 import { indexesFrom, referencesIn } from './formulaReferences.ts';
 import { addNewRowsToTotals } from './growingTotals.ts';
@@ -434,6 +435,23 @@ test.each<[string, Value[][], row: number, total: string, problem: PasteProblem]
   paste(row, [...QUOTE, ['합계', 2_910_000]]);
   expect(list.map((_, index) => formula(index, 1))).toContain(total);
   expect(problems).toEqual([problem]);
+  close();
+});
+
+test.each([
+  ['=SUM(', [{ kind: 'double', total: 'B6', amounts: [24] }]],
+  // It leaves out other SUBTOTAL formulas.
+  ['=SUBTOTAL(9,', []],
+])('checks pasted formulas when they have results: %s', async (sum, expected) => {
+  const list = [[5, '=A1*2'], [], [], [], [7, '=A5*2'], [null, `${sum}B1:B5)`]];
+  const { paste, problems, injector, close } = openWorkbook({ Kitchen: list });
+  paste(1, [
+    [5, '=A2*2'],
+    [7, '=A3*2'],
+    ['소계', `${sum}B2:B3)`],
+  ]);
+  await whenCalculated(injector);
+  expect(problems).toEqual(expected);
   close();
 });
 

@@ -32,6 +32,7 @@ import {
   type Worksheet,
 } from '@univerjs/presets';
 import { amountsAddedBy, cellsWrittenBy, moveBetweenRows, spansOf, type UndoStep } from './addedAmounts.ts';
+import { whenCalculated } from './calculation.ts';
 import {
   canBeUnnamedTotal,
   checkPastedAmounts,
@@ -86,6 +87,7 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
   /** The last command that is not in the undo history yet. It is null while cells are pasted or filled down. */
   let command: string | null = null;
   let pasted: PastedCells | null = null;
+  let lastChecked: PastedCells | null = null;
   /** The first items of lists whose totals have grown to include rows above them. */
   const formerFirstItems = new WeakSet<ICellData>();
 
@@ -99,7 +101,7 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
   // A command without an effect adds no undo step, for example if a row is dropped where it was.
   commands.onCommandExecuted(({ id }) => {
     if (id === command) command = null;
-    if (id === UndoCommand.id) onPasteChecked(null);
+    if (id === UndoCommand.id) checkPaste(null);
   });
 
   injector.get(ISheetClipboardService).addClipboardHook({
@@ -155,10 +157,25 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
     if (!workbook) return;
     const cells = isMove ? null : pasted;
     [command, pasted] = [null, null];
-    if (cells) onPasteChecked(checkPastedAmounts(injector, workbook, cells));
+    if (cells) checkPaste(cells);
   };
   // An assignment would have no effect, because the editor caches the methods of this service.
   Object.defineProperty(undoRedo, 'pushUndoRedo', { value: pushWithTotals, configurable: true });
+
+  function checkPaste(cells: PastedCells | null): void {
+    lastChecked = cells;
+    const openWorkbook = () =>
+      cells && units.getUnit<Workbook>(cells.sheet.getUnitId(), UniverInstanceType.UNIVER_SHEET);
+    const workbook = openWorkbook();
+    const check = () => {
+      // While formulas were calculated, the user may have undone the paste or left the sheet.
+      if (lastChecked !== cells || openWorkbook() !== workbook) return;
+      onPasteChecked(cells && workbook ? checkPastedAmounts(injector, workbook, cells) : null);
+    };
+    // New formulas have no amounts yet.
+    if (cells && hasFormulas(cells)) void whenCalculated(injector).then(check);
+    else check();
+  }
 
   function itemsAddedBy(workbook: Workbook, step: UndoStep): Items[] {
     const amounts = amountsAddedBy(workbook, step, command);
@@ -416,6 +433,9 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
     return { totals, names };
   }
 }
+
+const hasFormulas = ({ sheet, rows, columns }: PastedCells) =>
+  rows.some((row) => columns.some((column) => sheet.getCellRaw(row, column)?.f || sheet.getCellRaw(row, column)?.si));
 
 const placeOf = ({ rows, columns }: Reference) => [...rows, ...columns].join();
 
