@@ -115,6 +115,7 @@ function LocalizedEditor({
     return () => {
       isOver = true;
       dismissToast(LINKED_IMAGES);
+      dismissToast(PASTED_AMOUNTS);
       // The sheet was deleted somewhere else, so the user has not finished the open cell.
       if (sheets.store.getState().detailError) created?.cancelTyping();
       // When another sheet is opened, this runs before the page leaves the old one.
