@@ -2,6 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
+import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import type { ToolPageProps } from '../kit/page/ToolPage.tsx';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -108,11 +109,12 @@ test('sends a request for the whole picture with the next picture only if it was
 });
 
 test.each([
-  ['requestMissing', 1, ''],
-  ['areaMissing', 0, 'oak'],
-  [undefined, 1, 'oak'],
-])('says what an area needs before it can be edited: %s', async (hint, shapeCount, prompt) => {
-  changeToolState(REGION_TOOL, { source: photo(`needs ${hint}`), shown: null, settings: {} });
+  ['requestMissing', 1, '', null],
+  ['areaMissing', 0, 'oak', null],
+  ['resultShown', 1, 'oak', { kind: 'entry', entry: { resultAssetId: 'result' } as HistoryEntry }],
+  [undefined, 1, 'oak', null],
+] as const)('says what to do before an area can be edited: %s', async (hint, shapeCount, prompt, shown) => {
+  changeToolState(REGION_TOOL, { source: photo(`needs ${hint}`), shown, settings: {} });
   const root = createRoot(document.createElement('div'));
   await act(async () => root.render(<RegionEditPage params={{}} />));
   const shapes = Array.from(

@@ -7,6 +7,7 @@ import { addToast, Button, TextArea } from '../../ui/index.ts';
 import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
 import { QualityChoice } from '../kit/page/QualityChoice.tsx';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
+import { useShownResult } from '../kit/page/shownResult.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { pictureKey, showToolResult } from '../kit/page/toolState.ts';
 import { useTool } from '../kit/page/useTool.ts';
@@ -47,7 +48,7 @@ import { useRunningEdit } from './useRunningEdit.ts';
 
 /** Changes selected areas of a picture. Each edit becomes a layer. */
 export default function RegionEditPage({ params }: PageProps) {
-  const { t } = useTranslation('regions');
+  const { t } = useTranslation(['regions', 'aiTools']);
   const session = useTool(REGION_TOOL, params);
   const { source, picture, shown } = session;
   const board = session.board.session;
@@ -87,7 +88,16 @@ export default function RegionEditPage({ params }: PageProps) {
   }, [areas, key, photo]);
   const removeDraft = useAreasDraft(session, isFinished ? NO_AREAS : areas, image, settings);
 
+  const isResultShown = useShownResult(session) !== null;
   const incomplete = listAreas(areas).find((area) => !isSelected(area) || !hasRequest(area));
+
+  function nextStep(): string | undefined {
+    if (isResultShown) {
+      return t('resultShown', { button: t(shown?.kind === 'run' ? 'changeRequest' : 'aiTools:result.back') });
+    }
+    if (!incomplete || shown) return undefined;
+    return t(isSelected(incomplete) ? 'requestMissing' : 'areaMissing', { name: areaName(incomplete) });
+  }
 
   async function run(): Promise<void> {
     if (!source || !size || !board) return;
@@ -182,10 +192,7 @@ export default function RegionEditPage({ params }: PageProps) {
           !incomplete &&
           (isMarked || wholePictureRequests(settings).length > 0 || settings.references.length > 0),
         run: () => void run(),
-        hint:
-          incomplete && !shown
-            ? t(isSelected(incomplete) ? 'requestMissing' : 'areaMissing', { name: areaName(incomplete) })
-            : undefined,
+        hint: nextStep(),
       }}
     />
   );

@@ -29,6 +29,7 @@ const regions: English<typeof korean> = {
   requestPlaceholder: 'For example: change to light oak flooring',
   requestMissing: 'Describe the change or add a reference image: {{name}}',
   areaMissing: 'Select the part of the image to change: {{name}}',
+  resultShown: 'You’re viewing a result. To edit again, click “{{button}}”.',
   figurePlaceholder: 'For example: a woman in a beige coat',
   addFigure: 'Add person or car',
   figureSize: 'Size',

@@ -17,6 +17,7 @@ const regions = {
   requestPlaceholder: '예: 밝은 오크 마루로 변경',
   requestMissing: '바꿀 내용을 적거나 참고 이미지를 추가해 주세요: {{name}}',
   areaMissing: '이미지에서 바꿀 부분을 선택해 주세요: {{name}}',
+  resultShown: '결과를 보고 있어요. 다시 편집하려면 ‘{{button}}’ 버튼을 눌러 주세요.',
   figurePlaceholder: '예: 베이지색 코트를 입은 여성',
   addFigure: '사람·자동차 추가',
   figureSize: '크기',
