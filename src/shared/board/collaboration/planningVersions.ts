@@ -3,6 +3,8 @@
  * after a newer one. Comparing values can't tell an old value from a new edit. Therefore every field of an entry has a
  * version, and the newest one wins. The result is the same in whatever order the copies arrive.
  */
+import { addDaysToKey } from '../../pages/planning/planningDates.ts';
+import { isDateKey } from '../../records/dateKeys.ts';
 import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { TIME_FIELDS } from '../content/planningFields.ts';
 import type { PlainRecord, PlainValue } from '../model.ts';
@@ -36,6 +38,9 @@ interface Entry {
   item: PlanningItem;
   live: LiveEntry;
 }
+
+const START_FIELDS: readonly string[] = ['start', 'end', 'ownStart'];
+const DURATION_FIELDS: readonly string[] = ['duration', 'end', 'type'];
 
 /** Where neither version is newer, the first list wins. */
 export function joinPlanningLists(first: VersionedList, second: VersionedList): VersionedList {
@@ -95,7 +100,12 @@ function joinEntries(own: Entry, other: Entry): Entry {
     if (newest > (all ?? '')) fields[name] = newest;
   }
   const { place, moved } = theirs.moved > mine.moved ? theirs : mine;
-  return { item: { ...item, id: own.item.id }, live: { place, moved, fields } };
+  const live = { place, moved, fields };
+  // If the start and the duration are from different edits, neither of the two ends fits.
+  if (hasDays(item) && versionOf(live, 'start') !== versionOf(live, 'duration')) {
+    item.end = addDaysToKey(item.start, Math.max(1, Math.ceil(item.duration)));
+  }
+  return { item: { ...item, id: own.item.id }, live };
 }
 
 /** Older versions of the program change the entries, but not their versions, so both are compared here. */
@@ -151,9 +161,21 @@ function comparePlaces(first: Entry, second: Entry): number {
 
 function changedFields(before: PlanningItem, after: PlanningItem): string[] {
   const changed = Object.keys({ ...before, ...after }).filter((field) => !isSameValue(before[field], after[field]));
+  const times = changed.filter((field) => TIME_FIELDS.includes(field));
+  if (!times.length) return changed;
+  if (hasDays(after)) {
+    // One person can move a task while another changes its duration, because `joinEntries` calculates the end.
+    if (times.every((field) => START_FIELDS.includes(field))) return changed;
+    // A milestone always has one day.
+    if (times.every((field) => DURATION_FIELDS.includes(field))) return [...new Set([...changed, ...DURATION_FIELDS])];
+  }
   // With the same version, all of them are replaced together.
-  const isMoved = changed.some((field) => TIME_FIELDS.includes(field));
-  return isMoved ? [...new Set([...changed, ...TIME_FIELDS])] : changed;
+  return [...new Set([...changed, ...TIME_FIELDS])];
+}
+
+/** Returns true for tasks, whose end follows from the other two fields. Events and some imported tasks have times. */
+function hasDays(item: PlainRecord): item is PlainRecord & { start: string; duration: number } {
+  return isDateKey(item.start) && typeof item.duration === 'number';
 }
 
 /** Newer than all known versions, even if the clock of this computer is slow. */

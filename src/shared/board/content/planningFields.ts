@@ -6,7 +6,7 @@ export const PLANNING_LISTS = ['ganttTasks', 'ganttLinks', 'calendarEvents'] as 
 
 /**
  * The fields that say when a task or an event takes place. They must come from the same edit: with the start of one and the end
- * of another, an event could end before it starts.
+ * of another, an event could end before it starts. Only the start and the duration of a task can come from different edits.
  */
 export const TIME_FIELDS: readonly string[] = ['start', 'end', 'duration', 'type', 'allDay', 'ownStart', 'ownDuration'];
 

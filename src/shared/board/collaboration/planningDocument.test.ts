@@ -1,0 +1,74 @@
+/** Two people edit the same schedule while one of them is offline. `TEST_SEEDS=1000` tries more edits. */
+import { expect, test } from 'vitest';
+import * as Y from 'yjs';
+import { pickFrom, seededRandom } from '../../../../tests/support/seededRandom.ts';
+import {
+  changeStoredPlanning,
+  normalizeBoardPlanning,
+  type PlanningUpdate,
+} from '../../pages/planning/boardPlanning.ts';
+import { createLink } from '../../pages/planning/planningLinks.ts';
+import { createQuickTask, type PlanningTask } from '../../pages/planning/planningTask.ts';
+import { moveTask } from '../../pages/planning/taskEdits.ts';
+import { taskDays } from '../../pages/planning/taskSchedule.ts';
+import type { PlainRecord } from '../model.ts';
+import { readPlanningLists, writePlanningEdit, writePlanningLists } from './planningDocument.ts';
+import { joinPlanningLists } from './planningVersions.ts';
+
+const SEEDS = Number(process.env.TEST_SEEDS ?? 40);
+const IDS = ['demolition', 'carpentry', 'furniture'] as const;
+const KEYS = ['ganttTasks', 'ganttLinks'];
+
+const task = (id: string, start: string, days: number): PlanningTask => ({
+  ...createQuickTask({ text: id, start: new Date(`${start}T12:00`), days }),
+  id,
+});
+const chain = {
+  ganttTasks: [
+    task('demolition', '2027-01-04', 5),
+    task('carpentry', '2027-01-11', 3),
+    task('furniture', '2027-01-14', 2),
+  ],
+  ganttLinks: [createLink('demolition', 'carpentry'), createLink('carpentry', 'furniture')],
+};
+
+function openPlanning(planning: object = chain) {
+  const map = new Y.Doc().getMap('planning');
+  const edit = (update: PlanningUpdate) => {
+    const stored = Object.fromEntries(readPlanningLists(map).map(([key, { entries }]) => [key, entries]));
+    writePlanningEdit(map, KEYS, changeStoredPlanning(stored as PlainRecord, update));
+  };
+  edit(() => normalizeBoardPlanning(planning));
+  return { map, edit };
+}
+
+function copyOf({ map }: ReturnType<typeof openPlanning>) {
+  const copy = openPlanning({});
+  writePlanningLists(copy.map, readPlanningLists(map));
+  return copy;
+}
+
+/** Returns the tasks after both have received the edits of the other. */
+function joinedTasks(own: ReturnType<typeof openPlanning>, other: ReturnType<typeof openPlanning>) {
+  const [[, mine], [, theirs]] = [own, other].map(({ map }) => readPlanningLists(map)[0]) as never;
+  const joined = joinPlanningLists(mine, theirs);
+  expect(joinPlanningLists(theirs, mine)).toEqual(joined);
+  expect(joinPlanningLists(joined, mine), 'an older copy').toEqual(joined);
+  return normalizeBoardPlanning({ ganttTasks: joined.entries }).ganttTasks;
+}
+
+test('keeps the start of one person and the duration of another', () => {
+  for (let seed = 1; seed <= SEEDS; seed += 1) {
+    const random = seededRandom(`planning ${seed}`);
+    const jun = openPlanning();
+    const sora = copyOf(jun);
+    const id = pickFrom(IDS, random);
+    const start = `2027-0${1 + Math.floor(random() * 9)}-15`;
+    const days = 1 + Math.floor(random() * 30);
+    const edits = [() => jun.edit(moveTask(id, { start })), () => sora.edit(moveTask(id, { days }))];
+    for (const edit of random() < 0.5 ? edits : edits.toReversed()) edit();
+    const tasks = joinedTasks(jun, sora);
+    expect(taskDays(tasks.find((one) => one.id === id) as PlanningTask), `seed ${seed}`).toMatchObject({ start, days });
+    for (const one of tasks) expect(one.end, `seed ${seed}`).toBe(taskDays(one).end);
+  }
+});
