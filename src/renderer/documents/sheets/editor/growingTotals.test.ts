@@ -495,6 +495,8 @@ test.each([
   ['=SUM(prices)', 'Kitchen!$A$2:$A$4', '=SUM(prices)'],
   ['=SUM(A2:A3)', 'Kitchen!$A$2:$A$4', '=SUM(A2:A4)'],
   ['=SUM(Prices)+A4', 'Kitchen!$A$2:$A$3', '=SUM(Prices)+A4'],
+  // A subtotal of the last item.
+  ['=SUM(A3:A3)', 'Kitchen!$A$2:$A$4', '=SUM(A3:A4)'],
 ])('adds a new item to the named list above %s', (total, expected, totalAfter) => {
   const { injector, type, total: shownTotal, undo, redo, close } = openColumn(['Price', 5, 7, null, total]);
   const commands = injector.get(ICommandService);

@@ -287,15 +287,12 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
     const grown = items.filter((added) => changed(totals, (total) => formulaWithItems(total, added)).length > 0);
     return names.flatMap((name) => {
       const content = grown.reduce(
-        (formula, { sheet, column, rows, list }) =>
+        (formula, added) =>
           mapReferences(formula, (reference) => {
-            const isList =
-              reference.tab === sheet.getName() &&
-              contains(reference.columns, [column, column]) &&
-              reference.rows[0] === list[0] &&
-              reference.rows[1] === list[1];
-            return isList
-              ? { ...reference, rows: [Math.min(list[0], rows[0]), Math.max(list[1], rows[1])] }
+            const { sheet, column, rows, list } = added;
+            const isOfColumn = reference.tab === sheet.getName() && contains(reference.columns, [column, column]);
+            return isOfColumn && isListOf(reference, added)
+              ? { ...reference, rows: [Math.min(reference.rows[0], rows[0]), Math.max(list[1], rows[1])] }
               : reference;
           }),
         name.formulaOrRefString,
@@ -471,6 +468,11 @@ function rowsBetween(first: number, last: number): number[] {
   return Array.from({ length: Math.max(last - first - 1, 0) }, (_, index) => first + 1 + index);
 }
 
+/** The total below the list also contains the items of a pasted quote, which has its own total. */
+function isListOf({ rows: [start, end] }: Reference, { rows, list }: Items, isBelow = true): boolean {
+  return end === list[1] && (start === list[0] || (isBelow && start < list[0] && rows[0] > end));
+}
+
 /** Returns the formula with the new items, or unchanged if it isn't a total of their list. */
 function formulaWithItems(total: Total, items: Items): string {
   const { sheet, column, rows, list } = items;
@@ -483,9 +485,7 @@ function formulaWithItems(total: Total, items: Items): string {
     const isOfColumn = contains(reference.columns, [column, column]);
     const isRead = reference.isRange ? contains(reference.rows, rows) : overlaps(reference.rows, rows);
     readsItems ||= isOfColumn && isRead;
-    // The total of the list also contains the items of a pasted estimate, which has its own total.
-    const isList = reference.rows[0] === list[0] || (isBelow && rows[0] > list[1] && reference.rows[0] < list[0]);
-    if (!reference.isRange || !isList || reference.rows[1] !== list[1]) return reference;
+    if (!reference.isRange || !isListOf(reference, items, isBelow)) return reference;
     if (!isOfColumn && !EQUAL_RANGES.test(total.formula) && hasOldAmount(items, reference.columns)) return reference;
     grows ||= isOfColumn;
     return { ...reference, rows: [Math.min(reference.rows[0], rows[0]), Math.max(list[1], rows[1])] };
