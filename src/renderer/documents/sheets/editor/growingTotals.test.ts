@@ -431,9 +431,15 @@ test.each<[string, Value[][], row: number, total: string, problem: PasteProblem]
     { kind: 'missing', total: 'B10', amounts: [1_500_000, 913_500, 500_000] },
   ],
 ])('tells the user when a quote is pasted into %s', (_name, list, row, total, problem) => {
-  const { paste, problems, formula, close } = openWorkbook({ Kitchen: list });
+  const { paste, problems, formula, write, undo, redo, close } = openWorkbook({ Kitchen: list });
   paste(row, [...QUOTE, ['합계', 2_910_000]]);
   expect(list.map((_, index) => formula(index, 1))).toContain(total);
+  write(20, 0, [['Note']]);
+  undo();
+  expect(problems).toEqual([problem]);
+  undo();
+  expect(problems).toEqual([]);
+  redo();
   expect(problems).toEqual([problem]);
   close();
 });

@@ -26,6 +26,7 @@ import {
   IUndoRedoService,
   IUniverInstanceService,
   isNullCell,
+  RedoCommand,
   UndoCommand,
   UniverInstanceType,
   type Workbook,
@@ -79,7 +80,7 @@ interface Origin {
   movedFrom: Span | undefined;
 }
 
-/** `onPasteChecked` is called after each paste, and with null after undo, because the last problem may be gone. */
+/** `onPasteChecked` is called after each paste, and again when it is undone or redone. */
 export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem: PasteProblem | null) => void): void {
   const units = injector.get(IUniverInstanceService);
   const commands = injector.get(ICommandService);
@@ -88,6 +89,8 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
   let command: string | null = null;
   let pasted: PastedCells | null = null;
   let lastChecked: PastedCells | null = null;
+  /** The pasted cells of the steps in the undo history. */
+  const pastes = new WeakMap<UndoStep, PastedCells>();
   /** The first items of lists whose totals have grown to include rows above them. */
   const formerFirstItems = new WeakSet<ICellData>();
 
@@ -101,7 +104,11 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
   // A command without an effect adds no undo step, for example if a row is dropped where it was.
   commands.onCommandExecuted(({ id }) => {
     if (id === command) command = null;
-    if (id === UndoCommand.id) checkPaste(null);
+    if (id !== UndoCommand.id && id !== RedoCommand.id) return;
+    const last = undoRedo.pitchTopUndoElement();
+    const changed = id === UndoCommand.id ? undoRedo.pitchTopRedoElement() : last;
+    // Undoing a later edit doesn't correct the total, so the notice stays.
+    if (changed && pastes.has(changed)) checkPaste((last && pastes.get(last)) ?? null);
   });
 
   injector.get(ISheetClipboardService).addClipboardHook({
@@ -157,7 +164,9 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
     if (!workbook) return;
     const cells = isMove ? null : pasted;
     [command, pasted] = [null, null];
-    if (cells) checkPaste(cells);
+    if (!cells) return;
+    pastes.set(step, cells);
+    checkPaste(cells);
   };
   // An assignment would have no effect, because the editor caches the methods of this service.
   Object.defineProperty(undoRedo, 'pushUndoRedo', { value: pushWithTotals, configurable: true });
