@@ -71,7 +71,7 @@ export function CropStage({ nodeId }: { nodeId: string }) {
 
   async function crop(wanted: Region): Promise<void> {
     // Nothing was changed, and storing the image again would only reduce its quality.
-    if (wanted === firstRegion.current) return closeCrop();
+    if (isSameValue(wanted, firstRegion.current)) return closeCrop();
     setCropping(true);
     // The user can cancel while a large image is being cropped, and then crop another one.
     const request = cropRequest.getState().cropRequested;
