@@ -9,11 +9,11 @@ import {
 } from '../../pages/planning/boardPlanning.ts';
 import { createLink } from '../../pages/planning/planningLinks.ts';
 import { createQuickTask, type PlanningTask } from '../../pages/planning/planningTask.ts';
-import { moveTask } from '../../pages/planning/taskEdits.ts';
+import { linkTasks, moveTask } from '../../pages/planning/taskEdits.ts';
 import { taskDays } from '../../pages/planning/taskSchedule.ts';
 import type { PlainRecord } from '../model.ts';
 import { readPlanningLists, writePlanningEdit, writePlanningLists } from './planningDocument.ts';
-import { joinPlanningLists } from './planningVersions.ts';
+import { joinPlanningLists, type VersionedList } from './planningVersions.ts';
 
 const SEEDS = Number(process.env.TEST_SEEDS ?? 40);
 const IDS = ['demolition', 'carpentry', 'furniture'] as const;
@@ -48,14 +48,53 @@ function copyOf({ map }: ReturnType<typeof openPlanning>) {
   return copy;
 }
 
+const tasksOf = (map: Y.Map<unknown>) => new Map(readPlanningLists(map)).get('ganttTasks');
+
 /** Returns the tasks after both have received the edits of the other. */
 function joinedTasks(own: ReturnType<typeof openPlanning>, other: ReturnType<typeof openPlanning>) {
-  const [[, mine], [, theirs]] = [own, other].map(({ map }) => readPlanningLists(map)[0]) as never;
+  const [mine, theirs] = [own, other].map(({ map }) => tasksOf(map)) as [VersionedList, VersionedList];
   const joined = joinPlanningLists(mine, theirs);
   expect(joinPlanningLists(theirs, mine)).toEqual(joined);
   expect(joinPlanningLists(joined, mine), 'an older copy').toEqual(joined);
   return normalizeBoardPlanning({ ganttTasks: joined.entries }).ganttTasks;
 }
+
+const startsOf = (tasks: readonly PlanningTask[]) => Object.fromEntries(tasks.map(({ id, start }) => [id, start]));
+
+test.each<[string, PlanningUpdate, PlanningUpdate, Record<string, string>]>([
+  [
+    'a longer task before it',
+    moveTask('carpentry', { start: '2027-02-22' }),
+    moveTask('demolition', { days: 9 }),
+    { carpentry: '2027-02-22', furniture: '2027-02-25' },
+  ],
+  [
+    'a shorter task before it',
+    moveTask('carpentry', { start: '2027-02-22' }),
+    moveTask('demolition', { days: 3 }),
+    { carpentry: '2027-02-22' },
+  ],
+  [
+    'a new dependency',
+    moveTask('furniture', { start: '2027-02-22' }),
+    (planning) => linkTasks('demolition', 'furniture')(moveTask('demolition', { days: 14 })(planning)),
+    { furniture: '2027-02-22' },
+  ],
+])('keeps the start that a colleague has chosen in spite of %s', (_case, online, offline, expected) => {
+  const jun = openPlanning();
+  const sora = copyOf(jun);
+  jun.edit(online);
+  sora.edit(offline);
+  expect(startsOf(joinedTasks(jun, sora))).toMatchObject(expected);
+});
+
+test('lets a task follow its predecessor away from a start that somebody chose earlier', () => {
+  const jun = openPlanning();
+  jun.edit(moveTask('carpentry', { start: '2027-01-12' }));
+  const sora = copyOf(jun);
+  for (const days of [9, 12, 10]) sora.edit(moveTask('demolition', { days }));
+  expect(startsOf(joinedTasks(jun, sora))).toMatchObject({ carpentry: '2027-01-14' });
+});
 
 test('keeps the start of one person and the duration of another', () => {
   for (let seed = 1; seed <= SEEDS; seed += 1) {

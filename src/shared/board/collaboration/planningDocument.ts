@@ -3,6 +3,7 @@ import * as Y from 'yjs';
 import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { PLANNING_LISTS, type PlanningListKey, versionsKeyOf } from '../content/planningFields.ts';
 import type { PlainRecord, PlainValue } from '../model.ts';
+import { itemsOf, type PlanningItem } from './mergePlanning.ts';
 import { type EntryVersions, editPlanningList, joinPlanningLists, type VersionedList } from './planningVersions.ts';
 
 type Planning = Y.Map<unknown>;
@@ -27,16 +28,36 @@ export function writePlanningLists(planning: Planning, lists: PlanningLists): st
 /** Writes the planning fields that the user has changed. Must be called inside a transaction. */
 export function writePlanningEdit(planning: Planning, keys: readonly string[], edited: PlainRecord): void {
   const writer = planning.doc?.clientID ?? 0;
-  const lists = readPlanningLists(planning).filter(([key]) => keys.includes(key));
+  const stored = readPlanningLists(planning);
+  const lists = stored.filter(([key]) => keys.includes(key));
+  const followers = followersOf(Object.fromEntries(stored.map(([key, { entries }]) => [key, entries])), edited);
   writePlanningLists(
     planning,
-    lists.map(([key, before]) => [key, editPlanningList(before, edited[key] ?? [], writer)]),
+    lists.map(([key, before]) => [key, editPlanningList(before, edited[key] ?? [], writer, followers)]),
   );
   for (const key of keys) {
     if (lists.some(([list]) => list === key)) continue;
     if (edited[key] === undefined) planning.delete(key);
     else planning.set(key, edited[key]);
   }
+}
+
+/** Returns the tasks that follow another one because the edit has moved that one or linked the two. */
+function followersOf(before: PlainRecord, after: PlainRecord): ReadonlySet<string> {
+  const [tasks = [], links = []] = [after.ganttTasks, after.ganttLinks].map((list) => itemsOf(list ?? []));
+  const [tasksBefore, linksBefore] = [before.ganttTasks, before.ganttLinks].map(
+    (list) => new Map(itemsOf(list ?? []).map((item) => [String(item.id), item])),
+  );
+  const isMoved = ({ id, start, duration }: PlanningItem) => {
+    const task = tasksBefore?.get(String(id));
+    return start !== task?.start || duration !== task?.duration;
+  };
+  const moved = new Set(tasks.filter(isMoved).map(({ id }) => String(id)));
+  const active = links.filter(({ id, source }) => moved.has(String(source)) || !linksBefore?.has(String(id)));
+  const followers = new Set(active.map(({ target }) => String(target)));
+  // A group moves together with its tasks, which come after it in the list.
+  for (const { id, parent } of tasks) if (followers.has(String(parent))) followers.add(String(id));
+  return followers;
 }
 
 /** Assigns versions to unsynced edits of an older version of the program. Otherwise, the server's entries would win. */

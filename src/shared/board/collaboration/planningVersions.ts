@@ -41,6 +41,7 @@ interface Entry {
 
 const START_FIELDS: readonly string[] = ['start', 'end', 'ownStart'];
 const DURATION_FIELDS: readonly string[] = ['duration', 'end', 'type'];
+const COUNT_LENGTH = 4;
 
 /** Where neither version is newer, the first list wins. */
 export function joinPlanningLists(first: VersionedList, second: VersionedList): VersionedList {
@@ -63,8 +64,16 @@ export function joinPlanningLists(first: VersionedList, second: VersionedList): 
   return { entries: joined.map(({ item }) => item), versions };
 }
 
-/** Returns the edited list. `writer` must be unique among the people who are editing. */
-export function editPlanningList(before: VersionedList, entries: PlainValue, writer: number): VersionedList {
+/**
+ * Returns the edited list. `writer` must be unique among the people who are editing. `followers` are the ids of the tasks
+ * that the schedule has moved after another task.
+ */
+export function editPlanningList(
+  before: VersionedList,
+  entries: PlainValue,
+  writer: number,
+  followers: ReadonlySet<string> = new Set(),
+): VersionedList {
   const { live, deleted } = readEntries(before);
   const version = nextVersion([...live.values()], [...deleted.values()], writer);
   const next = new Map(itemsOf(entries).map((item) => [String(item.id), item]));
@@ -80,6 +89,10 @@ export function editPlanningList(before: VersionedList, entries: PlainValue, wri
     const moved = known?.live.place === place ? known.live.moved : version;
     const changed = known ? changedFields(known.item, item) : [''];
     const fields = { ...known?.live.fields, ...Object.fromEntries(changed.map((field) => [field, version])) };
+    if (known && followers.has(id) && changed.includes('start') && !changed.includes('duration')) {
+      const followed = followingVersion(versionOf(known.live, 'start'), String(item.start));
+      for (const field of START_FIELDS) if (changed.includes(field)) fields[field] = followed;
+    }
     versions[id] = { place, moved, fields };
   }
   return { entries, versions };
@@ -184,6 +197,18 @@ function nextVersion(live: readonly Entry[], deleted: readonly Version[], writer
   const [newest = ''] = (latestOf(known) ?? '').split('-');
   const time = Math.max(Date.now(), (Number.parseInt(newest, 36) || 0) + 1);
   return `${time.toString(36).padStart(9, '0')}-${writer.toString(36)}`;
+}
+
+/**
+ * Returns the version of a start that nobody has chosen. It is newer than the known version, but older than any start that
+ * somebody else chooses at the same time. If two people move the task like this, the later day wins, because it suits both.
+ */
+function followingVersion(known: Version, day: string): Version {
+  const [chosen = '', followed = ''] = known.split('+');
+  const withCount = (count: number) => `${chosen}+${count.toString(36).padStart(COUNT_LENGTH, '0')}${day}`;
+  const count = Number.parseInt(followed.slice(0, COUNT_LENGTH), 36) || 0;
+  // An earlier day needs a higher count. Otherwise, an older copy of the list would bring the later day back.
+  return withCount(count) > known ? withCount(count) : withCount(count + 1);
 }
 
 function versionOf({ fields }: LiveEntry, name: string): Version {
