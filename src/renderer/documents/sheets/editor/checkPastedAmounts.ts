@@ -64,7 +64,8 @@ export function namesOfPastedRow({ sheet, columns }: PastedCells, row: number): 
  */
 export function canBeUnnamedTotal({ sheet, isFromOtherProgram }: PastedCells, row: number): boolean {
   const cells = Object.values(sheet.getCellMatrix().getRow(row) ?? {});
-  return isFromOtherProgram && cells.filter((cell) => !isNullCell(cell) && !cell?.f && !cell?.si).length === 1;
+  const typed = cells.filter((cell) => !isNullCell(cell) && !cell?.f && !cell?.si);
+  return typed.length === (isFromOtherProgram ? 1 : 0);
 }
 
 export function checkPastedAmounts(injector: Injector, workbook: Workbook, pasted: PastedCells): PasteProblem | null {

@@ -35,14 +35,19 @@ function openWorkbook(tabs: Record<string, Value[][]>) {
       problems.splice(0, 1, ...(problem ? [problem] : []));
     });
   });
-  /** Pastes cells of another program. */
-  const paste = (row: number, rows: Value[][]) => {
+  /** Pastes cells of another program, unless they were copied in this one. */
+  const paste = (row: number, rows: Value[][], isCopiedHere = false) => {
     const range = { rows: rows.map((_, index) => row + index), cols: [0, 1] };
     const target = { unitId: 'w', subUnitId: Object.keys(tabs)[0] ?? '', range };
-    addClipboardHook.mock.lastCall?.[0].onPasteCells?.(null, target, new ObjectMatrix<ICellData>(), {
-      pasteType: PREDEFINED_HOOK_NAME.DEFAULT_PASTE,
-      copyType: COPY_TYPE.COPY,
-    });
+    addClipboardHook.mock.lastCall?.[0].onPasteCells?.(
+      isCopiedHere ? target : null,
+      target,
+      new ObjectMatrix<ICellData>(),
+      {
+        pasteType: PREDEFINED_HOOK_NAME.DEFAULT_PASTE,
+        copyType: COPY_TYPE.COPY,
+      },
+    );
     workbook.write(
       row,
       0,
@@ -458,6 +463,20 @@ test.each([
   ]);
   await whenCalculated(injector);
   expect(problems).toEqual(expected);
+  close();
+});
+
+test('accepts a total that leaves out a copied subtotal without a name', async () => {
+  const list = [[5, '=A1*2'], [], [], [], [null, '=SUM(B1:B3)']];
+  const { paste, problems, injector, close } = openWorkbook({ Kitchen: list });
+  const section = [
+    [5, '=A2*2'],
+    [7, '=A3*2'],
+    [null, '=SUM(B2:B3)'],
+  ];
+  paste(1, section, true);
+  await whenCalculated(injector);
+  expect(problems).toEqual([]);
   close();
 });
 
