@@ -735,6 +735,23 @@ test.each<[string, Value[][], row: number, entry: Value[]]>([
   close();
 });
 
+test('adds a new item to the total and the sums of rooms above its list', () => {
+  const { write, formula, undo, close } = openWorkbook({
+    Kitchen: [
+      ['Total', null, null, '=SUM(D3:D5)', 'Bath', '=SUMIF(A3:A5,E1,D3:D5)'],
+      ['Room', 'Count', 'Price', 'Amount'],
+      ['Bath', 1, 5, '=B3*C3'],
+      ['Bath', 2, 7, '=B4*C4'],
+      ['Hall', 2, 9, '=B5*C5'],
+    ],
+  });
+  write(5, 0, [['Bath', 3, 4]]);
+  expect([formula(5, 3), formula(0, 3), formula(0, 5)]).toEqual(['=B6*C6', '=SUM(D3:D6)', '=SUMIF(A3:A6,E1,D3:D6)']);
+  undo();
+  expect(formula(0, 3)).toBe('=SUM(D3:D5)');
+  close();
+});
+
 const ROOMS: Value[][] = [
   ['Item', 'Count', 'Price'],
   [1, 'Bath'],

@@ -32,6 +32,7 @@ import {
   type Workbook,
   type Worksheet,
 } from '@univerjs/presets';
+import { movedFormula } from '../../../../shared/office/sheetFormulas.ts';
 import { amountsAddedBy, cellsWrittenBy, moveBetweenRows, spansOf, type UndoStep } from './addedAmounts.ts';
 import { whenCalculated } from './calculation.ts';
 import {
@@ -70,6 +71,8 @@ interface Items {
   /** The rows that the total has read before. */
   list: Span;
   isNew: IsNew;
+  /** Whether totals above the list also grow. */
+  isBelowTotal?: true;
 }
 
 type IsNew = (row: number, column: number) => boolean;
@@ -199,7 +202,12 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
       );
       const isNew: IsNew = (row, ofColumn) => added.get(ofColumn)?.has(row) ?? false;
       const hasOldAmount = (row: number) => !isNew(row, column) && hasAmount(sheet.getCellRaw(row, column));
-      return spansOf(items, hasOldAmount).flatMap((span) => newItems(sheet, column, span, { isNew, movedFrom }) ?? []);
+      return spansOf(items, hasOldAmount).flatMap(
+        (span) =>
+          newItems(sheet, column, span, { isNew, movedFrom }) ??
+          itemsBelowTotal(workbook, { sheet, column, rows: span, isNew }) ??
+          [],
+      );
     });
   }
 
@@ -387,6 +395,27 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
   }
 
   /**
+   * A total can also be above its list. There, only an amount with the same formula as the ones above it is an item for certain.
+   * Others can be a deposit.
+   */
+  function itemsBelowTotal(workbook: Workbook, items: Omit<Items, 'list'>): Items | null {
+    const { sheet, column, rows } = items;
+    const last = rows[0] - 1;
+    const formula = formulaIn(sheet, last, column);
+    if (formula === '' || movedFormula(formula, 1, 0) !== formulaIn(sheet, rows[0], column)) return null;
+    const list = formulasWithRanges(workbook)
+      .filter((total) => total.sheet === sheet)
+      .flatMap((total) =>
+        referencesIn(total.formula).filter((read) => total.row < read.rows[0] || isSummary(total.formula)),
+      )
+      .find(
+        ({ isRange, tab, rows, columns }) =>
+          isRange && tab === null && rows[1] === last && contains(columns, [column, column]),
+      );
+    return list ? { ...items, list: list.rows, isBelowTotal: true } : null;
+  }
+
+  /**
    * Adds a new column to the row totals on its right, and to the total of the whole table in their column. Totals further to
    * the right with the same range grow together with them, for example the average. In =SUM(Months), the name grows.
    */
@@ -485,8 +514,10 @@ function isListOf({ rows: [start, end] }: Reference, { rows, list }: Items, isBe
 /** Returns the formula with the new items, or unchanged if it isn't a total of their list. */
 function formulaWithItems(total: Total, items: Items): string {
   const { sheet, column, rows, list } = items;
-  const isBelow = total.sheet === sheet && total.column === column && total.row >= rows[1];
-  if (!isBelow && !isSummary(total.formula)) return total.formula;
+  const isInColumn = total.sheet === sheet && total.column === column;
+  const isBelow = isInColumn && total.row >= rows[1];
+  const isAbove = isInColumn && items.isBelowTotal && total.row < list[0];
+  if (!isBelow && !isAbove && !isSummary(total.formula)) return total.formula;
   let grows = false;
   let readsItems = false;
   const formula = mapReferences(total.formula, (reference) => {
