@@ -34,6 +34,13 @@ test.each([
     [item('a', { start: '1', end: '4', allDay: true })],
     [item('a', { start: '1', end: '4', allDay: true, color: 'red' })],
   ],
+  [
+    'edits of the start and the duration of a task',
+    [item('a', { start: '2027-01-11', end: '2027-01-14', duration: 3 })],
+    [item('a', { start: '2027-02-22', end: '2027-02-25', duration: 3 })],
+    [item('a', { start: '2027-01-11', end: '2027-01-16', duration: 5 })],
+    [item('a', { start: '2027-02-22', end: '2027-02-27', duration: 5 })],
+  ],
   ['new tasks of both people', [a, b], [a, c, b], [a, b, d], [a, c, b, d]],
   ['a deleted task', [a, b], [a], [item('a', { text: 'theirs' }), b], [item('a', { text: 'theirs' })]],
   [

@@ -1,19 +1,19 @@
 /** Merges two versions of a list of records, such as tasks or layers. Each record is merged field by field. */
 import { isSameValue } from '../content/plainValues.ts';
 
-/** If both people changed the same field of a record, `theirs` wins. `linked` are fields that count as one. */
+/** If both people changed the same field of a record, `theirs` wins. */
 export function mergeRecordLists<Item extends object>(
   base: readonly Item[],
   mine: readonly Item[],
   theirs: readonly Item[],
   idOf: (item: Item) => string,
-  linked: readonly (keyof Item)[] = [],
+  merge: (base: Item, mine: Item, theirs: Item) => Item = mergeRecords,
 ): Item[] {
   const byId = (list: readonly Item[]) => new Map(list.map((item) => [idOf(item), item]));
   const [before, own, other] = [byId(base), byId(mine), byId(theirs)];
   const merged = new Map<string, Item>();
   for (const id of new Set([...other.keys(), ...own.keys()])) {
-    const item = mergedItem(before.get(id), own.get(id), other.get(id), linked);
+    const item = mergedItem(before.get(id), own.get(id), other.get(id), merge);
     if (item) merged.set(id, item);
   }
   const isReordered = !isSameValue(orderOf(before, own), orderOf(own, before));
@@ -26,13 +26,13 @@ function mergedItem<Item extends object>(
   base: Item | undefined,
   mine: Item | undefined,
   theirs: Item | undefined,
-  linked: readonly (keyof Item)[],
+  merge: (base: Item, mine: Item, theirs: Item) => Item,
 ): Item | undefined {
   if (!mine || !theirs) {
     const left = mine ?? theirs;
     return base && isSameValue(left, base) ? undefined : left;
   }
-  return base ? mergeRecords(base, mine, theirs, linked) : theirs;
+  return base ? merge(base, mine, theirs) : theirs;
 }
 
 /** Returns their record with the fields that only this person has changed. */
@@ -40,17 +40,21 @@ export function mergeRecords<Item extends object>(
   base: Item,
   mine: Item,
   theirs: Item,
-  linked: readonly (keyof Item)[] = [],
+  changesOf: (before: Item, after: Item) => readonly (keyof Item)[] = changedFields,
 ): Item {
   const merged = { ...theirs };
-  const hasChanged = (item: Item, field: keyof Item) =>
-    (linked.includes(field) ? linked : [field]).some((one) => !isSameValue(base[one], item[one]));
-  for (const field of Object.keys({ ...base, ...mine }) as (keyof Item)[]) {
-    if (!hasChanged(mine, field) || hasChanged(theirs, field)) continue;
+  const changedByOthers = new Set(changesOf(base, theirs));
+  for (const field of changesOf(base, mine)) {
+    if (changedByOthers.has(field)) continue;
     if (mine[field] === undefined) delete merged[field];
     else merged[field] = mine[field];
   }
   return merged;
+}
+
+export function changedFields<Item extends object>(before: Item, after: Item): (keyof Item)[] {
+  const fields = Object.keys({ ...before, ...after }) as (keyof Item)[];
+  return fields.filter((field) => !isSameValue(before[field], after[field]));
 }
 
 /** Returns the ids that are in both maps, in the order of the first. */

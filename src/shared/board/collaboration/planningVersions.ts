@@ -3,12 +3,9 @@
  * after a newer one. Comparing values can't tell an old value from a new edit. Therefore every field of an entry has a
  * version, and the newest one wins. The result is the same in whatever order the copies arrive.
  */
-import { addDaysToKey } from '../../pages/planning/planningDates.ts';
-import { isDateKey } from '../../records/dateKeys.ts';
 import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
-import { TIME_FIELDS } from '../content/planningFields.ts';
 import type { PlainRecord, PlainValue } from '../model.ts';
-import { itemsOf, type PlanningItem } from './mergePlanning.ts';
+import { changedItemFields, itemsOf, type PlanningItem, START_FIELDS, withCalculatedEnd } from './mergePlanning.ts';
 
 /** Versions are ordered as text. Entries from before the first edit have the version "". */
 type Version = string;
@@ -39,8 +36,6 @@ interface Entry {
   live: LiveEntry;
 }
 
-const START_FIELDS: readonly string[] = ['start', 'end', 'ownStart'];
-const DURATION_FIELDS: readonly string[] = ['duration', 'end', 'type'];
 const COUNT_LENGTH = 4;
 
 /** Where neither version is newer, the first list wins. */
@@ -87,7 +82,7 @@ export function editPlanningList(
     const known = isUnknown ? undefined : live.get(id);
     const place = places.get(id) ?? 0;
     const moved = known?.live.place === place ? known.live.moved : version;
-    const changed = known ? changedFields(known.item, item) : [''];
+    const changed = known ? changedItemFields(known.item, item) : [''];
     const fields = { ...known?.live.fields, ...Object.fromEntries(changed.map((field) => [field, version])) };
     if (known && followers.has(id) && changed.includes('start') && !changed.includes('duration')) {
       const followed = followingVersion(versionOf(known.live, 'start'), String(item.start));
@@ -114,11 +109,9 @@ function joinEntries(own: Entry, other: Entry): Entry {
   }
   const { place, moved } = theirs.moved > mine.moved ? theirs : mine;
   const live = { place, moved, fields };
-  // If the start and the duration are from different edits, neither of the two ends fits.
-  if (hasDays(item) && versionOf(live, 'start') !== versionOf(live, 'duration')) {
-    item.end = addDaysToKey(item.start, Math.max(1, Math.ceil(item.duration)));
-  }
-  return { item: { ...item, id: own.item.id }, live };
+  const joined = { ...item, id: own.item.id };
+  const isSameEdit = versionOf(live, 'start') === versionOf(live, 'duration');
+  return { item: isSameEdit ? joined : withCalculatedEnd(joined), live };
 }
 
 /** Older versions of the program change the entries, but not their versions, so both are compared here. */
@@ -170,25 +163,6 @@ function placeBetween(last: number, next: number | undefined): number {
 function comparePlaces(first: Entry, second: Entry): number {
   const order = first.live.place - second.live.place;
   return order || (String(first.item.id) < String(second.item.id) ? -1 : 1);
-}
-
-function changedFields(before: PlanningItem, after: PlanningItem): string[] {
-  const changed = Object.keys({ ...before, ...after }).filter((field) => !isSameValue(before[field], after[field]));
-  const times = changed.filter((field) => TIME_FIELDS.includes(field));
-  if (!times.length) return changed;
-  if (hasDays(after)) {
-    // One person can move a task while another changes its duration, because `joinEntries` calculates the end.
-    if (times.every((field) => START_FIELDS.includes(field))) return changed;
-    // A milestone always has one day.
-    if (times.every((field) => DURATION_FIELDS.includes(field))) return [...new Set([...changed, ...DURATION_FIELDS])];
-  }
-  // With the same version, all of them are replaced together.
-  return [...new Set([...changed, ...TIME_FIELDS])];
-}
-
-/** Returns true for tasks, whose end follows from the other two fields. Events and some imported tasks have times. */
-function hasDays(item: PlainRecord): item is PlainRecord & { start: string; duration: number } {
-  return isDateKey(item.start) && typeof item.duration === 'number';
 }
 
 /** Newer than all known versions, even if the clock of this computer is slow. */
