@@ -13,6 +13,12 @@ import { type ColumnRole, prefillRoles, readCopiedLines, readRows } from './tabl
  * that the user must choose, and behind "×" the chosen unit of the amounts. "=" means that the copied total confirms the sum.
  */
 const QUOTES = `
+> 2,300,000 | =
+No|품명|수량|단가|금액
+1. 가설공사||1|500,000|500,000
+2. 타일공사||||
+1|욕실 타일|1|1,800,000|1,800,000
+합계||||2,300,000
 > 20,800,000 | ≠ 10,400,000
 총괄표
 품목|수량|금액

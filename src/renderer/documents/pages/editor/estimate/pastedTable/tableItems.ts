@@ -391,10 +391,13 @@ function columnOfName(line: Lines[number], roles: readonly ColumnRole[], [amount
   const hasQuantity = roles.some((role, column) => role === 'q' && /\d/.test(line[column] ?? ''));
   const column = line.slice(0, amount).findLastIndex((text, index) => {
     const isUnit = roles[index] === 'u' && hasQuantity;
-    return /\p{L}/u.test(text) && !isUnit && readQuantityAndUnit(text, '') === null;
+    return /\p{L}/u.test(text) && !isUnit && (NUMBERED.test(text) || readQuantityAndUnit(text, '') === null);
   });
   return column < 0 ? [] : [column];
 }
+
+/** "1. 철거공사" isn't a quantity with a unit. */
+const NUMBERED = /^\s*\d{1,2}[.)]\s*\p{L}{2}/u;
 
 /** Such texts say that the item costs nothing more. All others can be amounts that the program can't read. */
 const isWithoutAmount = (text: string): boolean =>
