@@ -13,7 +13,7 @@ beforeAll(() => {
 
 it('calculates the amounts of an estimate from its rows', async () => {
   const book = new ExcelJS.Workbook();
-  await book.xlsx.load((await sheetSnapshotToXlsx(estimateTemplate('2026-12-28'))).buffer as ArrayBuffer);
+  await book.xlsx.load((await sheetSnapshotToXlsx(estimateTemplate())).buffer as ArrayBuffer);
   const formulas: string[] = [];
   book.worksheets[0]?.eachRow((row) =>
     row.eachCell((cell) => cell.formula && formulas.push(`${cell.address} ${cell.formula}`)),
@@ -24,6 +24,13 @@ it('calculates the amounts of an estimate from its rows', async () => {
     'E23 ROUND(E22/10,0)',
     'E24 E22+E23',
   ]);
+});
+
+it('fills in the saved company above the items', () => {
+  const { cellData } = estimateTemplate({ name: 'Oak Studio', ceo: 'Kim', regNo: '1234567890' }).sheets.sheet1 ?? {};
+  expect([3, 4].map((row) => cellData?.[row]?.[1]?.v)).toEqual(['Oak Studio', 'Kim · 123-45-67890']);
+  // The formulas move down with the items.
+  expect(cellData?.[7]?.[4]?.f).toBe(estimateAmountFormula(8));
 });
 
 const NOTE = 'estimate:noAmountNote';

@@ -7,8 +7,10 @@ import {
   estimateOmissionFormula,
   estimateSumFormula,
 } from '../../../shared/pages/estimateAmounts.ts';
-import { todayIsoDate } from '../../../shared/pages/pageEstimateContract.ts';
+import { type EstimateSupplier, todayIsoDate } from '../../../shared/pages/pageEstimateContract.ts';
 import { i18n, textOf } from '../../locales/index.ts';
+import { readBusinessProfile } from '../pages/editor/estimate/businessProfile.ts';
+import { partyLines } from '../pages/export/estimateBlocks.ts';
 import { callOffice } from './officeCalls.ts';
 import { freeTitleOfFile } from './officeRows.ts';
 
@@ -23,8 +25,9 @@ export async function createXlsxOfficeFile(
 }
 
 export async function createEstimateSheet(boardId: ProjectId): Promise<OfficeFileRecord> {
-  await i18n.loadNamespaces('estimate');
-  return createXlsxOfficeFile(boardId, { title: textOf('estimate:title'), workbook: estimateTemplate() });
+  const [supplier] = await Promise.all([readBusinessProfile(), i18n.loadNamespaces('estimate')]);
+  const workbook = estimateTemplate(supplier ?? {});
+  return createXlsxOfficeFile(boardId, { title: textOf('estimate:title'), workbook });
 }
 
 const ITEMS = 15;
@@ -36,14 +39,16 @@ const TITLE_HEIGHT = 30;
 /** Hides zeros, so that unused rows stay empty. */
 const WON: CellStyle = { n: { pattern: '#,##0;-#,##0;' } };
 
-/** A blank estimate that calculates its amounts. */
-export function estimateTemplate(today = todayIsoDate()): WorkbookSnapshot {
+/** An estimate without items that calculates its amounts. */
+export function estimateTemplate(supplier: Partial<EstimateSupplier> = {}): WorkbookSnapshot {
   const title = textOf('estimate:title');
+  const [firstLine = '', ...otherLines] = partyLines(supplier);
   const head = [
     [text(title, { ...BOLD, fs: 16 })],
-    [text(textOf('estimate:issuedOn')), text(today)],
+    [text(textOf('estimate:issuedOn')), text(todayIsoDate())],
     [text(textOf('estimate:recipient'))],
-    [text(textOf('estimate:supplier'))],
+    [text(textOf('estimate:supplier')), text(firstLine)],
+    ...otherLines.map((line) => [null, text(line)]),
     [],
     (['d', 'q', 'u', 'p', 'a'] as const).map((column) => text(textOf(`estimate:columns.${column}`), BOLD)),
   ];
