@@ -23,7 +23,20 @@ export interface SheetSnapshot {
   columnData?: Readonly<Record<string, { w?: number; hd?: number; s?: unknown } | null>>;
   /** In pixels, like the widths of single columns. */
   defaultColumnWidth?: number;
+  /** Images above the cells, which only Excel files show. */
+  excelImages?: readonly ExcelImage[];
   [field: string]: unknown;
+}
+
+export interface ExcelImage {
+  /** The data URL of a PNG image. */
+  png: string;
+  row: number;
+  column: number;
+  /** The distance from the left edge of the column, in pixels like the size. */
+  left: number;
+  width: number;
+  height: number;
 }
 
 /** The end row and column are included. */

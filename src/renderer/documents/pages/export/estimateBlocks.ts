@@ -30,7 +30,7 @@ import { totalInWords } from '../editor/estimate/fieldText.ts';
 
 /** In pixels, for the columns of the items. The last one holds the largest total in bold without a line break. */
 const WIDTHS = { n: 44, d: 180, q: 72, u: 56, p: 110, a: 150 };
-const SEAL_WIDTH = 56;
+export const SEAL_WIDTH = 56;
 
 export function withEstimatesAsTables(blocks: readonly PageBlock[]): PageBlock[] {
   return blocks.flatMap((block) => {

@@ -1,3 +1,4 @@
+import ExcelJS from 'exceljs';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { cellText } from '../../../../shared/office/cellText.ts';
 import type { CellSnapshot, CellStyle } from '../../../../shared/office/workbookSnapshot.ts';
@@ -7,6 +8,7 @@ import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { i18n } from '../../../locales/index.ts';
 import { whenCalculated } from '../../sheets/editor/calculation.ts';
 import { openEditedWorkbook } from '../../sheets/editor/testWorkbook.ts';
+import { sheetSnapshotToXlsx } from '../../sheets/export/sheetSnapshotToXlsx.ts';
 import { withEstimatesAsTables } from './estimateBlocks.ts';
 import { estimatesOf, estimateWorkbook } from './estimateWorkbook.ts';
 
@@ -53,6 +55,19 @@ test('shows the seal beside the supplier in Word and Hangul files', () => {
   const [client, supplier] = listOf(recordOf(listOf(recordOf(table?.content).rows)[1]).cells).map(recordOf);
   expect(client?.content).toHaveLength(1);
   expect(supplier?.content).toMatchObject([{ text: 'Studio' }, { props: { url: 'data:image/png;base64,AAAA' } }]);
+});
+
+test('shows the seal beside the supplier in Excel files, above the items', async () => {
+  const data = serializeEstimateData({ items, recipient: { name: 'Client' }, supplier: { name: 'Studio' } });
+  const seal = { png: 'data:image/png;base64,AAAA', width: 56, height: 56 };
+  const workbook = estimateWorkbook(estimatesOf([{ type: 'estimate', props: { data } }]), [seal]);
+  const book = new ExcelJS.Workbook();
+  await book.xlsx.load((await sheetSnapshotToXlsx(workbook)).buffer as ArrayBuffer);
+  const [sheet] = book.worksheets;
+  const [image] = sheet?.getImages() ?? [];
+  expect(image?.range.tl).toMatchObject({ nativeRow: 2, nativeCol: 0, nativeColOff: 138 * 9525 });
+  expect(sheet?.getCell('B3').value).toBe('Studio');
+  expect(sheet?.getCell('A8').value).toBe('=Oak floor');
 });
 
 test('calculates the same amounts when a spreadsheet program opens the Excel file', async () => {

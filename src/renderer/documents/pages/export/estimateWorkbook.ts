@@ -3,6 +3,7 @@ import { newWorkbook } from '../../../../shared/office/newWorkbook.ts';
 import type {
   CellSnapshot,
   CellStyle,
+  ExcelImage,
   SheetSnapshot,
   WorkbookSnapshot,
 } from '../../../../shared/office/workbookSnapshot.ts';
@@ -27,10 +28,11 @@ import {
   PAGE_ESTIMATE_TYPE,
 } from '../../../../shared/pages/pageEstimateContract.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
+import { resizeImagePreservingAspect } from '../../../ui/imageSurfaces.ts';
 import { showDate } from '../../dateText.ts';
 import { saveExcel } from '../../sheets/sheetCommands.ts';
 import { widthOfText } from '../import/textWidth.ts';
-import { partyLines } from './estimateBlocks.ts';
+import { partyLines, SEAL_WIDTH } from './estimateBlocks.ts';
 
 const TEXT = 1;
 const NUMBER = 2;
@@ -51,6 +53,12 @@ const WIDTHS = [NAME_WIDTH, 64, 52, 96, 112];
 /** In pixels. */
 const LINE_HEIGHT = 20;
 const TITLE_HEIGHT = 30;
+/** The rows that a seal covers, without the empty row below the supplier. */
+const SEAL_ROWS = 3;
+/** In pixels. */
+const SEAL_MARGIN = 6;
+
+type SealImage = Pick<ExcelImage, 'png' | 'width' | 'height'>;
 
 export function estimatesOf(blocks: readonly PageBlock[]): EstimateDocument[] {
   return blocks.flatMap(({ type, props, children = [] }) => [
@@ -63,14 +71,30 @@ export function estimatesOf(blocks: readonly PageBlock[]): EstimateDocument[] {
 
 export async function saveEstimatesAsExcel(blocks: readonly PageBlock[], title: string): Promise<void> {
   await i18n.loadNamespaces(['estimate', 'sheets']);
-  await saveExcel(estimateWorkbook(estimatesOf(blocks)), title);
+  await saveExcel(workbookWithSeals(estimatesOf(blocks)), title);
 }
 
-export function estimateWorkbook(estimates: readonly EstimateDocument[]): WorkbookSnapshot {
+async function workbookWithSeals(estimates: readonly EstimateDocument[]): Promise<WorkbookSnapshot> {
+  return estimateWorkbook(estimates, await Promise.all(estimates.map(({ seal }) => (seal ? sealImage(seal) : null))));
+}
+
+/** Converts the seal to PNG, because Excel doesn't support the stored WebP format. */
+async function sealImage(seal: string): Promise<SealImage> {
+  const { dataUrl, metadata } = await resizeImagePreservingAspect(seal);
+  const { width, height } = metadata.outputSize;
+  const scale = SEAL_WIDTH / Math.max(width, height);
+  return { png: dataUrl, width: width * scale, height: height * scale };
+}
+
+export function estimateWorkbook(
+  estimates: readonly EstimateDocument[],
+  seals: readonly (SealImage | null)[] = [],
+): WorkbookSnapshot {
   const title = textOf('estimate:title');
-  const sheets = estimates.map((data, index) =>
-    sheetOf(data, `sheet${index + 1}`, index ? `${title} ${index + 1}` : title),
-  );
+  const sheets = estimates.map((data, index) => {
+    const name = index ? `${title} ${index + 1}` : title;
+    return sheetOf(data, { id: `sheet${index + 1}`, name, seal: seals[index] });
+  });
   return {
     ...newWorkbook(title),
     sheetOrder: sheets.map(({ id }) => id),
@@ -78,7 +102,10 @@ export function estimateWorkbook(estimates: readonly EstimateDocument[]): Workbo
   };
 }
 
-function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapshot & { id: string } {
+function sheetOf(
+  data: EstimateDocument,
+  { id, name, seal }: { id: string; name: string; seal: SealImage | null | undefined },
+): SheetSnapshot & { id: string } {
   // The sums need at least one row.
   const shown = withoutEmptyRows(data.items);
   const { lines, subtotal, vat, total } = computeEstimateTotals(shown, data);
@@ -89,11 +116,17 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
   ];
   const partyRows = (key: TextKey, party: Partial<EstimateSupplier>) =>
     partyLines(party).map((line, index) => [index ? null : text(textOf(key)), text(line)]);
-  const head = [
+  const aboveSupplier = [
     [text(name, { ...BOLD, fs: 16 })],
     ...facts.filter(([, value]) => value).map(([key, value]) => [text(textOf(key)), text(value)]),
     ...partyRows('estimate:recipient', data.recipient),
-    ...partyRows('estimate:supplier', data.supplier),
+  ];
+  const supplier = partyRows('estimate:supplier', data.supplier);
+  // Otherwise, the seal of a company with only a name would cover the items.
+  while (seal && supplier.length < SEAL_ROWS) supplier.push([]);
+  const head = [
+    ...aboveSupplier,
+    ...supplier,
     [],
     (['d', 'q', 'u', 'p', 'a'] as const).map((column) =>
       text(textOf(`estimate:columns.${column}`), { ...BOLD, ...(column !== 'd' && column !== 'u' && { ht: RIGHT }) }),
@@ -148,6 +181,10 @@ function sheetOf(data: EstimateDocument, id: string, name: string): SheetSnapsho
     rowData: Object.fromEntries([[0, { h: TITLE_HEIGHT }], ...heights]),
     rowCount: rows.length,
     columnCount: WIDTHS.length,
+    // Left of the supplier's name, because the seal would cover the end of a long address on the right.
+    ...(seal && {
+      excelImages: [{ ...seal, row: aboveSupplier.length, column: 0, left: NAME_WIDTH - seal.width - SEAL_MARGIN }],
+    }),
   };
 }
 

@@ -28,6 +28,8 @@ export { excelFormulaText };
 const MAX_NAME = 31;
 const DEFAULT_COLUMN_PX = 88;
 const POINTS_PER_PX = 0.75;
+/** Excel's unit for the positions of images. */
+const EMU_PER_PX = 9525;
 const PAPER_A4 = 9;
 /** The width of A4 between Excel's margins, in pixels. */
 const PORTRAIT_PX = 660;
@@ -59,6 +61,11 @@ export async function sheetSnapshotToXlsx(stored: WorkbookSnapshot): Promise<Uin
       },
     });
     fillSheet(worksheet, sheet, snapshot, names);
+    for (const { png, row, column, left, width, height } of sheet.excelImages ?? []) {
+      // The library would calculate a wrong distance from a fraction of the column. Its types lack the other fields.
+      const tl = { col: column, row, nativeCol: column, nativeColOff: Math.round(left * EMU_PER_PX), nativeRow: row };
+      worksheet.addImage(workbook.addImage({ base64: png, extension: 'png' }), { tl, ext: { width, height } });
+    }
     listOf(formats[id]).forEach((format, index) => {
       const found = conditionalFormatRule(recordOf(format), sheet as SheetSize);
       const rule = { ...found?.rule, priority: index + 1 } as ConditionalFormattingRule;
