@@ -58,6 +58,13 @@ it.each([
   expect(binding.snapshot).toEqual(written({ [key]: newer, label: 'mine' }));
 });
 
+it('keeps a new row of a private table once if an earlier version of it has arrived', () => {
+  const written = (texts: string[]) =>
+    boardOf({ table: { ...createTable(texts.length / 2, 2), cells: texts.map((text) => ({ ...EMPTY_CELL, text })) } });
+  const [base, theirs, mine] = [[], ['curtain', '3'], ['curtain', '300']].map((row) => written(['sofa', '2', ...row]));
+  expect(withRowEdits(theirs, { base, mine })).toEqual(mine);
+});
+
 it.each<[string, base: string[], mine: string[], theirs: string[], merged: string[]]>([
   ['others have written in another cell', ['sofa', 'oak'], ['red sofa', 'oak'], ['sofa', 'ash'], ['red sofa', 'ash']],
   ['others have corrected another cell', ['sofa', '1200'], ['red sofa', '1200'], ['sofa', '120'], ['red sofa', '120']],
