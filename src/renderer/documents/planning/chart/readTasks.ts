@@ -20,7 +20,16 @@ export const MAX_NAME_LENGTH = 200;
 /** Without headings, only columns with a known assignee contain persons. All other texts become part of the names. */
 export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[] {
   // Documents from other programs contain other characters for "~".
-  const lines = textToLines(text.replace(/[～〜∼]/g, '~'));
+  const table = textToLines(text.replace(/[～〜∼]/g, '~'));
+  // A single copied cell can contain the whole list.
+  const lines =
+    table.flat().length === 1
+      ? table
+          .flat()
+          .join('')
+          .split('\n')
+          .map((line) => [line])
+      : table;
   // Names have a single line, but cells can contain more.
   const cells = lines.map((line) => line.map((cell) => cell.trim().replace(/\n\s*/g, ' ')));
   const headings = cells.find(isHeadingRow) ?? [];
