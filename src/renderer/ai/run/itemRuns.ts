@@ -67,7 +67,7 @@ function addToItem(session: BoardSession, run: SavedRun) {
   if (!nodeId || !ownerUserId || !nodesOf(session).some(({ id }) => id === nodeId)) return null;
   const data = { [FIELD + run.jobId]: cloneBoardRecord({ ...run, ownerUserId, canvasId }) };
   const patches = [{ id: nodeId, set: { data } }];
-  const added = editAutomatically(session, () => board.edit([{ type: 'nodes.patch', patches }], 'none'));
+  const added = editAutomatically(session, () => board.edit([{ type: 'nodes.patch', patches }], 'with-addition'));
   return added.ok ? added.receipt : null;
 }
 
