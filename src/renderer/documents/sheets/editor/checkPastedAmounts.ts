@@ -62,10 +62,16 @@ export function namesOfPastedRow({ sheet, columns }: PastedCells, row: number): 
  * Returns whether the row can be a total that is only recognized by its amount. Rows with another value, such as a date, are
  * items. Totals that are copied within this program have formulas.
  */
-export function canBeUnnamedTotal({ sheet, isFromOtherProgram }: PastedCells, row: number): boolean {
-  const cells = Object.values(sheet.getCellMatrix().getRow(row) ?? {});
-  const typed = cells.filter((cell) => !isNullCell(cell) && !cell?.f && !cell?.si);
-  return typed.length === (isFromOtherProgram ? 1 : 0);
+export function canBeUnnamedTotal({ sheet, rows }: PastedCells, row: number): boolean {
+  const typed = Object.entries(sheet.getCellMatrix().getRow(row) ?? {}).filter(
+    ([, cell]) => !isNullCell(cell) && !cell?.f && !cell?.si,
+  );
+  // Most items have a name, so the sums are rarely needed.
+  if (!typed.every(([, cell]) => hasAmount(cell))) return false;
+  const above = rows.filter((other) => other < row);
+  const sumAbove = (column: number) =>
+    above.reduce((sum, other) => sum + (Number(sheet.getCellRaw(other, column)?.v) || 0), 0);
+  return typed.every(([column, cell]) => Math.abs(sumAbove(Number(column)) - Number(cell?.v)) < 0.01);
 }
 
 export function checkPastedAmounts(injector: Injector, workbook: Workbook, pasted: PastedCells): PasteProblem | null {

@@ -752,6 +752,41 @@ test('adds a new item to the total and the sums of rooms above its list', () => 
   close();
 });
 
+test.each<[string, Value[][]]>([
+  [
+    'of the first quarter when the next one begins',
+    [
+      ['Q1', null, null, '=SUM(D4:D5)'],
+      ['Q2', null, null, '=SUM(D6:D7)'],
+    ],
+  ],
+  [
+    'when a discount is typed below',
+    [
+      ['Total', null, null, '=SUM(D4:D5)'],
+      ['To pay', null, null, '=D1-D6'],
+    ],
+  ],
+])('keeps the total above a list %s', (_name, totals) => {
+  const { write, formula, close } = openWorkbook({
+    Kitchen: [...totals, ['Item', 'Count', 'Price', 'Amount'], ['Sink', 1, 5, '=B4*C4'], ['Tub', 2, 7, '=B5*C5']],
+  });
+  write(5, 0, [['Lamp', 3, 4]]);
+  expect([formula(5, 3), formula(0, 3)]).toEqual(['=B6*C6', '=SUM(D4:D5)']);
+  close();
+});
+
+test('leaves out a pasted total without a name although its row has several numbers', () => {
+  const { paste, formula, close } = openWorkbook({ Kitchen: [[1, 5], [], [], [], ['Total', '=SUM(B1:B1)']] });
+  paste(1, [
+    [2, 10],
+    [1, 7],
+    [3, 17],
+  ]);
+  expect(formula(4, 1)).toBe('=SUM(B1:B3)');
+  close();
+});
+
 const ROOMS: Value[][] = [
   ['Item', 'Count', 'Price'],
   [1, 'Bath'],

@@ -412,7 +412,19 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
         ({ isRange, tab, rows, columns }) =>
           isRange && tab === null && rows[1] === last && contains(columns, [column, column]),
       );
-    return list ? { ...items, list: list.rows, isBelowTotal: true } : null;
+    if (!list) return null;
+    // The row can be a discount, or belong to the next quarter, which has its own total above the list.
+    const isRead = formulasIn(injector, workbook).some(
+      (other) =>
+        !(other.sheet === sheet && contains(rows, [other.row, other.row])) &&
+        referencesIn(other.formula).some(
+          (reference) =>
+            isOfSheet(reference, sheet, other) &&
+            overlaps(reference.rows, rows) &&
+            contains(reference.columns, [column, column]),
+        ),
+    );
+    return isRead ? null : { ...items, list: list.rows, isBelowTotal: true };
   }
 
   /**
