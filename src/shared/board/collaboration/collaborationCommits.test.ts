@@ -59,10 +59,12 @@ it.each([
 });
 
 it('keeps a new row of a private table once if an earlier version of it has arrived', () => {
-  const written = (texts: string[]) =>
-    boardOf({ table: { ...createTable(texts.length / 2, 2), cells: texts.map((text) => ({ ...EMPTY_CELL, text })) } });
-  const [base, theirs, mine] = [[], ['curtain', '3'], ['curtain', '300']].map((row) => written(['sofa', '2', ...row]));
-  expect(withRowEdits(theirs, { base, mine })).toEqual(mine);
+  const withRow = (...row: string[]) => {
+    const cells = ['sofa', '2', ...row].map((text) => ({ ...EMPTY_CELL, text }));
+    return boardOf({ table: { ...createTable(cells.length / 2, 2), cells } });
+  };
+  const mine = withRow('curtain', '300');
+  expect(withRowEdits(withRow('curtain', '3'), { base: withRow(), mine })).toEqual(mine);
 });
 
 it.each<[string, base: string[], mine: string[], theirs: string[], merged: string[]]>([
