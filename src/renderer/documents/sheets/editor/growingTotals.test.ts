@@ -735,18 +735,6 @@ test.each<[string, Value[][], row: number, entry: Value[]]>([
   close();
 });
 
-test.each([
-  ['an overhead', 'Safety', '=SUM(B1:B3)'],
-  ['no tax', 'VAT', '=SUM(B1:B2)'],
-])('adds %s that is typed as a percentage to the total below', (_name, name, expected) => {
-  const { write, formula, close } = openWorkbook({
-    Kitchen: [['Costs', 100], ['Profit', '=B1*10%'], [], ['Total', '=SUM(B1:B2)']],
-  });
-  write(2, 0, [[name, '=B1*3%']]);
-  expect(formula(3, 1)).toBe(expected);
-  close();
-});
-
 test('adds a new item to the total and the sums of rooms above its list', () => {
   const { write, formula, undo, close } = openWorkbook({
     Kitchen: [

@@ -193,8 +193,7 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
     const amounts = amountsAddedBy(workbook, step, command);
     const movedFrom = moveBetweenRows(workbook, step)?.around;
     return amounts.flatMap(({ sheet, column, rows }) => {
-      const isTotal = (row: number) =>
-        isTotalOfList(sheet, formulaIn(sheet, row, column), { row, column }) && !isOverhead(sheet, row, column);
+      const isTotal = (row: number) => isTotalOfList(sheet, formulaIn(sheet, row, column), { row, column });
       // Sections are copied together with their subtotals.
       if (!pasted?.isFromOtherProgram && rows.some(isTotal)) return [];
       const items = pasted ? pastedItems(pasted, column, rows) : rows;
@@ -210,14 +209,6 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
           [],
       );
     });
-  }
-
-  /** Overheads such as =B2*5% read another row, but aren't its total. Without a name, it can also be the tax. */
-  function isOverhead(sheet: Worksheet, row: number, column: number): boolean {
-    const formula = formulaIn(sheet, row, column);
-    const isShare = formula.includes('*') && !referencesIn(formula).some(({ isRange }) => isRange);
-    const names = isShare ? textsInRow(sheet, row).filter((value) => typeof value === 'string' && value !== '') : [];
-    return names.length > 0 && !hasSumName(names);
   }
 
   function pastedItems(cells: PastedCells, column: number, rows: readonly number[]): number[] {
