@@ -129,11 +129,8 @@ function compareTotal(
   // A summary or a payment plan can have the same total as the items, and would be added to them.
   const isRepeated = (total: Total, index: number, all: readonly Total[]) =>
     all.slice(0, index).some((other) => isSameMoney(total, other) && total.items !== other.items);
-  const isSameMoney = (one: Total, other: Total) => one.amount === other.amount && hasTitleBetween(one, other);
-  const hasTitleBetween = (one: Total, other: Total) => {
-    const rows = [one, other].map(({ line }) => quote.lines.indexOf(line)).sort((a, b) => a - b);
-    return quote.lines.slice((rows[0] ?? 0) + 1, rows[1]).some((line) => line.filter(Boolean).length === 1);
-  };
+  const isSameMoney = (one: Total, other: Total) =>
+    [1, 1.1, 1 / 1.1].some((rate) => isNear(one.amount, other.amount * rate));
   // Some quotes only have totals of their sections, with different names or the same one.
   const sections = last
     ? totals.filter(({ name }) => name === last.name).filter((...total) => !isRepeated(...total))
