@@ -58,15 +58,6 @@ it.each([
   expect(binding.snapshot).toEqual(written({ [key]: newer, label: 'mine' }));
 });
 
-it('keeps a new row of a private table once if an earlier version of it has arrived', () => {
-  const withRow = (...row: string[]) => {
-    const cells = ['sofa', '2', ...row].map((text) => ({ ...EMPTY_CELL, text }));
-    return boardOf({ table: { ...createTable(cells.length / 2, 2), cells } });
-  };
-  const mine = withRow('curtain', '300');
-  expect(withRowEdits(withRow('curtain', '3'), { base: withRow(), mine })).toEqual(mine);
-});
-
 it.each<[string, base: string[], mine: string[], theirs: string[], merged: string[]]>([
   ['others have written in another cell', ['sofa', 'oak'], ['red sofa', 'oak'], ['sofa', 'ash'], ['red sofa', 'ash']],
   ['others have corrected another cell', ['sofa', '1200'], ['red sofa', '1200'], ['sofa', '120'], ['red sofa', '120']],

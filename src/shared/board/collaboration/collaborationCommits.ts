@@ -150,11 +150,7 @@ function containsLetters(text: string, letters: string): boolean {
 export function withRowEdits(newer: BoardContent, edits: RowEdits): BoardContent {
   const { mine, texts } = edits;
   if (!edits.base) return withRecordsOf(newer, mine);
-  // Without `texts`, only tables need this. Their merge would keep an earlier version of a new row beside the latest one.
-  const written = texts ?? findWrittenTexts(edits);
-  const hasWritten: WrittenTexts['hasWritten'] = (id, key, value) =>
-    (texts !== undefined || key === 'table') && written.hasWritten(id, key, value);
-  const base = withArrivedTexts(newer, { base: edits.base, mine, texts: { hasWritten } });
+  const base = texts ? withArrivedTexts(newer, { base: edits.base, mine, texts }) : edits.base;
   const merged = withEdits(newer, { base, mine }, texts ? ALL_MERGED : NONE_MERGED);
   const content = withMergedTableSizes(merged, { base: edits.base, mine, theirs: newer });
   const deletedIds = texts ? findDeletedTexts(newer, { base, mine }) : [];
