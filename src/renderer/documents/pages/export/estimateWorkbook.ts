@@ -1,4 +1,5 @@
 /** Converts the estimates of a page to a workbook, so that clients can calculate with them. */
+import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { newWorkbook } from '../../../../shared/office/newWorkbook.ts';
 import type {
   CellSnapshot,
@@ -75,7 +76,14 @@ export async function saveEstimatesAsExcel(blocks: readonly PageBlock[], title: 
 }
 
 async function workbookWithSeals(estimates: readonly EstimateDocument[]): Promise<WorkbookSnapshot> {
-  return estimateWorkbook(estimates, await Promise.all(estimates.map(({ seal }) => (seal ? sealImage(seal) : null))));
+  const sealOf = ({ seal }: EstimateDocument) =>
+    seal
+      ? sealImage(seal).catch((error) => {
+          console.warn('[estimate] a seal is missing in the Excel file:', messageOf(error));
+          return null;
+        })
+      : null;
+  return estimateWorkbook(estimates, await Promise.all(estimates.map(sealOf)));
 }
 
 /** Converts the seal to PNG, because Excel doesn't support the stored WebP format. */
