@@ -62,10 +62,11 @@ export function namesOfPastedRow({ sheet, columns }: PastedCells, row: number): 
  * Returns whether the row can be a total that is only recognized by its amount. Rows with another value, such as a date, are
  * items. Totals that are copied within this program have formulas.
  */
-export function canBeUnnamedTotal({ sheet, rows }: PastedCells, row: number): boolean {
+export function canBeUnnamedTotal({ sheet, rows, isFromOtherProgram }: PastedCells, row: number): boolean {
   const typed = Object.entries(sheet.getCellMatrix().getRow(row) ?? {}).filter(
     ([, cell]) => !isNullCell(cell) && !cell?.f && !cell?.si,
   );
+  if (!isFromOtherProgram || typed.length < 2) return typed.length === (isFromOtherProgram ? 1 : 0);
   // Most items have a name, so the sums are rarely needed.
   if (!typed.every(([, cell]) => hasAmount(cell))) return false;
   const above = rows.filter((other) => other < row);
@@ -180,7 +181,7 @@ function pastedAmounts(pasted: PastedCells, column: number): PastedAmount[] {
     const result = {
       row,
       amount,
-      isSum: isSumOfItems || (canBeUnnamedTotal(pasted, row) && isNear([above, section], 0, 2)),
+      isSum: isSumOfItems || (isNear([above, section], 0, 2) && canBeUnnamedTotal(pasted, row)),
       // Two items often cost the same.
       canBeSum:
         isSumOfItems ||

@@ -80,12 +80,12 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
  * Returns the rows of pasted items without the totals and taxes at the end. They have no formulas, are often rounded, and a
  * total without a name is only recognized by its exact amount. Returns no rows if there are also totals between the items.
  */
-export function withoutLastTotals(lines: readonly (NamedAmount & { canBeUnnamedTotal: boolean })[]): number[] {
+export function withoutLastTotals(lines: readonly (NamedAmount & { canBeUnnamedTotal: () => boolean })[]): number[] {
   const totals = copiedTotals(lines);
   let sum = 0;
   const isItem = lines.map(({ row, names, amount, canBeUnnamedTotal }, index) => {
     // New formulas have no amount yet.
-    const isUnnamedTotal = canBeUnnamedTotal && amount !== 0 && index > 1 && Math.abs(sum - amount) < 0.01;
+    const isUnnamedTotal = amount !== 0 && index > 1 && Math.abs(sum - amount) < 0.01 && canBeUnnamedTotal();
     sum += amount;
     return !totals.has(row) && !hasSumName(names) && !isUnnamedTotal;
   });

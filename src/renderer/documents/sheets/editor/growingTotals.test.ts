@@ -738,7 +738,7 @@ test.each<[string, Value[][], row: number, entry: Value[]]>([
 test('adds a new item to the total and the sums of rooms above its list', () => {
   const { write, formula, undo, close } = openWorkbook({
     Kitchen: [
-      ['Total', null, null, '=SUM(D3:D5)', 'Bath', '=SUMIF(A3:A5,E1,D3:D5)'],
+      ['Total', null, null, '=SUM(D3:D5)', 'Bath', '=SUMIF(A3:A5,E1,D3:D5)', '=AVERAGE(D3:D90)'],
       ['Room', 'Count', 'Price', 'Amount'],
       ['Bath', 1, 5, '=B3*C3'],
       ['Bath', 2, 7, '=B4*C4'],
@@ -773,6 +773,17 @@ test.each<[string, Value[][]]>([
   });
   write(5, 0, [['Lamp', 3, 4]]);
   expect([formula(5, 3), formula(0, 3)]).toEqual(['=B6*C6', '=SUM(D4:D5)']);
+  close();
+});
+
+test('adds all amounts without names that were copied within the program', () => {
+  const { paste, formula, close } = openWorkbook({ Kitchen: [['Sink', 5], [], [], [], ['Total', '=SUM(B1:B1)']] });
+  paste(
+    1,
+    [10, 7, 17].map((amount) => [null, amount]),
+    true,
+  );
+  expect(formula(4, 1)).toBe('=SUM(B1:B4)');
   close();
 });
 

@@ -216,7 +216,7 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
       rows.map((row) => ({
         row,
         names: namesOfPastedRow(cells, row),
-        canBeUnnamedTotal: canBeUnnamedTotal(cells, row),
+        canBeUnnamedTotal: () => canBeUnnamedTotal(cells, row),
         amount: Number(cells.sheet.getCellRaw(row, column)?.v) || 0,
       })),
     );
@@ -421,6 +421,7 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
           (reference) =>
             isOfSheet(reference, sheet, other) &&
             overlaps(reference.rows, rows) &&
+            !contains(reference.rows, list.rows) &&
             contains(reference.columns, [column, column]),
         ),
     );
