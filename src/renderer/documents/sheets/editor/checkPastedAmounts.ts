@@ -181,7 +181,7 @@ function pastedAmounts(pasted: PastedCells, column: number): PastedAmount[] {
     const result = {
       row,
       amount,
-      isSum: isSumOfItems || (isNear([above, section], 0, 2) && canBeUnnamedTotal(pasted, row)),
+      isSum: isSumOfItems || (amount !== 0 && isNear([above, section], 0, 2) && canBeUnnamedTotal(pasted, row)),
       // Two items often cost the same.
       canBeSum:
         isSumOfItems ||

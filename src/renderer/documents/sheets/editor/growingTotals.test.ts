@@ -761,6 +761,13 @@ test.each<[string, Value[][]]>([
     ],
   ],
   [
+    'of the first room when another one follows',
+    [
+      ['Bath', null, null, '=SUM(D4:D5)'],
+      ['All', null, null, '=SUM(D4:D90)'],
+    ],
+  ],
+  [
     'when a discount is typed below',
     [
       ['Total', null, null, '=SUM(D4:D5)'],

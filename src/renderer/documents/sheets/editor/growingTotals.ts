@@ -421,7 +421,8 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
           (reference) =>
             isOfSheet(reference, sheet, other) &&
             overlaps(reference.rows, rows) &&
-            !contains(reference.rows, list.rows) &&
+            // An average of the whole column doesn't tell whose item it is.
+            (/(?:SUM|SUBTOTAL)\(/i.test(other.formula) || !contains(reference.rows, list.rows)) &&
             contains(reference.columns, [column, column]),
         ),
     );
