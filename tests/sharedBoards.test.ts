@@ -400,8 +400,11 @@ it('limits a window to three connections, and notifies it when the list of canva
     p_canvas_id: 'cv_kitchen_1',
     p_name: 'Kitchen',
   });
-  const names = () =>
-    here.events.flatMap((event) => ('canvases' in event ? (event.canvases as { name: string }[]) : []));
+  // The list is also sent after the connection, which can be before the new board.
+  const names = () => {
+    const lists = here.events.flatMap((event) => ('canvases' in event ? [event.canvases as { name: string }[]] : []));
+    return lists.at(-1) ?? [];
+  };
   await vi.waitFor(() => expect(names().map(({ name }) => name)).toEqual(['House', 'Kitchen']), PATIENCE);
 });
 
