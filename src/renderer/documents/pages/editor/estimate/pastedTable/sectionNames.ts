@@ -1,28 +1,46 @@
-/** Finds the names of sections in a copied table, such as "Kitchen" above the items for the kitchen. */
+/** Finds the names of sections in a copied table, such as "Kitchen" above the items for the kitchen, and the descriptions below items. */
 import { isSumName } from '../../../../../../shared/office/itemNames.ts';
 import { isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
 import { type ColumnRole, type CopiedRow, isHeadingLine, type Lines } from './tableItems.ts';
+import { canBeTotalName } from './totals.ts';
 
 type Row = Pick<CopiedRow, 'item' | 'isItem'>;
 
-/** Returns the rows that only contain a name and have items below them. Titles, addresses and remarks have none. */
+/**
+ * Returns the rows that only contain a name or a description and have items below them, or stand between the last item and its total. Titles,
+ * addresses and remarks don't.
+ */
 export function findSectionNames(
   lines: Lines,
   roles: readonly ColumnRole[],
   rows: readonly Row[],
 ): ReadonlySet<number> {
   const headings = lines.flatMap((line, row) => (isHeadingLine(line) ? [row] : []));
-  const [start = lines.length] = headings;
+  const [start = rows.findIndex(({ isItem }) => isItem)] = headings;
+  const isBelowItem = (row: number) => rows.slice(0, row).findLast(({ item }) => item.p)?.isItem === true;
+  // Without a total, only the marks tell descriptions of the last item from remarks about the quote.
+  const isMarked = ({ item, isItem }: Row) => !isItem && /^[-–·•ㆍ└]/.test(item.d);
+  const hasMarks = rows
+    .slice(
+      0,
+      rows.findLastIndex(({ isItem }) => isItem),
+    )
+    .some(isMarked);
   const found: number[] = [];
   let hasItems = false;
-  for (const [row, { item, isItem }] of [...rows.entries()].reverse()) {
+  for (const [row, copied] of [...rows.entries()].reverse()) {
+    const { item, isItem } = copied;
     if (isItem) hasItems = true;
     else if (headings.includes(row)) {
       // Above the column titles are the title and the address, unless each section has column titles of its own.
       hasItems &&= headings.length > 1;
-    } else if (isSumName(item.d)) hasItems = false;
-    else if (isEstimateTitleRow(item)) {
-      if (hasItems && isName(item.d) && isAlone(lines[row] ?? [], roles)) found.push(row);
+    } else if (isSumName(item.d) || canBeTotalName(item.d)) {
+      // Descriptions can stand between the last item and its total.
+      hasItems = isBelowItem(row);
+    } else if (isEstimateTitleRow(item)) {
+      const line = lines[row] ?? [];
+      const belongsToItem = hasItems || (hasMarks && isMarked(copied) && isBelowItem(row));
+      if (belongsToItem && isName(item.d) && isAlone(line, roles)) found.push(row);
       // A floor can have several rooms.
       hasItems &&= row > start;
     }
@@ -31,8 +49,8 @@ export function findSectionNames(
   return new Set(found.length === 1 ? found.filter((row) => row > start) : found);
 }
 
-/** Dates, phone numbers and remarks aren't names. */
-const isName = (text: string): boolean => /\p{L}/u.test(text) && !/^[※*]/.test(text);
+/** Dates, phone numbers and remarks aren't names, nor is "이하 여백", which stands below the last item. */
+const isName = (text: string): boolean => /\p{L}/u.test(text) && !/^[※*]|이\s*하\s*여\s*백/.test(text);
 
 /** Besides the name, there can be a number such as "1" or "A". */
 function isAlone(line: Lines[number], roles: readonly ColumnRole[]): boolean {
