@@ -1,7 +1,7 @@
 /** Finds the names of sections in a copied table, such as "Kitchen" above the items for the kitchen, and the descriptions below items. */
 import { isSumName } from '../../../../../../shared/office/itemNames.ts';
 import { isEstimateTitleRow } from '../../../../../../shared/pages/estimateAmounts.ts';
-import { type ColumnRole, type CopiedRow, isHeadingLine, type Lines } from './tableItems.ts';
+import { type ColumnRole, type CopiedRow, isHeadingLine, type Lines, mentionsMoneyUnit } from './tableItems.ts';
 import { canBeTotalName } from './totals.ts';
 
 type Row = Pick<CopiedRow, 'item' | 'isItem'>;
@@ -16,6 +16,8 @@ export function findSectionNames(
   rows: readonly Row[],
 ): ReadonlySet<number> {
   const headings = lines.flatMap((line, row) => (isHeadingLine(line) ? [row] : []));
+  // Some headings have two rows.
+  const tables = headings.filter((row) => !headings.includes(row - 1));
   const [start = rows.findIndex(({ isItem }) => isItem)] = headings;
   const isBelowItem = (row: number) => rows.slice(0, row).findLast(({ item }) => item.p)?.isItem === true;
   // Without a total, only the marks tell descriptions of the last item from remarks about the quote.
@@ -33,14 +35,14 @@ export function findSectionNames(
     if (isItem) hasItems = true;
     else if (headings.includes(row)) {
       // Above the column titles are the title and the address, unless each section has column titles of its own.
-      hasItems &&= headings.length > 1;
+      hasItems &&= tables.length > 1;
     } else if (isSumName(item.d) || canBeTotalName(item.d)) {
       // Descriptions can stand between the last item and its total.
       hasItems = isBelowItem(row);
     } else if (isEstimateTitleRow(item)) {
       const line = lines[row] ?? [];
       const belongsToItem = hasItems || (hasMarks && isMarked(copied) && isBelowItem(row));
-      if (belongsToItem && isName(item.d) && isAlone(line, roles)) found.push(row);
+      if (belongsToItem && isName(item.d) && isAlone(line, roles) && !mentionsMoneyUnit(line)) found.push(row);
       // A floor can have several rooms.
       hasItems &&= row > start;
     }
