@@ -13,6 +13,11 @@ import { type ColumnRole, prefillRoles, readCopiedLines, readRows } from './tabl
  * that the user must choose, and behind "×" the chosen unit of the amounts. "=" means that the copied total confirms the sum.
  */
 const QUOTES = `
+> 2,900,000 | = | unread: 의자 100,000원 할인 적용 ₩100,000 | added discounts: 의자 100,000원 할인 적용
+품목|내용|수량|단가|금액
+소파||1|2,000,000|2,000,000
+의자|100,000원 할인 적용|4|225,000|900,000
+합계||||2,900,000
 > 2,300,000 | =
 No|품명|수량|단가|금액
 1. 가설공사||1|500,000|500,000

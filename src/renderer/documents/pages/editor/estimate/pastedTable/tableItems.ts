@@ -232,7 +232,8 @@ export function prefillRoles(lines: Lines): ColumnRole[] {
     const isText = column < firstNumbers && texts.filter(isNumber).length < texts.length / 2;
     const ownRole = role ?? (isText ? 'd' : undefined);
     // Options can have prices of their own.
-    const hasPrices = ownRole === 'd' && texts.some((text) => pricesInText(text).some(({ name }) => !name));
+    const hasPrices =
+      ownRole === 'd' && texts.some((text) => isNumber(text) && pricesInText(text).some(({ name }) => !name));
     return hasPrices ? undefined : ownRole;
   });
   const isRepeated = (role: ColumnRole | undefined) => known.filter((other) => other === role).length > 1;
