@@ -127,10 +127,16 @@ function compareTotal(
   const isOfAll = (total: Total) => isTotalOfAll(total.name) || hasOwnVat(total);
   const last = totals.findLast(isOfAll);
   // A summary or a payment plan can have the same total as the items, and would be added to them.
-  const isRepeated = (total: Total, index: number, all: readonly Total[]) =>
-    all.slice(0, index).some((other) => isSameMoney(total, other) && total.items !== other.items);
-  const isSameMoney = (one: Total, other: Total) =>
-    [1, 1.1, 1 / 1.1].some((rate) => isNear(one.amount, other.amount * rate));
+  const isRepeated = (total: Total, index: number, all: readonly Total[]) => {
+    const rowsOf = (place: number) => quote.rows.slice((all[place - 1]?.row ?? -1) + 1, all[place]?.row);
+    return all
+      .slice(0, index)
+      .some((other, place) => hasSameAmount(total, other) && isSameMoney([rowsOf(place), rowsOf(index)]));
+  };
+  const hasVat =
+    totals.some(({ line }) => line.some(mentionsVat)) || quote.rows.some(({ item }) => canBeTaxName(item.d));
+  const hasSameAmount = (one: Total, other: Total, canHaveVat = hasVat) =>
+    (canHaveVat ? [1, 1.1, 1 / 1.1] : [1]).some((rate) => isNear(one.amount, other.amount * rate));
   // Some quotes only have totals of their sections, with different names or the same one.
   const sections = last
     ? totals.filter(({ name }) => name === last.name).filter((...total) => !isRepeated(...total))
@@ -138,6 +144,10 @@ function compareTotal(
   const [section] = sections;
   const all = section && check({ ...section, amount: addUp(sections.map(({ amount }) => amount)) });
   if (all?.difference === 0 || !last) return all?.difference === 0 ? all : null;
+  // The last total doesn't contain another one of the same amount, for example if a whole section has no readable prices.
+  const isOneOfSeveral =
+    sections.includes(last) && sections.some((other) => other !== last && hasSameAmount(other, last, true));
+  if (all && isOneOfSeveral) return all;
   // Two quotes below each other have a total each, but the last one can also contain both.
   const quotes = [...Map.groupBy(totals.filter(isOfAll), ({ table }) => table).values()];
   const amounts = quotes
@@ -148,14 +158,33 @@ function compareTotal(
   return Math.abs(both.difference) < Math.abs(one.difference) ? both : one;
 }
 
+/**
+ * Returns whether one of two lists with the same total can repeat the money of the other one, like a summary, a payment plan or a total
+ * without items. These have no quantities. Equal rooms have the same rows, and the money of a section without readable prices isn't known.
+ */
+function isSameMoney(lists: readonly (readonly QuoteRow[])[]): boolean {
+  const items = lists.map((rows) =>
+    rows.flatMap(({ item, unread }) => {
+      const isPart = item.q || item.p || unread;
+      return isPart && !nameOfTotal(item) && !canBeTaxName(item.d) ? item : [];
+    }),
+  );
+  const [rows, otherRows] = items.map((list) => list.map(({ d, q }) => `${d} ${q}`).join('\n'));
+  return (
+    (!rows || rows !== otherRows) &&
+    items.every((list) => list.length === 0 || sumOf(list) !== 0) &&
+    items.some((list) => list.every(({ q }) => Number(q || 1) === 1))
+  );
+}
+
 interface Total {
   name: string;
   amount: number;
   line: Lines[number];
   /** The number of headings above it. */
   table: number;
-  /** The names of the pasted rows between the total above and this one. */
-  items: string;
+  /** Its place among the copied rows. */
+  row: number;
 }
 
 function listTotals({ lines, roles, rows, unit }: Quote, unusedColumns: readonly UnusedColumn[]): Total[] {
@@ -165,16 +194,10 @@ function listTotals({ lines, roles, rows, unit }: Quote, unusedColumns: readonly
     if (isPasted) return [];
     const line = lines[row] ?? [];
     const table = lines.slice(0, row).filter(isHeadingLine).length;
-    const above = rows.slice(0, row);
-    const start = above.findLastIndex((other) => !other.isPasted && estimateLineAmount(other.item) !== null) + 1;
-    const items = above
-      .slice(start)
-      .map((other) => (other.isPasted ? other.item.d : ''))
-      .join('\n');
     const name = nameOfTotal(item, line);
     if (!name) {
       const prices = line.flatMap(pricesInText).filter((price) => canBeTotalName(price.name));
-      return prices.map((price) => ({ name: price.name, amount: Number(readWon(price.price)), line, table, items }));
+      return prices.map((price) => ({ name: price.name, amount: Number(readWon(price.price)), line, table, row }));
     }
     // The total can also have a quantity.
     const amount = roles.includes('a') || roles.includes('extra') ? estimateLineAmount(item) : Number(item.p);
@@ -186,11 +209,11 @@ function listTotals({ lines, roles, rows, unit }: Quote, unusedColumns: readonly
     const isWhole =
       roles.every((role, column) => !isAdded(roles, role) || hasNumber(column)) &&
       !unusedColumns.some(({ column }) => hasNumber(column));
-    if (amount && (numbers.length <= 1 || isWhole)) return { name, amount, line, table, items };
+    if (amount && (numbers.length <= 1 || isWhole)) return { name, amount, line, table, row };
     // Behind the total of the material and that of the labor, there is the total of both.
     const lastAmount = roles.findLastIndex((role, column) => isAdded(roles, role) && hasNumber(column));
     const other = numbers.findLast(({ column }) => column > lastAmount && isWholeAmount(titles[column] ?? ''));
-    return other ? { name, amount: other.number, line, table, items } : [];
+    return other ? { name, amount: other.number, line, table, row } : [];
   });
 }
 
