@@ -37,7 +37,8 @@ const STATISTIC = /^=\s*(?:AVERAGE|COUNT|MEDIAN|MIN|MAX)/i;
 /** =SUM(B2:B9)*1.1 is a total with tax, but =SUM(B2:B9)*10% is only the tax. */
 const FACTOR_OF_TOTAL = /[*/]1(?:\.\d+)?(?![\d.%])/g;
 
-const SUBTOTAL = /소\s*계|subtotal/i;
+/** The supply price is a subtotal, because the VAT is added to it. */
+const SUBTOTAL = /소\s*계|공급가|subtotal/i;
 const GRAND_TOTAL = /^(?:총|전체|grand)/i;
 
 export type AmountReader = ReturnType<typeof amountReader>;

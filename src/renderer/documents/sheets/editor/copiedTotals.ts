@@ -52,21 +52,28 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
       open.push(line);
       continue;
     }
-    const section = open.slice(open.findLastIndex(({ row }) => totals.has(row)) + 1);
-    const difference = (added: readonly NamedAmount[]) =>
-      Math.abs(added.reduce((sum, { amount }) => sum + amount, 0) - line.amount);
+    const isTotal = (part: NamedAmount | undefined) => part !== undefined && totals.has(part.row);
+    const section = open.slice(open.findLastIndex(isTotal) + 1);
+    const difference = (sum: number) => Math.abs(sum - line.amount);
     // In a summary, "Bath total" stands below "Kitchen total", but doesn't contain it. Only a general name such as "Total" can.
     const containsTotals = hasSumName(line.names);
-    const candidates = [section, open].filter(
-      (added) => added.length > 0 && (containsTotals || !added.some(hasTotalName)),
-    );
-    const nearest = candidates.toSorted((a, b) => difference(a) - difference(b))[0] ?? [];
+    let [nearest, nearestSum, sum] = [open.length, 0, 0];
+    for (const [index, part] of [...open.entries()].reverse()) {
+      if (!containsTotals && hasTotalName(part)) break;
+      sum += part.amount;
+      // The first amount can be a subtotal, of which the VAT or a discount is below it, or the first item of a section.
+      const canBeFirst = index === 0 || isTotal(part) || isTotal(open[index - 1]);
+      if (canBeFirst && difference(sum) < difference(nearestSum)) [nearest, nearestSum] = [index, sum];
+    }
     // Typed subtotals are often rounded.
-    const isSum = difference(nearest) <= (isCertain ? Math.abs(line.amount) / 100 : 0.01);
+    const isSum = difference(nearestSum) <= (isCertain ? Math.abs(line.amount) / 100 : 0.01);
     // A row that is only called "Subtotal" is no item, even if a price above it has changed since.
     const isOutdated =
-      isCertain && containsTotals && !section.some(hasTotalName) && difference(section) < Math.abs(line.amount) / 2;
-    const added = isSum ? nearest : isOutdated ? section : [];
+      isCertain &&
+      containsTotals &&
+      !section.some(hasTotalName) &&
+      difference(sumOf(section)) < Math.abs(line.amount) / 2;
+    const added = isSum ? open.slice(nearest) : isOutdated ? section : [];
     if (added[0]) {
       totals.set(line.row, [added[0].row, line.row - 1]);
       open = open.slice(0, open.length - added.length);
@@ -93,6 +100,8 @@ export function withoutLastTotals(lines: readonly (NamedAmount & { canBeUnnamedT
   const count = lines.length === 1 ? 1 : isItem.lastIndexOf(true) + 1;
   return isItem.slice(0, count).includes(false) && lines.length > 1 ? [] : lines.slice(0, count).map(({ row }) => row);
 }
+
+const sumOf = (lines: readonly NamedAmount[]) => lines.reduce((sum, { amount }) => sum + amount, 0);
 
 const hasTotalName = ({ names }: NamedAmount): boolean => names.some(isTotalName);
 

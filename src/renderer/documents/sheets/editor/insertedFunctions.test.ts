@@ -17,6 +17,14 @@ import { openEditedWorkbook, type Value } from './testWorkbook.ts';
 
 const below: [number, number] = [4, 1];
 
+const PASTED_QUOTE: Value[][] = [
+  ['소파', 1_000],
+  ['침대', 4_000],
+  ['공급가액', 5_000],
+  ['부가세', 500],
+  ['합계', 5_500],
+];
+
 test.each<[string, Value[][], [row: number, column: number], string]>([
   [
     'a year above',
@@ -414,6 +422,30 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     ],
     [7, 1],
     'B6:B7',
+  ],
+  ['two pasted quotes with VAT above', [...PASTED_QUOTE, [], ...PASTED_QUOTE, [], ['총합계']], [12, 1], 'B5,B11'],
+  [
+    'the VAT of a second pasted quote above',
+    [...PASTED_QUOTE, [], ...PASTED_QUOTE.slice(0, 4), ['합계']],
+    [10, 1],
+    'B9:B10',
+  ],
+  [
+    'pasted quotes with discounts above',
+    [
+      ['Oak', 1_000],
+      ['Subtotal', 1_000],
+      ['Discount', -50],
+      ['Total', 950],
+      ['Lamp', 4_000],
+      ['Rug', 3_000],
+      ['Subtotal', 7_000],
+      ['Discount', -200],
+      ['Total', 6_800],
+      ['Grand total'],
+    ],
+    [9, 1],
+    'B4,B9',
   ],
   [
     'a typed summary of sections above',
