@@ -46,6 +46,7 @@ import { openClickedLinks } from './clickedLinks.ts';
 import { widenForNumbers } from './columnWidths.ts';
 import { finishCellAtControls, selectClickedValues } from './controlClicks.ts';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
+import { keepSelectionAfterCopyKeys } from './copyKeys.ts';
 import { markOtherTabs } from './coveredByOpenCell.ts';
 import { emptyCoveredCells } from './coveredCells.ts';
 import { keepDialogsInWindow } from './dialogPositions.ts';
@@ -409,6 +410,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       keepUndoOfLargeTabs(univer.__getInjector());
       storeFilledFormulas(univer.__getInjector());
       fillSelectionsWithKey(univer.__getInjector());
+      keepSelectionAfterCopyKeys(univer.__getInjector());
       copySingleNumbers(univer.__getInjector());
       continueKoreanNames(univer.__getInjector());
       continuePatterns(univer.__getInjector());
