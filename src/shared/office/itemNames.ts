@@ -50,6 +50,34 @@ export const canBeSumName = (name: string): boolean =>
   isSumName(name) ||
   /^(?:총|최종|total)|(?:(?<![단설기시])계|총액|금액|total)$/.test(lettersOf(withoutVatRemarks(name)));
 
+const PRICE_WORDS = [
+  '최종|총|순|실|정상?|특별?|할인|네고|에누리|절사|인하|쿠폰|행사|이벤트|적용|반영|후|전|제공|제안|제시|결정|확정|협의|합의|조정|예정|고객|회원|현금|카드|부담',
+  '견적|공급|판매|소비자|계약|주문|결제|지불|지급|납부|납입|입금|청구|하실|가격?|금?액|대금|합?계',
+  'final|net|gross|grand|sub|total|special|discount(?:ed)?|sales?|promo(?:tion(?:al)?)?|regular|list|original|reduced|agreed|your?|our|offer|quoted?',
+  'estimated?|invoice|order|contract|customer|cash|after|before|with|incl|to|be|pay|paid|payable|due|amount|price|cost|sum',
+].join('|');
+const ONLY_PRICE_WORDS = new RegExp(`^(?:${PRICE_WORDS})+$`);
+
+/**
+ * Returns whether the name only consists of words for prices, payments and discounts, for example "할인 적용가" and "Net price". In a quote,
+ * this is what the client pays for everything. "할인가 매장 소파" and "단가 조사" are items, and "할인 금액" is a discount.
+ */
+export function isPriceName(name: string): boolean {
+  const letters = lettersOf(withoutVatRemarks(name));
+  // "할인가" is a price, although "할인" is a discount.
+  const isPrice = /가격?$|price|after.*discount|후$/.test(letters);
+  return (
+    ONLY_PRICE_WORDS.test(letters) &&
+    (isPrice || (/[액계]$|대금$|^총$|total|amount|payable|due|cost|sum/.test(letters) && !isDiscountName(name)))
+  );
+}
+
+const PAYMENT =
+  /^(?:차|first|second|final|interim|progress|down|advance)*(?:계약금|예약금|착수금|선금|선급금|선수금|중도금|기성금|잔금|잔액|deposit|balance|payment|installment)(?:paid|due|payment|before|on|upon|order|signing|delivery|completion)*$/;
+
+/** Returns whether this is a part of the total that is paid at some time, for example "계약금 30%", "2차 중도금" and "Balance due". */
+export const isPaymentName = (name: string): boolean => PAYMENT.test(lettersOf(name));
+
 /** Returns whether this is certainly a total, for example "목공사 소계". "계약금액" can also be an item of a payment plan. */
 export const isTotalName = (name: string): boolean => /^계$|(?:[소합총]계|total)$/.test(lettersOf(name));
 

@@ -111,9 +111,10 @@ export function PasteDialog({ data, copied, marks, row: firstRow, onPaste, onClo
     {
       lines: readableLines,
       roles,
-      rows: rows.map(({ item, isHeading, isStruckOut, unread }, row) => ({
+      rows: rows.map(({ item, isHeading, isStruckOut, unread, hasNumbers }, row) => ({
         item: (isHeading && copiedRows[row]?.item) || item,
         unread,
+        hasNumbers,
         isPasted: pastedRows.includes(row) && !isHeading,
         isCanceled: ticks[row] === false || (isStruckOut && !ticks[row]),
       })),

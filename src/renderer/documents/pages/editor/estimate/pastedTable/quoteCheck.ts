@@ -1,5 +1,5 @@
 /** Compares the pasted items with the copied quote: what they lack, and whether they have the same total. */
-import { canBeTaxName, isSumName } from '../../../../../../shared/office/itemNames.ts';
+import { canBeTaxName, isPaymentName, isPriceName, isSumName } from '../../../../../../shared/office/itemNames.ts';
 import { mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
@@ -32,7 +32,7 @@ interface Quote {
   unit: number;
 }
 
-interface QuoteRow extends Pick<CopiedRow, 'item' | 'unread'> {
+interface QuoteRow extends Pick<CopiedRow, 'item' | 'unread' | 'hasNumbers'> {
   isPasted: boolean;
   /** Whether the user or the supplier has left it out. */
   isCanceled: boolean;
@@ -70,16 +70,20 @@ export function checkQuote(quote: Quote, isVatIncluded: boolean | null): QuoteCh
   );
   const readableItems = items.map((item, row) => (rows[row]?.unread ? undefined : item));
   unread.push(...listPricesInTexts(lines, roles, readableItems));
+  const sum = sumOf(rows.flatMap(({ item, isPasted }) => (isPasted ? item : [])));
+  const payments = rows.flatMap(({ item, isPasted }) => (!isPasted && isPaymentName(item.d) ? item : []));
+  const isWholePaid = [sum, sum * 1.1].some((total) => Math.abs(sumOf(payments) - total) <= payments.length);
   const leftOut = rows.flatMap(({ item, unread: text, isPasted, isCanceled }, row) => {
     const hasNumbers = estimateLineAmount(item) !== null || (item.q !== '' && !text);
     const isTotal = isSumName(item.d) || nameOfTotal(item, lines[row]) !== undefined;
-    return hasNumbers && !isTotal && !isPasted && !isCanceled ? describeItem(item) : [];
+    const isKnown = isTotal || (isWholePaid && payments.includes(item));
+    return hasNumbers && !isKnown && !isPasted && !isCanceled ? describeItem(item) : [];
   });
   const isMixed = hasMixedUnits(lines);
   const total = isMixed ? null : compareTotal(quote, unusedColumns, isVatIncluded);
-  const sum = sumOf(rows.flatMap(({ item, isPasted }) => (isPasted ? item : [])));
   const isConfirmed =
-    total?.difference === 0 || rows.some(({ item, isPasted }) => !isPasted && estimateLineAmount(item) === sum);
+    (total !== null && total.difference <= 0) ||
+    rows.some(({ item, isPasted }) => !isPasted && estimateLineAmount(item) === sum);
   return {
     unusedColumns,
     sums: isConfirmed ? [] : findSums(rows),
@@ -223,7 +227,9 @@ const nameOfTotal = (item: EstimateItem, line: Lines[number] = []): string | und
 /** For example "합계", "최종 견적가" and "공사비 합계", but not "소계", "주방 합계" and "Kitchen total". */
 const isTotalOfAll = (name: string): boolean =>
   !/소\s*계|sub-?\s?total/i.test(name) &&
-  (isSumName(name) || /^[^\p{L}]*(?:총|최종|합계|주문|결제|청구|견적|공사|total|order|amount)/iu.test(name));
+  (isSumName(name) ||
+    isPriceName(name) ||
+    /^[^\p{L}]*(?:총|최종|합계|주문|결제|청구|견적|공사|total|order|amount)/iu.test(name));
 
 /** Returns undefined if the quote doesn't say it. */
 function isVatInTotal(

@@ -10,6 +10,8 @@ import {
   compactHeading,
   ITEM_HEADINGS,
   isDiscountName,
+  isPaymentName,
+  isPriceName,
   isSumName,
 } from '../../../../../../shared/office/itemNames.ts';
 import { excludesVat, includesVat, mentionsVat } from '../../../../../../shared/office/vatRemarks.ts';
@@ -322,7 +324,8 @@ export function readRows(lines: Lines, chosen: readonly ColumnRole[], unit: numb
     else if (added.length > 0 && !added.includes(null))
       Object.assign(item, withAmount(item, extras.length > 0 ? null : price, addUp(added)));
     // Totals are often named in the column of the units or prices.
-    const isSum = isSumName(d) || copied.some((text, column) => roles[column] !== 'none' && namesSum(text));
+    const isSum =
+      isSumName(d) || isPriceName(d) || copied.some((text, column) => roles[column] !== 'none' && namesSum(text));
     const isItem = d !== '' && estimateLineAmount(item) !== null && !isSum;
     const pricesIn = (text: string, column: number) =>
       pricesInText(text).flatMap((found) => {
@@ -355,6 +358,9 @@ export function readRows(lines: Lines, chosen: readonly ColumnRole[], unit: numb
     const [found, ...others] = line.flatMap(pricesIn);
     return found && others.length === 0 ? { ...row, item: found } : row;
   });
+  // A quote can consist of payments, but below other items, they are parts of the total.
+  const firstItem = rows.findIndex(({ item, isItem }) => isItem && !isPaymentName(item.d));
+  for (const row of firstItem < 0 ? [] : rows.slice(firstItem)) if (isPaymentName(row.item.d)) row.isItem = false;
   const totals = findTotals(rows, roundingOf(amountUnit));
   const items = rows.map((row, index) => {
     const isHeading = totals.get(index);

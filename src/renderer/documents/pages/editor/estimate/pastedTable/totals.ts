@@ -2,7 +2,13 @@
  * Finds the totals of sections in a copied table. Suppliers write them beside the name of the section or below its items, with any
  * name. The dialog lists them, because an item can have the same amount by chance.
  */
-import { canBeSumName, canBeTaxName, isDiscountName, isSumName } from '../../../../../../shared/office/itemNames.ts';
+import {
+  canBeSumName,
+  canBeTaxName,
+  isDiscountName,
+  isPriceName,
+  isSumName,
+} from '../../../../../../shared/office/itemNames.ts';
 import { includesVat, withoutVatRemarks } from '../../../../../../shared/office/vatRemarks.ts';
 import { estimateLineAmount } from '../../../../../../shared/pages/estimateAmounts.ts';
 import type { EstimateItem } from '../../../../../../shared/pages/pageEstimateContract.ts';
@@ -22,7 +28,7 @@ export function canBeTotalName(text: string): boolean {
   const isTotal =
     isSumName(name) ||
     (canBeSumName(name) && /(?:(?<![단설기시])계|액|(?<!추)가|total)[^\p{L}]*$/iu.test(withoutVatRemarks(name)));
-  return isTotal && !isDiscountName(name) && (!canBeTaxName(name) || includesVat(name));
+  return isPriceName(name) || (isTotal && !isDiscountName(name) && (!canBeTaxName(name) || includesVat(name)));
 }
 
 /** For example "목공사 계", "Kitchen total" and "최종 견적가", but not "최종 청소", "최종 설계" and "1단계". */
@@ -168,11 +174,15 @@ function signedAmount(item: EstimateItem): number {
 export const findSumOfRowsAbove = (items: readonly EstimateItem[]): EstimateItem | undefined =>
   items.find((item, row) => isSumOf(item, items.slice(0, row).reverse().map(signedAmount)));
 
+interface PastedRow extends Pick<Row, 'item' | 'hasNumbers'> {
+  isPasted: boolean;
+}
+
 /**
  * Returns which pasted rows can be the totals of others, so that these are counted twice. Totals can also have a quantity, such as "1 lot",
  * or belong to a single item.
  */
-export function findSums(rows: readonly { item: EstimateItem; isPasted: boolean }[]): number[] {
+export function findSums(rows: readonly PastedRow[]): number[] {
   const amounts = rows.map(({ item }) => signedAmount(item));
   const sumOf = (places: readonly number[]) => places.reduce((all, row) => all + (amounts[row] ?? 0), 0);
   const pasted = rows.flatMap(({ isPasted }, row) => (isPasted ? row : []));
@@ -193,7 +203,13 @@ export function findSums(rows: readonly { item: EstimateItem; isPasted: boolean 
     const amountsAt = (places: readonly number[]) => places.map((place) => amounts[place] ?? 0);
     const isRepeated = canBeTotals && repeated.includes(row);
     const isSumOfAll = pasted.length > 2 && [1, 1.1].some((rate) => Math.abs((sum - amount) * rate - amount) <= 1);
-    return isRepeated || isSumOfAll || isSumOf(item, amountsAt(above)) || isSumOf(item, amountsAt(below));
+    return (
+      isRepeated ||
+      isSumOfAll ||
+      canBeFinalPrice(rows, row) ||
+      isSumOf(item, amountsAt(above)) ||
+      isSumOf(item, amountsAt(below))
+    );
   });
   // Small items often cost as much as others by chance.
   return sumOf(sums) >= sum / 10 ? sums : [];
@@ -208,4 +224,22 @@ function isSumOf(item: EstimateItem, neighbors: readonly number[]): boolean {
     // Two items in a row often cost the same.
     return amount !== 0 && amount === sum && (distance > 0 || canBeSumName(item.d));
   });
+}
+
+/**
+ * Returns whether the row can be the price of everything above it after a discount that the quote doesn't list. It is at the end, only has an
+ * amount, and this is about the sum of the others, with or without VAT. Behind a subtotal, the discount can be larger.
+ */
+function canBeFinalPrice(rows: readonly PastedRow[], row: number): boolean {
+  const amountOf = ({ item }: PastedRow) => signedAmount(item);
+  const above = rows.slice(0, row).filter(({ isPasted }) => isPasted);
+  const below = rows.slice(row).filter(({ isPasted }) => isPasted);
+  const sum = above.reduce((all, other) => all + amountOf(other), 0);
+  const hasQuantities = above.some(({ hasNumbers }) => hasNumbers);
+  // Payments can follow, but in a list without quantities, they look like more items.
+  const isAtEnd = hasQuantities ? !below.some(({ hasNumbers }) => hasNumbers) : below.length === 1;
+  const isBehindTotal = rows.slice(0, row).some((other) => !other.isPasted && amountOf(other) === sum);
+  const least = isBehindTotal ? 0.5 : hasQuantities || above.length > 3 ? 0.7 : 1.1;
+  const part = below[0] && sum > 0 ? amountOf(below[0]) / sum : 0;
+  return isAtEnd && part >= least && part < 1.1;
 }
