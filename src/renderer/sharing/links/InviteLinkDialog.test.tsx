@@ -11,7 +11,7 @@ import { InviteLinkDialog } from './InviteLinkDialog.tsx';
 
 const invite: InspectedLinkInvite = {
   target: { targetKind: 'team', organizationId: 'studio' },
-  name: 'Studio',
+  name: '',
   invitedBy: 'Mina',
   email: 'jun@example.com',
   isForThisAccount: true,
@@ -36,7 +36,7 @@ const again: Invitation = {
 const folder: ProjectRecord = { id: 'f', name: 'Studio', organizationId: 'studio', boards: [] };
 
 test.each([
-  ['offers the invitation that a former member has received since', { received: [again] }, 'link.toTeam'],
+  ['offers the invitation that a former member has received since', { received: [again] }, 'link.invitedlink.toTeam'],
   ['does not offer the invitation to another team', { received: [{ ...again, organizationId: 'b' }] }, 'ended.left'],
   ['recognizes a member', { folders: [folder] }, 'ended.accepted'],
   ['says nothing about the membership while the projects are loading', { isComplete: false }, null],

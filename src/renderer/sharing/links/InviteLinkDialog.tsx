@@ -153,8 +153,8 @@ function isFor({ kind, boardId, organizationId, expiresAt }: Invitation, target:
     : kind === 'team' && organizationId === target.organizationId;
 }
 
-function withNext(invite: InspectedLinkInvite, { owner, expiresAt }: Invitation): InspectedLinkInvite {
-  return { ...invite, status: 'pending', invitedBy: owner.name, expiresAt: expiresAt ?? invite.expiresAt };
+function withNext(invite: InspectedLinkInvite, { name, owner, expiresAt }: Invitation): InspectedLinkInvite {
+  return { ...invite, status: 'pending', name, invitedBy: owner.name, expiresAt: expiresAt ?? invite.expiresAt };
 }
 
 async function acceptReceived(invitation: Invitation, target: LinkInviteTarget) {
