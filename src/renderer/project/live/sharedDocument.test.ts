@@ -191,6 +191,20 @@ it('does not restore a deleted text after a crash if the server had its last wor
   expect(binding.snapshot).toEqual(board({ nodes: [node('other', { data: { textHtml: 'old lamp' } })] }));
 });
 
+it('saves the copy again later if the disk was full', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const content = board({ nodes: [node('lamp')] });
+  const documentId = `board_collab_${crypto.randomUUID()}`;
+  const server = createBoardCollaborationDocument({ boardId: 'house', documentId, content });
+  const { shared, disk } = openDocument(Y.encodeStateAsUpdate(server));
+  vi.spyOn(disk, 'keepDocument').mockRejectedValueOnce(new Error('QuotaExceededError'));
+  await shared.keep();
+  expect(await disk.readDocument()).toBeNull();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await disk.readDocument()).not.toBeNull();
+});
+
 it.each([
   ['keeps', 'in which a colleague has written since', 'sofa of oak', ['note', 'lamp']],
   ['deletes', 'that a colleague has only moved since', 'sofa', ['lamp']],

@@ -188,6 +188,8 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
     const stored = isCopyUnsynced ? storedContent : null;
     await unsent.keepDocument({ state: Y.encodeStateAsUpdate(binding.doc), scope: known, stored }).catch((error) => {
       console.warn('[board-collaboration] the board was not kept for work without a connection:', messageOf(error));
+      // Try again later, because the earlier copy may still contain unsynced edits.
+      keeping.schedule();
     });
   }
 
