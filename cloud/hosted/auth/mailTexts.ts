@@ -6,7 +6,12 @@ export interface MailText {
 export const MAIL_TEXTS = {
   confirmation: {
     subject: 'Tarvexbrd 이메일 확인 · Confirm your email address',
-    text: '아래 링크를 열면 가입이 끝납니다.\nOpen the link below to finish signing up.',
+    // The link also signs in the program that waits for it, which may belong to somebody else.
+    text:
+      '이 주소로 Tarvexbrd에 가입 신청이 들어왔습니다. 직접 가입했다면 아래 링크를 열어 가입을 끝내세요. ' +
+      '가입한 적이 없다면 링크를 열지 말고 이 메일을 무시하세요.\n' +
+      'Somebody signed up for Tarvexbrd with this address. If it was you, open the link below to finish signing up. ' +
+      'If it wasn’t you, don’t open the link and ignore this email.',
   },
   repeatedSignup: {
     subject: 'Tarvexbrd 이메일 확인 · Confirm your email address',
