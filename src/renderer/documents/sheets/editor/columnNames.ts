@@ -46,7 +46,7 @@ export function isYearHeading(sheet: Worksheet, row: number, column: number): bo
   if (!namesColumn(sheet, row, column)) return false;
   let above = row - 1;
   while (above >= 0 && isNullCell(sheet.getCellRaw(above, column))) above -= 1;
-  const columns = filledColumns(sheet, row);
+  const columns = columnsOfList(sheet, row, column);
   return above < 0 || isBoldHeading(sheet, row, columns) || namesAllColumns(sheet, row, columns);
 }
 
@@ -107,6 +107,15 @@ function filledColumns(sheet: Worksheet, row: number): number[] {
   return cells.filter((column) => !isNullCell(sheet.getCellRaw(row, column)));
 }
 
+/** Returns the filled columns without those of other lists, which have their own names beside an empty column. */
+function columnsOfList(sheet: Worksheet, row: number, column: number): number[] {
+  const columns = filledColumns(sheet, row);
+  const isFirst = (of: number) => !columns.includes(of - 1) && typeof sheet.getCellRaw(row, of)?.v === 'string';
+  const first = columns.findLast((of) => of <= column && isFirst(of)) ?? 0;
+  const next = columns.find((of) => of > column && isFirst(of)) ?? Infinity;
+  return columns.filter((of) => of >= first && of < next);
+}
+
 /**
  * Returns whether the number certainly names its column: a date above amounts, or a number in a row of headings, such as the
  * sizes of apartments. The start of a task, for example, is above other dates.
@@ -125,12 +134,12 @@ export function isHeadingNumber(sheet: Worksheet, row: number, column: number): 
 function isInHeadingRow(sheet: Worksheet, row: number, column: number): boolean {
   const cell = sheet.getCellRaw(row, column);
   if (cell?.f || cell?.si || patternOf(sheet, row, column).includes('#,##0')) return false;
-  const columns = filledColumns(sheet, row);
+  const columns = columnsOfList(sheet, row, column);
   const [first = column] = columns;
   if (isNameHeading(String(sheet.getCellRaw(row, first)?.v))) return true;
   for (let above = row - 1; above >= 0; above -= 1) if (!isNullCell(sheet.getCellRaw(above, column))) return false;
   // The corner above the names of the items is often empty.
-  const [firstBelow = first] = filledColumns(sheet, row + 1);
+  const [firstBelow = first] = columnsOfList(sheet, row + 1, column);
   return firstBelow < first || (first < column && isBoldHeading(sheet, row, columns));
 }
 

@@ -58,6 +58,23 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     [3, 1],
     'B2:B3',
   ]),
+  ...[true, false].map((hasTitle): [string, Value[][], [number, number], string] => [
+    `an amount beside the headings of another list, ${hasTitle ? 'with' : 'without'} a title`,
+    [
+      ...(hasTitle ? [['주방 가구', null, null, null, '별도 비용', '금액']] : []),
+      ['품목', '수량', '금액', null, '운반비', 150_000],
+      ['싱크대', 1, 900, null, '설치비', 250_000],
+      ['상판', 2, 700, null, '폐기물', 100_000],
+    ],
+    [hasTitle ? 4 : 3, 5],
+    hasTitle ? 'F2:F4' : 'F1:F3',
+  ]),
+  [
+    'years below another table and beside an item of a third one',
+    [['Rate', 0.2], [], ['Cost', 2023, 2024, null, '운반비', 150_000], ['Oak', 100, 5]],
+    below,
+    'B4',
+  ],
   [
     'the price of the first item above',
     [
