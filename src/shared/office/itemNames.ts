@@ -68,7 +68,7 @@ export function isPriceName(name: string): boolean {
   const isPrice = /가격?$|price|after.*discount|후$/.test(letters);
   return (
     ONLY_PRICE_WORDS.test(letters) &&
-    (isPrice || (/[액계]$|대금$|^총$|total|amount|payable|due|cost|sum/.test(letters) && !isDiscountName(name)))
+    (isPrice || (/[액계]$|대금$|^총$|total|amount|pay|due|cost|sum/.test(letters) && !isDiscountName(name)))
   );
 }
 
