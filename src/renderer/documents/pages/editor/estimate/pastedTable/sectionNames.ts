@@ -22,12 +22,8 @@ export function findSectionNames(
   const isBelowItem = (row: number) => rows.slice(0, row).findLast(({ item }) => item.p)?.isItem === true;
   // Without a total, only the marks tell descriptions of the last item from remarks about the quote.
   const isMarked = ({ item, isItem }: Row) => !isItem && /^[-–·•ㆍ└]/.test(item.d);
-  const hasMarks = rows
-    .slice(
-      0,
-      rows.findLastIndex(({ isItem }) => isItem),
-    )
-    .some(isMarked);
+  const lastItem = rows.findLastIndex(({ isItem }) => isItem);
+  const hasMarks = rows.slice(0, Math.max(0, lastItem)).some(isMarked);
   const found: number[] = [];
   let hasItems = false;
   for (const [row, copied] of [...rows.entries()].reverse()) {
