@@ -1,5 +1,5 @@
 /** Finds totals that are plain amounts, because they were copied from another program. */
-import { isSumName, isTotalName } from '../../../../shared/office/itemNames.ts';
+import { isSumName, isTaxName, isTotalName } from '../../../../shared/office/itemNames.ts';
 import { indexesFrom, type Span } from './formulaReferences.ts';
 
 /** Returns the values of a row of the table. */
@@ -48,7 +48,7 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
   let open: NamedAmount[] = [];
   for (const line of lines.filter(({ amount }) => amount !== 0)) {
     const isCertain = hasTotalName(line);
-    if (!isCertain && !hasSumName(line.names)) {
+    if (isTaxName(firstText(line.names)) || (!isCertain && !hasSumName(line.names))) {
       open.push(line);
       continue;
     }
@@ -65,8 +65,8 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
       const canBeFirst = index === 0 || isTotal(part) || isTotal(open[index - 1]);
       if (canBeFirst && difference(sum) < difference(nearestSum)) [nearest, nearestSum] = [index, sum];
     }
-    // Typed subtotals are often rounded.
-    const isSum = difference(nearestSum) <= (isCertain ? Math.abs(line.amount) / 100 : 0.01);
+    // Typed totals are often rounded.
+    const isSum = difference(nearestSum) <= Math.abs(line.amount) / 100;
     // A row that is only called "Subtotal" is no item, even if a price above it has changed since.
     const isOutdated =
       isCertain &&
@@ -106,10 +106,9 @@ const sumOf = (lines: readonly NamedAmount[]) => lines.reduce((sum, { amount }) 
 const hasTotalName = ({ names }: NamedAmount): boolean => names.some(isTotalName);
 
 /** Returns whether the first text of the row is the name of a total or a tax. */
-export function hasSumName(values: readonly unknown[]): boolean {
-  const name = values.find((value) => typeof value === 'string' && value.trim() !== '');
-  return typeof name === 'string' && isSumName(name);
-}
+export const hasSumName = (values: readonly unknown[]): boolean => isSumName(firstText(values));
+
+const firstText = (values: readonly unknown[]): string => textsIn(values).find((text) => text.trim() !== '') ?? '';
 
 function textsIn(values: readonly unknown[]): string[] {
   return values.filter((value) => typeof value === 'string');

@@ -465,6 +465,17 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B4,B9',
   ],
   [
+    'a pasted quote with a rounded total above',
+    [
+      ['소파', 1_240],
+      ['공급가액', 1_240],
+      ['부가세', 124],
+      ['총액', 1_360],
+    ],
+    below,
+    'B4',
+  ],
+  [
     'a typed summary of sections above',
     [
       ['철거 소계', 100],
