@@ -6,7 +6,7 @@ import { expandToContinuousRange } from '@univerjs/preset-sheets-core';
 import type { Injector, IRange, Worksheet } from '@univerjs/presets';
 import { canBeSumName, isSumName, isTaxName } from '../../../../shared/office/itemNames.ts';
 import { spansOf } from './addedAmounts.ts';
-import { hasAmount, isDate, isHeadingNumber, isYearHeading, namesRow } from './columnNames.ts';
+import { columnsOfList, hasAmount, isDate, isHeadingNumber, isYearHeading, namesRow } from './columnNames.ts';
 import { copiedTotals } from './copiedTotals.ts';
 import { columnsAcrossGaps } from './emptyColumns.ts';
 import { contains, indexesFrom, readsOtherRows, referencesIn, type Span } from './formulaReferences.ts';
@@ -65,26 +65,27 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
         (references.length > 1 || references.some(({ isRange }) => isRange)) &&
         !/[*/%]/.test(formula.replace(FACTOR_OF_TOTAL, '')),
       isRemainder: formula.includes('-') && !formula.includes('+'),
-      isAdjustment: formula === '' && (Number(cell?.v) < 0 || (axis === 'column' && hasTaxName(row))),
+      isAdjustment: formula === '' && (Number(cell?.v) < 0 || (axis === 'column' && hasName(place, isTaxName))),
       reads: references.map(({ rows, columns }) => (axis === 'column' ? rows : columns)),
       isGap: false,
     };
   }
 
-  const hasName = (row: number, isName: (text: string) => boolean) =>
-    Object.values(sheet.getCellMatrix().getRow(row) ?? {}).some((cell) => isName(String(cell?.v ?? '')));
-  const hasTaxName = (row: number) => hasName(row, isTaxName);
+  /** Another list beside this one has its own names. */
+  const hasName = ({ row, column }: Place, isName: (text: string) => boolean) =>
+    columnsOfList(sheet, row, column).some((of) => isName(String(sheet.getCellRaw(row, of)?.v)));
   /** Returns 0 for subtotals, 1 for totals and 2 for grand totals. */
-  const levelOf = (row: number) => {
-    if (hasName(row, (text) => GRAND_TOTAL.test(text) && canBeSumName(text))) return 2;
-    return hasName(row, (text) => isSumName(text) && !SUBTOTAL.test(text)) ? 1 : 0;
+  const levelOf = (place: Place) => {
+    if (hasName(place, (text) => GRAND_TOTAL.test(text) && canBeSumName(text))) return 2;
+    return hasName(place, (text) => isSumName(text) && !SUBTOTAL.test(text)) ? 1 : 0;
   };
   /** Returns the first row of the sections that this total adds up, or undefined if it can be the total of one section. */
-  const firstOfSections = (row: number, above: readonly LineCell[]) => {
-    const level = levelOf(row);
-    if (level <= levelOf(above.findLastIndex(({ isTotal }) => isTotal))) return undefined;
+  const firstOfSections = (place: Place, above: readonly LineCell[]) => {
+    const level = levelOf(place);
+    const levelAt = (row: number) => levelOf({ ...place, row });
+    if (level <= levelAt(above.findLastIndex(({ isTotal }) => isTotal))) return undefined;
     // Another offer above can have the same kind of total.
-    return above.findLastIndex(({ isTotal }, index) => isTotal && levelOf(index) >= level) + 1;
+    return above.findLastIndex(({ isTotal }, index) => isTotal && levelAt(index) >= level) + 1;
   };
 
   /** Returns the first cells of the row or column of this place. */
@@ -147,7 +148,7 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
       for (const axis of axes) {
         const cells = readLine(place, axis, axis === 'column' ? place.row : place.column);
         const amounts = isSum
-          ? amountsOfTotal(cells, axis === 'column' ? firstOfSections(place.row, cells) : undefined)
+          ? amountsOfTotal(cells, axis === 'column' ? firstOfSections(place, cells) : undefined)
           : lastItems(cells);
         const last = amounts[0];
         if (last === undefined) continue;

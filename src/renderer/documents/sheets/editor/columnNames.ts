@@ -108,9 +108,11 @@ function filledColumns(sheet: Worksheet, row: number): number[] {
 }
 
 /** Returns the filled columns without those of other lists, which have their own names beside an empty column. */
-function columnsOfList(sheet: Worksheet, row: number, column: number): number[] {
+export function columnsOfList(sheet: Worksheet, row: number, column: number): number[] {
   const columns = filledColumns(sheet, row);
-  const isFirst = (of: number) => !columns.includes(of - 1) && typeof sheet.getCellRaw(row, of)?.v === 'string';
+  // A total often has empty cells, but the items above it don't.
+  const isEmpty = (of: number) => [row - 1, row, row + 1].every((near) => isNullCell(sheet.getCellRaw(near, of)));
+  const isFirst = (of: number) => typeof sheet.getCellRaw(row, of)?.v === 'string' && isEmpty(of - 1);
   const first = columns.findLast((of) => of <= column && isFirst(of)) ?? 0;
   const next = columns.find((of) => of > column && isFirst(of)) ?? Infinity;
   return columns.filter((of) => of >= first && of < next);

@@ -427,6 +427,18 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B2,B5',
   ],
   [
+    'subtotals beside the total of another list',
+    [
+      ['문', 100, null, '운반비', 30],
+      ['소계', '=SUM(B1)', null, '합계', 30],
+      ['벽', 500],
+      ['소계', '=SUM(B3)'],
+      ['합계'],
+    ],
+    below,
+    'B2,B4',
+  ],
+  [
     'a typed total of subtotals and its typed tax above',
     [
       ['천장', 1_200],
