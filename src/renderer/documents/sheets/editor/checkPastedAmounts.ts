@@ -14,6 +14,7 @@ import {
   mapWholeReferences,
   mayHaveRange,
   overlaps,
+  readsOtherRows,
   referencesIn,
   type Span,
 } from './formulaReferences.ts';
@@ -58,23 +59,6 @@ export function namesOfPastedRow({ sheet, columns }: PastedCells, row: number): 
   return (names.length > 0 ? names : textsIn(all)) as string[];
 }
 
-/**
- * Returns whether the row can be a total that is only recognized by its amount. Rows with another value, such as a date, are
- * items. Totals that are copied within this program have formulas.
- */
-export function canBeUnnamedTotal({ sheet, rows, isFromOtherProgram }: PastedCells, row: number): boolean {
-  const typed = Object.entries(sheet.getCellMatrix().getRow(row) ?? {}).filter(
-    ([, cell]) => !isNullCell(cell) && !cell?.f && !cell?.si,
-  );
-  if (!isFromOtherProgram || typed.length < 2) return typed.length === (isFromOtherProgram ? 1 : 0);
-  // Most items have a name, so the sums are rarely needed.
-  if (!typed.every(([, cell]) => hasAmount(cell))) return false;
-  const above = rows.filter((other) => other < row);
-  const sumAbove = (column: number) =>
-    above.reduce((sum, other) => sum + (Number(sheet.getCellRaw(other, column)?.v) || 0), 0);
-  return typed.every(([column, cell]) => Math.abs(sumAbove(Number(column)) - Number(cell?.v)) < 0.01);
-}
-
 export function checkPastedAmounts(injector: Injector, workbook: Workbook, pasted: PastedCells): PasteProblem | null {
   const { sheet, rows, columns } = pasted;
   const [first = 0, last = 0] = [rows[0], rows.at(-1)];
@@ -85,7 +69,7 @@ export function checkPastedAmounts(injector: Injector, workbook: Workbook, paste
     .filter((total) => ADDS_UP.test(total.formula) && !isPasted(total));
 
   for (const column of columns) {
-    const amounts = pastedAmounts(pasted, column);
+    const amounts = pastedAmounts(pasted, column, formulaAt);
     if (amounts.length === 0) continue;
     const ownTotal = totalBelow(injector, pasted, column);
     for (const total of [...(ownTotal ? [ownTotal] : []), ...sums]) {
@@ -153,7 +137,11 @@ function isEmptyRow(sheet: Worksheet, row: number): boolean {
   return Object.values(sheet.getCellMatrix().getRow(row) ?? {}).every(isNullCell);
 }
 
-function pastedAmounts(pasted: PastedCells, column: number): PastedAmount[] {
+function pastedAmounts(
+  pasted: PastedCells,
+  column: number,
+  formulaAt: (row: number, column: number) => string,
+): PastedAmount[] {
   const { sheet, rows, columns } = pasted;
   const lines = rows
     .filter((row) => hasAmount(sheet.getCellRaw(row, column)))
@@ -181,7 +169,7 @@ function pastedAmounts(pasted: PastedCells, column: number): PastedAmount[] {
     const result = {
       row,
       amount,
-      isSum: isSumOfItems || (amount !== 0 && isNear([above, section], 0, 2) && canBeUnnamedTotal(pasted, row)),
+      isSum: isSumOfItems || readsOtherRows(formulaAt(row, column), { row, column }),
       // Two items often cost the same.
       canBeSum:
         isSumOfItems ||

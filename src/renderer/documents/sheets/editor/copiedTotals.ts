@@ -84,18 +84,12 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
 }
 
 /**
- * Returns the rows of pasted items without the totals and taxes at the end. They have no formulas, are often rounded, and a
- * total without a name is only recognized by its exact amount. Returns no rows if there are also totals between the items.
+ * Returns the rows of pasted items without the totals and taxes at the end, which have no formulas and are often rounded.
+ * Returns no rows if there are also totals between the items. An amount without a name is always an item.
  */
-export function withoutLastTotals(lines: readonly (NamedAmount & { canBeUnnamedTotal: () => boolean })[]): number[] {
+export function withoutLastTotals(lines: readonly NamedAmount[]): number[] {
   const totals = copiedTotals(lines);
-  let sum = 0;
-  const isItem = lines.map(({ row, names, amount, canBeUnnamedTotal }, index) => {
-    // New formulas have no amount yet.
-    const isUnnamedTotal = amount !== 0 && index > 1 && Math.abs(sum - amount) < 0.01 && canBeUnnamedTotal();
-    sum += amount;
-    return !totals.has(row) && !hasSumName(names) && !isUnnamedTotal;
-  });
+  const isItem = lines.map(({ row, names }) => !totals.has(row) && !hasSumName(names));
   // The total of another table can be an item here if it was pasted alone.
   const count = lines.length === 1 ? 1 : isItem.lastIndexOf(true) + 1;
   return isItem.slice(0, count).includes(false) && lines.length > 1 ? [] : lines.slice(0, count).map(({ row }) => row);

@@ -337,14 +337,10 @@ test.each<[string, Value[][], total: string, problem?: [kind: string, amounts: n
   ['an exact subtotal', [...QUOTE, ['소계', 2_913_500]], '=SUM(B2:B6)'],
   ['a total and its tax', [...QUOTE, ['공급가액', 2_913_500], ['부가세', 291_350], ['합계', 3_204_850]], '=SUM(B2:B6)'],
   [
-    'a total without a name',
-    [
-      [null, 33.4],
-      [null, 33.4],
-      [null, 33.2],
-      [null, 100],
-    ],
-    '=SUM(B2:B6)',
+    'amounts without names, of which two are the sum of those above them',
+    [100, 200, 300, 600].map((amount) => [null, amount]),
+    '=SUM(B2:B7)',
+    ['double', [300, 600]],
   ],
   [
     'dated expenses of which one is the sum of the others',
@@ -791,17 +787,6 @@ test('adds all amounts without names that were copied within the program', () =>
     true,
   );
   expect(formula(4, 1)).toBe('=SUM(B1:B4)');
-  close();
-});
-
-test('leaves out a pasted total without a name although its row has several numbers', () => {
-  const { paste, formula, close } = openWorkbook({ Kitchen: [[1, 5], [], [], [], ['Total', '=SUM(B1:B1)']] });
-  paste(1, [
-    [2, 10],
-    [1, 7],
-    [3, 17],
-  ]);
-  expect(formula(4, 1)).toBe('=SUM(B1:B3)');
   close();
 });
 

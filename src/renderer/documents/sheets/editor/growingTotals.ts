@@ -35,13 +35,7 @@ import {
 import { movedFormula } from '../../../../shared/office/sheetFormulas.ts';
 import { amountsAddedBy, cellsWrittenBy, moveBetweenRows, spansOf, type UndoStep } from './addedAmounts.ts';
 import { whenCalculated } from './calculation.ts';
-import {
-  canBeUnnamedTotal,
-  checkPastedAmounts,
-  namesOfPastedRow,
-  type PastedCells,
-  type PasteProblem,
-} from './checkPastedAmounts.ts';
+import { checkPastedAmounts, namesOfPastedRow, type PastedCells, type PasteProblem } from './checkPastedAmounts.ts';
 import { hasAmount, isHeadingNumber, namesColumn } from './columnNames.ts';
 import { continueFormulas } from './continuedFormulas.ts';
 import { hasSumName, withoutLastTotals } from './copiedTotals.ts';
@@ -216,7 +210,6 @@ export function addNewRowsToTotals(injector: Injector, onPasteChecked: (problem:
       rows.map((row) => ({
         row,
         names: namesOfPastedRow(cells, row),
-        canBeUnnamedTotal: () => canBeUnnamedTotal(cells, row),
         amount: Number(cells.sheet.getCellRaw(row, column)?.v) || 0,
       })),
     );
