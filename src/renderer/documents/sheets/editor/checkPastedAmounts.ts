@@ -1,7 +1,7 @@
 /**
  * Checks the totals of a list after a paste. Tables of suppliers often contain their own subtotals, rounded totals and taxes, so
- * that the total of the list could miss the new items or count them twice. This doesn't share the rules by which
- * `growingTotals.ts` adds new items, so that it also finds the mistakes of that file.
+ * that the total of the list could miss the new items or count them twice. `growingTotals.ts` recognizes pasted totals by their
+ * names. This also compares the amounts, so that it finds totals with other names.
  */
 import { type Injector, isNullCell, type Workbook, type Worksheet } from '@univerjs/presets';
 import { canBeSumName, canBeTaxName, isTotalName } from '../../../../shared/office/itemNames.ts';
