@@ -1,6 +1,6 @@
 /** How date fields show a day, and what users can type into them. */
 import { formatEstimateDate } from '../../shared/pages/estimateTexts.ts';
-import { nearestDay } from '../../shared/pages/planning/planningDates.ts';
+import type { nextDay } from '../../shared/pages/planning/planningDates.ts';
 import { isDateKey } from '../../shared/records/dateKeys.ts';
 import { i18n } from '../locales/index.ts';
 
@@ -57,7 +57,7 @@ const COMPACT_WITHOUT_YEAR = /^(\d{2})(\d{2})$/;
  * Accepts common date formats: 2026-1-5, 2026. 1. 5., 26.1.5, 20260105, 260105, 1/5, 1월 5일, 0105 or Jan 5. `addYear` chooses the
  * year of a date without one, by the day `near`. Returns null for other texts.
  */
-export function readDate(text: string, near: string, addYear = nearestDay): string | null {
+export function readDate(text: string, near: string, addYear: typeof nextDay): string | null {
   const typed = withNumericDates(text.trim());
   const monthFirst = i18n.language === 'en' ? MONTH_FIRST.exec(typed) : null;
   const yearFirst = COMPACT_DATE.exec(typed) ?? YEAR_FIRST.exec(typed);

@@ -47,11 +47,15 @@ test.each([
   close();
 });
 
-test('takes the year of a date from a task that is planned for a later one', async () => {
-  const { field, committed, close } = await openField('2028-12-20');
-  await typeInto(field, '1/6');
+test.each([
+  ['2028-12-20', '1/6', '2029-01-06'],
+  ['2028-12-20', '9/1', '2028-09-01'],
+  ['2027-01-14', '9/1', '2027-09-01'],
+])('takes the year from the planned day %s: %s is %s', async (value, typed, day) => {
+  const { field, committed, close } = await openField(value);
+  await typeInto(field, typed);
   act(() => field.blur());
-  expect(committed).toEqual(['2029-01-06']);
+  expect(committed).toEqual([day]);
   close();
 });
 

@@ -1,5 +1,6 @@
 import { Calendar } from 'lucide-react';
 import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react';
+import { nextDay, searchStart } from '../../../shared/pages/planning/planningDates.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
@@ -33,9 +34,7 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
   /** Returns false if the typed text is no date. */
   const finishTyping = (): boolean => {
     if (!isTyping) return true;
-    const today = dateKeyOf(new Date());
-    // Somebody who reuses last year's schedule types the days of this one.
-    const day = readDate(draft, value > today ? value : today);
+    const day = readDate(draft, searchStart([value, dateKeyOf(new Date())]), nextDay);
     const message = textOf('common:fields.refusedDate', { label: rest['aria-label'] });
     if (!day) addToast({ type: 'warning', message, replaceKey: 'day-field' });
     commit(day);

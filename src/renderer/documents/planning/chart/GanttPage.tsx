@@ -34,7 +34,7 @@ import styles from './GanttPage.module.css';
 import { GanttPage } from './ganttPageContext.ts';
 import { printGantt } from './printGantt.ts';
 import { QuickAdd, type Trade } from './QuickAdd.tsx';
-import { namesWithoutDate, type QuickTask } from './readTasks.ts';
+import { namesWithoutDate, type QuickTask, searchStartFor } from './readTasks.ts';
 
 const DAY_WIDTHS = { day: 36, week: 14, month: 5 } as const;
 type Zoom = keyof typeof DAY_WIDTHS;
@@ -268,6 +268,7 @@ export function BoardPlanningGanttPage({
       onFocus={setAdding}
       onAdd={addQuickTasks}
       assignees={new Set(ganttTasks.map(({ assignee }) => assignee.trim()).filter(Boolean))}
+      searchStart={searchStartFor(ganttTasks)}
       hint={
         secondId && t('planning.linkHint', { first: nameOf(taskOf(firstId ?? null)), second: nameOf(taskOf(secondId)) })
       }

@@ -1,10 +1,11 @@
 // @vitest-environment jsdom
 import { act } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { normalizePlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { i18n } from '../../../locales/index.ts';
 import { openTestScreen } from '../../../ui/testScreen.ts';
 import { QuickAdd } from './QuickAdd.tsx';
-import { namesWithoutDate, readTasks } from './readTasks.ts';
+import { namesWithoutDate, readTasks, searchStartFor } from './readTasks.ts';
 
 test.each([
   ['Tiles\r\n\r\n  Paint\t3 days \n', [[[{ name: 'Old Tiles' }, { name: 'Paint', days: 3 }]]]],
@@ -426,6 +427,21 @@ test.each([
   expect(namesWithoutDate(readTasks(text, new Set()))).toEqual(names);
 });
 
+test.each([
+  ['2027-01-01', [], '7/20 Cleaning\n12/1 Handover', ['2027-07-20', '2027-12-01']],
+  ['2027-01-01', [], '12/14 Plan', ['2026-12-14']],
+  ['2027-01-01', [], '1/4~8/31 Works\nPaint\t1/4\t8/31', ['2027-01-04', '2027-01-04']],
+  ['2027-01-01', ['2027-01-04', '2027-08-27'], '9월 1일 Handover', ['2027-09-01']],
+  ['2027-02-15', ['2026-09-01', '2027-03-20'], '9/10 Demolition', ['2026-09-10']],
+  ['2027-01-01', ['2028-03-01', '2028-08-20'], '4/1 Tiles', ['2028-04-01']],
+  // The schedule of an earlier project is reused.
+  ['2027-01-01', ['2026-01-05', '2026-02-20'], '1/14 Tiles', ['2027-01-14']],
+])('on %s, beside the tasks on %j, reads the year of "%s" as in %j', (today, days, text, starts) => {
+  vi.setSystemTime(today);
+  const tasks = days.map((start) => normalizePlanningTask({ start, duration: 1 }));
+  expect(readTasks(text, new Set(), searchStartFor(tasks)).map(({ start }) => start)).toEqual(starts);
+});
+
 test('reads short American dates in English, but not the numbers of a list', () => {
   i18n.language = 'en';
   onTestFinished(() => {
@@ -445,6 +461,7 @@ async function openField(text: string) {
       onType={() => {}}
       onAdd={onAdd}
       assignees={new Set(['Jun'])}
+      searchStart={searchStartFor([])}
       hint={undefined}
       hasFocus={false}
       onFocus={() => {}}

@@ -13,6 +13,8 @@ interface QuickAddProps {
   onAdd: (tasks: readonly QuickTask[], trade?: Trade) => void;
   /** The persons and companies that already have tasks. Pasted rows can name them without a heading. */
   assignees: ReadonlySet<string>;
+  /** Typed dates without a year are the next such days after this one. */
+  searchStart: string;
   hint: string | undefined;
   /** Whether the field has the focus when it appears. */
   hasFocus: boolean;
@@ -20,7 +22,7 @@ interface QuickAddProps {
 }
 
 /** Adds typed tasks, which can contain dates and persons, a pasted list of tasks, or one of the common trades. */
-export function QuickAdd({ text, onType, onAdd, assignees, hint, hasFocus, onFocus }: QuickAddProps) {
+export function QuickAdd({ text, onType, onAdd, assignees, searchStart, hint, hasFocus, onFocus }: QuickAddProps) {
   const { t } = useTranslation('canvas');
   return (
     <div className={styles.quickAdd}>
@@ -39,7 +41,7 @@ export function QuickAdd({ text, onType, onAdd, assignees, hint, hasFocus, onFoc
           const { selectionStart, selectionEnd } = event.currentTarget;
           const pasted = event.clipboardData.getData('text/plain');
           const joined = text.slice(0, selectionStart ?? 0) + pasted + text.slice(selectionEnd ?? 0);
-          const tasks = readTasks(joined, assignees);
+          const tasks = readTasks(joined, assignees, searchStart);
           // The browser would join the lines of a list, or a name and its dates, to a single name.
           const isList =
             pasted.trim().includes('\n') || tasks.some(({ start, days, assignee }) => start || days || assignee);
@@ -51,7 +53,7 @@ export function QuickAdd({ text, onType, onAdd, assignees, hint, hasFocus, onFoc
         onKeyDown={(event) => {
           event.stopPropagation();
           if (event.key !== 'Enter' || event.nativeEvent.isComposing || !text.trim()) return;
-          const tasks = readTasks(text, assignees);
+          const tasks = readTasks(text, assignees, searchStart);
           // A name such as "Total" would be left out of a pasted list.
           onAdd(tasks.length > 0 ? tasks : [{ name: text.trim() }]);
           onType('');

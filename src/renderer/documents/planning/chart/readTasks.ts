@@ -1,7 +1,9 @@
 /** Reads the tasks in typed or pasted text: a table with columns, or a list with dates and durations in its lines. */
 import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import { isDayOff } from '../../../../shared/pages/planning/holidays.ts';
-import { addDaysToKey, daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
+import { addDaysToKey, daysBetween, searchStart } from '../../../../shared/pages/planning/planningDates.ts';
+import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
+import { lastDayOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { dateKeyOf, isDateKey, readDateKey } from '../../../../shared/records/dateKeys.ts';
 import { withNumericDates } from '../../dateText.ts';
 import { hasUnit, readDuration } from './readDuration.ts';
@@ -17,8 +19,22 @@ export interface QuickTask {
 
 export const MAX_NAME_LENGTH = 200;
 
-/** Without headings, only columns with a known assignee contain persons. All other texts become part of the names. */
-export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[] {
+/** Returns where to look for the first date without a year, so that it suits the tasks of the project. */
+export function searchStartFor(tasks: readonly PlanningTask[]): string {
+  const recent = searchStart([today()]);
+  const first = tasks.map((task) => taskDays(task).start).toSorted()[0];
+  const last = tasks.map(lastDayOf).toSorted().at(-1);
+  // Somebody who reuses last year's schedule types the days of this one.
+  if (!first || !last || last < recent) return recent;
+  const [start, later] = first < recent ? [first, recent] : [recent, searchStart([first])];
+  return daysBetween(start, last) < 365 ? start : later;
+}
+
+/**
+ * Without headings, only columns with a known assignee contain persons. All other texts become part of the names. Without a
+ * year, the first date is the next such day after `from`.
+ */
+export function readTasks(text: string, known: ReadonlySet<string>, from = searchStartFor([])): QuickTask[] {
   // Documents from other programs contain other characters for "~".
   const table = textToLines(text.replace(/[～〜∼]/g, '~'));
   // A single copied cell can contain the whole list.
@@ -51,6 +67,7 @@ export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[]
     column > 0 && !isHeading(headings[column] ?? '') && hasUnit(cell);
   /** The last date. The following ones can leave out its year and month. */
   let previous = '';
+  let first = '';
   // Long tables repeat their headings on each page.
   return rows.flatMap((row) => {
     if (isHeadingRow(row) || TOTAL.test(row.find(Boolean) ?? '')) return [];
@@ -63,10 +80,12 @@ export function readTasks(text: string, known: ReadonlySet<string>): QuickTask[]
       !PREDECESSOR_HEADING.test(headings[column] ?? '');
     const texts = row.filter(isText);
     const isLine = texts.filter(Boolean).length === 1;
-    const task = (isLine ? readDatedLine(texts.join(''), previous) : readDatedRow(texts, previous)) ?? {
+    const start = previous ? searchStart([first, previous]) : from;
+    const task = (isLine ? readDatedLine(texts.join(''), start, previous) : readDatedRow(texts, start)) ?? {
       name: texts.join(' '),
     };
     previous = task.start ?? previous;
+    first ||= previous;
     const line = isLine ? (splitLength(task.name) ?? findLength(task.name)) : null;
     const name = (line?.text ?? task.name).trim().slice(0, MAX_NAME_LENGTH);
     const days = readDuration(line?.length ?? row[length] ?? '');
@@ -138,9 +157,8 @@ const HEADING = new RegExp(
 );
 
 /** Reads a line such as "3/2~3/5 Tiles". Returns null for lines without a date. */
-function readDatedLine(line: string, previous: string): QuickTask | null {
-  const near = previous || today();
-  const read = (text: string) => readDatedCells(splitLine(text, near));
+function readDatedLine(line: string, from: string, previous: string): QuickTask | null {
+  const read = (text: string) => readDatedCells(splitLine(text, from));
   return read(line) ?? (previous ? read(completeDay(line, previous)) : null);
 }
 
@@ -154,13 +172,13 @@ function completeDay(line: string, previous: string): string {
   });
 }
 
-function readDatedRow(row: readonly string[], previous: string): QuickTask | null {
-  let near = previous || today();
+function readDatedRow(row: readonly string[], from: string): QuickTask | null {
+  let start = from;
   const remarks: string[] = [];
   const cells = row.flatMap((cell) => {
-    const period = readPeriod(cell, near);
+    const period = readPeriod(cell, start);
     if (!period) return cell;
-    near = period[0] ?? near;
+    if (period[0]) start = searchStart([period[0]]);
     const isTime = (text: string) => isDateKey(text) || hasUnit(withoutParentheses(text));
     remarks.push(...period.filter((text) => !isTime(text)));
     return period.filter(isTime);
@@ -192,7 +210,7 @@ function readDatedCells(row: readonly string[]): QuickTask | null {
 }
 
 /** Separates the name from the days, as in "Tiles 1/11~1/13". */
-function splitLine(line: string, near: string): string[] {
+function splitLine(line: string, from: string): string[] {
   // Somebody may paste a whole article, where the search would take long.
   if (line.length > MAX_NAME_LENGTH) return [line];
   const text = withoutMarks(line);
@@ -204,8 +222,8 @@ function splitLine(line: string, near: string): string[] {
   // Dates can contain spaces, so the longest text comes first.
   for (const end of [text.length, ...gaps.toReversed()]) {
     for (const start of starts.filter((each) => each < end)) {
-      const days = readPeriod(withoutParentheses(withoutMarks(text.slice(start, end))), near);
-      if (days) return [...splitLine(text.slice(0, start), near), ...days, ...splitLine(text.slice(end), near)];
+      const days = readPeriod(withoutParentheses(withoutMarks(text.slice(start, end))), from);
+      if (days) return [...splitLine(text.slice(0, start), from), ...days, ...splitLine(text.slice(end), from)];
     }
   }
   return [text];
