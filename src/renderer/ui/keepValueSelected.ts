@@ -1,0 +1,30 @@
+const SHORT_VALUES = 'input:is([inputmode="numeric"], [inputmode="decimal"], [data-short-value])';
+
+/**
+ * Keeps a number or a date selected at the first click after the keyboard has selected it. Otherwise, a click into the field
+ * that Tab has already reached would change 2 days to 24, instead of 4. Another click places the caret.
+ */
+export function keepValueSelected(): () => void {
+  let clicked: EventTarget | null = null;
+  const onMouseDown = (event: MouseEvent) => {
+    const { target } = event;
+    if (event.button === 0 && target !== clicked && isSelectedValue(target)) event.preventDefault();
+    clicked = target;
+  };
+  const onKeyDown = () => {
+    clicked = null;
+  };
+  document.addEventListener('mousedown', onMouseDown, { capture: true });
+  document.addEventListener('keydown', onKeyDown, { capture: true });
+  return () => {
+    document.removeEventListener('mousedown', onMouseDown, { capture: true });
+    document.removeEventListener('keydown', onKeyDown, { capture: true });
+  };
+}
+
+function isSelectedValue(target: EventTarget | null): boolean {
+  if (!(target instanceof HTMLInputElement) || target !== document.activeElement || !target.matches(SHORT_VALUES))
+    return false;
+  const { value, selectionStart, selectionEnd } = target;
+  return value !== '' && selectionStart === 0 && selectionEnd === value.length;
+}
