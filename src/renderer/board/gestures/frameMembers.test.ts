@@ -155,6 +155,17 @@ test.each([0, 1, 2])('moves the strokes of frame %i later, although two copies o
   expect(marksOf(canvas)).toEqual(marks);
 });
 
+test.each([
+  ['that reaches over its edge along', [900, 960, 980, 1010], 1000],
+  ['that mostly lies beside it not along', [980, 1010, 1050, 1100], 980],
+])('a frame takes a stroke %s', (_case, places, x) => {
+  const canvas = open('right');
+  const points = places.map((place) => ({ x: place, y: 300 }));
+  canvas.edit([{ type: 'strokes.add', strokes: [{ id: 'edge', points }] }]);
+  nudgeSelection(canvas, { x: 100, y: 0 });
+  expect(marksOf(canvas)[1]).toEqual([x, 300]);
+});
+
 test('places copies on a phone beside the original, where they cover nothing', () => {
   vi.stubGlobal('matchMedia', () => ({ matches: true }));
   const canvas = open();

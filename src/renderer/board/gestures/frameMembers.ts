@@ -11,7 +11,7 @@ import { createScene, layerOf, type Scene, type SceneItem, sizeOf } from '../can
 import { isInsideAny, isLocked, movableItems, withContent } from '../canvas/selection.ts';
 import type { CommonData } from '../nodes/nodeData.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
-import { strokeBounds } from '../strokes/flowStrokes.ts';
+import { strokeBounds, strokePoints } from '../strokes/flowStrokes.ts';
 import { lockedItemOf, type Marks, markFollowing } from '../strokes/marks.ts';
 import { captionPatches } from '../text/captionColor.ts';
 
@@ -166,7 +166,7 @@ export function strokesOfSelection(
 
 /**
  * Maps the strokes that belong to these nodes to their frames. A stroke does not store its frame. It belongs to the
- * frame that completely contains it. If several frames do, it only belongs to one of them if these are copies. A mark that
+ * frame that contains most of it. If several frames do, it only belongs to one of them if these are copies. A mark that
  * is locked belongs to its node.
  */
 export function strokesOn(
@@ -185,14 +185,22 @@ export function strokesOn(
       continue;
     }
     const bounds = strokeBounds(stroke);
-    if (!frames.some((frame) => contains(frame, bounds))) continue;
-    const under = scene.frames.filter((frame) => contains(frame, bounds));
+    if (!frames.some((frame) => containsMost(frame, stroke, bounds))) continue;
+    const under = scene.frames.filter((frame) => containsMost(frame, stroke, bounds));
     const innermost = under.filter(({ id }) => !under.some(({ node }) => node.parentId === id));
     const frame = innermost.length > 1 ? frameAmongCopies(innermost, bounds, strokes) : innermost[0];
     if (frame && going.has(frame.id)) owned.set(stroke, frame);
     else if (innermost[0] && innermost.every(({ id }) => going.has(id))) owned.set(stroke, innermost[0]);
   }
   return owned;
+}
+
+/** A circle around a detail at the edge of a frame often reaches over the edge. */
+function containsMost(area: Rect, stroke: FlowStroke, bounds = strokeBounds(stroke)): boolean {
+  if (!overlaps(area, bounds)) return false;
+  if (contains(area, bounds)) return true;
+  const points = strokePoints(stroke);
+  return points.filter((point) => containsPoint(area, point)).length > points.length / 2;
 }
 
 /**
