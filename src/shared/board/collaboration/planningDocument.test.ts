@@ -9,7 +9,7 @@ import {
 } from '../../pages/planning/boardPlanning.ts';
 import { createLink } from '../../pages/planning/planningLinks.ts';
 import { createQuickTask, type PlanningTask } from '../../pages/planning/planningTask.ts';
-import { linkTasks, moveTask } from '../../pages/planning/taskEdits.ts';
+import { addTask, linkTasks, moveTask } from '../../pages/planning/taskEdits.ts';
 import { taskDays } from '../../pages/planning/taskSchedule.ts';
 import type { PlainRecord } from '../model.ts';
 import { readPlanningLists, writePlanningEdit, writePlanningLists } from './planningDocument.ts';
@@ -86,6 +86,22 @@ test.each<[string, PlanningUpdate, PlanningUpdate, Record<string, string>]>([
   jun.edit(online);
   sora.edit(offline);
   expect(startsOf(joinedTasks(jun, sora))).toMatchObject(expected);
+});
+
+test('moves a whole phase with a task in it that a colleague has moved before', () => {
+  const addPhase = addTask(task('phase', '2027-01-04', 1));
+  const addTasks = [task('tiles', '2027-01-04', 5), task('paint', '2027-01-11', 3)].map((one) => addTask(one, 'phase'));
+  const jun = openPlanning({});
+  for (const update of [addPhase, ...addTasks, linkTasks('tiles', 'paint')]) jun.edit(update);
+  const sora = copyOf(jun);
+  jun.edit(moveTask('paint', { start: '2027-01-12' }));
+  const mina = copyOf(sora);
+  // The second edit is newer than that of Jun, even in the same millisecond.
+  for (const start of ['2027-02-15', '2027-02-22']) sora.edit(moveTask('phase', { start }));
+  expect(startsOf(joinedTasks(jun, sora))).toMatchObject({ tiles: '2027-02-22', paint: '2027-03-02' });
+  // Only the first task moves, and the other one follows it.
+  mina.edit(moveTask('tiles', { start: '2027-02-22' }));
+  expect(startsOf(joinedTasks(jun, mina))).toMatchObject({ tiles: '2027-02-22', paint: '2027-01-12' });
 });
 
 test('lets a task follow its predecessor away from a start that somebody chose earlier', () => {

@@ -53,11 +53,31 @@ function followersOf(before: PlainRecord, after: PlainRecord): ReadonlySet<strin
     return start !== task?.start || duration !== task?.duration;
   };
   const moved = new Set(tasks.filter(isMoved).map(({ id }) => String(id)));
-  const active = links.filter(({ id, source }) => moved.has(String(source)) || !linksBefore?.has(String(id)));
+  const groupOf = movedGroups(tasks, tasksBefore);
+  const isActive = ({ id, source, target }: PlanningItem) => {
+    if (!linksBefore?.has(String(id))) return true;
+    const group = groupOf.get(String(source));
+    return moved.has(String(source)) && (!group || group !== groupOf.get(String(target)));
+  };
+  const active = links.filter(isActive);
   const followers = new Set(active.map(({ target }) => String(target)));
   // A group moves together with its tasks, which come after it in the list.
   for (const { id, parent } of tasks) if (followers.has(String(parent))) followers.add(String(id));
   return followers;
+}
+
+/**
+ * Returns the outermost group with which each task was moved. The own start of a group only changes if the whole group is
+ * moved. Its tasks don't follow each other then: otherwise, one that a colleague has moved before would stay behind.
+ */
+function movedGroups(tasks: readonly PlanningItem[], before: ReadonlyMap<string, PlanningItem> | undefined) {
+  const groups = new Map<string, string>();
+  for (const { id, parent, ownStart } of tasks) {
+    const known = before?.get(String(id))?.ownStart;
+    const group = groups.get(String(parent)) ?? (known && ownStart && known !== ownStart ? String(id) : undefined);
+    if (group) groups.set(String(id), group);
+  }
+  return groups;
 }
 
 /** Assigns versions to unsynced edits of an older version of the program. Otherwise, the server's entries would win. */
