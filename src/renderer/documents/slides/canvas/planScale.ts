@@ -208,12 +208,22 @@ export function objectsBelow<T extends FabricObject>(objects: readonly T[], poin
   );
 }
 
-/** Returns the plan to which a measure belongs, if it is still on the page. */
+/** Returns the plan to which a measure belongs. After its plan was replaced, this is the one on which the measure is now. */
 export function planOfMeasure(objects: readonly FabricObject[], measure: FabricObject): FabricImage | undefined {
   const planId = measure.sornMeasure?.planId;
   // While images are missing, measures of earlier versions are not linked to their plan (`linkEarlierObjects`).
-  if (planId === undefined) return planAt(objects, measurePointsOnCanvas(measure, 1) ?? []);
+  if (planId === undefined || isPlanOfMeasureGone(objects, measure)) {
+    return planAt(objects, measurePointsOnCanvas(measure, 1) ?? []);
+  }
   return planId ? imagesIn(objects).find(({ id }) => id === planId) : undefined;
+}
+
+/** Returns whether the plan of a measure was deleted, or is on the page from which the measure was copied. */
+export function isPlanOfMeasureGone(objects: readonly FabricObject[], { sornMeasure }: FabricObject): boolean {
+  const planId = sornMeasure?.planId;
+  if (!planId || imagesIn(objects).some(({ id }) => id === planId)) return false;
+  // An image that is still loading, or whose file is missing, is on the page, but not as an image. It can be in a group.
+  return !objects.some(({ sornKept }) => sornKept && JSON.stringify(sornKept).includes(JSON.stringify(planId)));
 }
 
 /**

@@ -37,6 +37,7 @@ import {
   hasScaleOfOther,
   imagesIn,
   isClose,
+  isPlanOfMeasureGone,
   type Measured,
   measureOfPlan,
   measureOn,
@@ -461,7 +462,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       const own = isOnDetail ? detail : measuredPlan;
       const { mmPerPx } = scaleOfMeasure(object);
       const isUnscaled = mmPerPx === null;
-      const isOfPage = own ? !own.sornPlanScale : !object.sornMeasure?.planId;
+      const isOfPage = own
+        ? !own.sornPlanScale
+        : !object.sornMeasure?.planId || isPlanOfMeasureGone(ownObjects(), object);
       const isChanged = changedPlans ? own && changedPlans.includes(own) : isOfPage && isClose(mmPerPx ?? 0, earlier);
       if (!isUnscaled && !isChanged) continue;
       const plan = own ?? (isUnscaled ? planAt(ownObjects(), points) : undefined);

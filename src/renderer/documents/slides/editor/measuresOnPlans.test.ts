@@ -174,7 +174,7 @@ test.each<[string, (floors: Floors) => unknown, string[]]>([
     [FIRST, SECOND],
   ],
   [
-    'the plan was deleted, and a new one with another scale was moved away from its place',
+    'the plan was replaced by one with another scale, which was then moved',
     (floors) => {
       floors.select('first');
       floors.commands.remove();
@@ -183,6 +183,29 @@ test.each<[string, (floors: Floors) => unknown, string[]]>([
       floors.setScale(70, 50);
       floors.select('new');
       floors.change({ top: 600 });
+    },
+    ['21,000 mm from 50,500', SECOND],
+  ],
+  [
+    'all plans were deleted, and the scale of the page was set',
+    (floors) => {
+      floors.select('first', 'second');
+      floors.commands.remove();
+      floors.setScale(70, 50);
+    },
+    [FIRST, '21,000 mm from 550,100'],
+  ],
+  [
+    'the file of its plan is missing, and the scale of an image in front of it was set',
+    async (floors) => {
+      const { surface } = floors;
+      const own = surface.storedObjects().map((object) => ({
+        ...object,
+        ...(object.id === 'first' && { sornDrawingMediaId: MISSING.sornDrawingMediaId }),
+      }));
+      await surface.show({ ...PAGE, own });
+      surface.add(imageOf('photo', 200));
+      floors.setScale(70, 50);
     },
     [FIRST, SECOND],
   ],
@@ -280,7 +303,7 @@ test.each<[string, (floors: Floors) => unknown, string[]]>([
       await floors.paste();
       floors.setScale(70, 50);
     },
-    [FIRST],
+    ['21,000 mm from 50,100'],
   ],
   [
     'the page was stored by an earlier version, which only knew the scale of the page',
