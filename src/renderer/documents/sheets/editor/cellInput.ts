@@ -17,6 +17,7 @@ export interface InputOptions {
   language: EditorLanguage;
   /** The number format of the cell, if it keeps it. */
   pattern?: string;
+  isTyped?: boolean;
 }
 
 /** How far the year of a date such as "27.1.5" can be from today. */
@@ -29,8 +30,9 @@ const ITEM_NUMBER = /^\d{1,3}-\d{1,3}$/;
 const FEET = /^(?=-?[\d.']+$).*\d'(?!\d{3})/;
 
 /** Returns the value, its type and a new format, or null for a text that stays as it is. */
-export function readInput(text: string, { language, pattern = '' }: InputOptions): ICellData | null {
-  const input = asEditorInput(text, { language, pattern });
+export function readInput(text: string, options: InputOptions): ICellData | null {
+  const { language, pattern = '' } = options;
+  const input = asEditorInput(text, options);
   if (input.t !== undefined) return input;
   const parsed = getNumfmtParseValueFilter(input.v, { locale: language });
   const zeroFormat = accountingZeroFormat(text);
@@ -65,7 +67,7 @@ function decimalFormat(number: string): string {
 /** Returns a form of the text that the editor reads as people in Korea mean it. What it must not read has a type. */
 export function asEditorInput(
   typed: string,
-  { language, pattern = '' }: InputOptions,
+  { language, pattern = '', isTyped = false }: InputOptions,
 ): { v: string; t?: undefined } | (Pick<ICellData, 's'> & { v: string | number; t: CellValueType }) {
   if (isTextFormat(pattern)) return { v: typed, t: CellValueType.STRING };
   const text = withColon(typed);
@@ -81,12 +83,12 @@ export function asEditorInput(
   if ((isCode(word) && !isNegative) || isItemNumber || FEET.test(word))
     return { v: word, t: CellValueType.FORCE_STRING };
   const input = withCommonForms(text, language);
-  return { v: pattern.includes('%') && isPercentage(input) ? `${input}%` : input };
+  return { v: pattern.includes('%') && isPercentage(input, isTyped) ? `${input}%` : input };
 }
 
-/** In cells with a percent format, Excel reads both 10 and 0.1 as 10%. */
-function isPercentage(text: string): boolean {
-  return /^\s*[-+]?\d+(?:\.\d*)?$/.test(text) && Math.abs(Number(text)) >= 1;
+/** In cells with a percent format, Excel reads a typed 0.5 as 0.5%. Pasted values such as 0.15 are shares and mean 15%. */
+function isPercentage(text: string, isTyped: boolean): boolean {
+  return /^\s*[-+]?\d+(?:\.\d*)?$/.test(text) && (isTyped || Math.abs(Number(text)) >= 1);
 }
 
 /** A pasted price with a footnote mark, such as "12,000원¹)". Sums would leave it out. */

@@ -14,6 +14,8 @@ const PERCENT: ICellData = { ...EMPTY_PERCENT, v: 0.1, t: CellValueType.NUMBER }
 test.each<[string, ICellData, ICellData, ICellData]>([
   ['an amount', { v: '△5,000원' }, {}, { v: '₩-5,000' }],
   ['a percentage', { v: '10' }, EMPTY_PERCENT, { v: 0.1, t: CellValueType.NUMBER }],
+  ['a percentage below 1', { v: '0.5' }, EMPTY_PERCENT, { v: 0.005, t: CellValueType.NUMBER }],
+  ['a negative percentage over another', { v: '-0.5' }, PERCENT, { v: -0.005, t: CellValueType.NUMBER }],
   ['a price without its currency', { v: '1,200' }, PRICE, { v: 1200, t: CellValueType.NUMBER }],
   [
     'a price in another currency',

@@ -40,7 +40,7 @@ export function readTypedCells(injector: Injector, language: EditorLanguage): vo
       if (typeof cell?.v !== 'string' || cell.t !== undefined) return next(cell);
       if (SIGNED_FORMULA.test(cell.v)) return next({ ...cell, v: null, f: `=${cell.v.trim()}` });
       const pattern = worksheet.getComposedCellStyle(row, col).n?.pattern;
-      return next({ ...cell, ...typedInput(cell.v, { language, pattern }) });
+      return next({ ...cell, ...typedInput(cell.v, { language, pattern, isTyped: true }) });
     },
   });
   writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
