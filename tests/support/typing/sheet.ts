@@ -164,15 +164,17 @@ function changeRange(state: State, { key, corners, at }: Extract<Action, { kind:
   const [[top, left], [bottom, right]] = corners;
   const cells = state.sheets[state.open]?.now ?? {};
   const isCut = key === 'Control+x';
-  // For a single cell, the keys copy the cell beside it.
-  if ((key === 'Control+d' && top === bottom) || (key === 'Control+r' && left === right)) return null;
+  // For a single row or column, the keys copy the cells beside it.
+  const sourceRow = top === bottom ? top - 1 : top;
+  const sourceColumn = left === right ? left - 1 : left;
+  if ((key === 'Control+d' && sourceRow < 0) || (key === 'Control+r' && sourceColumn < 0)) return null;
   // Formulas follow the cells that were cut.
   if (isCut && Object.values(cells).some((cell) => typeof cell === 'object')) return null;
   const start = isCut || key === 'Control+c' ? at : corners[0];
   const places = placesIn(corners);
   const emptied = isCut || key === 'Delete' ? places.map((place) => [nameOf(place), undefined]) : [];
   const filled = places.map(([row, column]) => {
-    const source: Place = [key === 'Control+d' ? top : row, key === 'Control+r' ? left : column];
+    const source: Place = [key === 'Control+d' ? sourceRow : row, key === 'Control+r' ? sourceColumn : column];
     return [nameOf([start[0] + row - top, start[1] + column - left]), cells[nameOf(source)]];
   });
   const changed = Object.fromEntries([...emptied, ...(key === 'Delete' ? [] : filled)]);
