@@ -55,11 +55,11 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
     const isTotal = (part: NamedAmount | undefined) => part !== undefined && totals.has(part.row);
     const section = open.slice(open.findLastIndex(isTotal) + 1);
     const difference = (sum: number) => Math.abs(sum - line.amount);
-    // In a summary, "Bath total" stands below "Kitchen total", but doesn't contain it. Only a general name such as "Total" can.
+    // In a summary without items, "Bath total" stands below "Kitchen total", but only a general name such as "Total" contains it.
     const containsTotals = hasSumName(line.names);
     let [nearest, nearestSum, sum] = [open.length, 0, 0];
     for (const [index, part] of [...open.entries()].reverse()) {
-      if (!containsTotals && hasTotalName(part)) break;
+      if (!containsTotals && hasTotalName(part) && !isTotal(part)) break;
       sum += part.amount;
       // The first amount can be a subtotal, of which the VAT or a discount is below it, or the first item of a section.
       const canBeFirst = index === 0 || isTotal(part) || isTotal(open[index - 1]);

@@ -488,6 +488,12 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B4',
   ],
   [
+    'a typed total above whose name is also used for sections',
+    [['문', 100], ['목공 소계', 100], ['벽', 500], ['도장 소계', 500], ['공사비 합계', 600], ['총합계']],
+    [5, 1],
+    'B5',
+  ],
+  [
     'a typed summary of sections above',
     [
       ['철거 소계', 100],
