@@ -37,8 +37,8 @@ const STATISTIC = /^=\s*(?:AVERAGE|COUNT|MEDIAN|MIN|MAX)/i;
 /** =SUM(B2:B9)*1.1 is a total with tax, but =SUM(B2:B9)*10% is only the tax. */
 const FACTOR_OF_TOTAL = /[*/]1(?:\.\d+)?(?![\d.%])/g;
 
-/** The supply price is a subtotal, because the VAT is added to it. */
-const SUBTOTAL = /소\s*계|공급가|subtotal/i;
+/** Overheads are added to the net construction cost. */
+const SUBTOTAL = /소\s*계|순공사비|subtotal/i;
 const GRAND_TOTAL = /^(?:총|전체|grand)/i;
 
 export type AmountReader = ReturnType<typeof amountReader>;
@@ -204,9 +204,21 @@ function amountsOfTotal(cells: readonly LineCell[], firstOfSections: number | un
   const isReduction = items.every((index) => cells[index]?.isAdjustment);
   if (!isBelowTotal || (firstOfSections === undefined && !isReduction)) return items;
   // Directly below a subtotal or its discount, the total consists of all subtotals. A grand total also adds charges to them.
-  return countedOnce(cells, firstOfSections ?? 0)
+  const first = firstOfSections ?? (items.length > 0 ? firstOfOffer(cells, start) : 0);
+  return countedOnce(cells, first)
     .filter((index) => index >= start || cells[index]?.isTotal)
     .reverse();
+}
+
+/** Returns the first row of the offer whose VAT or discount is here. Totals of other offers above already contain theirs. */
+function firstOfOffer(cells: readonly LineCell[], end: number): number {
+  const isComplete = ({ isTotal, reads }: LineCell) => {
+    const parts = reads.flatMap(([first, last]) => cells.slice(first, last + 1)).filter(({ isAmount }) => isAmount);
+    return isTotal && parts.some((part) => part.isTotal) && !parts.at(-1)?.isTotal;
+  };
+  const above = cells.slice(0, end);
+  const last = above.findLast(({ isTotal }) => isTotal);
+  return last && isComplete(last) ? 0 : above.findLastIndex(isComplete) + 1;
 }
 
 /** Returns the amounts that are not a part of a total between them. */

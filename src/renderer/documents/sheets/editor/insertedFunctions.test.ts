@@ -460,6 +460,12 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B9:B10',
   ],
   [
+    'a pasted quote with VAT and one without it above',
+    [...PASTED_QUOTE, [], ['조명', 700], ['합계', 700], ['합계']],
+    [8, 1],
+    'B5,B8',
+  ],
+  [
     'pasted quotes with discounts above',
     [
       ['Oak', 1_000],
@@ -492,6 +498,12 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     [['문', 100], ['목공 소계', 100], ['벽', 500], ['도장 소계', 500], ['공사비 합계', 600], ['총합계']],
     [5, 1],
     'B5',
+  ],
+  [
+    'overheads above',
+    [['철거', 1_000], ['순공사비', '=SUM(B1)'], ['공과잡비', 50], ['이윤', 100], ['합계']],
+    below,
+    'B2:B4',
   ],
   [
     'a typed summary of sections above',
