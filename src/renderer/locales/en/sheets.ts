@@ -79,6 +79,7 @@ const sheets: English<typeof korean> = {
   },
   mergedCells: 'This would split merged cells. Unmerge them first.',
   pasteFailed: 'Couldn’t paste. If this keeps happening, contact support.',
+  cutCopied: 'Cells cut from another sheet are only copied. Delete them there if you no longer need them.',
   pastedAmounts: {
     missing: 'The total in {{total}} doesn’t include pasted amounts: {{amounts}}. Check the range of its formula.',
     double:

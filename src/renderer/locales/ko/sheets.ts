@@ -75,6 +75,7 @@ const sheets = {
   },
   mergedCells: '이렇게 하면 병합한 셀이 나뉘어요. 먼저 병합을 해제해 주세요.',
   pasteFailed: '붙여넣지 못했어요. 계속되면 고객센터에 알려 주세요.',
+  cutCopied: '다른 시트에서 잘라낸 셀은 복사만 돼요. 필요 없으면 원래 시트에서 지워 주세요.',
   pastedAmounts: {
     missing: '{{total}} 셀의 합계에 붙여넣은 금액이 빠져 있어요: {{amounts}}. 수식의 범위를 확인해 주세요.',
     double:

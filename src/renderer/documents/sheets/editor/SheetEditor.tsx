@@ -80,6 +80,7 @@ function LocalizedEditor({
         addToast({ type: 'warning', message: t(`notEntered.${reason}`, { text }), duration: 0 }),
       onPastedImages: () => showUnusedFiles('pasted'),
       onPasteFailed: () => addToast({ type: 'error', message: t('pasteFailed'), replaceKey: 'sheet-paste' }),
+      onCutCopied: () => addToast({ type: 'info', message: t('cutCopied'), replaceKey: 'sheet-paste' }),
       onPasteChecked: (problem) => {
         if (!problem) return dismissToast(PASTED_AMOUNTS);
         const { kind, total, amounts } = problem;

@@ -6,7 +6,7 @@ import {
   ISheetClipboardService,
 } from '@univerjs/preset-sheets-core';
 import { CellValueType, type ICellData, Injector, IUniverInstanceService, ObjectMatrix } from '@univerjs/presets';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { keepCopiedTexts, keepCopiedValues } from './copiedValues.ts';
 
 /** The formulas that the editor adds to the pasted cells. */
@@ -40,12 +40,13 @@ function copy(cells: ICellData[], { hiddenRow, copyType }: { hiddenRow?: number;
     [IUniverInstanceService, { useValue: { getUnit: () => ({ getSheetBySheetId: () => sheet }) } as never }],
     [IDefinedNamesService, { useValue: names as never }],
   ]);
-  keepCopiedValues(injector);
+  const onCutCopied = vi.fn();
+  keepCopiedValues(injector, onCutCopied);
   const range = { startRow: 0, endRow: cells.length - 1, startColumn: 0, endColumn: 0 };
   const content = injector.get(ISheetClipboardService).generateCopyContent('workbook', 'sheet', range, { copyType });
   const payload = content?.formulaClipboardPayload ?? '{}';
   const paste = () => clipboard._applyFormulaClipboardPayload(new ObjectMatrix(), payload);
-  return { ...JSON.parse(payload), paste };
+  return { ...JSON.parse(payload), paste, onCutCopied };
 }
 
 test.each([
@@ -63,6 +64,18 @@ test.each([
 
 test('copies the formulas of cells that are cut', () => {
   expect(copy([{ f: '=1+2', v: 3 }], { copyType: COPY_TYPE.CUT }).formulas).toMatchObject([{ f: '=1+2' }]);
+});
+
+test.each([
+  [COPY_TYPE.CUT, 'offer', 1],
+  [COPY_TYPE.CUT, 'costs', 0],
+  [COPY_TYPE.COPY, 'offer', 0],
+])('after %s in "costs", reports cells that stay there when pasted into "%s": %i', (copyType, sheet, reports) => {
+  location.hash = '#/sheets?sheet=costs';
+  const { paste, onCutCopied } = copy([{ v: 1 }], { copyType });
+  location.hash = `#/sheets?sheet=${sheet}`;
+  paste();
+  expect(onCutCopied).toHaveBeenCalledTimes(reports);
 });
 
 test('copies the exact values beside a hidden row, and formulas that read only visible cells', () => {

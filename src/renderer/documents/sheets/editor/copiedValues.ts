@@ -51,6 +51,7 @@ interface CopiedFormulas {
   rules?: CopiedRule[];
   /** The id of the document. Missing if the user has copied only the formulas. */
   sheet?: string | undefined;
+  isCut?: boolean;
 }
 
 interface CopiedFormula {
@@ -65,7 +66,8 @@ interface FormulaPaste {
   _applyFormulaClipboardPayload(pasted: ObjectMatrix<ICellData>, formulas: string): object | undefined;
 }
 
-export function keepCopiedValues(injector: Injector): void {
+/** `onCutCopied` is called if cells that were cut are pasted into another document. They also stay in the first one. */
+export function keepCopiedValues(injector: Injector, onCutCopied: () => void): void {
   const clipboard = injector.get(ISheetClipboardService);
   const units = injector.get(IUniverInstanceService);
   const definedNames = injector.get(IDefinedNamesService);
@@ -131,6 +133,7 @@ export function keepCopiedValues(injector: Injector): void {
       cells,
       rules,
       sheet: openSheetId(),
+      isCut: options?.copyType === COPY_TYPE.CUT,
     };
     return { ...content, ...shown, formulaClipboardPayload: JSON.stringify(payload) };
   };
@@ -148,6 +151,7 @@ export function keepCopiedValues(injector: Injector): void {
     };
     // In another document, a total that was copied without its cells would add up other cells.
     const isOtherDocument = sheet !== undefined && sheet !== openSheetId();
+    if (isOtherDocument && copied.isCut) onCutCopied();
     const usable = isOtherDocument ? formulas.filter(({ f }) => !readsOtherCells(f, range)) : formulas;
     const source = addFormulas(pasted, JSON.stringify({ ...copied, formulas: usable }));
     if (!source) return;

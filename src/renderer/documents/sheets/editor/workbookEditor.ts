@@ -132,6 +132,8 @@ export interface WorkbookEditorOptions {
   /** Called if pasted images are left out. */
   onPastedImages: () => void;
   onPasteFailed: () => void;
+  /** Called if cells that were cut in another document are pasted. They stay there. */
+  onCutCopied: () => void;
   /** Called with a problem if the total of a list may miss pasted amounts or count them twice, and with null if not. */
   onPasteChecked: (problem: PasteProblem | null) => void;
   /** Called if the text in the name box is neither a place nor a possible name. */
@@ -440,7 +442,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
       fixReferencesWithKey(univer.__getInjector());
       keepResultsOfUnknownFunctions(univer.__getInjector());
       dropResultsOfMovedFormulas(univer.__getInjector());
-      keepCopiedValues(univer.__getInjector());
+      keepCopiedValues(univer.__getInjector(), options.onCutCopied);
       keepCopiedTexts(univer.__getInjector());
       keepPastedCellsEmpty(univer.__getInjector());
       keepPastedLines(univer.__getInjector());
