@@ -442,6 +442,19 @@ test.each([
   expect(readTasks(text, new Set(), searchStartFor(tasks)).map(({ start }) => start)).toEqual(starts);
 });
 
+test.each([
+  ['철거 1월 11일~13일\n설비 14일\n목공 15일~22일\n타일 25일~29일', ['11+3', '14+1', '15+8', '25+5']],
+  ['철거\t1월 11일\n설비\t14일\n전기\t14일\n목공\t15일~22일\n청소 25일', ['11+1', '14+1', '14+1', '15+8', '25+1']],
+  // These are durations.
+  ['철거 1월 11일~13일\n설비 14일', ['11+3', '+14']],
+  ['철거 1월 11일~13일\n설비 14일\n전기 2일\n목공 1월 29일', ['11+3', '+14', '+2', '29+1']],
+  ['설비 14일\n목공 1월 15일', ['+14', '15+1']],
+])('reads the days and durations in "%s"', (text, expected) => {
+  vi.setSystemTime('2027-01-04');
+  const tasks = readTasks(text, new Set());
+  expect(tasks.map(({ start = '', days }) => `${start.slice(8)}+${days}`)).toEqual(expected);
+});
+
 test('reads short American dates in English, but not the numbers of a list', () => {
   i18n.language = 'en';
   onTestFinished(() => {

@@ -68,8 +68,10 @@ export function readTasks(text: string, known: ReadonlySet<string>, from = searc
   /** The last date. The following ones can leave out its year and month. */
   let previous = '';
   let first = '';
+  /** The numbers in texts such as "14일", which can be durations or days of the month. */
+  const unclearDays = new Map<QuickTask, string>();
   // Long tables repeat their headings on each page.
-  return rows.flatMap((row) => {
+  const tasks = rows.flatMap((row) => {
     if (isHeadingRow(row) || TOTAL.test(row.find(Boolean) ?? '')) return [];
     const person = findPerson(row);
     const length = row.some(isLength) ? row.findIndex(isLength) : row.findIndex(isLengthWithUnit);
@@ -81,19 +83,52 @@ export function readTasks(text: string, known: ReadonlySet<string>, from = searc
     const texts = row.filter(isText);
     const isLine = texts.filter(Boolean).length === 1;
     const start = previous ? searchStart([first, previous]) : from;
-    const task = (isLine ? readDatedLine(texts.join(''), start, previous) : readDatedRow(texts, start)) ?? {
+    const task = (isLine ? readDatedLine(texts.join(''), start, previous) : readDatedRow(texts, start, previous)) ?? {
       name: texts.join(' '),
     };
     previous = task.start ?? previous;
     first ||= previous;
     const line = isLine ? (splitLength(task.name) ?? findLength(task.name)) : null;
     const name = (line?.text ?? task.name).trim().slice(0, MAX_NAME_LENGTH);
-    const days = readDuration(line?.length ?? row[length] ?? '');
+    const lengthText = line?.length ?? row[length] ?? '';
+    const days = readDuration(lengthText);
     const assignee = row[person];
     // A task with a single date takes place on that day.
     const usualDays = task.start && { days: 1 };
-    return name ? { ...usualDays, ...(days && { days }), ...task, name, ...(assignee && { assignee }) } : [];
+    if (!name) return [];
+    const read = { ...usualDays, ...(days && { days }), ...task, name, ...(assignee && { assignee }) };
+    const [, unclearDay] = /^(\d{1,2})일$/.exec(lengthText) ?? [];
+    if (unclearDay && !read.start && !isLengthHeading(headings[length] ?? '') && !name.includes(lengthText))
+      unclearDays.set(read, unclearDay);
+    return read;
   });
+  return withSingleDays(tasks, unclearDays);
+}
+
+/**
+ * In "철거 1월 11일~13일, 설비 14일, 목공 15일~22일", the single day is a date. Returns the same tasks if one of the numbers doesn't
+ * fit between the dates around it, because all of them are durations then.
+ */
+function withSingleDays(tasks: QuickTask[], unclearDays: ReadonlyMap<QuickTask, string>): QuickTask[] {
+  const dated: QuickTask[] = [];
+  let end = '';
+  let isAfterSingle = false;
+  let isBetween = false;
+  for (const task of tasks) {
+    const day = unclearDays.get(task);
+    const start = day ? dayNear(day, end) : task.start;
+    if (!day && !start) {
+      dated.push(task);
+      continue;
+    }
+    const isUnclear = day !== undefined || isAfterSingle;
+    if (!start || (isUnclear && (!end || start < end))) return tasks;
+    dated.push(day ? { ...task, start, days: 1 } : task);
+    isBetween ||= isAfterSingle && !day;
+    isAfterSingle = day !== undefined;
+    end = addDaysToKey(start, day ? 0 : (task.days ?? 1) - 1);
+  }
+  return isBetween ? dated : tasks;
 }
 
 /** Returns the tasks whose dates the user may expect: beside dated tasks, or with something like a date in their names. */
@@ -164,19 +199,21 @@ function readDatedLine(line: string, from: string, previous: string): QuickTask 
 
 /** Adds the year and the month to a text such as "3일(수) 조명". After "2/26", that day is in March. */
 function completeDay(line: string, previous: string): string {
-  return line.replace(DAY_OF_MONTH, (day) => {
-    const [key, later] = [0, HALF_MONTH_DAYS].map((days) =>
-      readDateKey(`${addDaysToKey(previous, days).slice(0, 7)}-${day}`),
-    );
-    return (key && daysBetween(key, previous) > HALF_MONTH_DAYS ? later : key) ?? day;
-  });
+  return line.replace(DAY_OF_MONTH, (day) => dayNear(day, previous) ?? day);
 }
 
-function readDatedRow(row: readonly string[], from: string): QuickTask | null {
+function dayNear(day: string, previous: string): string | null {
+  const [key, later] = [0, HALF_MONTH_DAYS].map((days) =>
+    readDateKey(`${addDaysToKey(previous, days).slice(0, 7)}-${day}`),
+  );
+  return (key && daysBetween(key, previous) > HALF_MONTH_DAYS ? later : key) ?? null;
+}
+
+function readDatedRow(row: readonly string[], from: string, previous: string): QuickTask | null {
   let start = from;
   const remarks: string[] = [];
   const cells = row.flatMap((cell) => {
-    const period = readPeriod(cell, start);
+    const period = readPeriod(cell, start) ?? (previous ? readPeriod(completeDay(cell, previous), start) : null);
     if (!period) return cell;
     if (period[0]) start = searchStart([period[0]]);
     const isTime = (text: string) => isDateKey(text) || hasUnit(withoutParentheses(text));
@@ -258,9 +295,9 @@ const DATE_START = /^[\s:,•·*–-]*\(?(?:(?:from|on) )?\d+[-/.년월]/i;
 const NUMBERED = /^(?:phase|part|step)\s*$|(?:^|\s)(?:by|until)\s*$|(?:층고|천[장정]고|높이|두께)\s*$/i;
 /** What remains of "3월 2일 ~ 미정" and "3월 2일 까지" without the day. */
 const HALF_PERIOD = /^(~|까지)|~$/;
-/** A day without a month at the start of a line, or with its weekday. "3일 뒤 검수" is something else. */
+/** A day without a month at the start of a line, with its weekday, or before the last day. "3일 뒤 검수" is something else. */
 const DAY_OF_MONTH =
-  /^\d{1,2}(?=(?:, ?\d{1,2})*일(?:[(~,–-]| (?!동안|(?:뒤|후|전)(?:에|까지|\s|$))))|(?<=\s)\d{1,2}(?=일 ?\([월화수목금토일]\))/;
+  /^\d{1,2}(?=(?:, ?\d{1,2})*일(?:[(~,–-]| (?!동안|(?:뒤|후|전)(?:에|까지|\s|$))))|(?<=\s)\d{1,2}(?=일 ?(?:\([월화수목금토일]\)|[~–-] ?\d{1,2}일))/;
 const HALF_MONTH_DAYS = 15;
 /** Sheets show "1월 4일" as "1-4". Without a heading for dates, such numbers can be anything. */
 const MONTH_AND_DAY = /^(\d{1,2})[-.] ?(\d{1,2})(?=\.?\s*(?:$|[(~–-]))(?![-.] ?\d)/;
