@@ -348,22 +348,24 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   }
 
   /**
-   * `middle` is the place where the files were dropped. Several images are placed side by side, and undone in one step.
+   * `dropPoint` is the place where the files were dropped. Several images are placed side by side, and undone in one step.
    * They leave room for `textBelow`, which is inserted after them with the same `undoKey`. Resolves with the new objects, or
    * null if the user has canceled the insert.
    */
   const insertPictures = (
     files: readonly File[] | Promise<readonly File[]>,
-    middle = middleOfView(),
+    dropPoint?: XY,
     { textBelow = '', undoKey = '' } = {},
-  ) =>
-    trackInsert(
+  ) => {
+    const options = { middle: dropPoint ?? middleOfView(), isDropped: dropPoint !== undefined, textBelow, undoKey };
+    return trackInsert(
       cancelable.run(async (insert) => {
-        const place = (read: readonly File[]) => placePictures(read, middle, { textBelow, undoKey }, insert);
+        const place = (read: readonly File[]) => placePictures(read, options, insert);
         const added = await Promise.resolve(files).then(place, ports.onFailure);
         return insert.signal.aborted ? null : (added ?? []);
       }),
     );
+  };
 
   /**
    * Keeps the arrangement of the items, and makes them smaller if they don't fit on the page. If texts without other items
@@ -421,15 +423,14 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
   function placePictures(
     files: readonly File[],
-    middle: XY,
-    { textBelow, undoKey }: { textBelow: string; undoKey: string },
+    { middle, isDropped, textBelow, undoKey }: { middle: XY; isDropped: boolean; textBelow: string; undoKey: string },
     insert: PendingInsert,
   ): Promise<FabricObject[]> {
     const textHeight = textBelow ? newText(textBelow, roomBelow() / 2).height : 0;
     const placeOf = (position: number) => {
       const page = surface.page();
       const area = page && { width: page.width, height: page.height - Math.min(textHeight, page.height / 2) };
-      const place = area && picturePlaces(files.length, area, middle)[position];
+      const place = area && picturePlaces(files.length, area, middle, isDropped)[position];
       return place && { ...place, x: place.x - place.width / 2, y: place.y - place.height / 2 };
     };
     const parts = files.map((file) => async (position: number) => {

@@ -69,9 +69,19 @@ test('moves an enlarged text at the lower edge back onto the page, unless it wou
   expect(freeShifts(text, [{ x: 0, y: 75, width: 50, height: 10 }], page)).toEqual([-35]);
 });
 
-test.each([2, 3, 5, 12])('places %i new images side by side on the page', (count) => {
+test.each([
+  { count: 2 },
+  { count: 3 },
+  { count: 5 },
+  { count: 12 },
+  { count: 4, dropPoint: { x: 650, y: 300 }, center: { x: 650, y: 300 } },
+  { count: 4, dropPoint: { x: 990, y: 10 }, center: { x: 700, y: 210 } },
+])('places $count new images side by side on the page, around $dropPoint', ({ count, dropPoint, center }) => {
   const page = { width: 1000, height: 700 };
-  const places = picturePlaces(count, page, { x: 0, y: 0 });
+  const places = picturePlaces(count, page, dropPoint ?? { x: 0, y: 0 }, dropPoint !== undefined);
+  const middleOf = (axis: 'x' | 'y') => places.reduce((sum, place) => sum + place[axis], 0) / count;
+  if (center)
+    expect([middleOf('x'), middleOf('y')]).toEqual([center.x, center.y].map((value) => expect.closeTo(value)));
   const overlaps = places.flatMap((a, index) =>
     places
       .slice(index + 1)

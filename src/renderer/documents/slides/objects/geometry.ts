@@ -2,6 +2,7 @@
 import type { FabricObject, XY } from 'fabric';
 import { overlaps, type Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../../shared/board/model.ts';
+import { clampNumber } from '../../../../shared/records/numbers.ts';
 
 export function distance(a: XY, b: XY): number {
   return Math.hypot(a.x - b.x, a.y - b.y);
@@ -187,29 +188,36 @@ interface PictureBox extends XY {
   height: number;
 }
 
-/** The size of a single new image, as a fraction of the page. */
+/** The size of a single new image, or of the grid of dropped ones, as a fraction of the page. */
 const PICTURE_SHARE = 0.6;
-/**
- * Several new images are placed in a grid. These are the size of the grid as a fraction of the page, and of an image as
- * a fraction of its cell.
- */
+/** The size of the grid of other new images, as a fraction of the page. */
 const GRID_SHARE = 0.9;
+/** The size of an image in a grid, as a fraction of its cell. */
 const CELL_SHARE = 0.92;
 
-/** Returns the centers and maximum sizes of new images on a page. */
-export function picturePlaces(count: number, page: { width: number; height: number }, middle: XY): PictureBox[] {
-  if (count === 1) return [{ ...middle, width: page.width * PICTURE_SHARE, height: page.height * PICTURE_SHARE }];
+/**
+ * Returns the centers and maximum sizes of new images on a page. Several images are placed in a grid: around `middle` if they
+ * were dropped there, otherwise on the whole page.
+ */
+export function picturePlaces(count: number, page: Size, middle: XY, isDropped = false): PictureBox[] {
+  const share = count === 1 || isDropped ? PICTURE_SHARE : GRID_SHARE;
+  const [width, height] = [page.width * share, page.height * share];
+  if (count === 1) return [{ ...middle, width, height }];
+  const center = isDropped
+    ? {
+        x: clampNumber(middle.x, width / 2, page.width - width / 2),
+        y: clampNumber(middle.y, height / 2, page.height - height / 2),
+      }
+    : { x: page.width / 2, y: page.height / 2 };
   const columns = Math.ceil(Math.sqrt(count));
-  const cell = {
-    width: (page.width * GRID_SHARE) / columns,
-    height: (page.height * GRID_SHARE) / Math.ceil(count / columns),
-  };
+  const rows = Math.ceil(count / columns);
+  const cell = { width: width / columns, height: height / rows };
   return Array.from({ length: count }, (_, index) => {
     const row = Math.floor(index / columns);
     const inRow = Math.min(columns, count - row * columns);
     return {
-      x: page.width / 2 + ((index % columns) - (inRow - 1) / 2) * cell.width,
-      y: page.height / 2 + (row - (Math.ceil(count / columns) - 1) / 2) * cell.height,
+      x: center.x + ((index % columns) - (inRow - 1) / 2) * cell.width,
+      y: center.y + (row - (rows - 1) / 2) * cell.height,
       width: cell.width * CELL_SHARE,
       height: cell.height * CELL_SHARE,
     };
