@@ -19,10 +19,10 @@ export function ReviewList() {
   const memoOf = (pageId: string, { id, memo }: DrawingReviewItem) =>
     (pageId === openPage?.id && openMemos.get(id)) || memo;
   const pages = document?.pages ?? [];
-  const items = pages.flatMap((page) =>
-    page.reviews.map((review) => ({ page, number: pageNumberOf(pages, page.id), review })),
-  );
-  const hidden = pages.reduce((count, { reviews, reviewCount }) => count + reviewCount - reviews.length, 0);
+  const items = pages.flatMap((page) => page.reviews.map((review) => ({ page, review })));
+  const placeOf = ({ id, hidden }: (typeof pages)[number]) =>
+    hidden ? t('pages.hidden') : t('pdfExport.page', { number: pageNumberOf(pages, id) });
+  const notListed = pages.reduce((count, { reviews, reviewCount }) => count + reviewCount - reviews.length, 0);
 
   async function open(pageId: string, { id }: DrawingReviewItem): Promise<void> {
     const { document: opened, isMasterOpen } = session.store.getState();
@@ -38,7 +38,7 @@ export function ReviewList() {
     <section className={styles.section}>
       <h2>{t('review.list')}</h2>
       <ul className={styles.reviews}>
-        {items.map(({ page, number, review }) => (
+        {items.map(({ page, review }) => (
           <li key={`${page.id} ${review.id}`}>
             <button
               type="button"
@@ -48,13 +48,13 @@ export function ReviewList() {
               <b data-status={review.status}>{review.number}</b>
               <span>
                 {memoOf(page.id, review) || t(`review.${review.status}`)}
-                <small>{[t('pdfExport.page', { number }), review.author].filter(Boolean).join(' · ')}</small>
+                <small>{[placeOf(page), review.author].filter(Boolean).join(' · ')}</small>
               </span>
             </button>
           </li>
         ))}
       </ul>
-      {hidden > 0 && <p className={styles.quiet}>{t('review.notListed', { count: hidden })}</p>}
+      {notListed > 0 && <p className={styles.quiet}>{t('review.notListed', { count: notListed })}</p>}
     </section>
   );
 }
