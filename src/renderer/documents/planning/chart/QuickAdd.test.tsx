@@ -445,6 +445,13 @@ test.each([
 test.each([
   ['철거 1월 11일~13일\n설비 14일\n목공 15일~22일\n타일 25일~29일', ['11+3', '14+1', '15+8', '25+5']],
   ['철거\t1월 11일\n설비\t14일\n전기\t14일\n목공\t15일~22일\n청소 25일', ['11+1', '14+1', '14+1', '15+8', '25+1']],
+  // As dates, these would be months apart.
+  ['날짜\t공정\n1/11\t철거\n12-14\t설비\n15-22\t목공', ['11+1', '12+3', '15+8']],
+  ['날짜\t공정\n1-3\t철거\n4-6\t설비', ['+', '+']],
+  ['날짜\t공정\n1-4\t철거\n1-6\t설비', ['04+1', '06+1']],
+  ['"1/11 철거\n1/12 설비"\t"1/18 목공\n1/25 타일"\n1/29 청소', ['11+1', '12+1', '18+1', '25+1', '29+1']],
+  ['공정\t마감\n목공\t9-12', ['+']],
+  ['공정\t시작\t마감\n목공\t1-9\t1-12', ['09+4']],
   // These are durations.
   ['철거 1월 11일~13일\n설비 14일', ['11+3', '+14']],
   ['철거 1월 11일~13일\n설비 14일\n전기 2일\n목공 1월 29일', ['11+3', '+14', '+2', '29+1']],
@@ -452,7 +459,7 @@ test.each([
 ])('reads the days and durations in "%s"', (text, expected) => {
   vi.setSystemTime('2027-01-04');
   const tasks = readTasks(text, new Set());
-  expect(tasks.map(({ start = '', days }) => `${start.slice(8)}+${days}`)).toEqual(expected);
+  expect(tasks.map(({ start = '', days }) => `${start.slice(8)}+${days ?? ''}`)).toEqual(expected);
 });
 
 test('reads short American dates in English, but not the numbers of a list', () => {

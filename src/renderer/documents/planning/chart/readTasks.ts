@@ -37,21 +37,20 @@ export function searchStartFor(tasks: readonly PlanningTask[]): string {
 export function readTasks(text: string, known: ReadonlySet<string>, from = searchStartFor([])): QuickTask[] {
   // Documents from other programs contain other characters for "~".
   const table = textToLines(text.replace(/[～〜∼]/g, '~'));
-  // A single copied cell can contain the whole list.
-  const lines =
-    table.flat().length === 1
-      ? table
-          .flat()
-          .join('')
-          .split('\n')
-          .map((line) => [line])
-      : table;
+  // A copied cell can contain a whole list.
+  const filled = table.flat().filter((cell) => cell.trim());
+  const hasLists = filled.length === 1 || (filled.some((cell) => cell.includes('\n')) && filled.every(isDatedList));
+  const lines = hasLists ? filled.flatMap((cell) => cell.split('\n').map((line) => [line])) : table;
   // Names have a single line, but cells can contain more.
   const cells = lines.map((line) => line.map((cell) => cell.trim().replace(/\n\s*/g, ' ')));
   const headings = cells.find(isHeadingRow) ?? [];
-  const rows = cells.map((row) =>
-    row.map((cell, column) => (isDateHeading(headings[column] ?? '') ? cell.replace(MONTH_AND_DAY, '$1/$2') : cell)),
-  );
+  // "마감" can also be the finish of the walls.
+  const hasStart = headings.some((heading) => /^(시작|착수|착공)/.test(heading));
+  const dateTexts = headings.map((heading, column) => {
+    if (!isDateHeading(heading) || (heading === '마감' && !hasStart)) return null;
+    return hasDayRanges(cells.map((row) => row[column] ?? '')) ? '$1일~$2일' : '$1/$2';
+  });
+  const rows = cells.map((row) => row.map((cell, column) => cell.replace(MONTH_AND_DAY, dateTexts[column] ?? '$&')));
   const assignees = headings.findIndex(isAssigneeHeading);
   // A name in the first cell is that of the task.
   const findKnown = (row: readonly string[]) => row.findIndex((cell, column) => column > 0 && known.has(cell));
@@ -136,6 +135,24 @@ export function namesWithoutDate(tasks: readonly QuickTask[]): string[] {
   const isDated = tasks.some(({ start }) => start);
   return tasks.flatMap(({ name, start, days }) =>
     !start && (isDated || (!days && MAYBE_DATE.test(withNumericDates(name)))) ? [name] : [],
+  );
+}
+
+/** Whether each line has a date and a name. */
+const isDatedList = (cell: string) =>
+  cell
+    .trim()
+    .split('\n')
+    .every((line) => MAYBE_DATE.test(withNumericDates(line)) && /\p{L}{2}/u.test(line));
+
+/** Whether a column with "1-3" and "4-6" contains periods. As dates, these would be months apart. */
+function hasDayRanges(column: readonly string[]): boolean {
+  const pairs = column.flatMap((cell) => {
+    const [, first, last] = MONTH_AND_DAY.exec(cell) ?? [];
+    return first && last ? [[Number(first), Number(last)] as const] : [];
+  });
+  return (
+    pairs.length > 1 && pairs.every(([first, last], index) => first <= last && first > (pairs[index - 1]?.[1] ?? 0))
   );
 }
 
