@@ -6,9 +6,14 @@ test('keeps a value selected at the first click after the keyboard has reached i
   const stop = keepValueSelected();
   document.body.innerHTML = '<input inputmode="numeric" value="12"><input value="Name">';
   const [number, name] = document.querySelectorAll('input') as unknown as [HTMLInputElement, HTMLInputElement];
-  /** Returns whether the browser places the caret. */
-  const press = (field: HTMLInputElement) =>
-    field.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }));
+  /** Returns whether the click has placed the caret. */
+  const press = (field: HTMLInputElement) => {
+    field.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+    field.focus();
+    field.setSelectionRange(1, 1);
+    field.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+    return field.selectionStart === 1;
+  };
   const reach = (field: HTMLInputElement) => {
     document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }));
     field.focus();

@@ -5,19 +5,26 @@ const SHORT_VALUES = 'input:is([inputmode="numeric"], [inputmode="decimal"], [da
  * that Tab has already reached would change 2 days to 24, instead of 4. Another click places the caret.
  */
 export function keepValueSelected(): () => void {
-  let clicked: EventTarget | null = null;
-  const onMouseDown = (event: MouseEvent) => {
-    const { target } = event;
-    if (event.button === 0 && target !== clicked && isSelectedValue(target)) event.preventDefault();
-    clicked = target;
+  let pressed: EventTarget | null = null;
+  let isKept = false;
+  const onMouseDown = ({ target }: MouseEvent) => {
+    isKept = target !== pressed && isSelectedValue(target);
+    pressed = target;
+  };
+  // Don't prevent the default of the mouse down instead: Chromium can still place the caret when the button is released.
+  const onClick = ({ target }: MouseEvent) => {
+    if (!isKept || !(target instanceof HTMLInputElement)) return;
+    if (target.selectionStart === target.selectionEnd) target.select();
   };
   const onKeyDown = () => {
-    clicked = null;
+    pressed = null;
   };
   document.addEventListener('mousedown', onMouseDown, { capture: true });
+  document.addEventListener('click', onClick, { capture: true });
   document.addEventListener('keydown', onKeyDown, { capture: true });
   return () => {
     document.removeEventListener('mousedown', onMouseDown, { capture: true });
+    document.removeEventListener('click', onClick, { capture: true });
     document.removeEventListener('keydown', onKeyDown, { capture: true });
   };
 }
