@@ -1,11 +1,12 @@
 /**
- * Undo and redo must only revert the user's own edits. But when the user undoes new paragraphs, for example, the editor
- * would also remove what somebody else has written between them. This extension restores those words.
+ * Undo and redo must only revert the user's own edits. But undoing an inserted table, for example, would also remove what a
+ * colleague has filled in since. So when the version of a colleague arrives, the history ends before the first step that
+ * would remove or take apart what they have changed.
  */
 import { createExtension } from '@blocknote/core';
-import type { Node, Slice } from 'prosemirror-model';
-import { type EditorState, Plugin, PluginKey, type Transaction } from 'prosemirror-state';
-import { type Mappable, Mapping, type StepMap } from 'prosemirror-transform';
+import type { Node } from 'prosemirror-model';
+import { EditorState, Plugin, PluginKey, type Transaction } from 'prosemirror-state';
+import { AttrStep, type Mappable, ReplaceAroundStep } from 'prosemirror-transform';
 import type { PageEditorCore } from './pageSchema.tsx';
 import { isTextEdit } from './typing/isTextEdit.ts';
 
@@ -21,13 +22,17 @@ const HISTORY = 'history$';
 interface HistoryState {
   done: HistoryBranch;
   undone: HistoryBranch;
+  /** The time of the last edit. The next one begins a new undo step if this is 0. */
+  prevTime: number;
 }
 interface HistoryBranch {
   eventCount: number;
-  addMaps(maps: readonly StepMap[]): HistoryBranch;
-  constructor: { empty: HistoryBranch };
+  /** Only the first item of each undo step has a selection. */
+  items: { length: number; get(index: number): { selection?: unknown }; slice(from: number): HistoryBranch['items'] };
+  popEvent(state: EditorState, preserveItems: boolean): { transform: Transaction; remaining: HistoryBranch } | null;
+  constructor: { new (items: HistoryBranch['items'], eventCount: number): HistoryBranch; empty: HistoryBranch };
 }
-const foreignText = new PluginKey<readonly Range[]>('foreignText');
+const foreignText = new PluginKey('foreignText');
 
 /** Marks what this change inserts as the text of another user. It can't be undone here. */
 export function markAsForeign(change: Transaction): void {
@@ -54,48 +59,64 @@ export function isForeign(change: Transaction): boolean {
   return change.getMeta(foreignText) === true;
 }
 
-/** The editor state before an undo that would have removed words of others, and the number of redo steps after it. */
-interface Restored {
-  state: EditorState;
-  redoSteps: number;
-}
-
 export const keepForeignText = createExtension(({ editor }) => ({
   key: 'keepForeignText',
   prosemirrorPlugins: [foreignTextPlugin(editor)],
 }));
 
-function foreignTextPlugin(editor: object): Plugin<readonly Range[]> {
-  let restored: Restored[] = [];
-  return new Plugin<readonly Range[]>({
+function foreignTextPlugin(editor: object): Plugin {
+  return new Plugin({
     key: foreignText,
-    state: { init: () => [], apply: followRanges },
     // The editor creates some transactions itself, so this is the only place where all of them can be marked.
     filterTransaction(change) {
       if (skipping.has(editor) && change.docChanged && !removesContent(change)) markAsForeign(change);
       return true;
     },
-    appendTransaction(transactions, before, after) {
-      const move: { redo: boolean } | undefined = transactions
-        .find((each) => each.docChanged && each.getMeta(HISTORY))
-        ?.getMeta(HISTORY);
-      if (!move) {
-        if (restored.length === 0 || !transactions.some(isNewEdit)) return null;
-        // The redo steps contain words of others that may have changed since.
-        restored = [];
-        const history = historyOf(after);
-        const historyState = { ...history, undone: history.undone.constructor.empty };
-        return after.tr.setMeta(HISTORY, { redo: false, historyState });
-      }
-      if (move.redo && restored.at(-1)?.redoSteps === historyOf(before).undone.eventCount) {
-        return returnTo((restored.pop() as Restored).state, after);
-      }
-      const change = restoreForeignText(transactions, before, after);
-      if (!change.docChanged) return null;
-      if (!move.redo) restored.push({ state: before, redoSteps: historyOf(after).undone.eventCount });
-      return change.setMeta(HISTORY, { redo: move.redo, historyState: historyAfter(change, after, move) });
+    appendTransaction(transactions, _before, after) {
+      const history: HistoryState | undefined = historyOf(after);
+      // Undoing an older edit may remove the user's own image that has arrived since. Redo restores it.
+      if (!history || skipping.has(editor)) return null;
+      if (!transactions.some((each) => each.docChanged && isForeign(each))) return null;
+      const ranges = foreignRanges(transactions);
+      const done = withoutHarmfulSteps(history.done, after.doc, ranges);
+      const undone = withoutHarmfulSteps(history.undone, after.doc, ranges);
+      return after.tr.setMeta(HISTORY, { redo: false, historyState: { ...history, done, undone, prevTime: 0 } });
     },
   });
+}
+
+/** Removes the newest step that would change one of the ranges, and all older ones. */
+function withoutHarmfulSteps(branch: HistoryBranch, doc: Node, ranges: readonly Range[]): HistoryBranch {
+  let state = EditorState.create({ doc });
+  let left = ranges;
+  let older = branch;
+  for (let count = 0; older.eventCount > 0; count += 1) {
+    const step = older.popEvent(state, false);
+    if (!step) break;
+    const { mapping } = step.transform;
+    const kept = left.flatMap((range) => keptRange(range, mapping) ?? []);
+    if (kept.length < left.length) return newestSteps(branch, count);
+    left = kept;
+    state = state.apply(step.transform);
+    older = step.remaining;
+  }
+  return branch;
+}
+
+/** Returns null if the change would remove, replace or split something in the range. */
+function keptRange({ from, to }: Range, mapping: Mappable): Range | null {
+  const [start, end] = [mapping.mapResult(from, 1), mapping.mapResult(to, -1)];
+  if (start.deletedAfter || end.deletedBefore || end.pos - start.pos !== to - from) return null;
+  return { from: start.pos, to: end.pos };
+}
+
+function newestSteps({ items, constructor: Branch }: HistoryBranch, count: number): HistoryBranch {
+  let start = items.length;
+  for (let missing = count; missing > 0; ) {
+    start -= 1;
+    if (items.get(start).selection) missing -= 1;
+  }
+  return new Branch(items.slice(start), count);
 }
 
 /** Returns whether the user has changed more than the text of one paragraph, without undo and redo. */
@@ -113,28 +134,6 @@ function historyOf(state: EditorState): HistoryState {
   return (state as unknown as Record<typeof HISTORY, HistoryState>)[HISTORY];
 }
 
-/**
- * Replaces the result of a redo with the editor state before the undo. The redo step contains the restored words, too, so
- * it would insert them a second time.
- */
-function returnTo(state: EditorState, { tr: change }: EditorState): Transaction {
-  change.replaceWith(0, change.doc.content.size, state.doc.content);
-  return change
-    .setSelection(state.selection.getBookmark().resolve(change.doc))
-    .setMeta(foreignText, foreignText.getState(state))
-    .setMeta(HISTORY, { redo: true, historyState: historyOf(state) });
-}
-
-/** Keeps the older steps. A redo that was just done can't be undone, because it would insert the restored words again. */
-function historyAfter({ mapping }: Transaction, after: EditorState, { redo }: { redo: boolean }): HistoryState {
-  const { done, undone, ...history } = historyOf(after);
-  return {
-    ...history,
-    done: redo ? done.constructor.empty : done.addMaps(mapping.maps),
-    undone: undone.addMaps(mapping.maps),
-  };
-}
-
 /** Returns how many steps can be undone and redone. The editor has no history before it is mounted. */
 export function countSteps(state: EditorState): { undo: number; redo: number } {
   const history: HistoryState | undefined = historyOf(state);
@@ -149,66 +148,31 @@ export function clearHistory(editor: PageEditorCore): void {
   editor.transact((change) => change.setMeta(HISTORY, { redo: false, historyState }));
 }
 
-function followRanges(change: Transaction, ranges: readonly Range[]): readonly Range[] {
-  const known = change.getMeta(foreignText);
-  if (Array.isArray(known)) return known;
-  if (!change.docChanged) return ranges;
-  const kept = ranges.flatMap((range) => rangeAfter(range, change.mapping) ?? []);
-  const inserted = insertedRanges(change);
-  if (isForeign(change)) return joinRanges([...kept, ...inserted]);
-  // What the user writes within the text of somebody else can be undone.
-  return inserted.reduce(withoutRange, kept);
-}
-
-function restoreForeignText(
-  transactions: readonly Transaction[],
-  before: EditorState,
-  after: EditorState,
-): Transaction {
-  const mapping = new Mapping(transactions.flatMap((transaction) => transaction.mapping.maps));
-  const change = after.tr;
-  // From the end, so that texts that return to the same place keep their order.
-  for (const { from, to } of foreignText.getState(before)?.toReversed() ?? []) {
-    const left = rangeAfter({ from, to }, mapping);
-    if (left && left.to - left.from >= to - from) continue;
-    const lost = before.doc.slice(from, to);
-    const place = left ?? { from: mapping.map(from), to: mapping.map(from) };
-    const [start, end] = [change.mapping.map(place.from, -1), change.mapping.map(place.to, -1)];
-    if (!left && isBlocks(lost)) change.insert(endOfBlock(change.doc, start), lost.content);
-    else change.replaceRange(start, end, lost);
-  }
-  return change.setMeta(foreignText, true);
-}
-
-function isBlocks({ content, openStart, openEnd }: Slice): boolean {
-  return openStart === 0 && openEnd === 0 && content.firstChild?.type.name === 'blockContainer';
-}
-
-/**
- * Returns the next position between two blocks. Inserting blocks within an own line would split or replace it, and the
- * user could no longer undo it.
- */
-function endOfBlock(doc: Node, position: number): number {
-  const place = doc.resolve(position);
-  let { depth } = place;
-  while (depth > 0 && place.node(depth).type.name !== 'blockGroup') depth -= 1;
-  return depth === place.depth ? position : place.after(depth + 1);
-}
-
 function rangeAfter({ from, to }: Range, mapping: Mappable): Range | null {
   const range = { from: mapping.map(from, 1), to: mapping.map(to, -1) };
   return range.from < range.to ? range : null;
 }
 
-/** Returns where the change has inserted texts, images or other content, not only formats. */
-function insertedRanges({ mapping, doc }: Transaction): Range[] {
-  const ranges: Range[] = [];
-  for (const [index, map] of mapping.maps.entries()) {
-    const later = mapping.slice(index + 1);
-    map.forEach((_start, _end, from, to) => {
-      const range = rangeAfter({ from, to }, later);
-      if (range && hasContent(doc, range)) ranges.push(range);
-    });
+/**
+ * Returns what colleagues have inserted, with the start of the text or block around it, and the blocks whose type or
+ * attributes they have changed.
+ */
+function foreignRanges(transactions: readonly Transaction[]): Range[] {
+  let ranges: Range[] = [];
+  for (const change of transactions) {
+    for (const [index, step] of change.steps.entries()) {
+      const doc = change.docs[index + 1] ?? change.doc;
+      const map = step.getMap();
+      ranges = ranges.flatMap((range) => rangeAfter(range, map) ?? []);
+      if (!isForeign(change)) continue;
+      if (step instanceof AttrStep) ranges.push({ from: step.pos, to: step.pos + 1 });
+      if (step instanceof ReplaceAroundStep) ranges.push({ from: step.from, to: step.to });
+      map.forEach((_start, _end, from, to) => {
+        if (from === to) return;
+        const around = doc.resolve(from);
+        ranges.push({ from, to }, { from: around.before(), to: around.start() });
+      });
+    }
   }
   return ranges;
 }
@@ -222,25 +186,6 @@ function removesContent({ mapping, docs }: Transaction): boolean {
     });
   }
   return hasRemoved;
-}
-
-function joinRanges(ranges: Range[]): Range[] {
-  const joined: Range[] = [];
-  for (const range of ranges.toSorted((one, other) => one.from - other.from)) {
-    const last = joined.at(-1);
-    if (last && range.from <= last.to) last.to = Math.max(last.to, range.to);
-    else joined.push({ ...range });
-  }
-  return joined;
-}
-
-function withoutRange(ranges: readonly Range[], { from, to }: Range): Range[] {
-  return ranges.flatMap((range) =>
-    [
-      { from: range.from, to: Math.min(range.to, from) },
-      { from: Math.max(range.from, to), to: range.to },
-    ].filter((part) => part.from < part.to),
-  );
 }
 
 function hasContent(doc: Node, { from, to }: Range): boolean {

@@ -4,6 +4,7 @@ import * as fc from 'fast-check';
 import { TextSelection } from 'prosemirror-state';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { normalizeEstimateData, serializeEstimateData } from '../../../../shared/pages/pageEstimateContract.ts';
 import { clearHistory, keepForeignText } from './foreignText.ts';
 import { followTables } from './layout/followTables.ts';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
@@ -47,7 +48,7 @@ it('undoes only the own words after somebody has continued the line and added a 
   vi.advanceTimersByTime(5_000);
   editor.transact((change) => change.split(change.selection.from, 2));
   const [, end] = editor.document;
-  const others = [line('floor', 'Floor: oak, oiled'), line('walls', 'Walls: lime'), end as PagePartialBlock];
+  const others = [line('floor', 'Floor: oak, oiled'), end as PagePartialBlock, line('walls', 'Walls: lime')];
   showBlocks(editor, others as PageBlock[]);
   editor.undo();
   expect(textsOf(editor)).toEqual(['Floor: oak, oiled', 'Walls: lime']);
@@ -71,62 +72,124 @@ it('does not insert deleted words twice after the user has taken the version of 
   expect(textsOf(editor)).toEqual(['Floor: oak, oiled']);
 });
 
-/** Undoing the second split removes the line of somebody else, which then took the place of an own empty line. */
-const THEIR_LINE_BETWEEN_SPLIT_LINES = [
-  { what: 'split', block: 1, place: 0 },
-  { what: 'split', block: 2, place: 0 },
-  { what: 'their line', block: 2, place: 0 },
-  ...Array(5).fill({ what: 'write', block: 0, place: 0 }),
+/** Empty blocks of all kinds that a colleague can fill in. */
+const EMPTY_BLOCKS: readonly object[] = [
+  ...['paragraph', 'heading', 'quote', 'bulletListItem', 'checkListItem', 'callout', 'codeBlock'].map((type) => ({
+    type,
+  })),
+  { type: 'toggleListItem', children: [{ type: 'paragraph' }] },
+  { type: 'table', content: { type: 'tableContent', rows: Array(3).fill({ cells: ['', ''] }) } },
+  { type: 'image' },
+  { type: 'imageRow', children: [{ type: 'image' }, { type: 'image' }] },
+  { type: 'estimate' },
 ];
 
-it('never loses or repeats the words of others, in whatever order the user writes, undoes and redoes', async () => {
-  const what = fc.constantFrom('write', 'write', 'split', 'add', 'undo', 'undo', 'redo', 'their word', 'their line');
-  const action = fc.record({ what, block: fc.nat(9), place: fc.nat(30) });
+const flatten = (blocks: readonly PageBlock[]): PageBlock[] =>
+  blocks.flatMap((block) => [block, ...flatten(block.children ?? [])]);
+
+/** Adds a word to a block as a colleague would, or changes its look. Returns false if it can't contain words. */
+function fillIn(block: PageBlock, word: string, place: number): boolean {
+  const { type, props = {}, content } = block;
+  if (type === 'image') block.props = { ...props, caption: props.caption + word };
+  else if (type === 'estimate') {
+    const data = normalizeEstimateData(props.data);
+    block.props = { ...props, data: serializeEstimateData({ ...data, notes: data.notes + word }) };
+  } else if (type === 'table') {
+    const { rows } = content as { rows: { cells: { content: object[] }[] }[] };
+    rows[place % rows.length]?.cells[place % 2]?.content.push({ type: 'text', text: word, styles: {} });
+  } else if (Array.isArray(content)) {
+    const text = { type: 'text', text: word, styles: {} };
+    const isLink = place % 3 === 0 && type !== 'codeBlock';
+    content.push(isLink ? { type: 'link', href: 'https://shop.example', content: [text] } : text);
+    if (type === 'checkListItem') block.props = { ...props, checked: true };
+    if (type === 'callout') block.props = { ...props, tone: 'warning' };
+  } else return false;
+  return true;
+}
+
+/** The user inserts an empty block, the colleague fills it in, and the user undoes too much. */
+const undoTooMuch = (place: number) =>
+  ['add', 'theirs', 'write', 'undo', 'undo'].map((what) => ({ what, block: what === 'theirs' ? 1 : 0, place }));
+
+it('keeps everything that a colleague has filled in, whatever the user undoes and redoes', async () => {
+  const what = fc.constantFrom(
+    'write',
+    'split',
+    'add',
+    'add',
+    'remove',
+    'undo',
+    'undo',
+    'redo',
+    'theirs',
+    'their line',
+  );
+  const action = fc.record({ what, block: fc.nat(99), place: fc.nat(30) });
   await fc.assert(
     fc.asyncProperty(fc.array(action, { minLength: 5, maxLength: 30 }), async (actions) => {
       const editor = open(line('first', 'Floor.'), line('end', ''));
-      const words: string[] = [];
+      /** The words of the colleague, and the type and look of the blocks that contain them. */
+      const filledIn = new Map<string, string>();
+      const read = () => flatten(structuredClone(editor.document) as PageBlock[]);
+      const lookOf = ({ type, props, content }: PageBlock) =>
+        JSON.stringify([type, props, type === 'table' && content]);
       for (const [index, { what, block, place }] of actions.entries()) {
-        const blocks = editor.document as PageBlock[];
-        const id = blocks[block % blocks.length]?.id ?? '';
+        vi.advanceTimersByTime(5_000);
+        const page = structuredClone(editor.document) as PageBlock[];
+        const blocks = flatten(page);
+        const chosen = blocks[block % blocks.length] as PageBlock;
+        const lines = blocks.filter(({ type }) => type === 'paragraph');
+        const { id = '' } = lines[block % lines.length] ?? {};
         const at = place % (textOf(editor, id).length + 1);
         // One letter, so that the user can't write in the middle of it.
         const word = String.fromCharCode(0x4e00 + index);
-        if (what === 'write') type(editor, id, `own${index} `, at);
+        if (what === 'write' && id) type(editor, id, `own${index} `, at);
         else if (what === 'undo') editor.undo();
         else if (what === 'redo') editor.redo();
-        else if (what === 'add') {
+        else if (what === 'add' && id) {
+          const [added] = editor.insertBlocks([line(`own${index}`, '')], id, 'after');
           vi.advanceTimersByTime(5_000);
-          editor.insertBlocks([line(`own${index}`, 'mine'), line(`own${index}b`, 'mine')], id, 'after');
-        } else if (what === 'split') {
+          if (added) editor.updateBlock(added, EMPTY_BLOCKS[place % EMPTY_BLOCKS.length] as PagePartialBlock);
+        } else if (what === 'remove' && id) {
+          editor.removeBlocks([chosen.id ?? '']);
+          editor.undo();
+          expect(editor.document).toEqual(page);
+          // Otherwise, a redo would remove the block again.
+          type(editor, id, 'x', at);
+        } else if (what === 'split' && id) {
           type(editor, id, 'x', at);
           editor.transact((change) => change.split(change.selection.from, 2));
-        } else {
-          words.push(word);
-          const text = textOf(editor, id);
-          const changed =
-            what === 'their word'
-              ? [line(id, text.slice(0, at) + word + text.slice(at))]
-              : [line(id, text), line(`their${index}`, word)];
-          showBlocks(
-            editor,
-            blocks.flatMap((each) => (each.id === id ? (changed as PageBlock[]) : each)),
-          );
+        } else if (what === 'their line') {
+          page.splice(place % (page.length + 1), 0, line(`their${index}`, word) as PageBlock);
+          showBlocks(editor, page);
+          filledIn.set(word, '');
+        } else if (what === 'theirs' && fillIn(chosen, word, place)) {
+          showBlocks(editor, page);
+          filledIn.set(word, '');
         }
         await null;
-        const text = textsOf(editor).join(' ');
-        expect(words.map((each) => text.split(each).length - 1)).toEqual(words.map(() => 1));
+        const shown = read();
+        const changes = what === 'theirs' || what === 'their line';
+        for (const [theirs, look] of filledIn) {
+          const places = shown.filter(({ children: _, ...own }) => JSON.stringify(own).includes(theirs));
+          expect(places, theirs).toHaveLength(1);
+          const current = lookOf(places[0] as PageBlock);
+          if (changes) filledIn.set(theirs, current);
+          else expect(current).toBe(look);
+        }
       }
-      // All own steps can still be undone, and redone after that.
-      for (const _ of actions) editor.redo();
-      const written = textsOf(editor);
-      for (const _ of actions) editor.undo();
-      const letters = (text: string) => [...text].sort().join('');
-      expect(letters(textsOf(editor).join(''))).toBe(letters(`Floor.${words.join('')}`));
-      for (const _ of actions) editor.redo();
-      expect(textsOf(editor)).toEqual(written);
+      // What the user writes after that can still be undone and redone.
+      const before = editor.document;
+      const { id = '' } = read().find(({ type }) => type === 'paragraph') ?? {};
+      if (!id) return;
+      for (const text of ['one', 'two']) type(editor, id, text);
+      const written = editor.document;
+      for (const _ of 'ab') editor.undo();
+      expect(editor.document).toEqual(before);
+      for (const _ of 'ab') editor.redo();
+      expect(editor.document).toEqual(written);
     }),
-    { seed: 1, numRuns: 40, examples: [[THEIR_LINE_BETWEEN_SPLIT_LINES]] },
+    { seed: 1, numRuns: 100, examples: EMPTY_BLOCKS.map((_, place) => [undoTooMuch(place)]) },
   );
 });
 
