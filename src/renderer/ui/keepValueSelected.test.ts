@@ -10,8 +10,11 @@ test('keeps a value selected at the first click after the keyboard has reached i
   const press = (field: HTMLInputElement) => {
     field.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
     field.focus();
-    field.setSelectionRange(1, 1);
+    // Like Chromium, place the caret in a selected text after the click.
+    const isSelected = field.selectionStart !== field.selectionEnd;
+    if (!isSelected) field.setSelectionRange(1, 1);
     field.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+    if (isSelected) field.setSelectionRange(1, 1);
     return field.selectionStart === 1;
   };
   const reach = (field: HTMLInputElement) => {

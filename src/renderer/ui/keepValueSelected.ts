@@ -10,8 +10,9 @@ export function keepValueSelected(): () => void {
   const onMouseDown = ({ target }: MouseEvent) => {
     isKept = target !== pressed && isSelectedValue(target);
     pressed = target;
+    // In a selected text, Chromium only places the caret after the click, which would remove the selection again.
+    if (isKept) (target as HTMLInputElement).setSelectionRange(0, 0);
   };
-  // Don't prevent the default of the mouse down instead: Chromium can still place the caret when the button is released.
   const onClick = ({ target }: MouseEvent) => {
     if (!isKept || !(target instanceof HTMLInputElement)) return;
     if (target.selectionStart === target.selectionEnd) target.select();
