@@ -56,7 +56,7 @@ const PRICE_WORDS = [
   'final|net|gross|grand|sub|total|special|discount(?:ed)?|sales?|promo(?:tion(?:al)?)?|regular|list|original|reduced|agreed|your?|our|offer|quoted?',
   'estimated?|invoice|order|contract|customer|cash|after|before|with|incl|to|be|pay|paid|payable|due|amount|price|cost|sum',
 ].join('|');
-const ONLY_PRICE_WORDS = new RegExp(`^(?:${PRICE_WORDS})+$`);
+const ONLY_PRICE_WORDS = new RegExp(`^(?!가전|전실|가$|subcontract)(?:${PRICE_WORDS})+$`);
 
 /**
  * Returns whether the name only consists of words for prices, payments and discounts, for example "할인 적용가" and "Net price". In a quote,
@@ -65,10 +65,11 @@ const ONLY_PRICE_WORDS = new RegExp(`^(?:${PRICE_WORDS})+$`);
 export function isPriceName(name: string): boolean {
   const letters = lettersOf(withoutVatRemarks(name));
   // "할인가" is a price, although "할인" is a discount.
-  const isPrice = /가격?$|price|after.*discount|후$/.test(letters);
+  const isPrice = /가격?$|price$|price(?:after|before|with|incl|to)|after.*discount|후$/.test(letters);
   return (
     ONLY_PRICE_WORDS.test(letters) &&
-    (isPrice || (/[액계]$|대금$|^총$|total|amount|pay|due|cost|sum/.test(letters) && !isDiscountName(name)))
+    (isPrice ||
+      (/[액계]$|대금$|^총$|(?:total|amount|pay|paid|payable|due|cost|sum)$/.test(letters) && !isDiscountName(name)))
   );
 }
 

@@ -7,8 +7,8 @@ import { canBeTotalName } from './totals.ts';
 type Row = Pick<CopiedRow, 'item' | 'isItem'>;
 
 /**
- * Returns the rows that only contain a name or a description and have items below them, or stand between the last item and its total. Titles,
- * addresses and remarks don't.
+ * Returns the rows that only contain a name or a description and have items below them, unlike titles, addresses and remarks. The
+ * descriptions of the last item are only recognized by their marks.
  */
 export function findSectionNames(
   lines: Lines,
@@ -20,7 +20,6 @@ export function findSectionNames(
   const tables = headings.filter((row) => !headings.includes(row - 1));
   const [start = rows.findIndex(({ isItem }) => isItem)] = headings;
   const isBelowItem = (row: number) => rows.slice(0, row).findLast(({ item }) => item.p)?.isItem === true;
-  // Without a total, only the marks tell descriptions of the last item from remarks about the quote.
   const isMarked = ({ item, isItem }: Row) => !isItem && /^[-–·•ㆍ└]/.test(item.d);
   const lastItem = rows.findLastIndex(({ isItem }) => isItem);
   const hasMarks = rows.slice(0, Math.max(0, lastItem)).some(isMarked);
@@ -33,8 +32,7 @@ export function findSectionNames(
       // Above the column titles are the title and the address, unless each section has column titles of its own.
       hasItems &&= tables.length > 1;
     } else if (isSumName(item.d) || canBeTotalName(item.d)) {
-      // Descriptions can stand between the last item and its total.
-      hasItems = isBelowItem(row);
+      hasItems = false;
     } else if (isEstimateTitleRow(item)) {
       const line = lines[row] ?? [];
       const belongsToItem = hasItems || (hasMarks && isMarked(copied) && isBelowItem(row));
@@ -48,7 +46,7 @@ export function findSectionNames(
 }
 
 /** Dates, phone numbers and remarks aren't names, nor is "이하 여백", which stands below the last item. */
-const isName = (text: string): boolean => /\p{L}/u.test(text) && !/^[※*]|이\s*하\s*여\s*백/.test(text);
+const isName = (text: string): boolean => /\p{L}/u.test(text) && !/^[※*]|이\s*하\s*(?:여\s*백|빈\s*칸)/.test(text);
 
 /** Besides the name, there can be a number such as "1" or "A". */
 function isAlone(line: Lines[number], roles: readonly ColumnRole[]): boolean {

@@ -358,9 +358,9 @@ export function readRows(lines: Lines, chosen: readonly ColumnRole[], unit: numb
     const [found, ...others] = line.flatMap(pricesIn);
     return found && others.length === 0 ? { ...row, item: found } : row;
   });
-  // A quote can consist of payments, but below other items, they are parts of the total.
   const firstItem = rows.findIndex(({ item, isItem }) => isItem && !isPaymentName(item.d));
-  for (const row of firstItem < 0 ? [] : rows.slice(firstItem)) if (isPaymentName(row.item.d)) row.isItem = false;
+  if (firstItem >= 0 && repeatsItems(rows))
+    for (const row of rows.slice(firstItem)) if (isPaymentName(row.item.d)) row.isItem = false;
   const totals = findTotals(rows, roundingOf(amountUnit));
   const items = rows.map((row, index) => {
     const isHeading = totals.get(index);
@@ -590,4 +590,24 @@ export const isAdded = (roles: readonly ColumnRole[], role: ColumnRole): boolean
 export function largestUnit(lines: Lines, roles: readonly ColumnRole[], unit: number): number {
   const units = unitsOfColumns(lines);
   return Math.max(unit, ...roles.map((role, column) => (role === 'd' ? 1 : (units[column] ?? 1))));
+}
+
+/**
+ * Returns whether the payments are parts of the total of the other items. A quote can also consist of payments ("On signing", "Balance"), or
+ * its total can contain a deposit.
+ */
+function repeatsItems(rows: readonly CopiedRow[]): boolean {
+  const amountOf = ({ item }: CopiedRow) => estimateLineAmount(item) ?? 0;
+  const sumOf = (list: readonly CopiedRow[]) => list.reduce((sum, row) => sum + amountOf(row), 0);
+  const isNear = (amount: number, sum: number) => [1, 1.1].some((rate) => Math.abs(amount - sum * rate) <= rows.length);
+  const [payments, others] = [true, false].map((isPayment) =>
+    rows.filter(({ item, isItem }) => isItem && isPaymentName(item.d) === isPayment),
+  ) as [CopiedRow[], CopiedRow[]];
+  const totals = rows.filter((row) => !row.isItem && amountOf(row) > 0);
+  if (totals.some((total) => isNear(amountOf(total), sumOf(payments) + sumOf(others)))) return false;
+  return (
+    totals.length > 0 ||
+    others.some(({ hasNumbers }) => hasNumbers) ||
+    (others.length > 1 && isNear(sumOf(payments), sumOf(others)))
+  );
 }

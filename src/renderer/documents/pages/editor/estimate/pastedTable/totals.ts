@@ -206,7 +206,7 @@ export function findSums(rows: readonly PastedRow[]): number[] {
     return (
       isRepeated ||
       isSumOfAll ||
-      canBeFinalPrice(rows, row) ||
+      canBeFinalPrice(rows, amounts, row) ||
       isSumOf(item, amountsAt(above)) ||
       isSumOf(item, amountsAt(below))
     );
@@ -230,14 +230,14 @@ function isSumOf(item: EstimateItem, neighbors: readonly number[]): boolean {
  * Returns whether the row can be the price of everything above it after a discount that the quote doesn't list. It is at the end, only has an
  * amount, and this is about the sum of the others, with or without VAT. Behind a subtotal, the discount can be larger.
  */
-function canBeFinalPrice(rows: readonly PastedRow[], row: number): boolean {
-  const amountOf = ({ item }: PastedRow) => signedAmount(item);
+function canBeFinalPrice(rows: readonly PastedRow[], amounts: readonly number[], row: number): boolean {
+  const amountOf = (other: PastedRow) => amounts[rows.indexOf(other)] ?? 0;
   const above = rows.slice(0, row).filter(({ isPasted }) => isPasted);
   const below = rows.slice(row).filter(({ isPasted }) => isPasted);
   const sum = above.reduce((all, other) => all + amountOf(other), 0);
   const hasQuantities = above.some(({ hasNumbers }) => hasNumbers);
   // Payments can follow, but in a list without quantities, they look like more items.
-  const isAtEnd = hasQuantities ? !below.some(({ hasNumbers }) => hasNumbers) : below.length === 1;
+  const isAtEnd = below.length === 1 && !(hasQuantities && below[0]?.hasNumbers);
   const isBehindTotal = rows.slice(0, row).some((other) => !other.isPasted && amountOf(other) === sum);
   const least = isBehindTotal ? 0.5 : hasQuantities || above.length > 3 ? 0.7 : 1.1;
   const part = below[0] && sum > 0 ? amountOf(below[0]) / sum : 0;
