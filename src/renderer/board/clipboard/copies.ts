@@ -22,7 +22,7 @@ import { showBoardNotice } from '../canvas/notices.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { isPlaceholder, itemsWithContent, movableItems, selectedItems } from '../canvas/selection.ts';
 import { documentOf } from '../files/documentNode.ts';
-import { assignToFrames, withForeignMarks } from '../gestures/frameMembers.ts';
+import { assignToFrames } from '../gestures/frameMembers.ts';
 import { takenAreas } from '../gestures/freePlace.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
@@ -129,10 +129,7 @@ export function insertRecords(
   selectedBefore?: string,
 ): boolean {
   const edits: BoardEdit[] = [];
-  if (nodes.length) {
-    const placed = assignToFrames(canvas, withCaptionColors(canvas, nodes));
-    edits.push({ type: 'nodes.add', nodes: withForeignMarks(canvas, placed) });
-  }
+  if (nodes.length) edits.push({ type: 'nodes.add', nodes: assignToFrames(canvas, withCaptionColors(canvas, nodes)) });
   if (edges.length) edits.push({ type: 'edges.add', edges });
   if (strokes.length) edits.push({ type: 'strokes.add', strokes });
   if (!edits.length || !canvas.edit(edits, undo).ok) return false;

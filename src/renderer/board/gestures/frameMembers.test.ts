@@ -155,38 +155,6 @@ test.each([0, 1, 2])('moves the strokes of frame %i later, although two copies o
   expect(marksOf(canvas)).toEqual(marks);
 });
 
-test('leaves the mark of a photo in place when a frame is moved over it and away again, but takes its own along', () => {
-  const canvas = open('right');
-  const points = [120, 160].map((x) => ({ x, y: 650 }));
-  canvas.edit([{ type: 'strokes.add', strokes: [{ id: 'foreign', points }] }]);
-  nudgeSelection(canvas, { x: -600, y: 500 });
-  nudgeSelection(canvas, { x: 0, y: 5 });
-  nudgeSelection(canvas, { x: 600, y: -505 });
-  expect(marksOf(canvas)).toEqual([
-    [720, 150],
-    [120, 650],
-  ]);
-  copyInPlace(canvas, { x: -600, y: 500 });
-  nudgeSelection(canvas, { x: 0, y: 1000 });
-  expect(marksOf(canvas)).toEqual([
-    [720, 150],
-    [120, 650],
-    [120, 1650],
-  ]);
-});
-
-test('takes the mark of a photo along that joined the frame after it was moved there', () => {
-  const canvas = open('right');
-  const points = [120, 160].map((x) => ({ x, y: 650 }));
-  canvas.edit([{ type: 'strokes.add', strokes: [{ id: 'joining', points }] }]);
-  nudgeSelection(canvas, { x: -600, y: 500 });
-  canvas.select({ nodes: ['outside'] });
-  nudgeSelection(canvas, { x: 1, y: 0 });
-  canvas.select({ nodes: ['right'] });
-  nudgeSelection(canvas, { x: 0, y: 1000 });
-  expect(marksOf(canvas)[1]).toEqual([120, 1650]);
-});
-
 test.each([
   ['that reaches over its edge along', [900, 960, 980, 1010], 1000],
   ['that mostly lies beside it not along', [980, 1010, 1050, 1100], 980],

@@ -8,12 +8,11 @@ import type { BoardNode, FlowStroke, RecordPatch } from '../../../shared/board/m
 import { reparentPatches } from '../../../shared/board/nodes/nodeTree.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import { createScene, layerOf, type Scene, type SceneItem, sizeOf } from '../canvas/scene.ts';
-import { isInsideAny, isLocked, itemsWithContent, movableItems, withContent } from '../canvas/selection.ts';
-import { type FrameData, frameOf } from '../nodes/frame/frameOf.ts';
+import { isInsideAny, isLocked, movableItems, withContent } from '../canvas/selection.ts';
 import type { CommonData } from '../nodes/nodeData.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds, strokePoints } from '../strokes/flowStrokes.ts';
-import { lockedItemOf, type Marks, markFollowing, marksOn } from '../strokes/marks.ts';
+import { lockedItemOf, type Marks, markFollowing } from '../strokes/marks.ts';
 import { captionPatches } from '../text/captionColor.ts';
 
 /** Returns the innermost frame for a node at this place, or null. */
@@ -105,11 +104,8 @@ export function arrangeEdits(
   ];
   const following = new Map([...strokesOn(before, moved.map(formerOf), flowStrokes), ...marks]);
   const strokes = [...following].map(([stroke, item]) => markFollowing(stroke, item, after.byId.get(item.id) ?? item));
-  const remaining = flowStrokes.filter((stroke) => !following.has(stroke));
-  const foreign = itemsWithContent(after, moved).flatMap((item) => foreignMarkPatches(after, item, remaining));
-  const captions = captionPatches(canvas, moved, before, after);
   return [
-    { type: 'nodes.patch', patches: [...patches, ...members, ...captions, ...foreign] },
+    { type: 'nodes.patch', patches: [...patches, ...members, ...captionPatches(canvas, moved, before, after)] },
     { type: 'strokes.patch', patches: strokes },
   ];
 }
@@ -170,8 +166,8 @@ export function strokesOfSelection(
 
 /**
  * Maps the strokes that belong to these nodes to their frames. A stroke does not store its frame. It belongs to the
- * frame that contains most of it, unless it is one of the frame's `foreignMarks`. If several frames do, it only belongs to
- * one of them if these are copies. A mark that is locked belongs to its node.
+ * frame that contains most of it. If several frames do, it only belongs to one of them if these are copies. A mark that
+ * is locked belongs to its node.
  */
 export function strokesOn(
   scene: Scene,
@@ -181,11 +177,6 @@ export function strokesOn(
   if (!strokes.length) return new Map();
   const going = withContent(scene, idsOf(items));
   const frames = scene.frames.filter(({ id }) => going.has(id));
-  const isForeign = (frame: SceneItem, stroke: FlowStroke) => {
-    if (!frameOf(frame.node).foreignMarks.includes(stroke.id)) return false;
-    const members = going.has(frame.id) ? going : withContent(scene, [frame.id]);
-    return marksOfOthers(scene, frame, members, [stroke]).length > 0;
-  };
   const owned = new Map<FlowStroke, SceneItem>();
   for (const stroke of strokes) {
     const item = lockedItemOf(scene, stroke);
@@ -195,52 +186,13 @@ export function strokesOn(
     }
     const bounds = strokeBounds(stroke);
     if (!frames.some((frame) => containsMost(frame, stroke, bounds))) continue;
-    const around = scene.frames.filter((frame) => containsMost(frame, stroke, bounds));
-    const under = around.filter((frame) => !isForeign(frame, stroke));
+    const under = scene.frames.filter((frame) => containsMost(frame, stroke, bounds));
     const innermost = under.filter(({ id }) => !under.some(({ node }) => node.parentId === id));
-    const frame = innermost.length > 1 ? frameAmongCopies(innermost, around, stroke, strokes) : innermost[0];
+    const frame = innermost.length > 1 ? frameAmongCopies(innermost, bounds, strokes) : innermost[0];
     if (frame && going.has(frame.id)) owned.set(stroke, frame);
     else if (innermost[0] && innermost.every(({ id }) => going.has(id))) owned.set(stroke, innermost[0]);
   }
   return owned;
-}
-
-/** Call it for pasted nodes. */
-export function withForeignMarks(canvas: BoardCanvasCore, added: readonly BoardNode[]): BoardNode[] {
-  const { nodes, flowStrokes } = canvas.content();
-  const scene = createScene([...nodes, ...added], canvas.storedScene());
-  return added.map((node) => {
-    const item = scene.byId.get(node.id);
-    const [patch] = item ? foreignMarkPatches(scene, item, flowStrokes) : [];
-    return patch ? (applyRecordPatch(node, patch) as BoardNode) : node;
-  });
-}
-
-/**
- * Stores in the frame which marks belong to photos that it now overlaps. Otherwise, it would take them along when it is
- * moved away again. `strokes` must not contain the frame's own marks.
- */
-function foreignMarkPatches(scene: Scene, frame: SceneItem, strokes: readonly FlowStroke[]): RecordPatch[] {
-  if (frame.node.type !== 'frameNode') return [];
-  const known = frameOf(frame.node).foreignMarks;
-  const foreignMarks = marksOfOthers(scene, frame, withContent(scene, [frame.id]), strokes).map(({ id }) => id);
-  if (foreignMarks.every((id) => known.includes(id))) return [];
-  return [{ id: frame.id, set: { data: { foreignMarks } satisfies Partial<FrameData> } }];
-}
-
-/** Returns the strokes in this area that mark other items than `members`. */
-function marksOfOthers(
-  { items }: Scene,
-  area: Rect,
-  members: ReadonlySet<string>,
-  strokes: readonly FlowStroke[],
-): FlowStroke[] {
-  const others = items.filter(
-    (item) => item.node.type !== 'frameNode' && !members.has(item.id) && overlaps(item, area),
-  );
-  if (!others.length) return [];
-  const inside = strokes.filter((stroke) => containsMost(area, stroke));
-  return [...marksOn(others, inside).keys()];
 }
 
 /** A circle around a detail at the edge of a frame often reaches over the edge. */
@@ -257,15 +209,13 @@ function containsMost(area: Rect, stroke: FlowStroke, bounds = strokeBounds(stro
  */
 function frameAmongCopies(
   frames: readonly SceneItem[],
-  copies: readonly SceneItem[],
-  stroke: FlowStroke,
+  place: Rect,
   strokes: readonly FlowStroke[],
 ): SceneItem | undefined {
-  const place = strokeBounds(stroke);
-  const isStrokeAt = (wanted: Rect) => strokes.some((other) => isSameRect(strokeBounds(other), wanted));
+  const isStrokeAt = (wanted: Rect) => strokes.some((stroke) => isSameRect(strokeBounds(stroke), wanted));
   const counts = frames.map(
     ({ x, y }) =>
-      copies.filter((other) => isStrokeAt({ ...place, x: place.x + other.x - x, y: place.y + other.y - y })).length,
+      frames.filter((other) => isStrokeAt({ ...place, x: place.x + other.x - x, y: place.y + other.y - y })).length,
   );
   const most = Math.max(...counts);
   return counts.indexOf(most) === counts.lastIndexOf(most) ? frames[counts.indexOf(most)] : undefined;

@@ -1,5 +1,5 @@
 import type { BoardNode } from '../../../../shared/board/model.ts';
-import { finiteNumberOf, listOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { finiteNumberOf, textOf } from '../../../../shared/records/looseValues.ts';
 
 export type FrameData = {
   label: string;
@@ -7,21 +7,14 @@ export type FrameData = {
   colorIdx: number;
   /** Empty for frames that were created before presets existed. */
   presetId: string;
-  /** The ids of pen marks on photos over which the frame was moved or pasted. The marks stay when it is moved away. */
-  foreignMarks: string[];
 };
 
 /** The first entry is a frame without a color. */
 export const FRAME_COLORS = ['', '#8fb0f4', '#86c39a', '#dfb066', '#f08a7e', '#b79ae0'] as const;
 
 export function frameOf({ data }: BoardNode): FrameData {
-  const { label, colorIdx, presetId, foreignMarks } = data;
-  return {
-    label: textOf(label),
-    colorIdx: finiteNumberOf(colorIdx) ?? 0,
-    presetId: textOf(presetId),
-    foreignMarks: listOf(foreignMarks).map(textOf),
-  };
+  const { label, colorIdx, presetId } = data;
+  return { label: textOf(label), colorIdx: finiteNumberOf(colorIdx) ?? 0, presetId: textOf(presetId) };
 }
 
 export function frameColorOf(node: BoardNode): string {
