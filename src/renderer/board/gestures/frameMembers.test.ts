@@ -166,6 +166,16 @@ test.each([
   expect(marksOf(canvas)[1]).toEqual([x, 300]);
 });
 
+test('a frame takes a stroke inside it along, although it also reaches into a copy of the frame', () => {
+  const canvas = open('right');
+  copyInPlace(canvas, { x: 24, y: 24 });
+  const points = [605, 660, 680, 700].map((x) => ({ x, y: 300 }));
+  canvas.edit([{ type: 'strokes.add', strokes: [{ id: 'inside', points }] }]);
+  canvas.select({ nodes: ['right'] });
+  nudgeSelection(canvas, { x: 1000, y: 0 });
+  expect(marksOf(canvas).at(-1)).toEqual([1605, 300]);
+});
+
 test('places copies on a phone beside the original, where they cover nothing', () => {
   vi.stubGlobal('matchMedia', () => ({ matches: true }));
   const canvas = open();

@@ -166,7 +166,7 @@ export function strokesOfSelection(
 
 /**
  * Maps the strokes that belong to these nodes to their frames. A stroke does not store its frame. It belongs to the
- * frame that contains most of it. If several frames do, it only belongs to one of them if these are copies. A mark that
+ * frame that contains all or most of it. If several frames do, it only belongs to one of them if these are copies. A mark that
  * is locked belongs to its node.
  */
 export function strokesOn(
@@ -185,8 +185,8 @@ export function strokesOn(
       continue;
     }
     const bounds = strokeBounds(stroke);
-    if (!frames.some((frame) => containsMost(frame, stroke, bounds))) continue;
-    const under = scene.frames.filter((frame) => containsMost(frame, stroke, bounds));
+    if (!frames.some((frame) => overlaps(frame, bounds))) continue;
+    const under = framesAround(scene.frames, stroke, bounds);
     const innermost = under.filter(({ id }) => !under.some(({ node }) => node.parentId === id));
     const frame = innermost.length > 1 ? frameAmongCopies(innermost, bounds, strokes) : innermost[0];
     if (frame && going.has(frame.id)) owned.set(stroke, frame);
@@ -196,11 +196,12 @@ export function strokesOn(
 }
 
 /** A circle around a detail at the edge of a frame often reaches over the edge. */
-function containsMost(area: Rect, stroke: FlowStroke, bounds = strokeBounds(stroke)): boolean {
-  if (!overlaps(area, bounds)) return false;
-  if (contains(area, bounds)) return true;
+function framesAround(frames: readonly SceneItem[], stroke: FlowStroke, bounds: Rect): SceneItem[] {
+  const touched = frames.filter((frame) => overlaps(frame, bounds));
+  const whole = touched.filter((frame) => contains(frame, bounds));
+  if (whole.length > 0 || touched.length === 0) return whole;
   const points = strokePoints(stroke);
-  return points.filter((point) => containsPoint(area, point)).length > points.length / 2;
+  return touched.filter((frame) => points.filter((point) => containsPoint(frame, point)).length > points.length / 2);
 }
 
 /**
