@@ -41,6 +41,7 @@ import {
   type Measured,
   measureOfPlan,
   measureOn,
+  objectsBelow,
   type PlanLine,
   planAt,
   planOf,
@@ -462,10 +463,13 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       const own = isOnDetail ? detail : measuredPlan;
       const { mmPerPx } = scaleOfMeasure(object);
       const isUnscaled = mmPerPx === null;
-      const isOfPage = own
-        ? !own.sornPlanScale
-        : !object.sornMeasure?.planId || isPlanOfMeasureGone(ownObjects(), object);
-      const isChanged = changedPlans ? own && changedPlans.includes(own) : isOfPage && isClose(mmPerPx ?? 0, earlier);
+      const isGone = isPlanOfMeasureGone(ownObjects(), object);
+      // Beside a deleted plan, only a new one replaces it, not its neighbor.
+      const isReplaced = own && (unscaled.includes(own) || objectsBelow([own], points).length > 0);
+      const isOfPage = own ? !own.sornPlanScale : !object.sornMeasure?.planId || isGone;
+      const isChanged = changedPlans
+        ? own && changedPlans.includes(own) && (!isGone || isReplaced)
+        : isOfPage && isClose(mmPerPx ?? 0, earlier);
       if (!isUnscaled && !isChanged) continue;
       const plan = own ?? (isUnscaled ? planAt(ownObjects(), points) : undefined);
       const kind = object.sornMeasure?.kind ?? 'length';

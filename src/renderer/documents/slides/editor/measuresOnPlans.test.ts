@@ -187,6 +187,16 @@ test.each<[string, (floors: Floors) => unknown, string[]]>([
     ['21,000 mm from 50,500', SECOND],
   ],
   [
+    'it was beside a plan that was deleted, and its neighbor got a new scale',
+    (floors) => {
+      floors.measure(verticalLineAt(420));
+      floors.select('first');
+      floors.commands.remove();
+      floors.setScale(70, 550);
+    },
+    [FIRST, '21,000 mm from 550,100', '3,000 mm from 420,50'],
+  ],
+  [
     'all plans were deleted, and the scale of the page was set',
     (floors) => {
       floors.select('first', 'second');
