@@ -23,6 +23,8 @@ test('keeps a value selected at the first click after the keyboard has reached i
     field.select();
   };
   reach(number);
+  number.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, button: 2 }));
+  expect(number.selectionEnd, 'while the context menu is open').toBe(2);
   expect([press(number), press(number)]).toEqual([false, true]);
   reach(number);
   number.setSelectionRange(1, 1);

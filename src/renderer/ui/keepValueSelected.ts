@@ -7,7 +7,9 @@ const SHORT_VALUES = 'input:is([inputmode="numeric"], [inputmode="decimal"], [da
 export function keepValueSelected(): () => void {
   let pressed: EventTarget | null = null;
   let isKept = false;
-  const onMouseDown = ({ target }: MouseEvent) => {
+  const onMouseDown = ({ target, button, ctrlKey }: MouseEvent) => {
+    // The context menu needs the selection, for example to replace it by pasting.
+    if (button !== 0 || ctrlKey) return;
     isKept = target !== pressed && isSelectedValue(target);
     pressed = target;
     // In a selected text, Chromium only places the caret after the click, which would remove the selection again.
@@ -17,8 +19,8 @@ export function keepValueSelected(): () => void {
     if (!isKept || !(target instanceof HTMLInputElement)) return;
     if (target.selectionStart === target.selectionEnd) target.select();
   };
-  const onKeyDown = () => {
-    pressed = null;
+  const onKeyDown = ({ key }: KeyboardEvent) => {
+    if (key === 'Tab') pressed = null;
   };
   document.addEventListener('mousedown', onMouseDown, { capture: true });
   document.addEventListener('click', onClick, { capture: true });
