@@ -61,3 +61,19 @@ test.each<[name: string, key: string, selectedTo: string | null, blocks: PagePar
   });
   expect(texts).toEqual(left);
 });
+
+test('undoes one of several paragraphs that were typed quickly', () => {
+  const editor = BlockNoteEditor.create({ schema: pageSchema, extensions: [emptyLines()] });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  const view = editor.prosemirrorView;
+  for (const word of ['Oak', 'Pine', 'Ash']) {
+    editor.insertInlineContent(word);
+    view?.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key: 'Enter' })));
+  }
+  editor.undo();
+  editor.undo();
+  expect(editor.document.map(({ content }) => JSON.stringify(content))).toEqual([
+    expect.stringContaining('Oak'),
+    expect.stringContaining('Pine'),
+  ]);
+});

@@ -1,8 +1,9 @@
-/** Enter and Delete in empty lines. */
+/** Enter, and Delete in empty lines. */
 import { createExtension } from '@blocknote/core';
 import { TextSelection } from 'prosemirror-state';
 import { findBlockBelow, isEmptyParagraph } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
+import { beginUndoStep } from '../undo.ts';
 
 export const emptyLines = createExtension(({ editor: anyEditor }) => {
   const editor = anyEditor as unknown as PageEditorCore;
@@ -10,6 +11,8 @@ export const emptyLines = createExtension(({ editor: anyEditor }) => {
     key: 'emptyLines',
     keyboardShortcuts: {
       Enter() {
+        // Otherwise, undo would remove all paragraphs that were typed without a pause.
+        beginUndoStep(editor);
         removeTextFromEmptyLine(editor);
         return continueOuterList(editor) || leaveToggle(editor);
       },
