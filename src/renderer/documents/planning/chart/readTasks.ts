@@ -48,7 +48,10 @@ export function readTasks(text: string, known: ReadonlySet<string>, from = searc
   const hasStart = headings.some((heading) => /^(시작|착수|착공)/.test(heading));
   const dateTexts = headings.map((heading, column) => {
     if (!isDateHeading(heading) || (heading === '마감' && !hasStart)) return null;
-    return hasDayRanges(cells.map((row) => row[column] ?? '')) ? '$1일~$2일' : '$1/$2';
+    const dates = cells.map((row) => row[column] ?? '');
+    if (headings.filter(isDateHeading).length > 1 || !hasDayRanges(dates)) return '$1/$2';
+    // Without the month, the user must add it.
+    return dates.some((date) => /\d[/월]/.test(date)) ? '$1일~$2일' : null;
   });
   const rows = cells.map((row) => row.map((cell, column) => cell.replace(MONTH_AND_DAY, dateTexts[column] ?? '$&')));
   const assignees = headings.findIndex(isAssigneeHeading);
@@ -113,6 +116,8 @@ function withSingleDays(tasks: QuickTask[], unclearDays: ReadonlyMap<QuickTask, 
   let end = '';
   let isAfterSingle = false;
   let isBetween = false;
+  /** The day after the tasks so far if the numbers were durations. */
+  let free = '';
   for (const task of tasks) {
     const day = unclearDays.get(task);
     const start = day ? dayNear(day, end) : task.start;
@@ -123,9 +128,10 @@ function withSingleDays(tasks: QuickTask[], unclearDays: ReadonlyMap<QuickTask, 
     const isUnclear = day !== undefined || isAfterSingle;
     if (!start || (isUnclear && (!end || start < end))) return tasks;
     dated.push(day ? { ...task, start, days: 1 } : task);
-    isBetween ||= isAfterSingle && !day;
+    isBetween ||= isAfterSingle && !day && start < free;
     isAfterSingle = day !== undefined;
     end = addDaysToKey(start, day ? 0 : (task.days ?? 1) - 1);
+    free = day ? addDaysToKey(free, Number(day)) : addDaysToKey(end, 1);
   }
   return isBetween ? dated : tasks;
 }
@@ -145,7 +151,7 @@ const isDatedList = (cell: string) =>
     .split('\n')
     .every((line) => MAYBE_DATE.test(withNumericDates(line)) && /\p{L}{2}/u.test(line));
 
-/** Whether a column with "1-3" and "4-6" contains periods. As dates, these would be months apart. */
+/** Whether a column with "1-3" and "4-6" contains periods without their month. As dates, these would be months apart. */
 function hasDayRanges(column: readonly string[]): boolean {
   const pairs = column.flatMap((cell) => {
     const [, first, last] = MONTH_AND_DAY.exec(cell) ?? [];
