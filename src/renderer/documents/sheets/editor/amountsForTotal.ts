@@ -6,7 +6,7 @@ import { expandToContinuousRange } from '@univerjs/preset-sheets-core';
 import type { Injector, IRange, Worksheet } from '@univerjs/presets';
 import { canBeSumName, isSumName, isTaxName } from '../../../../shared/office/itemNames.ts';
 import { spansOf } from './addedAmounts.ts';
-import { columnsOfList, hasAmount, isDate, isHeadingNumber, isYearHeading, namesRow } from './columnNames.ts';
+import { hasAmount, isDate, isHeadingNumber, isYearHeading, namesRow } from './columnNames.ts';
 import { copiedTotals } from './copiedTotals.ts';
 import { columnsAcrossGaps } from './emptyColumns.ts';
 import { contains, indexesFrom, readsOtherRows, referencesIn, type Span } from './formulaReferences.ts';
@@ -30,6 +30,12 @@ interface LineCell {
   reads: readonly Span[];
   /** Whether the list continues above this cell although it has no amount, for example because the price is "TBD". */
   isGap: boolean;
+}
+
+interface Line {
+  cells: readonly LineCell[];
+  /** The columns of its table, without those of other lists beside it. They contain the names of the amounts. */
+  columns: readonly number[];
 }
 
 const STATISTIC = /^=\s*(?:AVERAGE|COUNT|MEDIAN|MIN|MAX)/i;
@@ -65,36 +71,35 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
         (references.length > 1 || references.some(({ isRange }) => isRange)) &&
         !/[*/%]/.test(formula.replace(FACTOR_OF_TOTAL, '')),
       isRemainder: formula.includes('-') && !formula.includes('+'),
-      isAdjustment: formula === '' && (Number(cell?.v) < 0 || (axis === 'column' && hasName(place, isTaxName))),
+      isAdjustment: formula === '' && Number(cell?.v) < 0,
       reads: references.map(({ rows, columns }) => (axis === 'column' ? rows : columns)),
       isGap: false,
     };
   }
 
-  /** Another list beside this one has its own names. */
-  const hasName = ({ row, column }: Place, isName: (text: string) => boolean) =>
-    columnsOfList(sheet, row, column).some((of) => isName(String(sheet.getCellRaw(row, of)?.v)));
+  const hasName = (row: number, columns: readonly number[], isName: (text: string) => boolean) =>
+    columns.some((column) => isName(String(sheet.getCellRaw(row, column)?.v)));
   /** Returns 0 for subtotals, 1 for totals and 2 for grand totals. */
-  const levelOf = (place: Place) => {
-    if (hasName(place, (text) => GRAND_TOTAL.test(text) && canBeSumName(text))) return 2;
-    return hasName(place, (text) => isSumName(text) && !SUBTOTAL.test(text)) ? 1 : 0;
+  const levelOf = (row: number, columns: readonly number[]) => {
+    if (hasName(row, columns, (text) => GRAND_TOTAL.test(text) && canBeSumName(text))) return 2;
+    return hasName(row, columns, (text) => isSumName(text) && !SUBTOTAL.test(text)) ? 1 : 0;
   };
   /** Returns the first row of the sections that this total adds up, or undefined if it can be the total of one section. */
-  const firstOfSections = (place: Place, above: readonly LineCell[]) => {
-    const level = levelOf(place);
-    const levelAt = (row: number) => levelOf({ ...place, row });
-    if (level <= levelAt(above.findLastIndex(({ isTotal }) => isTotal))) return undefined;
+  const firstOfSections = (row: number, { cells, columns }: Line) => {
+    const level = levelOf(row, columns);
+    const lastTotal = cells.findLastIndex(({ isTotal }) => isTotal);
+    if (level <= levelOf(lastTotal, columns)) return undefined;
     // Another offer above can have the same kind of total.
-    return above.findLastIndex(({ isTotal }, index) => isTotal && levelAt(index) >= level) + 1;
+    return cells.findLastIndex(({ isTotal }, index) => isTotal && levelOf(index, columns) >= level) + 1;
   };
 
   /** Returns the first cells of the row or column of this place. */
-  function readLine({ row, column }: Place, axis: Axis, length: number): LineCell[] {
+  function readLine({ row, column }: Place, axis: Axis, length: number): Line {
     const cells = Array.from({ length }, (_, index) =>
       readCell(axis === 'column' ? { row: index, column } : { row, column: index }, axis),
     );
     const last = cells.findLastIndex(({ isAmount }) => isAmount);
-    if (axis === 'row' || last === -1) return cells;
+    if (axis === 'row' || last === -1) return { cells, columns: [] };
     const table = tableAbove({ row: last, column }, cells);
     const columns = indexesFrom(table.startColumn, table.endColumn);
     const isInTable = (index: number) => contains([table.startRow, last], [index, index]);
@@ -110,11 +115,12 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
       if (added) return { ...cell, isTotal: true, reads: [added] };
       return {
         ...cell,
+        isAdjustment: cell.isAdjustment || (formulaAt(index, column) === '' && hasName(index, columns, isTaxName)),
         isGap: isInTable(index) && !cell.hasNumber && continuesList(sheet, { row: index, column }, columns),
       };
     });
     const heading = headingOfList(sheet, { row: last, column }, table.startRow, columns);
-    return heading === undefined ? line : withOwnItems(line, heading);
+    return { cells: heading === undefined ? line : withOwnItems(line, heading), columns };
   }
 
   /** Returns the table that ends with this amount. The names of its items can be on the other side of an empty column. */
@@ -146,9 +152,10 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
     amountsFor(place: Place, isSum: boolean): IRange[] {
       const axes: Axis[] = isRowTotal(place) ? ['row'] : ['column', 'row'];
       for (const axis of axes) {
-        const cells = readLine(place, axis, axis === 'column' ? place.row : place.column);
+        const line = readLine(place, axis, axis === 'column' ? place.row : place.column);
+        const { cells } = line;
         const amounts = isSum
-          ? amountsOfTotal(cells, axis === 'column' ? firstOfSections(place, cells) : undefined)
+          ? amountsOfTotal(cells, axis === 'column' ? firstOfSections(place.row, line) : undefined)
           : lastItems(cells);
         const last = amounts[0];
         if (last === undefined) continue;
@@ -165,7 +172,7 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
 
     /** Returns the selected cells of the row or column of this place, for a sum without the items of selected subtotals. */
     selectedAmounts(place: Place, axis: Axis, [first, last]: Span, isSum: boolean): IRange[] {
-      const cells = readLine(place, axis, last + 1);
+      const { cells } = readLine(place, axis, last + 1);
       const isPart = isPartOfTotal(cells, first);
       const counted = indexesFrom(first, last).filter((index) => !isSum || !isPart(index));
       return spansOf(counted, () => true).map((span) => rangeOf(place, axis, span));

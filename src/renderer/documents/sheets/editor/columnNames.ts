@@ -108,7 +108,7 @@ function filledColumns(sheet: Worksheet, row: number): number[] {
 }
 
 /** Returns the filled columns without those of other lists, which have their own names beside an empty column. */
-export function columnsOfList(sheet: Worksheet, row: number, column: number): number[] {
+function columnsOfList(sheet: Worksheet, row: number, column: number): number[] {
   const columns = filledColumns(sheet, row);
   // A total often has empty cells, but the items above it don't.
   const isEmpty = (of: number) => [row - 1, row, row + 1].every((near) => isNullCell(sheet.getCellRaw(near, of)));

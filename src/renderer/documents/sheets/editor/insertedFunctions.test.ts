@@ -439,6 +439,31 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B2,B4',
   ],
   [
+    'VAT with its rate beside empty cells above',
+    [
+      ['품명', '규격', '단위', '수량', '단가', '금액'],
+      ['문', '900', 'EA', 1, 1_000, 1_000],
+      ['벽', '3T', 'M2', 2, 500, 1_000],
+      ['소계', null, null, null, null, '=SUM(F2:F3)'],
+      ['부가세', null, null, null, '10%', 200],
+    ],
+    [5, 5],
+    'F4:F5',
+  ],
+  [
+    'sections and a delivery charge above, and a unit behind an empty column',
+    [
+      ['문', '900', 'EA', 100],
+      ['소계', null, null, '=SUM(D1)'],
+      ['벽', '3T', 'M2', 500],
+      ['소계', null, null, '=SUM(D3)'],
+      ['배송비', null, null, 30],
+      ['합계', null, '원'],
+    ],
+    [5, 3],
+    'D2,D4:D5',
+  ],
+  [
     'a typed total of subtotals and its typed tax above',
     [
       ['천장', 1_200],
