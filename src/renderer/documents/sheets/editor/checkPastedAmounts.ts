@@ -7,7 +7,7 @@ import { type Injector, isNullCell, type Workbook, type Worksheet } from '@unive
 import { canBeSumName, canBeTaxName, isTotalName } from '../../../../shared/office/itemNames.ts';
 import { columnName } from '../../../../shared/office/sheetFormulas.ts';
 import { hasAmount, isHeadingNumber, isYearHeading } from './columnNames.ts';
-import { hasSumName } from './copiedTotals.ts';
+import { hasSumName, unnamedTotalOf } from './copiedTotals.ts';
 import {
   contains,
   indexesFrom,
@@ -152,11 +152,12 @@ function pastedAmounts(
       const isTax = canBeTaxName(first);
       const isTotal = hasSumName(names) || names.some(isTotalName);
       const amount = Number(sheet.getCellRaw(row, column)?.v) || 0;
-      return { row, amount, isTax, isTotal, isNamedSum: isTax || isTotal || canBeSumName(first) };
+      return { row, names, amount, isTax, isTotal, isNamedSum: isTax || isTotal || canBeSumName(first) };
     });
   /** Items mostly have a quantity or a unit price, too. */
   const isOnlyCost = (row: number, amount: number) =>
     amount >= MIN_COST && columns.filter((other) => hasAmount(sheet.getCellRaw(row, other))).length === 1;
+  const unnamedTotal = unnamedTotalOf(lines);
   const items = lines.filter(({ isNamedSum }) => !isNamedSum);
   const above = { sum: 0, count: 0 };
   const section = { sum: 0, count: 0 };
@@ -165,7 +166,8 @@ function pastedAmounts(
   return lines.map(({ row, amount, isTax, isTotal, isNamedSum }) => {
     const isNear = (parts: readonly { sum: number; count: number }[], difference: number, minCount: number) =>
       parts.some(({ sum, count }) => count >= minCount && Math.abs(sum - amount) <= Math.abs(amount) * difference);
-    const isSumOfItems = isTax || (isNamedSum && isNear([above, section, below], NAMED_DIFFERENCE, 1));
+    const isSumOfItems =
+      isTax || row === unnamedTotal || (isNamedSum && isNear([above, section, below], NAMED_DIFFERENCE, 1));
     const result = {
       row,
       amount,

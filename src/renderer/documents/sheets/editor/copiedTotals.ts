@@ -85,14 +85,27 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
 
 /**
  * Returns the rows of pasted items without the totals and taxes at the end, which have no formulas and are often rounded.
- * Returns no rows if there are also totals between the items. An amount without a name is always an item.
+ * Returns no rows if there are also totals between the items.
  */
 export function withoutLastTotals(lines: readonly NamedAmount[]): number[] {
   const totals = copiedTotals(lines);
-  const isItem = lines.map(({ row, names }) => !totals.has(row) && !hasSumName(names));
+  const unnamedTotal = unnamedTotalOf(lines);
+  const isItem = lines.map(({ row, names }) => !totals.has(row) && !hasSumName(names) && row !== unnamedTotal);
   // The total of another table can be an item here if it was pasted alone.
   const count = lines.length === 1 ? 1 : isItem.lastIndexOf(true) + 1;
   return isItem.slice(0, count).includes(false) && lines.length > 1 ? [] : lines.slice(0, count).map(({ row }) => row);
+}
+
+/**
+ * Returns the last row if it has no name, and is the exact sum of the named amounts above it. If no amount has a name, nobody can
+ * know which one is a total.
+ */
+export function unnamedTotalOf(lines: readonly NamedAmount[]): number | undefined {
+  const items = lines.slice(0, -1);
+  const last = lines.at(-1);
+  const isNamed = ({ names }: NamedAmount) => names.length > 0;
+  if (!last?.amount || isNamed(last) || items.length < 2 || !items.every(isNamed)) return undefined;
+  return Math.abs(sumOf(items) - last.amount) < 0.01 ? last.row : undefined;
 }
 
 const sumOf = (lines: readonly NamedAmount[]) => lines.reduce((sum, { amount }) => sum + amount, 0);

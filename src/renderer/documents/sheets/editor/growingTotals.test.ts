@@ -336,6 +336,16 @@ test.each<[string, Value[][], total: string, problem?: [kind: string, amounts: n
   ['a total with a remark', [...QUOTE, ['총액(만원 미만 절사)', 2_910_000]], '=SUM(B2:B6)'],
   ['an exact subtotal', [...QUOTE, ['소계', 2_913_500]], '=SUM(B2:B6)'],
   ['a total and its tax', [...QUOTE, ['공급가액', 2_913_500], ['부가세', 291_350], ['합계', 3_204_850]], '=SUM(B2:B6)'],
+  ['a total without a name', [...QUOTE, [null, 2_913_500]], '=SUM(B2:B6)'],
+  [
+    'totals of rooms and their sum without a name',
+    [
+      ['주방 합계', 700],
+      ['욕실 합계', 300],
+      [null, 1_000],
+    ],
+    '=SUM(B2:B5)',
+  ],
   [
     'amounts without names, of which two are the sum of those above them',
     [100, 200, 300, 600].map((amount) => [null, amount]),
