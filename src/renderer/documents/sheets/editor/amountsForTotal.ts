@@ -34,8 +34,8 @@ interface LineCell {
 
 interface Line {
   cells: readonly LineCell[];
-  /** The columns of its table, without those of other lists beside it. They contain the names of the amounts. */
-  columns: readonly number[];
+  /** The columns that can contain the names of the amounts, without those of other lists beside them. */
+  nameColumns: readonly number[];
 }
 
 const STATISTIC = /^=\s*(?:AVERAGE|COUNT|MEDIAN|MIN|MAX)/i;
@@ -85,12 +85,12 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
     return hasName(row, columns, (text) => isSumName(text) && !SUBTOTAL.test(text)) ? 1 : 0;
   };
   /** Returns the first row of the sections that this total adds up, or undefined if it can be the total of one section. */
-  const firstOfSections = (row: number, { cells, columns }: Line) => {
-    const level = levelOf(row, columns);
+  const firstOfSections = (row: number, { cells, nameColumns }: Line) => {
+    const level = levelOf(row, nameColumns);
     const lastTotal = cells.findLastIndex(({ isTotal }) => isTotal);
-    if (level <= levelOf(lastTotal, columns)) return undefined;
+    if (level <= levelOf(lastTotal, nameColumns)) return undefined;
     // Another offer above can have the same kind of total.
-    return cells.findLastIndex(({ isTotal }, index) => isTotal && levelOf(index, columns) >= level) + 1;
+    return cells.findLastIndex(({ isTotal }, index) => isTotal && levelOf(index, nameColumns) >= level) + 1;
   };
 
   /** Returns the first cells of the row or column of this place. */
@@ -99,9 +99,12 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
       readCell(axis === 'column' ? { row: index, column } : { row, column: index }, axis),
     );
     const last = cells.findLastIndex(({ isAmount }) => isAmount);
-    if (axis === 'row' || last === -1) return { cells, columns: [] };
+    if (axis === 'row' || last === -1) return { cells, nameColumns: [] };
     const table = tableAbove({ row: last, column }, cells);
     const columns = indexesFrom(table.startColumn, table.endColumn);
+    // Totals below an empty row can look like a table without names, because only the items above fill all columns.
+    const list = expandToContinuousRange({ ...table, startRow: 0, endRow: last }, { left: true, right: true }, sheet);
+    const nameColumns = indexesFrom(list.startColumn, list.endColumn);
     const isInTable = (index: number) => contains([table.startRow, last], [index, index]);
     const totals = copiedTotals(
       indexesFrom(0, last).map((of) => ({
@@ -115,12 +118,12 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
       if (added) return { ...cell, isTotal: true, reads: [added] };
       return {
         ...cell,
-        isAdjustment: cell.isAdjustment || (formulaAt(index, column) === '' && hasName(index, columns, isTaxName)),
+        isAdjustment: cell.isAdjustment || (formulaAt(index, column) === '' && hasName(index, nameColumns, isTaxName)),
         isGap: isInTable(index) && !cell.hasNumber && continuesList(sheet, { row: index, column }, columns),
       };
     });
     const heading = headingOfList(sheet, { row: last, column }, table.startRow, columns);
-    return { cells: heading === undefined ? line : withOwnItems(line, heading), columns };
+    return { cells: heading === undefined ? line : withOwnItems(line, heading), nameColumns };
   }
 
   /** Returns the table that ends with this amount. The names of its items can be on the other side of an empty column. */

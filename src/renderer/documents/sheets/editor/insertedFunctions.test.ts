@@ -451,6 +451,18 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'F4:F5',
   ],
   [
+    'totals with units below an empty row above',
+    [
+      ['문', '900', 'EA', 1_000],
+      ['벽', '3T', 'M2', 1_000],
+      [],
+      ['공급가액', null, '원', '=SUM(D1:D2)'],
+      ['부가세', null, '10%', 200],
+    ],
+    [5, 3],
+    'D4:D5',
+  ],
+  [
     'sections and a delivery charge above, and a unit behind an empty column',
     [
       ['문', '900', 'EA', 100],
