@@ -3,7 +3,7 @@
  * count them twice.
  */
 import { expandToContinuousRange } from '@univerjs/preset-sheets-core';
-import type { Injector, IRange, Worksheet } from '@univerjs/presets';
+import { type Injector, type IRange, isNullCell, type Worksheet } from '@univerjs/presets';
 import { canBeSumName, isSumName, isTaxName } from '../../../../shared/office/itemNames.ts';
 import { spansOf } from './addedAmounts.ts';
 import { hasAmount, isDate, isHeadingNumber, isYearHeading, namesRow } from './columnNames.ts';
@@ -30,6 +30,8 @@ interface LineCell {
   reads: readonly Span[];
   /** Whether the list continues above this cell although it has no amount, for example because the price is "TBD". */
   isGap: boolean;
+  /** Whether the list has an empty row here. */
+  isEmptyRow: boolean;
 }
 
 interface Line {
@@ -74,6 +76,7 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
       isAdjustment: formula === '' && Number(cell?.v) < 0,
       reads: references.map(({ rows, columns }) => (axis === 'column' ? rows : columns)),
       isGap: false,
+      isEmptyRow: false,
     };
   }
 
@@ -120,6 +123,7 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
         ...cell,
         isAdjustment: cell.isAdjustment || (formulaAt(index, column) === '' && hasName(index, nameColumns, isTaxName)),
         isGap: isInTable(index) && !cell.hasNumber && continuesList(sheet, { row: index, column }, columns),
+        isEmptyRow: nameColumns.every((of) => isNullCell(sheet.getCellRaw(index, of))),
       };
     });
     const heading = headingOfList(sheet, { row: last, column }, table.startRow, columns);
@@ -210,8 +214,12 @@ function amountsOfTotal(cells: readonly LineCell[], firstOfSections: number | un
     return countedOnce(cells, first).reverse();
   }
   const start = items.at(-1) ?? last + 1;
-  const isBelowTotal = cells.slice(0, start).findLast(({ isGap }) => !isGap)?.isTotal;
   const isReduction = items.every((index) => cells[index]?.isAdjustment);
+  const above = cells.slice(0, start);
+  // A discount or VAT belongs to the total above it, even below an empty row. Below a title, it can be in another list.
+  const isBelowTotal =
+    above.findLast(({ isGap }) => !isGap)?.isTotal ||
+    (isReduction && above.findLast(({ isEmptyRow }) => !isEmptyRow)?.isTotal);
   if (!isBelowTotal || (firstOfSections === undefined && !isReduction)) return items;
   // Directly below a subtotal or its discount, the total consists of all subtotals. A grand total also adds charges to them.
   const first = firstOfSections ?? (items.length > 0 ? firstOfOffer(cells, start) : 0);

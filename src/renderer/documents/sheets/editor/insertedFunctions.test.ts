@@ -439,6 +439,23 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B2,B4',
   ],
   [
+    'refunds below a title above',
+    [['문', 1_000], ['합계', '=SUM(B1)'], [], ['환불'], ['벽', -100], ['조명', -50], ['합계']],
+    [6, 1],
+    'B5:B6',
+  ],
+  ...(
+    [
+      ['할인', -500],
+      ['부가세', 500],
+    ] as const
+  ).map(([name, amount]): [string, Value[][], [number, number], string] => [
+    `${name} below an empty row above`,
+    [['문', 1_000], ['벽', 4_000], ['소계', '=SUM(B1:B2)'], [], [name, amount], ['합계']],
+    [5, 1],
+    'B3:B5',
+  ]),
+  [
     'VAT with its rate beside empty cells above',
     [
       ['품명', '규격', '단위', '수량', '단가', '금액'],
