@@ -105,7 +105,9 @@ export function unnamedTotalOf(lines: readonly NamedAmount[]): number | undefine
   const last = lines.at(-1);
   const isNamed = ({ names }: NamedAmount) => names.length > 0;
   if (!last?.amount || isNamed(last) || items.length < 2 || !items.every(isNamed)) return undefined;
-  return Math.abs(sumOf(items) - last.amount) < 0.01 ? last.row : undefined;
+  const totals = copiedTotals(items);
+  const sum = sumOf(items.filter(({ row }) => !totals.has(row)));
+  return Math.abs(sum - last.amount) < 0.01 ? last.row : undefined;
 }
 
 const sumOf = (lines: readonly NamedAmount[]) => lines.reduce((sum, { amount }) => sum + amount, 0);

@@ -338,6 +338,11 @@ test.each<[string, Value[][], total: string, problem?: [kind: string, amounts: n
   ['a total and its tax', [...QUOTE, ['공급가액', 2_913_500], ['부가세', 291_350], ['합계', 3_204_850]], '=SUM(B2:B6)'],
   ['a total without a name', [...QUOTE, [null, 2_913_500]], '=SUM(B2:B6)'],
   [
+    'VAT and a total without a name',
+    [...QUOTE, ['공급가액', 2_913_500], ['부가세', 291_350], [null, 3_204_850]],
+    '=SUM(B2:B6)',
+  ],
+  [
     'totals of rooms and their sum without a name',
     [
       ['주방 합계', 700],
