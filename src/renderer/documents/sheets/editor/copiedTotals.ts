@@ -97,8 +97,8 @@ export function withoutLastTotals(lines: readonly NamedAmount[]): number[] {
 }
 
 /**
- * Returns the last row if it has no name, and is the exact sum of the named amounts above it. If no amount has a name, nobody can
- * know which one is a total.
+ * Returns the last row if it has no name, and is the exact sum of the items above it, which all have names. If no amount has a
+ * name, nobody can know which one is a total.
  */
 export function unnamedTotalOf(lines: readonly NamedAmount[]): number | undefined {
   const items = lines.slice(0, -1);
