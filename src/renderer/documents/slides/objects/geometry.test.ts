@@ -47,6 +47,24 @@ test.each([
   expect(hasCrossingSides(points)).toBe(isCrossing);
 });
 
+test('finds no crossing sides in rectangles between the pixels of the page', () => {
+  const rectangles = Array.from({ length: 500 }, (_, index) => {
+    const [x, y, width, height] = [3, 7, 11, 13].map((prime) => 50 + ((index * prime) % 997) / 0.51) as [
+      number,
+      number,
+      number,
+      number,
+    ];
+    return [
+      { x, y },
+      { x: x + width, y },
+      { x: x + width, y: y + height },
+      { x, y: y + height },
+    ];
+  });
+  expect(rectangles.filter(hasCrossingSides)).toEqual([]);
+});
+
 test('places the label of an L-shaped room in the center of its bounding box if the centroid is outside of the room', () => {
   const points = [
     [0, 0],

@@ -78,7 +78,11 @@ export function polygonArea(points: readonly XY[]): number {
 /** Returns whether two sides of the polygon cross. Parts of its area are then counted twice, or subtracted. */
 export function hasCrossingSides(points: readonly XY[]): boolean {
   const sides = points.map((start, index) => [start, points[(index + 1) % points.length] ?? start] as const);
-  return sides.some((side, index) => sides.slice(index + 1).some((other) => cross(side, other)));
+  // Neighbors meet at a corner. Because of rounding errors, this can look like a crossing.
+  const areNeighbors = (one: Side, other: Side) => one[1] === other[0] || other[1] === one[0];
+  return sides.some((side, index) =>
+    sides.slice(index + 1).some((other) => !areNeighbors(side, other) && cross(side, other)),
+  );
 }
 
 type Side = readonly [XY, XY];
