@@ -6,7 +6,7 @@
 import { createExtension } from '@blocknote/core';
 import type { Node } from 'prosemirror-model';
 import { EditorState, Plugin, PluginKey, type Transaction } from 'prosemirror-state';
-import { AttrStep, type Mappable, ReplaceAroundStep } from 'prosemirror-transform';
+import { AttrStep, type Mappable } from 'prosemirror-transform';
 import type { PageEditorCore } from './pageSchema.tsx';
 import { isTextEdit } from './typing/isTextEdit.ts';
 
@@ -166,7 +166,6 @@ function foreignRanges(transactions: readonly Transaction[]): Range[] {
       ranges = ranges.flatMap((range) => rangeAfter(range, map) ?? []);
       if (!isForeign(change)) continue;
       if (step instanceof AttrStep) ranges.push({ from: step.pos, to: step.pos + 1 });
-      if (step instanceof ReplaceAroundStep) ranges.push({ from: step.from, to: step.to });
       map.forEach((_start, _end, from, to) => {
         if (from === to) return;
         const around = doc.resolve(from);

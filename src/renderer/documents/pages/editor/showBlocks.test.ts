@@ -72,6 +72,19 @@ it('does not insert deleted words twice after the user has taken the version of 
   expect(textsOf(editor)).toEqual(['Floor: oak, oiled']);
 });
 
+it.each<[change: string, block: object, left: string]>([
+  ['ticked the item', { props: { checked: true } }, ''],
+  ['aligned the line', { props: { textAlignment: 'center' } }, ''],
+])('can still undo own edits after a colleague has %s', (_change, block, left) => {
+  const editor = open({ id: 'floor', type: 'checkListItem' }, line('walls', ''));
+  type(editor, 'walls', 'Walls');
+  type(editor, 'floor', 'Flor: oak');
+  const [floor, ...others] = editor.document;
+  showBlocks(editor, [{ ...floor, ...block }, ...others] as PageBlock[]);
+  for (const _ of 'ab') editor.undo();
+  expect(textsOf(editor).slice(0, 2)).toEqual([left, '']);
+});
+
 /** Empty blocks of all kinds that a colleague can fill in. */
 const EMPTY_BLOCKS: readonly object[] = [
   ...['paragraph', 'heading', 'quote', 'bulletListItem', 'checkListItem', 'callout', 'codeBlock'].map((type) => ({
