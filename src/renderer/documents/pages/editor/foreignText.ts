@@ -1,12 +1,12 @@
 /**
  * Undo and redo must only revert the user's own edits. But undoing an inserted table, for example, would also remove what a
- * colleague has filled in since. So when the version of a colleague arrives, the history ends before the first step that
- * would remove or take apart what they have changed.
+ * colleague has filled in since. So when the version of a colleague arrives, the history loses the steps that would remove or
+ * take apart what they have changed. The same applies to the user's own images that arrive after later edits.
  */
 import { createExtension } from '@blocknote/core';
 import type { Node } from 'prosemirror-model';
 import { EditorState, Plugin, PluginKey, type Transaction } from 'prosemirror-state';
-import { AttrStep, type Mappable } from 'prosemirror-transform';
+import { AttrStep, type Mappable, type StepMap } from 'prosemirror-transform';
 import type { PageEditorCore } from './pageSchema.tsx';
 import { isTextEdit } from './typing/isTextEdit.ts';
 
@@ -27,10 +27,24 @@ interface HistoryState {
 }
 interface HistoryBranch {
   eventCount: number;
-  /** Only the first item of each undo step has a selection. */
-  items: { length: number; get(index: number): { selection?: unknown }; slice(from: number): HistoryBranch['items'] };
+  items: HistoryItems;
   popEvent(state: EditorState, preserveItems: boolean): { transform: Transaction; remaining: HistoryBranch } | null;
-  constructor: { new (items: HistoryBranch['items'], eventCount: number): HistoryBranch; empty: HistoryBranch };
+  constructor: { new (items: HistoryItems, eventCount: number): HistoryBranch; empty: HistoryBranch };
+}
+interface HistoryItems {
+  length: number;
+  get(index: number): HistoryItem;
+  slice(from: number, to?: number): HistoryItems;
+  map(change: (item: HistoryItem) => HistoryItem): HistoryItem[];
+  append(items: HistoryItems | HistoryItem[]): HistoryItems;
+}
+interface HistoryItem {
+  map: StepMap;
+  /** Changes that can't be undone have only a map. */
+  step?: unknown;
+  /** Only the first item of each undo step has a selection. */
+  selection?: unknown;
+  constructor: new (map: StepMap) => HistoryItem;
 }
 const foreignText = new PluginKey('foreignText');
 
@@ -74,9 +88,7 @@ function foreignTextPlugin(editor: object): Plugin {
     },
     appendTransaction(transactions, _before, after) {
       const history: HistoryState | undefined = historyOf(after);
-      // Undoing an older edit may remove the user's own image that has arrived since. Redo restores it.
-      if (!history || skipping.has(editor)) return null;
-      if (!transactions.some((each) => each.docChanged && isForeign(each))) return null;
+      if (!history || !transactions.some((each) => each.docChanged && isForeign(each))) return null;
       const ranges = foreignRanges(transactions);
       const done = withoutHarmfulSteps(history.done, after.doc, ranges);
       const undone = withoutHarmfulSteps(history.undone, after.doc, ranges);
@@ -85,22 +97,42 @@ function foreignTextPlugin(editor: object): Plugin {
   });
 }
 
-/** Removes the newest step that would change one of the ranges, and all older ones. */
+/** Removes the steps that would change one of the ranges. The user can still undo older ones. */
 function withoutHarmfulSteps(branch: HistoryBranch, doc: Node, ranges: readonly Range[]): HistoryBranch {
   let state = EditorState.create({ doc });
   let left = ranges;
+  let harmless = branch;
   let older = branch;
-  for (let count = 0; older.eventCount > 0; count += 1) {
+  for (let count = 0; older.eventCount > 0; ) {
     const step = older.popEvent(state, false);
     if (!step) break;
-    const { mapping } = step.transform;
+    const { mapping, docChanged } = step.transform;
     const kept = left.flatMap((range) => keptRange(range, mapping) ?? []);
-    if (kept.length < left.length) return newestSteps(branch, count);
-    left = kept;
-    state = state.apply(step.transform);
-    older = step.remaining;
+    // Without a newer step, an older one may have no effect anymore.
+    if (kept.length < left.length || !docChanged) {
+      harmless = withoutStep(harmless, count);
+      older = withoutStep(older, 0);
+    } else {
+      left = kept;
+      state = state.apply(step.transform);
+      older = step.remaining;
+      count += 1;
+    }
   }
-  return branch;
+  return harmless;
+}
+
+/** Removes the step that has this number of newer ones. Its maps stay, because the positions of older steps need them. */
+function withoutStep({ items, eventCount, constructor: Branch }: HistoryBranch, newer: number): HistoryBranch {
+  let start = items.length;
+  let end = start;
+  for (let count = 0; count <= newer; count += 1) {
+    end = start;
+    do start -= 1;
+    while (!items.get(start).selection);
+  }
+  const maps = items.slice(start, end).map((item) => (item.step ? new item.constructor(item.map) : item));
+  return new Branch(items.slice(0, start).append(maps).append(items.slice(end)), eventCount - 1);
 }
 
 /** Returns null if the change would remove, replace or split something in the range. */
@@ -108,15 +140,6 @@ function keptRange({ from, to }: Range, mapping: Mappable): Range | null {
   const [start, end] = [mapping.mapResult(from, 1), mapping.mapResult(to, -1)];
   if (start.deletedAfter || end.deletedBefore || end.pos - start.pos !== to - from) return null;
   return { from: start.pos, to: end.pos };
-}
-
-function newestSteps({ items, constructor: Branch }: HistoryBranch, count: number): HistoryBranch {
-  let start = items.length;
-  for (let missing = count; missing > 0; ) {
-    start -= 1;
-    if (items.get(start).selection) missing -= 1;
-  }
-  return new Branch(items.slice(start), count);
 }
 
 /** Returns whether the user has changed more than the text of one paragraph, without undo and redo. */

@@ -5,7 +5,7 @@ import { TextSelection } from 'prosemirror-state';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { normalizeEstimateData, serializeEstimateData } from '../../../../shared/pages/pageEstimateContract.ts';
-import { clearHistory, keepForeignText } from './foreignText.ts';
+import { changeWithoutUndo, clearHistory, keepForeignText } from './foreignText.ts';
 import { followTables } from './layout/followTables.ts';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
 import { showBlocks } from './showBlocks.ts';
@@ -75,6 +75,7 @@ it('does not insert deleted words twice after the user has taken the version of 
 it.each<[change: string, block: object, left: string]>([
   ['ticked the item', { props: { checked: true } }, ''],
   ['aligned the line', { props: { textAlignment: 'center' } }, ''],
+  ['corrected the text', { content: 'Floor: oak' }, 'Floor: oak'],
 ])('can still undo own edits after a colleague has %s', (_change, block, left) => {
   const editor = open({ id: 'floor', type: 'checkListItem' }, line('walls', ''));
   type(editor, 'walls', 'Walls');
@@ -124,7 +125,7 @@ function fillIn(block: PageBlock, word: string, place: number): boolean {
 const undoTooMuch = (place: number) =>
   ['add', 'theirs', 'write', 'undo', 'undo'].map((what) => ({ what, block: what === 'theirs' ? 1 : 0, place }));
 
-it('keeps everything that a colleague has filled in, whatever the user undoes and redoes', async () => {
+it('keeps late images and everything that a colleague has filled in, whatever the user undoes and redoes', async () => {
   const what = fc.constantFrom(
     'write',
     'split',
@@ -136,12 +137,13 @@ it('keeps everything that a colleague has filled in, whatever the user undoes an
     'redo',
     'theirs',
     'their line',
+    'late image',
   );
   const action = fc.record({ what, block: fc.nat(99), place: fc.nat(30) });
   await fc.assert(
     fc.asyncProperty(fc.array(action, { minLength: 5, maxLength: 30 }), async (actions) => {
       const editor = open(line('first', 'Floor.'), line('end', ''));
-      /** The words of the colleague, and the type and look of the blocks that contain them. */
+      /** The words of the colleague and the names of late images, with the type and look of the blocks that contain them. */
       const filledIn = new Map<string, string>();
       const read = () => flatten(structuredClone(editor.document) as PageBlock[]);
       const lookOf = ({ type, props, content }: PageBlock) =>
@@ -176,13 +178,17 @@ it('keeps everything that a colleague has filled in, whatever the user undoes an
           page.splice(place % (page.length + 1), 0, line(`their${index}`, word) as PageBlock);
           showBlocks(editor, page);
           filledIn.set(word, '');
+        } else if (what === 'late image' && id) {
+          const image = { type: 'image', props: { name: word } } as PagePartialBlock;
+          changeWithoutUndo(editor, () => editor.insertBlocks([image], id, 'after'));
+          filledIn.set(word, '');
         } else if (what === 'theirs' && fillIn(chosen, word, place)) {
           showBlocks(editor, page);
           filledIn.set(word, '');
         }
         await null;
         const shown = read();
-        const changes = what === 'theirs' || what === 'their line';
+        const changes = ['theirs', 'their line', 'late image'].includes(what);
         for (const [theirs, look] of filledIn) {
           const places = shown.filter(({ children: _, ...own }) => JSON.stringify(own).includes(theirs));
           expect(places, theirs).toHaveLength(1);

@@ -14,6 +14,7 @@ import { cursorAt } from '../cursorBetweenBlocks.ts';
 import { keepForeignText } from '../foreignText.ts';
 import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
 import { insertItems } from '../slashMenu.tsx';
+import { emptyLines } from '../typing/emptyLines.ts';
 import { undo } from '../undo.ts';
 import { dropWithPictures, pasteWithPictures } from './incomingContent.ts';
 import { choosePictureFor } from './insertPictures.ts';
@@ -48,7 +49,7 @@ function openEditor(): PageEditorCore {
   const editor = BlockNoteEditor.create({
     schema: pageSchema,
     initialContent: paragraphs,
-    extensions: [keepForeignText()],
+    extensions: [keepForeignText(), emptyLines()],
   });
   editor.mount(document.body.appendChild(document.createElement('div')));
   return editor as unknown as PageEditorCore;
@@ -418,6 +419,25 @@ test('undo reverts the last edit, and not an image that has arrived since', asyn
   await vi.waitUntil(() => editor.document.some(({ type }) => type === 'image'));
   undo(editor);
   expect(shown(editor).filter(Boolean)).toEqual(['first', 'second', 'tarvexbrd-asset:saved-png']);
+});
+
+test('undo removes only the text of a new line if an image has arrived above it', async () => {
+  const editor = openEditor();
+  editor.setTextCursorPosition('first', 'end');
+  editor.insertInlineContent('!', { updateSelection: true });
+  pasteWithPictures(clipboard({}, [new File([IMAGE], 'image.png', { type: 'image/png' })]), editor);
+  const view = editor.prosemirrorView;
+  view?.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key: 'Enter' })));
+  await null;
+  editor.insertInlineContent('Oak floor', { updateSelection: true });
+  await waitForInserts();
+  await vi.waitUntil(() => editor.document.some(({ type }) => type === 'image'));
+  const image = 'tarvexbrd-asset:saved-png';
+  expect(shown(editor)).toEqual(['first!', image, 'Oak floor', 'second']);
+  undo(editor);
+  expect(shown(editor)).toEqual(['first!', image, '', 'second']);
+  undo(editor);
+  expect(shown(editor)).toEqual(['first', image, '', 'second']);
 });
 
 test('undo restores selected text that was replaced by an image after another edit', async () => {

@@ -3,7 +3,7 @@ import { createExtension } from '@blocknote/core';
 import { TextSelection } from 'prosemirror-state';
 import { findBlockBelow, isEmptyParagraph } from '../currentBlock.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
-import { beginUndoStep } from '../undo.ts';
+import { beginUndoStep, insertsOf } from '../undo.ts';
 
 export const emptyLines = createExtension(({ editor: anyEditor }) => {
   const editor = anyEditor as unknown as PageEditorCore;
@@ -13,6 +13,8 @@ export const emptyLines = createExtension(({ editor: anyEditor }) => {
       Enter() {
         // Otherwise, undo would remove all paragraphs that were typed without a pause.
         beginUndoStep(editor);
+        // An image that arrives later may be placed between the two lines. Undo can't join them then, only remove the new text.
+        if (insertsOf(editor).hasPending()) queueMicrotask(() => beginUndoStep(editor));
         removeTextFromEmptyLine(editor);
         return continueOuterList(editor) || leaveToggle(editor);
       },
