@@ -60,6 +60,19 @@ it('asks about an image that was cropped on one computer and enlarged on the oth
     expect(reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors, base }).kind).toBe('conflict');
 });
 
+it('merges an AI result that both computers have placed, although only one of them knows its model', () => {
+  const result = (details: object) =>
+    node('media_job', {
+      type: 'mediaNode',
+      data: { assetId: 'sofa', materializationCompletion: { jobId: 'job' }, ...details },
+    });
+  const [base, mine, theirs] = [[], [result({ modelId: 'fast' })], [result({}), node('text')]].map((nodes) =>
+    board({ nodes }),
+  ) as [BoardContent, BoardContent, BoardContent];
+  const joined = reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors: [fingerprintOf(BOARD_ID, base)], base });
+  expect(joined).toMatchObject({ kind: 'joined', content: { nodes: [{ id: 'media_job' }, { id: 'text' }] } });
+});
+
 it.each([
   ['merges different rows of a table', [1, 2], 'joined', ['item', 'sofa', 'desk'], 200],
   [

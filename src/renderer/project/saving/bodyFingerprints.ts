@@ -9,7 +9,7 @@ import { boardBodyFingerprint, valueFingerprint } from '../../../shared/board/co
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { PLANNING_LISTS } from '../../../shared/board/content/planningFields.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
-import type { BoardContent } from '../../../shared/board/model.ts';
+import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 
 /** All boards of a row share its planning, so it has its own fingerprint. */
@@ -162,8 +162,9 @@ function hasDeletedEditedItem(base: BoardContent, deleting: BoardContent, editin
 const itemsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...edges, ...flowStrokes];
 
 /**
- * Removes what always depends on whose edits are applied last: the order of new items, which come after the others, and the
- * time of the last change of tasks and appointments.
+ * Removes what always depends on whose edits are applied last: the order of new items, which come after the others, the time
+ * of the last change of tasks and appointments, and details of AI results. Each computer places these when they are ready,
+ * and only the one that asked for them knows everything about them.
  */
 function toComparable(content: BoardContent, base: BoardContent): BoardContent {
   const sorted = <Item extends { id: string }>(items: readonly Item[]) =>
@@ -178,9 +179,12 @@ function toComparable(content: BoardContent, base: BoardContent): BoardContent {
     );
     return [key, [...(old ?? []), ...(added ?? []).toSorted((a, b) => String(a.id).localeCompare(String(b.id)))]];
   });
+  const withoutDetails = (node: BoardNode): BoardNode =>
+    node.data.materializationCompletion ? { ...node, data: { assetId: node.data.assetId ?? null } } : node;
+  const knownNodes = new Set(base.nodes.map(({ id }) => id));
   return {
     ...content,
-    nodes: sorted(content.nodes),
+    nodes: sorted(content.nodes).map((node) => (knownNodes.has(node.id) ? node : withoutDetails(node))),
     edges: sorted(content.edges),
     flowStrokes: sorted(content.flowStrokes),
     planning: { ...content.planning, ...Object.fromEntries(lists) },
