@@ -30,8 +30,9 @@ const PAPER = `
   .bn-trailing-block { display: none; }
   .bn-block-outer::before { content: none !important; }
   .bn-block-outer { content-visibility: visible !important; }
-  [data-content-type="pageBreak"] { break-after: page; }
-  [data-content-type="pageBreak"] > * { visibility: hidden; }
+  /* With a height, it could need a sheet of its own. */
+  [data-content-type="pageBreak"] { break-after: page; padding: 0 !important; }
+  [data-content-type="pageBreak"] > * { display: none; }
   /* A row with a merged cell would only break below the whole cell, and leave the rest of the sheet empty. */
   tr:not(:has(> [rowspan]:not([rowspan="1"]))), img, .bn-block-content[data-content-type="callout"] { break-inside: avoid; }
   [data-content-type="heading"] { break-after: avoid; }
