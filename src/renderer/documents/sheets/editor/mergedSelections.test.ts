@@ -1,4 +1,9 @@
-import { getPrimaryForRange, SetSelectionsOperation, SheetsSelectionsService } from '@univerjs/preset-sheets-core';
+import {
+  getPrimaryForRange,
+  SelectionMoveType,
+  SetSelectionsOperation,
+  SheetsSelectionsService,
+} from '@univerjs/preset-sheets-core';
 import { expect, test } from 'vitest';
 import { selectMergedCells } from './mergedSelections.ts';
 import { openTestWorkbook } from './testWorkbook.ts';
@@ -19,5 +24,22 @@ test.each([
   const selections = [{ range, primary: getPrimaryForRange(range, sheet), style: null }];
   commands.syncExecuteCommand(SetSelectionsOperation.id, { unitId: 'w', subUnitId: 's', selections });
   expect(injector.get(SheetsSelectionsService).getCurrentLastSelection()?.range).toMatchObject(expected);
+  close();
+});
+
+test('continues below the first of the merged cells after a click, but below the same column after a key', () => {
+  const merged = { startRow: 0, endRow: 0, startColumn: 0, endColumn: 3 };
+  const { workbook, injector, commands, close } = openTestWorkbook({ s: { mergeData: [merged] } });
+  selectMergedCells(injector);
+  const primary = { ...getPrimaryForRange(merged, workbook.getActiveSheet()), actualColumn: 2 };
+  const columnAfter = (...types: SelectionMoveType[]) => {
+    for (const type of types) {
+      const selections = [{ range: merged, primary, style: null }];
+      commands.syncExecuteCommand(SetSelectionsOperation.id, { unitId: 'w', subUnitId: 's', selections, type });
+    }
+    return injector.get(SheetsSelectionsService).getCurrentLastSelection()?.primary?.actualColumn;
+  };
+  expect(columnAfter(SelectionMoveType.MOVE_START, SelectionMoveType.MOVE_END)).toBe(0);
+  expect(columnAfter(SelectionMoveType.MOVE_END)).toBe(2);
   close();
 });
