@@ -10,6 +10,8 @@ export type RoomView = 'camera' | 'around' | 'plan';
 
 const AROUND_ANGLE = 32;
 const PLAN_ANGLE = 8;
+/** In meters, so little that nobody sees it. */
+const STEP_FORWARD = 0.01;
 
 export function createRoomCameras(surface: HTMLCanvasElement, onChange: () => void) {
   const inside = new PerspectiveCamera(GATE_ANGLE, 1, 0.05, 100);
@@ -74,7 +76,8 @@ export function createRoomCameras(surface: HTMLCanvasElement, onChange: () => vo
         position: [x, y, z],
         direction: [dx, dz],
       } = poseOf(controls);
-      inside.position.set(x, y, z);
+      // The floor and the walls can end exactly beside the camera. Some computers would then draw them over the furniture.
+      inside.position.set(x + STEP_FORWARD * dx, y, z + STEP_FORWARD * dz);
       inside.lookAt(x + dx, y, z + dz);
     },
 
