@@ -53,6 +53,15 @@ test.each([
   expect(editor.onNotEntered.mock.calls).toEqual(Array(1 - count).fill(['7', 'changed']));
 });
 
+test('reports a text that was typed into an empty tab if the newer version lacks the tab', async () => {
+  const editor = openEditor();
+  editor.show({ ...version('second'), sheets: {} });
+  editor.execute({ id: SetRangeValuesCommand.id, params: { subUnitId: 'tab', value: { 1: { 1: { v: 'Lamp' } } } } });
+  editor.close();
+  await vi.waitFor(() => expect(editor.shown).toHaveLength(1));
+  expect(editor.onNotEntered.mock.calls).toEqual([['Lamp', 'changed']]);
+});
+
 const version = (id: string, rows: Row[] = []): WorkbookSnapshot => ({
   id,
   sheetOrder: ['tab'],

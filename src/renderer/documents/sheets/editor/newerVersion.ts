@@ -39,9 +39,11 @@ export function createNewerVersion(
     for (const { range, value, ...ids } of entries) {
       // Ctrl+Enter writes several cells with one command.
       const cells = new ObjectMatrix((range ? { [range.startRow]: { [range.startColumn]: value } } : value) as Cells);
-      const [oldCells, newCells] = [cellsOf(old, ids.subUnitId ?? ''), cellsOf(current, ids.subUnitId ?? '')];
+      const tab = ids.subUnitId ?? '';
+      const [oldCells, newCells] = [cellsOf(old, tab), cellsOf(current, tab)];
       let text = '';
-      let isSame = true;
+      // The cells of an empty tab look the same after the tab was deleted, and the text would be lost without a warning.
+      let isSame = tab in old.sheets === tab in current.sheets;
       cells.forValue((row, column, cell) => {
         if (!cell) return;
         text ||= textOf(cell);
