@@ -71,6 +71,10 @@ it('merges an AI result that both computers have placed, although only one of th
   ) as [BoardContent, BoardContent, BoardContent];
   const joined = reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors: [fingerprintOf(BOARD_ID, base)], base });
   expect(joined).toMatchObject({ kind: 'joined', content: { nodes: [{ id: 'media_job' }, { id: 'text' }] } });
+  // Otherwise, the layers that a colleague has drawn on it since would be lost.
+  const drawnOn = board({ nodes: [result({ layerStack: { layers: ['oak'] } })] });
+  const ancestors = [fingerprintOf(BOARD_ID, base)];
+  expect(reconcileBody({ boardId: BOARD_ID, mine, theirs: drawnOn, ancestors, base }).kind).toBe('conflict');
 });
 
 it.each([

@@ -163,8 +163,8 @@ const itemsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...e
 
 /**
  * Removes what always depends on whose edits are applied last: the order of new items, which come after the others, the time
- * of the last change of tasks and appointments, and details of AI results. Each computer places these when they are ready,
- * and only the one that asked for them knows everything about them.
+ * of the last change of tasks and appointments, and the models of AI results. Each computer places these when they are
+ * ready, but only the one that asked for them knows the model.
  */
 function toComparable(content: BoardContent, base: BoardContent): BoardContent {
   const sorted = <Item extends { id: string }>(items: readonly Item[]) =>
@@ -179,12 +179,13 @@ function toComparable(content: BoardContent, base: BoardContent): BoardContent {
     );
     return [key, [...(old ?? []), ...(added ?? []).toSorted((a, b) => String(a.id).localeCompare(String(b.id)))]];
   });
-  const withoutDetails = (node: BoardNode): BoardNode =>
-    node.data.materializationCompletion ? { ...node, data: { assetId: node.data.assetId ?? null } } : node;
-  const knownNodes = new Set(base.nodes.map(({ id }) => id));
+  const withoutModel = (node: BoardNode): BoardNode => {
+    const { modelId: _, ...data } = node.data;
+    return node.data.materializationCompletion ? { ...node, data } : node;
+  };
   return {
     ...content,
-    nodes: sorted(content.nodes).map((node) => (knownNodes.has(node.id) ? node : withoutDetails(node))),
+    nodes: sorted(content.nodes).map(withoutModel),
     edges: sorted(content.edges),
     flowStrokes: sorted(content.flowStrokes),
     planning: { ...content.planning, ...Object.fromEntries(lists) },
