@@ -108,8 +108,10 @@ function withoutHarmfulSteps(branch: HistoryBranch, doc: Node, ranges: readonly 
     if (!step) break;
     const { mapping, docChanged } = step.transform;
     const kept = left.flatMap((range) => keptRange(range, mapping) ?? []);
+    // If a colleague has deleted the old place of a moved block, undo would only remove the block from the new one.
+    const isIncomplete = step.transform.steps.length < countLatestChanges(older) && removesContent(step.transform);
     // Without a newer step, an older one may have no effect anymore.
-    if (kept.length < left.length || !docChanged) {
+    if (kept.length < left.length || !docChanged || isIncomplete) {
       harmless = withoutStep(harmless, count);
       older = withoutStep(older, 0);
     } else {
@@ -120,6 +122,17 @@ function withoutHarmfulSteps(branch: HistoryBranch, doc: Node, ranges: readonly 
     }
   }
   return harmless;
+}
+
+/** Returns how many changes belong to the latest undo step. */
+function countLatestChanges({ items }: HistoryBranch): number {
+  let count = 0;
+  for (let index = items.length - 1; index >= 0; index -= 1) {
+    const { step, selection } = items.get(index);
+    if (step) count += 1;
+    if (selection) break;
+  }
+  return count;
 }
 
 /** Removes the step that has this number of newer ones. Its maps stay, because the positions of older steps need them. */

@@ -86,6 +86,17 @@ it.each<[change: string, block: object, left: string]>([
   expect(textsOf(editor).slice(0, 2)).toEqual([left, '']);
 });
 
+it('does not remove a moved block with undo after a colleague has deleted its old place', () => {
+  const editor = open(line('sofa', 'Sofa'), line('lamp', 'Lamp'), line('desk', 'Desk'), line('end', 'End'));
+  type(editor, 'end', '!');
+  vi.advanceTimersByTime(5_000);
+  editor.setTextCursorPosition('lamp');
+  for (const _ of 'ab') editor.moveBlocksDown();
+  showBlocks(editor, editor.document.filter(({ id }) => id === 'lamp' || id === 'end') as PageBlock[]);
+  editor.undo();
+  expect(textsOf(editor)).toEqual(['End', 'Lamp']);
+});
+
 /** Empty blocks of all kinds that a colleague can fill in. */
 const EMPTY_BLOCKS: readonly object[] = [
   ...['paragraph', 'heading', 'quote', 'bulletListItem', 'checkListItem', 'callout', 'codeBlock'].map((type) => ({
