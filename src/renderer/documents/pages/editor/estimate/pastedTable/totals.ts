@@ -231,15 +231,16 @@ function isSumOf(item: EstimateItem, neighbors: readonly number[]): boolean {
  * amount, and this is about the sum of the others, with or without VAT. Behind a subtotal, the discount can be larger.
  */
 function canBeFinalPrice(rows: readonly PastedRow[], amounts: readonly number[], row: number): boolean {
+  const below = rows.slice(row).filter(({ isPasted }) => isPasted);
+  if (below.length !== 1) return false;
   const amountOf = (other: PastedRow) => amounts[rows.indexOf(other)] ?? 0;
   const above = rows.slice(0, row).filter(({ isPasted }) => isPasted);
-  const below = rows.slice(row).filter(({ isPasted }) => isPasted);
   const sum = above.reduce((all, other) => all + amountOf(other), 0);
   const hasQuantities = above.some(({ hasNumbers }) => hasNumbers);
   // Payments can follow, but in a list without quantities, they look like more items.
-  const isAtEnd = below.length === 1 && !(hasQuantities && below[0]?.hasNumbers);
+  const isItem = hasQuantities && below[0]?.hasNumbers;
   const isBehindTotal = rows.slice(0, row).some((other) => !other.isPasted && amountOf(other) === sum);
   const least = isBehindTotal ? 0.5 : hasQuantities || above.length > 3 ? 0.7 : 1.1;
   const part = below[0] && sum > 0 ? amountOf(below[0]) / sum : 0;
-  return isAtEnd && part >= least && part < 1.1;
+  return !isItem && part >= least && part < 1.1;
 }
