@@ -4,7 +4,13 @@
  */
 import { expandToContinuousRange } from '@univerjs/preset-sheets-core';
 import { type Injector, type IRange, isNullCell, type Worksheet } from '@univerjs/presets';
-import { canBeSumName, isSumName, isTaxName } from '../../../../shared/office/itemNames.ts';
+import {
+  canBeSumName,
+  isDiscountName,
+  isPaymentName,
+  isSumName,
+  isTaxName,
+} from '../../../../shared/office/itemNames.ts';
 import { spansOf } from './addedAmounts.ts';
 import { hasAmount, isDate, isHeadingNumber, isYearHeading, namesRow } from './columnNames.ts';
 import { copiedTotals } from './copiedTotals.ts';
@@ -26,6 +32,8 @@ interface LineCell {
   isRemainder: boolean;
   /** Whether it is a typed discount or tax, not a new item. */
   isAdjustment: boolean;
+  /** Whether it is an adjustment by its name. Other negative amounts can also be the expenses below an income. */
+  isNamedAdjustment: boolean;
   /** The cells of this line that its formula reads. */
   reads: readonly Span[];
   /** Whether the list continues above this cell although it has no amount, for example because the price is "TBD". */
@@ -74,6 +82,7 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
         !/[*/%]/.test(formula.replace(FACTOR_OF_TOTAL, '')),
       isRemainder: formula.includes('-') && !formula.includes('+'),
       isAdjustment: formula === '' && Number(cell?.v) < 0,
+      isNamedAdjustment: false,
       reads: references.map(({ rows, columns }) => (axis === 'column' ? rows : columns)),
       isGap: false,
       isEmptyRow: false,
@@ -119,9 +128,13 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
     const line = cells.map((cell, index) => {
       const added = cell.isTotal || formulaAt(index, column) !== '' ? undefined : totals.get(index);
       if (added) return { ...cell, isTotal: true, reads: [added] };
+      const isTax = formulaAt(index, column) === '' && hasName(index, nameColumns, isTaxName);
       return {
         ...cell,
-        isAdjustment: cell.isAdjustment || (formulaAt(index, column) === '' && hasName(index, nameColumns, isTaxName)),
+        isAdjustment: cell.isAdjustment || isTax,
+        isNamedAdjustment:
+          isTax ||
+          (cell.isAdjustment && hasName(index, nameColumns, (name) => isDiscountName(name) || isPaymentName(name))),
         isGap: isInTable(index) && !cell.hasNumber && continuesList(sheet, { row: index, column }, columns),
         isEmptyRow: nameColumns.every((of) => isNullCell(sheet.getCellRaw(index, of))),
       };
@@ -215,11 +228,12 @@ function amountsOfTotal(cells: readonly LineCell[], firstOfSections: number | un
   }
   const start = items.at(-1) ?? last + 1;
   const isReduction = items.every((index) => cells[index]?.isAdjustment);
+  const isNamed = items.length === 1 || items.every((index) => cells[index]?.isNamedAdjustment);
   const above = cells.slice(0, start);
   // A discount or VAT belongs to the total above it, even below an empty row. Below a title, it can be in another list.
   const isBelowTotal =
     above.findLast(({ isGap }) => !isGap)?.isTotal ||
-    (isReduction && above.findLast(({ isEmptyRow }) => !isEmptyRow)?.isTotal);
+    (isReduction && isNamed && above.findLast(({ isEmptyRow }) => !isEmptyRow)?.isTotal);
   if (!isBelowTotal || (firstOfSections === undefined && !isReduction)) return items;
   // Directly below a subtotal or its discount, the total consists of all subtotals. A grand total also adds charges to them.
   const first = firstOfSections ?? (items.length > 0 ? firstOfOffer(cells, start) : 0);

@@ -59,7 +59,7 @@ export function copiedTotals(lines: readonly NamedAmount[]): Map<number, Span> {
     const containsTotals = hasSumName(line.names);
     let [nearest, nearestSum, sum] = [open.length, 0, 0];
     for (const [index, part] of [...open.entries()].reverse()) {
-      if (!containsTotals && hasTotalName(part) && !isTotal(part)) break;
+      if (!containsTotals && !isTotal(part) && hasTotalName(part)) break;
       sum += part.amount;
       // The first amount can be a subtotal, of which the VAT or a discount is below it, or the first item of a section.
       const canBeFirst = index === 0 || isTotal(part) || isTotal(open[index - 1]);

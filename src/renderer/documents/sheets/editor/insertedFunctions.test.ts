@@ -456,6 +456,18 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B3:B5',
   ]),
   [
+    'expenses below an income above',
+    [['설계비', 1_000], ['감리비', 500], ['수입 합계', '=SUM(B1:B2)'], [], ['자재', -100], ['인건비', -200], ['합계']],
+    [6, 1],
+    'B5:B6',
+  ],
+  [
+    'a discount and VAT below an empty row above',
+    [['문', 1_000], ['합계', '=SUM(B1)'], [], ['할인', -100], ['부가세', 90], ['총액']],
+    [5, 1],
+    'B2:B5',
+  ],
+  [
     'VAT with its rate beside empty cells above',
     [
       ['품명', '규격', '단위', '수량', '단가', '금액'],
