@@ -104,7 +104,10 @@ export function readTasks(text: string, known: ReadonlySet<string>, from = searc
       unclearDays.set(read, unclearDay);
     return read;
   });
-  return withSingleDays(tasks, unclearDays);
+  // Only beside days without a month, such as "15일~22일", "14일" can be a date. The 20 days of "가구 제작 20일" can overlap
+  // other tasks.
+  const omitsMonths = rows.flat().some((cell) => DAY_OF_MONTH.test(cell.replace(/\d{1,2}월 ?\d{1,2}일/g, '')));
+  return omitsMonths ? withSingleDays(tasks, unclearDays) : tasks;
 }
 
 /**
