@@ -8,6 +8,7 @@ export function keepValueSelected(): () => void {
   let pressed: EventTarget | null = null;
   let isKept = false;
   const onMouseDown = ({ target, button, ctrlKey }: MouseEvent) => {
+    isKept = false;
     // The context menu needs the selection, for example to replace it by pasting.
     if (button !== 0 || ctrlKey) return;
     isKept = target !== pressed && isSelectedValue(target);
