@@ -555,6 +555,19 @@ test('adds chosen images to the page where the file dialog was opened', async ()
   pages.store.resetForAccountCleanup();
 });
 
+test('adds a chosen image to the text of a table cell', async () => {
+  const editor = openEditor();
+  const rows = [{ cells: ['Mina', 'Seal'] }];
+  editor.replaceBlocks(['first'], [{ id: 'table', type: 'table', content: { type: 'tableContent', rows } } as never]);
+  editor.setTextCursorPosition('table');
+  choosePictureFor(editor);
+  const dialog = document.querySelector<HTMLInputElement>('input[type="file"]');
+  Object.defineProperty(dialog, 'files', { value: [new File([IMAGE], 'seal.png', { type: 'image/png' })] });
+  dialog?.dispatchEvent(new Event('change'));
+  await vi.waitUntil(() => JSON.stringify(editor.document).includes('seal.png'));
+  expect(JSON.stringify(editor.document[0])).toContain('seal.png');
+});
+
 test('adds a line for an inline image below a selected image only if the user chooses a file', async () => {
   const editor = openEditor();
   editor.replaceBlocks(['first'], [{ id: 'oak', type: 'image' } as never]);

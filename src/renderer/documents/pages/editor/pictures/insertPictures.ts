@@ -1,5 +1,6 @@
 import { trackPosition } from '@blocknote/core';
 import { NodeSelection, Selection } from 'prosemirror-state';
+import { isInTable } from 'prosemirror-tables';
 import type { PageRecord } from '../../../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { PAGE_INLINE_IMAGE_TYPE } from '../../../../../shared/pages/pageBlocks.ts';
@@ -31,9 +32,16 @@ const NOTICE = 'page-picture';
 /** `uploadPageImage` converts formats that pages can't show, such as scanned TIFF plans. */
 const FILES = 'image/*';
 
-/** Inserts the selected images below the block that has the cursor now, or above it if the cursor is at its start. */
+/**
+ * Inserts the selected images below the block that has the cursor now, or above it if the cursor is at its start. In a table,
+ * they belong to the text of the cell.
+ */
 export function choosePictureFor(editor: PageEditorCore): void {
   const { selection } = editor.prosemirrorState;
+  if (isInTable(editor.prosemirrorState)) {
+    void chooseInlinePicture(editor, imageWidthInCell(editor.prosemirrorView, selection.from));
+    return;
+  }
   const $cursor = placeBetweenBlocks(selection);
   const place = placeForImages($cursor ? { $from: $cursor, $to: $cursor } : selection);
   // The user may open another page before the dialog is closed.
@@ -42,7 +50,7 @@ export function choosePictureFor(editor: PageEditorCore): void {
 }
 
 /** Inserts the selected images into the current line, or into a line below a selected block. */
-export async function chooseInlinePicture(editor: PageEditorCore): Promise<void> {
+export async function chooseInlinePicture(editor: PageEditorCore, width = INLINE_WIDTH): Promise<void> {
   const { selection } = editor.prosemirrorState;
   let position = trackPosition(editor, selection instanceof NodeSelection ? selection.to : selection.from);
   const page = openPage();
@@ -55,7 +63,7 @@ export async function chooseInlinePicture(editor: PageEditorCore): Promise<void>
     const { $from } = editor.prosemirrorState.selection;
     position = trackPosition(editor, Selection.findFrom($from, 1, true)?.from ?? $from.pos);
   }
-  await insertInlinePictures(editor, files, position, INLINE_WIDTH, page);
+  await insertInlinePictures(editor, files, position, width, page);
   editor.focus();
 }
 
