@@ -176,16 +176,6 @@ test('a frame takes a stroke inside it along, although it also reaches into a co
   expect(marksOf(canvas).at(-1)).toEqual([1605, 300]);
 });
 
-test('a frame inside another takes a stroke that reaches over its edge along', () => {
-  const canvas = open();
-  canvas.edit([{ type: 'nodes.add', nodes: [node('detail', 'frameNode', [100, 200, 200, 150], 'right')] }]);
-  const points = [800, 860, 880, 910].map((x) => ({ x, y: 300 }));
-  canvas.edit([{ type: 'strokes.add', strokes: [{ id: 'edge', points }] }]);
-  canvas.select({ nodes: ['detail'] });
-  nudgeSelection(canvas, { x: 0, y: 10 });
-  expect(marksOf(canvas).at(-1)).toEqual([800, 310]);
-});
-
 test('places copies on a phone beside the original, where they cover nothing', () => {
   vi.stubGlobal('matchMedia', () => ({ matches: true }));
   const canvas = open();

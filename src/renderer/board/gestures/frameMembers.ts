@@ -195,21 +195,13 @@ export function strokesOn(
   return owned;
 }
 
-/**
- * A circle around a detail at the edge of a frame often reaches over the edge. If another frame contains the whole stroke, only
- * frames inside that one can own it, not a copy that overlaps it.
- */
+/** A circle around a detail at the edge of a frame often reaches over the edge. */
 function framesAround(frames: readonly SceneItem[], stroke: FlowStroke, bounds: Rect): SceneItem[] {
   const touched = frames.filter((frame) => overlaps(frame, bounds));
   const whole = touched.filter((frame) => contains(frame, bounds));
-  const innermost = whole.filter(({ id }) => !whole.some(({ node }) => node.parentId === id));
-  const candidates = touched.filter(
-    (frame) => !whole.includes(frame) && (whole.length === 0 || innermost.some(({ id }) => frame.node.parentId === id)),
-  );
+  if (whole.length > 0 || touched.length === 0) return whole;
   const points = strokePoints(stroke);
-  const containsMost = (frame: SceneItem) =>
-    points.filter((point) => containsPoint(frame, point)).length > points.length / 2;
-  return [...innermost, ...candidates.filter(containsMost)];
+  return touched.filter((frame) => points.filter((point) => containsPoint(frame, point)).length > points.length / 2);
 }
 
 /**
