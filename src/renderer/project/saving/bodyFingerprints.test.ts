@@ -60,15 +60,19 @@ it('asks about an image that was cropped on one computer and enlarged on the oth
     expect(reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors, base }).kind).toBe('conflict');
 });
 
-it('merges an AI result that both computers have placed, although only one of them knows its model', () => {
+it('merges an AI result that both computers have placed, although only one of them knows its model and tool', () => {
   const result = (details: object) =>
     node('media_job', {
       type: 'mediaNode',
       data: { assetId: 'sofa', materializationCompletion: { jobId: 'job' }, ...details },
     });
-  const [base, mine, theirs] = [[], [result({ modelId: 'fast' })], [result({}), node('text')]].map((nodes) =>
-    board({ nodes }),
-  ) as [BoardContent, BoardContent, BoardContent];
+  const own = { modelId: 'fast', label: 'Interior Edit', feature: 'detail-edit', thumbnailAssetId: 'still' };
+  const other = { label: 'Edit', feature: 'imgEdit', thumbnailAssetId: 'still of another graphics card' };
+  const [base, mine, theirs] = [[], [result(own)], [result(other), node('text')]].map((nodes) => board({ nodes })) as [
+    BoardContent,
+    BoardContent,
+    BoardContent,
+  ];
   const joined = reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors: [fingerprintOf(BOARD_ID, base)], base });
   expect(joined).toMatchObject({ kind: 'joined', content: { nodes: [{ id: 'media_job' }, { id: 'text' }] } });
   // Otherwise, the layers that a colleague has drawn on it since would be lost.

@@ -159,12 +159,17 @@ function hasDeletedEditedItem(base: BoardContent, deleting: BoardContent, editin
   });
 }
 
+/**
+ * Each computer places AI results when they are ready, but only the one that asked for them knows the model and the exact tool.
+ * Each also draws its own thumbnail of videos and 3D models.
+ */
+const JOB_DETAILS: ReadonlySet<string> = new Set(['modelId', 'label', 'feature', 'historyType', 'thumbnailAssetId']);
+
 const itemsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...edges, ...flowStrokes];
 
 /**
  * Removes what always depends on whose edits are applied last: the order of new items, which come after the others, the time
- * of the last change of tasks and appointments, and the models of AI results. Each computer places these when they are
- * ready, but only the one that asked for them knows the model.
+ * of the last change of tasks and appointments, and the `JOB_DETAILS` of AI results.
  */
 function toComparable(content: BoardContent, base: BoardContent): BoardContent {
   const sorted = <Item extends { id: string }>(items: readonly Item[]) =>
@@ -179,13 +184,13 @@ function toComparable(content: BoardContent, base: BoardContent): BoardContent {
     );
     return [key, [...(old ?? []), ...(added ?? []).toSorted((a, b) => String(a.id).localeCompare(String(b.id)))]];
   });
-  const withoutModel = (node: BoardNode): BoardNode => {
-    const { modelId: _, ...data } = node.data;
-    return node.data.materializationCompletion ? { ...node, data } : node;
+  const withoutJobDetails = (node: BoardNode): BoardNode => {
+    if (!node.data.materializationCompletion) return node;
+    return { ...node, data: Object.fromEntries(Object.entries(node.data).filter(([key]) => !JOB_DETAILS.has(key))) };
   };
   return {
     ...content,
-    nodes: sorted(content.nodes).map(withoutModel),
+    nodes: sorted(content.nodes).map(withoutJobDetails),
     edges: sorted(content.edges),
     flowStrokes: sorted(content.flowStrokes),
     planning: { ...content.planning, ...Object.fromEntries(lists) },
