@@ -32,7 +32,9 @@ interface LineCell {
   isRemainder: boolean;
   /** Whether it is a typed discount or tax, not a new item. */
   isAdjustment: boolean;
-  /** Whether it is an adjustment by its name. Other negative amounts can also be the expenses below an income. */
+  /**
+   * Whether it is an adjustment by its name. Other negative amounts, also of a tax, can be the expenses below an income.
+   */
   isNamedAdjustment: boolean;
   /** The cells of this line that its formula reads. */
   reads: readonly Span[];
@@ -132,9 +134,9 @@ export function amountReader(injector: Injector, sheet: Worksheet) {
       return {
         ...cell,
         isAdjustment: cell.isAdjustment || isTax,
-        isNamedAdjustment:
-          isTax ||
-          (cell.isAdjustment && hasName(index, nameColumns, (name) => isDiscountName(name) || isPaymentName(name))),
+        isNamedAdjustment: cell.isAdjustment
+          ? hasName(index, nameColumns, (name) => isDiscountName(name) || isPaymentName(name))
+          : isTax,
         isGap: isInTable(index) && !cell.hasNumber && continuesList(sheet, { row: index, column }, columns),
         isEmptyRow: nameColumns.every((of) => isNullCell(sheet.getCellRaw(index, of))),
       };
@@ -228,7 +230,7 @@ function amountsOfTotal(cells: readonly LineCell[], firstOfSections: number | un
   }
   const start = items.at(-1) ?? last + 1;
   const isReduction = items.every((index) => cells[index]?.isAdjustment);
-  const isNamed = items.length === 1 || items.every((index) => cells[index]?.isNamedAdjustment);
+  const isNamed = items.length === 1 || items.some((index) => cells[index]?.isNamedAdjustment);
   const above = cells.slice(0, start);
   // A discount or VAT belongs to the total above it, even below an empty row. Below a title, it can be in another list.
   const isBelowTotal =

@@ -468,6 +468,12 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
     'B2:B5',
   ],
   [
+    'a discount with an unusual name and VAT below an empty row above',
+    [['문', 1_000], ['합계', '=SUM(B1)'], [], ['특별 혜택', -100], ['부가세', 90], ['총액']],
+    [5, 1],
+    'B2:B5',
+  ],
+  [
     'VAT with its rate beside empty cells above',
     [
       ['품명', '규격', '단위', '수량', '단가', '금액'],
