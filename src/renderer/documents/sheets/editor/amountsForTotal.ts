@@ -32,9 +32,7 @@ interface LineCell {
   isRemainder: boolean;
   /** Whether it is a typed discount or tax, not a new item. */
   isAdjustment: boolean;
-  /**
-   * Whether it is an adjustment by its name. Other negative amounts, also of a tax, can be the expenses below an income.
-   */
+  /** Whether it is an adjustment by its name. Other negative amounts can also be the expenses below an income. */
   isNamedAdjustment: boolean;
   /** The cells of this line that its formula reads. */
   reads: readonly Span[];
@@ -230,7 +228,8 @@ function amountsOfTotal(cells: readonly LineCell[], firstOfSections: number | un
   }
   const start = items.at(-1) ?? last + 1;
   const isReduction = items.every((index) => cells[index]?.isAdjustment);
-  const isNamed = items.length === 1 || items.some((index) => cells[index]?.isNamedAdjustment);
+  const named = items.filter((index) => cells[index]?.isNamedAdjustment);
+  const isNamed = items.length === 1 || 2 * named.length >= items.length;
   const above = cells.slice(0, start);
   // A discount or VAT belongs to the total above it, even below an empty row. Below a title, it can be in another list.
   const isBelowTotal =

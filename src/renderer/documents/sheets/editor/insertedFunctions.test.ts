@@ -457,9 +457,18 @@ test.each<[string, Value[][], [row: number, column: number], string]>([
   ]),
   [
     'expenses below an income above',
-    [['설계비', 1_000], ['감리비', 500], ['수입 합계', '=SUM(B1:B2)'], [], ['자재', -100], ['인건비', -200], ['합계']],
-    [6, 1],
-    'B5:B6',
+    [
+      ['설계비', 1_000],
+      ['감리비', 500],
+      ['수입 합계', '=SUM(B1:B2)'],
+      [],
+      ['자재', -100],
+      ['인건비', -200],
+      ['고객 환불', -50],
+      ['합계'],
+    ],
+    [7, 1],
+    'B5:B7',
   ],
   [
     'a discount and VAT below an empty row above',
