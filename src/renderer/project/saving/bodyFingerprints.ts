@@ -163,7 +163,9 @@ function hasDeletedEditedItem(base: BoardContent, deleting: BoardContent, editin
  * Each computer places AI results when they are ready, but only the one that asked for them knows the model and the exact tool.
  * Each also draws its own thumbnail of videos and 3D models.
  */
-const JOB_DETAILS: ReadonlySet<string> = new Set(['modelId', 'label', 'feature', 'historyType', 'thumbnailAssetId']);
+const JOB_DETAILS: ReadonlySet<string> = new Set(
+  'modelId label feature historyType historyId mimeType thumbnailAssetId'.split(' '),
+);
 
 const itemsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...edges, ...flowStrokes];
 
