@@ -54,6 +54,8 @@ export function nearestDay(monthAndDay: readonly string[], near: string): string
 
 const HALF_YEAR_DAYS = 183;
 const TWO_MONTHS_DAYS = 62;
+/** Users also add tasks that began some months ago. */
+export const FOUR_MONTHS_DAYS = 120;
 
 /** Adds the year to a month and a day: the result is `from` or the next such day after it, or null. */
 export function nextDay(monthAndDay: readonly string[], from: string): string | null {
@@ -62,11 +64,11 @@ export function nextDay(monthAndDay: readonly string[], from: string): string | 
   return keys.find((key) => key && key >= from) ?? null;
 }
 
-/** Returns where to look for a date without a year: near the given days, but at most two months before the first one. */
-export function searchStart(days: readonly string[]): string {
+/** Returns where to look for a date without a year: near the given days, but not long before the first one. */
+export function searchStart(days: readonly string[], daysBefore = TWO_MONTHS_DAYS): string {
   const sorted = days.toSorted();
   const [first = '', last = ''] = [sorted[0], sorted.at(-1)];
-  const starts = [addDaysToKey(first, -TWO_MONTHS_DAYS), addDaysToKey(last, -HALF_YEAR_DAYS)];
+  const starts = [addDaysToKey(first, -daysBefore), addDaysToKey(last, -HALF_YEAR_DAYS)];
   return starts.toSorted().at(-1) ?? first;
 }
 

@@ -1,7 +1,12 @@
 /** Reads the tasks in typed or pasted text: a table with columns, or a list with dates and durations in its lines. */
 import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import { isDayOff } from '../../../../shared/pages/planning/holidays.ts';
-import { addDaysToKey, daysBetween, searchStart } from '../../../../shared/pages/planning/planningDates.ts';
+import {
+  addDaysToKey,
+  daysBetween,
+  FOUR_MONTHS_DAYS,
+  searchStart,
+} from '../../../../shared/pages/planning/planningDates.ts';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { lastDayOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { dateKeyOf, isDateKey, readDateKey } from '../../../../shared/records/dateKeys.ts';
@@ -21,13 +26,14 @@ export const MAX_NAME_LENGTH = 200;
 
 /** Returns where to look for the first date without a year, so that it suits the tasks of the project. */
 export function searchStartFor(tasks: readonly PlanningTask[]): string {
-  const recent = searchStart([today()]);
+  const recent = searchStart([today()], FOUR_MONTHS_DAYS);
   const first = tasks.map((task) => taskDays(task).start).toSorted()[0];
   const last = tasks.map(lastDayOf).toSorted().at(-1);
   // Somebody who reuses last year's schedule types the days of this one.
-  if (!first || !last || last < recent) return recent;
-  const [start, later] = first < recent ? [first, recent] : [recent, searchStart([first])];
-  return daysBetween(start, last) < 365 ? start : later;
+  if (!first || !last || last < searchStart([today()])) return recent;
+  // New tasks can be up to a month before the first one and after the last one.
+  const [start = recent] = [recent, addDaysToKey(first, -30)].toSorted();
+  return [start, addDaysToKey(last, -335)].toSorted().at(-1) ?? start;
 }
 
 /**
@@ -84,7 +90,7 @@ export function readTasks(text: string, known: ReadonlySet<string>, from = searc
       !PREDECESSOR_HEADING.test(headings[column] ?? '');
     const texts = row.filter(isText);
     const isLine = texts.filter(Boolean).length === 1;
-    const start = previous ? searchStart([first, previous]) : from;
+    const start = previous ? searchStart([first, previous], FOUR_MONTHS_DAYS) : from;
     const task = (isLine ? readDatedLine(texts.join(''), start, previous) : readDatedRow(texts, start, previous)) ?? {
       name: texts.join(' '),
     };
