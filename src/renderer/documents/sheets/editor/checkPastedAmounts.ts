@@ -137,6 +137,10 @@ function isEmptyRow(sheet: Worksheet, row: number): boolean {
   return Object.values(sheet.getCellMatrix().getRow(row) ?? {}).every(isNullCell);
 }
 
+/** Formulas such as "=B2*10%" and "=B2" are items, although they read other rows. */
+const addsOnly = (formula: string): boolean =>
+  (ADDS_UP.test(formula) || formula.includes('+')) && !/[*/%]/.test(formula);
+
 function pastedAmounts(
   pasted: PastedCells,
   column: number,
@@ -166,12 +170,13 @@ function pastedAmounts(
   return lines.map(({ row, amount, isTax, isTotal, isNamedSum }) => {
     const isNear = (parts: readonly { sum: number; count: number }[], difference: number, minCount: number) =>
       parts.some(({ sum, count }) => count >= minCount && Math.abs(sum - amount) <= Math.abs(amount) * difference);
+    const formula = formulaAt(row, column);
     const isSumOfItems =
       isTax || row === unnamedTotal || (isNamedSum && isNear([above, section, below], NAMED_DIFFERENCE, 1));
     const result = {
       row,
       amount,
-      isSum: isSumOfItems || readsOtherRows(formulaAt(row, column), { row, column }),
+      isSum: isSumOfItems || (addsOnly(formula) && readsOtherRows(formula, { row, column })),
       // Two items often cost the same.
       canBeSum:
         isSumOfItems ||
