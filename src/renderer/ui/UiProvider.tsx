@@ -3,7 +3,6 @@ import { Notifications } from '@mantine/notifications';
 import { type ReactNode, useEffect, useLayoutEffect } from 'react';
 import { useBoardTheme } from './appearance.ts';
 import { ConfirmDialog } from './confirm.tsx';
-import { keepValueSelected } from './keepValueSelected.ts';
 import { mantineTheme } from './mantineTheme.ts';
 import toastStyles from './toasts.module.css';
 import { followWindowFocus } from './toasts.tsx';
@@ -18,7 +17,6 @@ export function UiProvider({ children }: { children: ReactNode }) {
     document.documentElement.dataset.theme = theme;
   }, [theme]);
   useEffect(followWindowFocus, []);
-  useEffect(keepValueSelected, []);
 
   return (
     <MantineProvider theme={mantineTheme} forceColorScheme={theme} withCssVariables={false}>

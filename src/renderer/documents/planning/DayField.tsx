@@ -55,7 +55,6 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
         // Escape only cancels the typed date. Otherwise, it would also close the dialog around the field.
         data-own-escape={isChanged || undefined}
         data-unchanged={!isChanged || undefined}
-        data-short-value
         value={draft ?? shown}
         onFocus={({ currentTarget }) => currentTarget.select()}
         onChange={({ currentTarget }) => setDraft(currentTarget.value)}

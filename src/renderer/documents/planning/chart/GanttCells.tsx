@@ -72,7 +72,6 @@ function CellField({ value, onCommit, ...rest }: CellFieldProps) {
     <input
       {...rest}
       data-unchanged={draft === null || draft === value || undefined}
-      data-short-value
       value={draft ?? value}
       onFocus={({ currentTarget }) => currentTarget.select()}
       onChange={({ currentTarget }) => setDraft(currentTarget.value)}

@@ -140,7 +140,7 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
     },
   };
   if (kind === 'text') return <textarea {...shared} rows={1} data-wraps={!multiline || undefined} />;
-  return <input {...shared} data-short-value data-numeric={kind === 'price' || kind === 'quantity' || undefined} />;
+  return <input {...shared} data-numeric={kind === 'price' || kind === 'quantity' || undefined} />;
 }
 
 function inOneLine(text: string): string {
