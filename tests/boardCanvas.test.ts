@@ -180,19 +180,6 @@ test('converts typed markers to lists, and undoes a whole text in one step', asy
   await expect.poll(async () => (await content()).nodes[1]?.data.textHtml).toBe('<ul><li>Oak floor</li></ul>');
 });
 
-test('keeps dates at the start of a line, and converts other numbers to lists', async () => {
-  board = await lab.open('empty');
-  const { page, content } = board;
-  await page.keyboard.press('t');
-  await page.mouse.click(700, 400);
-  await page.keyboard.type('1. 5. Visit\n1. 12.\n2. 3.(Wed)\n1. 2.5 m\nOak');
-  await page.keyboard.press('Escape');
-  const [text] = (await content()).nodes;
-  expect(text?.data.textHtml).toBe(
-    '1. 5. Visit<div>1. 12.</div><div>2. 3.(Wed)</div><div><ol><li>2.5 m</li><li>Oak</li></ol></div>',
-  );
-});
-
 test('scrolls the caret into view when text grows past the window', async () => {
   board = await lab.open('empty');
   const { page } = board;

@@ -1,7 +1,6 @@
 import { type RefObject, useEffect } from 'react';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { matchesShortcut } from '../keyboard/shortcuts.ts';
-import { isStrayLetter } from '../keyboard/strayLetters.ts';
 
 export interface FocusOptions {
   maxZoom: number;
@@ -61,6 +60,5 @@ const ABOVE_BOARD = '[role="dialog"], section[data-own-pointer]';
 function isFocusKey(event: KeyboardEvent, disabled: boolean): boolean {
   const { isComposing, target } = event;
   const isElsewhere = isEditableTarget(target) || (target instanceof Element && target.closest(ABOVE_BOARD));
-  const isShortcut = matchesShortcut(event, ['Z', 'Shift+Z']) && !disabled && !isComposing && !isElsewhere;
-  return isShortcut && !isStrayLetter(event);
+  return matchesShortcut(event, ['Z', 'Shift+Z']) && !disabled && !isComposing && !isElsewhere;
 }

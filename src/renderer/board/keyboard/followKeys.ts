@@ -2,10 +2,8 @@ import { followWorkArea } from '../../ui/workArea.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { handleBoardKey } from './boardKeys.ts';
-import { followFields } from './fieldHistory.ts';
 import { isBoardCovered, isEditingText, isInSidePanel, isLetter, isOnBoardPage } from './isEditableTarget.ts';
 import { matchesShortcut } from './shortcuts.ts';
-import { followTypedFields, ignoreNextLetters, isStrayLetter } from './strayLetters.ts';
 
 /**
  * Handles keys that are pressed on the board page, in the top bar, or while nothing has the focus. Tab is used to select
@@ -20,26 +18,15 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   let previousTool: string | null = null;
   let isByTab = false;
 
-  const releases = [followTypedFields(), followFields()];
-  const releaseEditing = canvas.state.subscribe(({ editing, cells, scene }, before) => {
-    if (scene === before.scene || canvas.board.isOwnChange()) return;
-    const edited = scene.byId.get(before.editing ?? before.cells?.nodeId ?? '')?.node;
-    // Locking a text or a table also ends its editing.
-    const isLocked = edited?.data.locked === true;
-    const isTextClosed = before.editing !== null && editing === null && (!edited || isLocked);
-    const isCellClosed = before.cells?.selection.mode === 'editing' && cells === null;
-    if (!isTextClosed && !isCellClosed) return;
-    ignoreNextLetters();
-    if (!isLocked) showBoardNotice('canvas:notices.editedTextDeleted', { type: 'warning' });
+  const releaseEditing = canvas.state.subscribe(({ scene }, { scene: before, editing, cells }) => {
+    const edited = editing ?? (cells?.selection.mode === 'editing' ? cells.nodeId : null);
+    if (edited === null || scene === before || scene.byId.has(edited) || canvas.board.isOwnChange()) return;
+    showBoardNotice('canvas:notices.editedTextDeleted', { type: 'warning' });
   });
 
   const press = (event: KeyboardEvent) => {
     isByTab = event.key === 'Tab';
     if (event.defaultPrevented || !isForBoard(event)) return;
-    if (isStrayLetter(event)) {
-      event.preventDefault();
-      return;
-    }
     // A slider or a button can have the focus while a text is open. Its next letters must not choose tools, and Backspace
     // must not delete the whole text.
     const isForText = (event.key !== ' ' && isLetter(event)) || (isErasing(event) && isTextOpen(canvas));
@@ -75,7 +62,6 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   element.addEventListener('focus', arrive);
   return () => {
     releaseEditing();
-    for (const leave of releases) leave();
     leaveWorkArea();
     element.removeEventListener('focus', arrive);
     document.removeEventListener('keydown', press);

@@ -10,7 +10,7 @@ import { captionColorOf } from './captionColor.ts';
 import { heightForText } from './fitHeightToText.ts';
 import styles from './RichText.module.css';
 import { replaceHtmlKeepingCaret } from './replaceHtmlKeepingCaret.ts';
-import { contentOf, handleRichTextKey, insertHtmlAtCaret } from './richTextEditing.ts';
+import { handleRichTextKey, insertHtmlAtCaret } from './richTextEditing.ts';
 import { pastedRichText, sanitizeBoardHtml } from './sanitizeBoardHtml.ts';
 import { withShownText } from './shownText.ts';
 import { type TextData, textHtmlOf } from './textData.ts';
@@ -74,7 +74,6 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
   const first = useRef(html);
   const sync = useRef<TextSync>(null);
   const isComposing = useRef(false);
-  const firstLetter = useRef<string>(undefined);
   const current = useRef(node);
   current.current = node;
 
@@ -158,11 +157,8 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
       data-own-pointer={isWaiting ? undefined : true}
       data-placeholder={placeholder}
       {...{ [WAITING_FIELD]: isWaiting || undefined }}
-      onInput={({ currentTarget }) => {
-        if (isWaiting) {
-          firstLetter.current = contentOf(currentTarget);
-          canvas.editText(node.id);
-        }
+      onInput={() => {
+        if (isWaiting) canvas.editText(node.id);
         compare();
         scrollCaretIntoView(canvas);
       }}
@@ -178,11 +174,7 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
         if (isWaiting && (nativeEvent.key === ' ' || !isLetter(nativeEvent))) return;
         nativeEvent.stopPropagation();
         if (nativeEvent.key === 'Escape' && !nativeEvent.isComposing) canvas.editText(null);
-        else if (element.current) {
-          const isItsStep = (mergeKey: string) => mergeKey.startsWith(stepsOf(node.id));
-          const text = { element: element.current, board: canvas.board, isItsStep, firstLetter: firstLetter.current };
-          handleRichTextKey(text, nativeEvent);
-        }
+        else if (element.current) handleRichTextKey(element.current, nativeEvent);
       }}
       onPaste={(event) => {
         if (isWaiting) return;
@@ -202,8 +194,7 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
   );
 }
 
-const stepsOf = (nodeId: string) => `words:${nodeId}:`;
-const newStep = (nodeId: string) => stepsOf(nodeId) + crypto.randomUUID();
+const newStep = (nodeId: string) => `words:${nodeId}:${crypto.randomUUID()}`;
 
 function editedHtml(editor: HTMLElement): string {
   // Empty lines and lists don't count as text. With `white-space: pre-wrap`, the browser inserts newline characters instead of <br>.

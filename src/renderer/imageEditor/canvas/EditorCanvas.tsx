@@ -1,7 +1,6 @@
 import { type PointerEvent, type ReactNode, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Point } from '../../../shared/board/model.ts';
-import { followFields } from '../../board/keyboard/fieldHistory.ts';
 import { isMenuClick } from '../../board/keyboard/shortcuts.ts';
 import { Progress } from '../../ui/index.ts';
 import { followWorkArea } from '../../ui/workArea.ts';
@@ -121,7 +120,6 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
   }
 
   useEffect(() => (room.current ? followWorkArea(room.current) : undefined), []);
-  useEffect(followFields, []);
 
   useEffect(() => {
     const cancel = (event: KeyboardEvent) => {

@@ -1,6 +1,5 @@
 import { useEffect } from 'react';
 import { isLetter, needsKey } from '../../board/keyboard/isEditableTarget.ts';
-import { followTypedFields, isStrayLetter } from '../../board/keyboard/strayLetters.ts';
 import { focusCanvas } from '../canvas/focusCanvas.ts';
 import { afterSelecting } from '../editor/imageEditor.ts';
 import type { DialogName } from '../editor/menus.ts';
@@ -56,19 +55,16 @@ export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void
         focusCanvas();
         return;
       }
-      if (isStrayLetter(event)) return;
       if (press(parts, actions, event)) event.preventDefault();
     };
     const onKeyUp = ({ key, code }: KeyboardEvent) => {
       if (code === 'Space' || key === 'Alt') editor.ui.setState({ heldTool: null });
     };
     const release = () => editor.ui.setState({ heldTool: null });
-    const releaseFields = followTypedFields();
     addEventListener('keydown', onKeyDown);
     addEventListener('keyup', onKeyUp);
     addEventListener('blur', release);
     return () => {
-      releaseFields();
       removeEventListener('keydown', onKeyDown);
       removeEventListener('keyup', onKeyUp);
       removeEventListener('blur', release);

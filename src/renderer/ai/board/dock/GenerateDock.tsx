@@ -6,23 +6,18 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { useBoardView, useCanvas } from '../../../board/canvas/CanvasContext.ts';
-import { undoInField } from '../../../board/keyboard/fieldHistory.ts';
 import { takeFocus } from '../../../board/keyboard/followKeys.ts';
-import { isEditableTarget } from '../../../board/keyboard/isEditableTarget.ts';
-import { undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
 import { textOf } from '../../../locales/index.ts';
 import { ActionMenu } from '../../../ui/index.ts';
 import { canGenerateOn } from '../../run/teamScope.ts';
 import { allAiTools } from '../../tools/registry.ts';
 import { closeDock, generateDock, selectDockTool } from '../generateDock.ts';
 import styles from './Dock.module.css';
-import { usePromptDraft } from './usePromptDraft.ts';
 
 export function GenerateDock() {
   const isOpen = useStore(generateDock, (dock) => dock.isOpen);
   const isEditable = useBoardView(({ editable }) => editable);
   const { board } = useCanvas();
-  usePromptDraft();
   return isOpen && isEditable && canGenerateOn(board.boardId) ? <Dock boardId={board.boardId} /> : null;
 }
 
@@ -43,20 +38,10 @@ function Dock({ boardId }: { boardId: ProjectId }) {
   }
 
   function handleKey(event: KeyboardEvent): void {
-    const { nativeEvent } = event;
-    const command = undoOrRedo(nativeEvent);
-    const field = frame.current?.querySelector<HTMLInputElement>('textarea, input:not([readonly])');
-    if (event.key === 'Escape' && !nativeEvent.isComposing) {
-      event.stopPropagation();
-      // The menus of the dock are rendered outside of it, and close themselves.
-      if (event.currentTarget.contains(event.target as Element)) close();
-    } else if (command && field && !isEditableTarget(event.target)) {
-      // After a click on a setting, Ctrl+Z is still for the prompt, and not for the board behind it.
-      event.preventDefault();
-      event.stopPropagation();
-      field.focus({ preventScroll: true });
-      undoInField(field, command);
-    }
+    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+    event.stopPropagation();
+    // The menus of the dock are rendered outside of it, and close themselves.
+    if (event.currentTarget.contains(event.target as Element)) close();
   }
 
   const { icon: Icon, dock } = tool;

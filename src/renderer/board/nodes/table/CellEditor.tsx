@@ -6,10 +6,8 @@ import type { TableSelection } from '../../../../shared/board/table/tableModel.t
 import { useCanvas } from '../../canvas/CanvasContext.ts';
 import { isLetter, WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
 import { caretAfterChanges } from '../../text/replaceHtmlKeepingCaret.ts';
-import { undoInText } from '../../text/richTextEditing.ts';
 import { createTextSync, type TextSync } from '../../text/textSync.ts';
 import { zoomInOnText } from '../../text/zoomInOnText.ts';
-import { isStepOfCell } from './boardTables.ts';
 import { readSeveralCells, readSingleCell } from './readCells.ts';
 import styles from './TableNode.module.css';
 
@@ -45,7 +43,6 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
   const canvas = useCanvas();
   const field = useRef<HTMLTextAreaElement>(null);
   const isTyped = useRef(false);
-  const firstLetter = useRef<string>(undefined);
   /**
    * As in spreadsheets, arrow keys leave the cell if typing has replaced its text. After a click into the text, they
    * move the caret.
@@ -98,7 +95,6 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
     if (!isWaiting) return sync.current?.(latest.current.text, isComposing.current);
     isTyped.current = true;
     isAppending.current = latest.current.text === '' && isInLastRow;
-    firstLetter.current = field.current?.value;
     onChange({ action: 'edit' });
     onChange({ action: 'change-cells', payload: { text: field.current?.value ?? '' } });
   };
@@ -143,17 +139,6 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
           if (isWaiting && !isLetter(event.nativeEvent)) return;
           event.stopPropagation();
           if (isWaiting) return;
-          const isItsStep = (mergeKey: string) => isStepOfCell(canvas, mergeKey);
-          const cell = {
-            element: event.currentTarget,
-            board: canvas.board,
-            isItsStep,
-            firstLetter: firstLetter.current,
-          };
-          if (!event.nativeEvent.isComposing && undoInText(cell, event.nativeEvent)) {
-            event.preventDefault();
-            return;
-          }
           const arrow = arrowsLeave.current && !event.nativeEvent.isComposing ? arrowOf(event) : undefined;
           // At the edge of the table, the arrow key only moves the caret.
           if (arrow && leave(arrow)) {

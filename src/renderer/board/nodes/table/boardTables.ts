@@ -92,14 +92,6 @@ function mergeKeyOf(nodeId: string, selection: TableSelection | null, command: T
   return [stepCount, nodeId, selection?.row, selection?.column, ...Object.keys(command.payload)].join(':');
 }
 
-/** Returns whether the undo steps with this merge key have only changed the text of the selected cell. */
-export function isStepOfCell(canvas: BoardCanvasCore, mergeKey: string): boolean {
-  const { cells } = canvas.state.getState();
-  if (!cells) return false;
-  const { row, column } = cells.selection;
-  return mergeKey.endsWith(`:${cells.nodeId}:${row}:${column}:text`);
-}
-
 /** Returns the selected cells for a copy, or null if there are none or a cell is being edited. */
 export function selectedTableCells(canvas: BoardCanvasCore): TableModel | null {
   const { scene, cells } = canvas.state.getState();
