@@ -61,13 +61,28 @@ async function openDocument(program: Program, page: Page): Promise<PublicDrawing
   return answer.document;
 }
 
+const SHAPE = { type: 'rect', left: 1500, top: 40, width: 60, height: 40, fill: '#2F6FDB', sornTool: 'shape' };
+
+/** Pastes an object that was copied in other slides. */
+async function pasteObject(page: Page, userId: string, object: LooseRecord): Promise<void> {
+  const copied = { userId, documentSpace: { kind: 'personal' }, documentId: 'drawing_other', objects: [object] };
+  await page.evaluate(
+    (content) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/html', `<span data-slide-content="${content}"></span>`);
+      document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    },
+    encodeURIComponent(JSON.stringify(copied)),
+  );
+}
+
 const objectsOf = ({ overlayJson }: PublicDrawingDocument) => overlayJson.objects as LooseRecord[];
 
 test('imports, marks up, measures and prints a plan, and keeps everything after a kill', async () => {
   const cloud = await openCloud();
   const folder = await makeSharedFolder();
   const [program, page] = await openProgram({ cloud });
-  await signUp(program, { email: 'plans@example.com', password: 'correct horse 1' });
+  const { userId } = await signUp(program, { email: 'plans@example.com', password: 'correct horse 1' });
   await button(page, '건너뛰기').click();
   await button(page, '새 프로젝트').first().click();
   await page.locator('[data-board-canvas]').waitFor(PATIENCE);
@@ -173,6 +188,11 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
       sornTool === 'region' ? stroke : [],
     );
   await expect.poll(fillsOf, PATIENCE).toEqual(['#2F6FDB']);
+
+  // Slides from AI drafts contain shapes without a border. With them, the page size can still be changed.
+  await page.keyboard.press('Escape');
+  await pasteObject(page, userId, { ...SHAPE, strokeUniform: true, strokeWidth: 0 });
+  await expect.poll(async () => objectsOf(await openDocument(program, page)).at(-1), PATIENCE).toMatchObject(SHAPE);
 
   await page.keyboard.press('Escape');
   const title = page.getByRole('switch', { name: '슬라이드 이름' });

@@ -26,6 +26,7 @@ test('objects keep their arrangement on the new page size', () => {
   const stroke = { strokeUniform: true, strokeWidth: 6 };
   const group = transformed({ ...stroke, objects: [{ ...stroke, left: 3 }, { strokeWidth: 6 }] });
   expect(group).toMatchObject({ strokeWidth: 5, objects: [{ strokeWidth: 5, left: 3 }, { strokeWidth: 6 }] });
+  expect(transformed({ ...stroke, strokeWidth: 0 })).toMatchObject({ strokeWidth: 0 });
   expect(
     transformDrawingOverlayForPageSetup({ more: 1, background: ON_PAGE }, widescreen, square).background,
   ).toMatchObject({ width: 1600, height: 1600, scaleX: 1 });
@@ -105,7 +106,7 @@ test('title and page number move with the content', () => {
 
 test.each([
   [{ left: 'wide' }, ON_PAGE],
-  [{ strokeUniform: true, strokeWidth: 0 }, ON_PAGE],
+  [{ strokeUniform: true, strokeWidth: -1 }, ON_PAGE],
   [{}, { ...ON_PAGE, width: undefined }],
   [{}, { ...ON_PAGE, scaleX: 0 }],
 ])('rejects the invalid geometry of %j on %j', (object, background) => {

@@ -290,7 +290,8 @@ function scaleUniformStrokeWidths(object: LooseRecord, scale: number): LooseReco
   const { strokeUniform, strokeWidth, objects } = object;
   return {
     ...object,
-    ...(strokeUniform === true && { strokeWidth: positiveGeometry(strokeWidth, 1) * scale }),
+    // A filled shape without a border has a width of 0.
+    ...(strokeUniform === true && strokeWidth !== 0 && { strokeWidth: positiveGeometry(strokeWidth, 1) * scale }),
     ...(Array.isArray(objects) && {
       objects: objects.map((member) => (isRecord(member) ? scaleUniformStrokeWidths(member, scale) : member)),
     }),
