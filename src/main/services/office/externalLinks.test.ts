@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -206,6 +207,34 @@ test('finds links in embedded files and in unusual spellings', async () => {
   }
 });
 
+/**
+ * Has two tables of contents. This program uses the offset in the end record, which leads to the first one. LibreOffice
+ * uses the position of the end record, which follows the second one.
+ */
+function withHiddenDocument(harmless: Uint8Array, hidden: Uint8Array): Buffer {
+  const shown = Buffer.from(harmless);
+  const other = Buffer.from(hidden);
+  const tableOf = (archive: Buffer) => archive.readUInt32LE(archive.length - 6);
+  const table = other.subarray(tableOf(other), -22);
+  for (let at = 0; at >= 0; at = table.indexOf('PK\u0001\u0002', at + 1)) {
+    table.writeUInt32LE(table.readUInt32LE(at + 42) + tableOf(shown) - tableOf(other), at + 42);
+  }
+  return Buffer.concat([shown.subarray(0, -22), other.subarray(0, -22), shown.subarray(-22)]);
+}
+
+test('leaves nothing of a second document that only other programs would find', async () => {
+  const shown = zipSync({ 'a.txt': strToU8('shown '.repeat(9)) }, { level: 0 });
+  const archive = withHiddenDocument(shown, zipSync({ 'a.txt': strToU8('hidden') }, { level: 0 }));
+  for (const content of [archive, zipSync({ 'embedded.xlsx': archive }, { level: 0 })]) {
+    const file = join(folder, 'hidden.odt');
+    writeFileSync(file, content);
+    expect(await removeExternalLinks(file)).toBe(false);
+    const parts = Object.values(unzipSync(readFileSync(file)));
+    expect(parts.map((part) => strFromU8(part)).filter((part) => part.includes('hidden'))).toEqual([]);
+    expect(readFileSync(file).includes('hidden')).toBe(false);
+  }
+});
+
 test('keeps texts that look like links, and reports nothing for a document that was made from a template', async () => {
   const file = join(folder, 'template.ods');
   const root = 'xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0"';
@@ -229,6 +258,13 @@ test.skipIf(!existsSync(LIBRE_OFFICE))(
       writeFileSync(file, zip(parts()));
       await removeExternalLinks(file);
     }
+    const hidden = openDocument('spreadsheet');
+    // Longer than the hidden document, so that no offset becomes negative.
+    const content = hidden['content.xml']?.replaceAll(/file:[^"]+|http:\/\/127[^"]+/g, 'about:blank');
+    const shown = { ...hidden, 'content.xml': `${content}<!--${randomBytes(9000).toString('hex')}-->` };
+    const withTwoTables = join(source, 'two-tables.ods');
+    writeFileSync(withTwoTables, withHiddenDocument(zip(shown), zip(hidden)));
+    await removeExternalLinks(withTwoTables);
     const sources = readdirSync(source).map((name) => join(source, name));
     const profile = `-env:UserInstallation=${pathToFileURL(join(folder, 'profile')).href}`;
     await promisify(execFile)(LIBRE_OFFICE, [

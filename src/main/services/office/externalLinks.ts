@@ -24,13 +24,6 @@ interface Link {
   replacement: string;
 }
 
-interface Removal {
-  /** True if some links were removed. */
-  hasChanged: boolean;
-  /** True if the user will miss something, for example an image. */
-  isVisible: boolean;
-}
-
 const ZIP = 'PK\u0003\u0004';
 const GZIP = '\u001f\u008b';
 const UTF_32 = /^(?:\u00ff\u00fe\0\0|\0\0\u00fe\u00ff|(?:[^\0]\0{3}|\0{3}[^\0]){2})/;
@@ -39,6 +32,8 @@ const BYTE_ORDER_MARK = /^(?:\u00ef\u00bb\u00bf|\u00ff\u00fe|\u00fe\u00ff)/;
 const ASCII_BASED = /^(?:utf-?8|us-ascii|ascii|iso-8859-\d+|windows-125\d|euc-kr)$/i;
 /** Drawing programs declare names for their namespaces. All other document types could hide links. */
 const HARMLESS_DOCTYPE = /<!DOCTYPE[^[>]*(?:\[(?:\s|<!ENTITY\s+[\w.:-]+\s+(?:"[^"<&%]*"|'[^'<&%]*')\s*>)*\]\s*)?>/;
+/** Fast, because the archives are only for an editor or a conversion. Without a time, equal files stay identical. */
+const REWRITE = { compressionLevel: 1, modified: new Date(1980, 0, 1) };
 /** Enough to recognize the type of a file. */
 const START_BYTES = 1024;
 const SMALL_BYTES = 256 * 1024;
@@ -69,15 +64,16 @@ const NOWHERE = 'about:blank';
 /** The types of links whose content users see. A hyperlink is removed only if it is used for an image. */
 const VISIBLE_TYPE = /\/(?:image|audio|video|media|oleObject|hyperlink)$/;
 
-/** Returns true if images or other content of the file will be missing. */
+/**
+ * Returns true if images or other content of the file will be missing. Always writes a new archive, even if there was
+ * nothing to remove: programs find the entries of a ZIP file in different ways, so an office program could read entries
+ * that were not checked here.
+ */
 export async function removeExternalLinks(file: string): Promise<boolean> {
   if (!(await startsAsZip(file))) return false;
   try {
-    const { bytes, isVisible } = await files.withZipArchive(file, async (archive) => {
-      const { hasChanged, isVisible } = await cleanArchive(archive, 0);
-      return { bytes: hasChanged ? await files.generateZipBuffer(archive, { compressionLevel: 1 }) : null, isVisible };
-    });
-    if (bytes) await files.writeFile(file, bytes);
+    const { bytes, isVisible } = await files.withZipArchive(file, (archive) => rewriteArchive(archive, 0));
+    await files.writeFile(file, bytes);
     return isVisible;
   } catch (cause) {
     throw codedError('office_unsupported_file', { reason: 'damaged', cause });
@@ -94,31 +90,25 @@ async function startsAsZip(file: string): Promise<boolean> {
   }
 }
 
-async function cleanArchive(archive: Archive, depth: number): Promise<Removal> {
+async function rewriteArchive(archive: Archive, depth: number): Promise<{ bytes: Buffer; isVisible: boolean }> {
   if (depth > MAX_DEPTH) throw new Error('too many files within files');
-  const removal: Removal = { hasChanged: false, isVisible: false };
+  let isVisible = false;
   for (const entry of archive.entries()) {
-    if (entry.folder) continue;
-    const cleaned = await cleanEntry(archive, entry, depth);
+    const cleaned = entry.folder ? null : await cleanEntry(archive, entry, depth);
     if (!cleaned) continue;
-    archive.set(entry.name, cleaned.content);
-    removal.hasChanged = true;
-    removal.isVisible ||= cleaned.isVisible;
+    archive.set(entry.name, cleaned.bytes);
+    isVisible ||= cleaned.isVisible;
   }
-  return removal;
+  return { bytes: await files.generateZipBuffer(archive, REWRITE), isVisible };
 }
 
-/** Returns null if the entry has no such links. Its type is recognized by its content, as office programs do it. */
+/** Returns null if the entry can stay as it is. Its type is recognized by its content, as office programs do it. */
 async function cleanEntry(archive: Archive, entry: ReturnType<Archive['entries']>[number], depth: number) {
   // Reading a small entry only once is faster.
   const small = entry.size <= SMALL_BYTES ? await entry.bytes() : null;
   const start = latin1((small ?? (await entry.start())).subarray(0, START_BYTES));
   const readAll = async () => small ?? entry.bytes();
-  if (start.startsWith(ZIP)) {
-    const inner = await files.loadZipArchive(await readAll());
-    const { hasChanged, isVisible } = await cleanArchive(inner, depth + 1);
-    return hasChanged ? { content: await files.generateZipBuffer(inner), isVisible } : null;
-  }
+  if (start.startsWith(ZIP)) return rewriteArchive(await files.loadZipArchive(await readAll()), depth + 1);
   const isPacked = start.startsWith(GZIP);
   if (!isPacked && !isXml(start)) return null;
   if (entry.size > MAX_XML_BYTES) throw new Error(`${entry.name} is too large`);
@@ -130,7 +120,7 @@ async function cleanEntry(archive: Archive, entry: ReturnType<Archive['entries']
     ? await linksOfRelationships(archive, entry.name, text)
     : linksOfElements(text, entry.name);
   if (links.length === 0) return null;
-  return { content: encode(withoutLinks(text, links)), isVisible };
+  return { bytes: encode(withoutLinks(text, links)), isVisible };
 }
 
 /** Parsers ignore white space before the first tag. In UTF-16, there is a zero byte beside each character. */

@@ -161,9 +161,8 @@ test('recovers text that was never saved, after LibreOffice and this program wer
   const app = { packaged: false, folder: () => profiles };
   const copy = workingCopy('office_unsaved', 'session', 'mina');
   copy.name('Contract.docx', 'board');
-  const saved = writeDocx({ title: 'Contract', blocks: [] });
-  await copy.writeCopy(saved);
-  await copy.noteSynced(await sha256Of(saved), 3);
+  await copy.writeCopy(writeDocx({ title: 'Contract', blocks: [] }));
+  await copy.noteSynced(await sha256Of(fs.readFileSync(copy.copyPath)), 3);
   await noteEditor(copy.copyPath, spawnSync('true').pid);
   const recoveryCopy = path.join(officeUserDataDir(app, 'docs', copy.copyPath), 'user/backup/Contract.docx_0.odt');
   fs.mkdirSync(path.dirname(recoveryCopy), { recursive: true });

@@ -65,8 +65,13 @@ export async function generateZip(archive: ZipArchive, options: ZipOptions = {})
   const file = new yazl.ZipFile();
   const output = buffer(file.outputStream);
   for (const entry of archive.entries()) {
-    if (entry.folder) file.addEmptyDirectory(entry.name, { mtime });
-    else file.addBuffer(Buffer.from(await entry.bytes()), entry.name, { mtime, compressionLevel });
+    if (entry.folder) {
+      file.addEmptyDirectory(entry.name, { mtime });
+      continue;
+    }
+    // OpenDocument and Hangul files are recognized by this entry, which must be uncompressed and without extra fields.
+    const format = entry.name === 'mimetype' ? { compressionLevel: 0, forceDosTimestamp: true } : { compressionLevel };
+    file.addBuffer(Buffer.from(await entry.bytes()), entry.name, { mtime, ...format });
   }
   file.end();
   return output;

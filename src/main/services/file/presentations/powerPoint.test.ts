@@ -2,7 +2,7 @@ import type { execFile } from 'node:child_process';
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { zipSync } from 'fflate';
+import { unzipSync, zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import {
@@ -117,5 +117,5 @@ it.each([
     },
   );
   await expect(converting).rejects.toMatchObject({ code, message: expect.stringContaining(reported) });
-  expect(readFileSync(join(folder, 'Deck.pptx'))).toEqual(DECK);
+  expect(unzipSync(readFileSync(join(folder, 'Deck.pptx')))).toEqual(unzipSync(DECK));
 });

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { zipSync } from 'fflate';
+import { unzipSync, zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createConvertedPresentations } from '../convertedPresentations.ts';
 import {
@@ -94,7 +94,7 @@ const textOf = ({ buffer }: { buffer: ArrayBuffer }) => Buffer.from(buffer).toSt
 it('gives PowerPoint a private copy and no secrets, and leaves no files behind', async () => {
   const inspect = `env > "${at('environment')}"; cp "$SORN_PPT_SOURCE" "${at('copy')}"; ${EXPORT}`;
   expect(textOf(await convert({ powerPoint: inspect }))).toBe('%PDF-1.7 powerpoint %%EOF');
-  expect(readFileSync(at('copy'))).toEqual(DECK);
+  expect(unzipSync(readFileSync(at('copy')))).toEqual(unzipSync(DECK));
   expect(readFileSync(at('environment'), 'utf8')).toContain(`SystemRoot=${folder}`);
   expect(readFileSync(at('environment'), 'utf8')).not.toContain('SECRET');
   expect([readdirSync(at('staging')), readdirSync(at('conversion'))]).toEqual([[], []]);
