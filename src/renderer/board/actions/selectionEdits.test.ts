@@ -1,12 +1,12 @@
 // @vitest-environment jsdom
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { FRAME_PRESETS } from '../../../shared/board/nodes/framePresets.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { createCanvas } from '../canvas/canvas.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
 import { newSticker } from '../tools/newNodes.ts';
-import { alignSelection, changeFramePreset, changeStickerShape } from './selectionEdits.ts';
+import { changeFramePreset, changeStickerShape } from './selectionEdits.ts';
 
 test.each([
   ['of the usual size', 1, { width: 240, height: 88 }, 14],
@@ -39,24 +39,4 @@ test('keeps the content of a frame inside when its format changes', () => {
   });
   expect(sizes[0]).toEqual({ width: 1_344, height: 950 });
   expect(sizes[2]).toEqual(sizes[0]);
-});
-
-test('reverts an alignment if another user has aligned the same items in the other direction meanwhile', async () => {
-  const places = [0, 300, 600].map((x) => ({ x, y: x / 2 }));
-  const nodes = places.map((position, index) => {
-    return { id: `item${index}`, type: 'referenceNode', position, style: { width: 100, height: 100 }, data: {} };
-  });
-  const mark = { id: 'mark', points: [610, 650].map((x) => ({ x, y: 350 })) };
-  const backEnd = createMemoryBackEnd({ boardId: 'b', body: { nodes, flowStrokes: [mark] } });
-  const board = createOpenBoard({ boardId: 'b', backEnd });
-  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
-  canvas.select({ nodes: nodes.map(({ id }) => id), strokes: ['mark'] });
-  alignSelection(canvas, 'left');
-  expect(canvas.content().flowStrokes).toMatchObject([{ points: [{ x: 10 }, { x: 50 }] }]);
-  const positions = () => canvas.content().nodes.map(({ position }) => position);
-  expect(positions()).toEqual(places.map(({ y }) => ({ x: 0, y })));
-  const { nodes: aligned, flowStrokes } = canvas.content();
-  backEnd.adopt({ nodes: aligned.map((node) => ({ ...node, position: { x: 0, y: 0 } })), flowStrokes });
-  await vi.waitFor(() => expect(positions()).toEqual(places.map(({ x }) => ({ x, y: 0 }))));
-  expect(canvas.content().flowStrokes).toMatchObject([mark]);
 });

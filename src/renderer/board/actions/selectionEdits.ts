@@ -11,7 +11,7 @@ import {
 } from '../../../shared/board/geometry/arranging.ts';
 import { changeLayerOrder, type LayerMove } from '../../../shared/board/geometry/layerOrder.ts';
 import { measureSelectionBounds } from '../../../shared/board/geometry/measures.ts';
-import type { BoardNode, CommitResult, PlainRecord, Point, RecordPatch } from '../../../shared/board/model.ts';
+import type { BoardNode, PlainRecord, Point, RecordPatch } from '../../../shared/board/model.ts';
 import type { FramePreset } from '../../../shared/board/nodes/framePresets.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import {
@@ -46,7 +46,6 @@ import { type Marks, marksLockedWith, marksOfSelection, selectableStrokes, turne
 import { fitHeightsToText, growToContent } from '../text/fitHeightToText.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 import { type TextStyle, textStyleOf } from '../text/textStyle.ts';
-import { revertIfPiled } from './simultaneousAlignments.ts';
 import { canDeleteNodes } from './teamDeletions.ts';
 
 /**
@@ -178,8 +177,7 @@ export function toggleLock(canvas: BoardCanvasCore): void {
 
 /** Locked items stay in place, so the others are aligned with them. */
 export function alignSelection(canvas: BoardCanvasCore, edge: AlignEdge): void {
-  const items = movable(canvas);
-  const nodes = items.map(canvasNodeOf);
+  const nodes = movable(canvas).map(canvasNodeOf);
   const selected = selectedItems(canvas.storedScene(), canvas.state.getState().selection);
   const locked = selected.filter(({ node }) => isLocked(node)).map(canvasNodeOf);
   const bounds = measureSelectionBounds(locked.length ? locked : nodes);
@@ -188,9 +186,7 @@ export function alignSelection(canvas: BoardCanvasCore, edge: AlignEdge): void {
     const aligned = alignNodeToBounds(node, bounds, edge);
     return aligned ? [[node.id, aligned.position] as const] : [];
   });
-  const { flowStrokes: strokes } = canvas.content();
-  const result = moveNodes(canvas, new Map(positions));
-  if (result) revertIfPiled(canvas, { items, strokes }, result);
+  moveNodes(canvas, new Map(positions));
 }
 
 export function distributeSelection(canvas: BoardCanvasCore, axis: 'x' | 'y'): void {
@@ -313,21 +309,17 @@ export function splitDrawings(canvas: BoardCanvasCore): void {
   if (ok) canvas.select({ strokes: strokes.map(({ id }) => id) });
 }
 
-function moveNodes(canvas: BoardCanvasCore, positions: ReadonlyMap<string, Point>): CommitResult | null {
+function moveNodes(canvas: BoardCanvasCore, positions: ReadonlyMap<string, Point>): void {
   const targets = new Map([...positions].map(([id, position]) => [id, { position }]));
   const patches = positionChanges(canvas.content().nodes, targets).map(({ nodeId: id, position }) => ({
     id,
     set: { position: { ...position } },
   }));
-  return arrange(canvas, patches);
+  arrange(canvas, patches);
 }
 
-function arrange(
-  canvas: BoardCanvasCore,
-  patches: readonly RecordPatch[],
-  undo?: { merge: string },
-): CommitResult | null {
-  return patches.length ? canvas.edit(arrangeEdits(canvas, patches, selectedMarks(canvas)), undo) : null;
+function arrange(canvas: BoardCanvasCore, patches: readonly RecordPatch[], undo?: { merge: string }): void {
+  if (patches.length) canvas.edit(arrangeEdits(canvas, patches, selectedMarks(canvas)), undo);
 }
 
 /** Returns a merge key, so that repeating the same edit on the same selection is one undo step. */

@@ -6,7 +6,6 @@ import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
 import { findFreePlace } from './freePlace.ts';
-import { placeInView } from './placeGesture.ts';
 
 it.each(['images', 'documents'])('finds a place beside %s that are still being saved', (kind) => {
   const image = { x: -180, y: -120, width: 360, height: 240 };
@@ -31,38 +30,4 @@ it.each([
   canvas.edit([{ type: 'nodes.add', nodes: [{ id: 'frame', type: 'frameNode', position: area, style, data: {} }] }]);
   const size = { width: 240, height: 320 };
   expect(overlaps({ ...findFreePlace(canvas, size), ...size }, area)).toBe(isInside);
-});
-
-it.each([
-  ['moves', 'a', true],
-  ['does not move', 'z', false],
-])('%s a new node if somebody else adds one with the id "%s" to the same place', async (_case, otherId, isMoved) => {
-  const backEnd = createMemoryBackEnd({ boardId: 'board', body: {} });
-  const board = createOpenBoard({ boardId: 'board', backEnd });
-  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
-  const style = { width: 200, height: 100 };
-  placeInView(canvas, (position) => ({ node: { id: 'm', type: 'referenceNode', position, style, data: {} } }));
-  const [own] = canvas.content().nodes;
-  if (!own) throw new Error('The node was not added.');
-  const other = { ...own, id: otherId };
-  backEnd.adopt({ nodes: [own, other] });
-  await Promise.resolve();
-  const [first = own] = canvas.content().nodes;
-  expect(overlaps({ ...other.position, ...style }, { ...first.position, ...style })).toBe(!isMoved);
-  board.undo();
-  expect(canvas.content().nodes).toEqual([other]);
-});
-
-it('does not move a new node away from what the user has put on it', async () => {
-  const backEnd = createMemoryBackEnd({ boardId: 'board', body: {} });
-  const board = createOpenBoard({ boardId: 'board', backEnd });
-  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
-  placeInView(canvas, (position) => ({ node: { id: 'm', type: 'referenceNode', position, data: {} } }));
-  const [image] = canvas.content().nodes;
-  if (!image) throw new Error('The node was not added.');
-  canvas.edit([{ type: 'nodes.add', nodes: [{ ...image, id: 'a' }] }]);
-  const { nodes } = canvas.content();
-  backEnd.adopt({ nodes: [...nodes, { ...image, id: 'b', position: { x: 5_000, y: 0 } }] });
-  await Promise.resolve();
-  expect(canvas.content().nodes.slice(0, 2)).toEqual(nodes);
 });

@@ -11,7 +11,6 @@ import { withCaptionColor } from '../text/captionColor.ts';
 import { assignToFrames, memberPatches } from './frameMembers.ts';
 import { findFreePlace } from './freePlace.ts';
 import { type BeginGesture, CLICK_DISTANCE } from './gesture.ts';
-import { moveIfHidden } from './simultaneousAdditions.ts';
 
 /** The distance between the border of a text node and its first letter. */
 const TEXT_PADDING = 4;
@@ -79,14 +78,12 @@ export function placeInView(canvas: BoardCanvasCore, create: CreateNode): void {
   const size = sizeOf(node);
   const position = findFreePlace(canvas, size);
   viewport.show({ ...position, ...size });
-  addNode(canvas, { ...node, position }, { ...created, hasFreePlace: true });
+  addNode(canvas, { ...node, position }, created);
 }
 
 export interface AddOptions extends Pick<NewNode, 'editsText' | 'awaitsText' | 'merge'> {
   /** For nodes of a pending addition. */
   undo?: PendingAddition['undo'];
-  /** The program has chosen a free place, not the user. */
-  hasFreePlace?: boolean;
   /** For nodes that are added after a wait, use `selectAdded`: it doesn't interrupt what the user does meanwhile. */
   select?: BoardCanvasCore['select'];
 }
@@ -95,7 +92,7 @@ export interface AddOptions extends Pick<NewNode, 'editsText' | 'awaitsText' | '
 export function addNode(
   canvas: BoardCanvasCore,
   node: BoardNode,
-  { editsText = false, awaitsText = false, merge, undo, hasFreePlace = false, select = canvas.select }: AddOptions = {},
+  { editsText = false, awaitsText = false, merge, undo, select = canvas.select }: AddOptions = {},
 ): void {
   const place = { ...node.position, ...sizeOf(node) };
   const colored = withCaptionColor(canvas, node);
@@ -108,11 +105,9 @@ export function addNode(
   }
   // A new text and its first words are one undo step.
   const step = merge ?? (editsText && node.type === 'textNode' ? `text:${node.id}` : undefined);
-  const result = canvas.edit(edits, undo ?? (step ? { merge: step } : undefined));
-  const { ok } = result;
+  const { ok } = canvas.edit(edits, undo ?? (step ? { merge: step } : undefined));
   // The cards of uploaded files are added when a closed board opens again.
   if (!ok && !canvas.board.isClosed()) showBoardNotice('canvas:notices.notAdded', { type: 'warning' });
-  if (hasFreePlace) moveIfHidden(canvas, node.id, result);
   if (ok) select({ nodes: [node.id] });
   if (ok && node.type === 'tableNode') canvas.selectCells(node.id, { row: 0, column: 0 });
   if (ok && editsText) canvas.editText(node.id);

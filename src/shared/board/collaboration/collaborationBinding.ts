@@ -25,9 +25,7 @@ import {
   repairMergedDocument,
   returnToRestoredFrames,
 } from './documentRepair.ts';
-import { growMergedTables } from './mergedTableSizes.ts';
 import { joinReplacedLists, type PlanningLists, readPlanningLists, writePlanningLists } from './planningDocument.ts';
-import { fitRotatedImages } from './rotatedImages.ts';
 
 export interface CollaborationBinding {
   readonly boardId: ProjectId;
@@ -122,9 +120,7 @@ export function applyRemoteUpdate(
       repairMergedDocument(validationTypes);
       keepPlacesOfFreedNodes(validationTypes, changes.records.nodes, binding.snapshot, binding.freed);
       returnToRestoredFrames(validationTypes, binding.freed);
-      fitRotatedImages(validationTypes, changes.records.nodes, binding);
       binding.texts.writeMerges(validationTypes, merges);
-      growMergedTables(validationTypes, merges, binding.snapshot);
       writePlanningLists(validationTypes.planning, planning);
     }, REPAIR_ORIGIN);
     validateChangedRecords(

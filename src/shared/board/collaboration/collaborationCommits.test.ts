@@ -95,25 +95,6 @@ it('also applies unsaved edits of the planning and global references when half o
   });
 });
 
-it('keeps the edits of others if two people have moved two frames into each other', () => {
-  const frames = (hall: string | null, kitchen: string | null, label = '') =>
-    board({
-      nodes: [
-        node('hall', { type: 'frameNode', position: { x: 1, y: 1 }, ...(hall && { parentId: hall }) }),
-        node('kitchen', {
-          type: 'frameNode',
-          position: { x: kitchen ? 5 : 9, y: 9 },
-          data: { label },
-          ...(kitchen && { parentId: kitchen }),
-        }),
-      ],
-    });
-  const theirs = frames(null, 'hall', 'Kitchen');
-  expect(withRowEdits(theirs, { base: frames(null, null), mine: frames('kitchen', null) })).toEqual(
-    frames('kitchen', null, 'Kitchen'),
-  );
-});
-
 it.each([
   ['keeps the tasks of others', true, { demolition: 3, painting: 5, tiles: 1, lamps: 1 }],
   // Without the content before the edits, a missing task may be new on the other side.

@@ -22,10 +22,8 @@ import { normalizeBoundedId } from './contractError.ts';
 import { COLLECTIONS } from './documentLayout.ts';
 import { assertStoredValue } from './documentValidation.ts';
 import { writeChangeSet } from './documentWriting.ts';
-import { withMergedTableSizes } from './mergedTableSizes.ts';
 import { MERGED_DATA_KEYS, TEXT_FIELDS } from './mergeFields.ts';
 import { mergePlanningLists } from './mergePlanning.ts';
-import { withoutOpposingMoves } from './opposingMoves.ts';
 import { writePlanningEdit } from './planningDocument.ts';
 
 export type EnvelopeOutcome =
@@ -151,8 +149,7 @@ export function withRowEdits(newer: BoardContent, edits: RowEdits): BoardContent
   const { mine, texts } = edits;
   if (!edits.base) return withRecordsOf(newer, mine);
   const base = texts ? withArrivedTexts(newer, { base: edits.base, mine, texts }) : edits.base;
-  const merged = withEdits(newer, { base, mine }, texts ? ALL_MERGED : NONE_MERGED);
-  const content = withMergedTableSizes(merged, { base: edits.base, mine, theirs: newer });
+  const content = withEdits(newer, { base, mine }, texts ? ALL_MERGED : NONE_MERGED);
   const deletedIds = texts ? findDeletedTexts(newer, { base, mine }) : [];
   return deletedIds.length ? revertStep(content, describeStep(newer, removeNodes(newer, deletedIds))).content : content;
 }
@@ -203,11 +200,10 @@ export function withChangesOfOthers(stored: BoardContent, changes: RowEdits): Bo
 /** `merged` are the fields of which both versions are merged. In others, the edits replace the newer content. */
 function withEdits(newer: BoardContent, { mine, base }: RowEdits, merged: ReadonlySet<string>): BoardContent {
   if (!base) return withRecordsOf(newer, mine);
-  const content = withoutOpposingMoves(newer, { base, mine });
-  const lists = COLLECTIONS.map(({ key }) => [key, updatedBase(base[key], mine[key], content[key], merged)]);
-  const rest = updatedFields({ ...base }, { ...mine }, { ...content }, merged, SHARED_MAPS);
-  // This merges by undoing: `rest` is treated as a step after the edited content, and that step is reverted.
-  return revertStep(content, describeStep(mine, { ...rest, ...Object.fromEntries(lists) })).content;
+  const lists = COLLECTIONS.map(({ key }) => [key, updatedBase(base[key], mine[key], newer[key], merged)]);
+  const rest = updatedFields({ ...base }, { ...mine }, { ...newer }, merged, SHARED_MAPS);
+  // This merges by undoing: `rest` is treated as a step after `mine`, and that step is reverted.
+  return revertStep(newer, describeStep(mine, { ...rest, ...Object.fromEntries(lists) })).content;
 }
 
 /** Returns the base, updated with the other side's version wherever the edits changed something. */

@@ -260,11 +260,6 @@ function mergeWrites(types: DocumentTypes, { key, history }: OwnText, theirs: Y.
   return { value, known, merged };
 }
 
-/** Returns whether the author of the value had already received the earlier one. */
-export function isBasedOn(document: Y.Doc, value: Y.Item, earlier: Y.Item): boolean {
-  return latestOf(document, value, new Set([idOf(earlier.lastId)])) !== null;
-}
-
 /** Returns the last known write on which the value is based, or null. */
 function latestOf(document: Y.Doc | null, value: Y.Item, known: ReadonlySet<string>): string | null {
   const store = document?.store;

@@ -76,7 +76,7 @@ export function createCards<Document extends CardDocument>(
     const position = given ?? findFreePlace(canvas, size, about);
     const shown = { ...document, title: splitAssetIds(document.title) };
     const node = create(shown, { position, boardId: document.boardId ?? canvas.board.boardId });
-    if (node) addNode(canvas, node, { hasFreePlace: true, select: canvas.selectAdded, ...options });
+    if (node) addNode(canvas, node, { select: canvas.selectAdded, ...options });
     return { ...position, ...size };
   }
 

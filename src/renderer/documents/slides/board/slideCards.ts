@@ -75,7 +75,7 @@ export function placeSlides(canvas: BoardCanvasCore, { id: documentId, title }: 
   const node = createSlideDocumentNode({ documentId, boardId, title, position, selected: false });
   if (!node) return;
   // Creating the slides takes a while, and the user may be typing by now.
-  addNode(canvas, node, { hasFreePlace: true, select: canvas.selectAdded });
+  addNode(canvas, node, { select: canvas.selectAdded });
   // The next free place can be outside the window.
   canvas.showAdded({ ...position, ...size });
 }
