@@ -24,20 +24,7 @@ interface State {
   hasTyped: boolean;
 }
 
-const KEYS = [
-  'Tab',
-  'Tab',
-  'Enter',
-  'Shift+Tab',
-  'Home',
-  'End',
-  'ArrowLeft',
-  'ArrowUp',
-  'ArrowDown',
-  'Control+a',
-  'Backspace',
-  'Delete',
-] as const;
+const KEYS = ['Tab', 'Enter', 'Enter', 'Home', 'End', 'ArrowLeft', 'Control+a', 'Backspace', 'Delete'] as const;
 const WORDS = ['의자', '조명 교체', 'oak', 'm2', '식'] as const;
 const NUMBERS = ['1', '4', '12', '250', '38000'] as const;
 
@@ -70,7 +57,7 @@ function choose(state: State, random: () => number): Action {
       { kind: 'write', text },
       press,
       press,
-      { kind: 'press', key: 'Tab' },
+      { kind: 'press', key: 'Enter' },
       { kind: 'click', at },
       { kind: 'undo', undo, redo: below(undo + 1), at },
       { kind: 'paste', lines: ['책상\t2\tea\t120,000', '배송비\t\t\t50000'].slice(below(2)) },
@@ -100,16 +87,8 @@ function apply(state: State, action: Action): State | null {
         const [d = '', q = '', u = '', p = ''] = line.split('\t');
         return { d, q, u, p: p.replace(',', '') };
       });
-      // The filled rows are kept.
-      const below = items.now.slice(active.row, active.row + pasted.length);
-      const filled = below.findIndex((item) => Object.values(item).some((text) => text.trim()));
-      const start = filled === 0 ? active.row + 1 : active.row;
-      const next = items.now.toSpliced(start, filled < 0 ? pasted.length : filled, ...pasted);
-      // The next table is pasted below this one.
-      const end = start + pasted.length;
-      const isFree = Object.values(next[end] ?? { d: 'none' }).every((text) => !text.trim());
-      const withRow = isFree ? next : next.toSpliced(end, 0, EMPTY_ITEM);
-      return moveTo({ ...state, items: addStep(items, withRow) }, { row: end, column: 'd' });
+      const next = items.now.toSpliced(active.row, 0, ...pasted);
+      return moveTo({ ...state, items: addStep(items, next) }, { row: active.row + pasted.length, column: 'd' });
     }
     case 'return':
       return moveTo({ ...state, items: startHistory(items.now) }, FIRST);
@@ -146,13 +125,13 @@ function press(state: State, key: (typeof KEYS)[number]): State | null {
       (key === 'Backspace' && field.caret === field.text.length);
     return isPossible ? type(state, pressTextKey(field, key)) : null;
   }
-  const steps = { 'Shift+Tab': -1, ArrowUp: -COLUMNS.length, ArrowDown: COLUMNS.length, Tab: 1, Enter: 1 };
-  const index = row * COLUMNS.length + COLUMNS.indexOf(column) + steps[key];
+  // The browser only selects the text of short fields.
+  if (key === 'Tab' && column === 'q') return null;
+  const index = row * COLUMNS.length + COLUMNS.indexOf(column) + 1;
   const next: Place = { row: Math.floor(index / COLUMNS.length), column: COLUMNS[index % COLUMNS.length] ?? 'd' };
-  if (index < 0 || next.row >= MAX_ROWS) return null;
+  if (next.row >= MAX_ROWS) return null;
   const item = items.now[next.row];
   if (item) return { ...moveTo(state, next), field: fieldWith(item[next.column]) };
-  if (key === 'ArrowDown') return null;
   // Below the last price, a new line begins, unless there is an empty one.
   const isEmpty = Object.values(items.now[row] ?? {}).every((text) => !text.trim());
   return isEmpty ? null : moveTo({ ...state, items: addStep(items, [...items.now, EMPTY_ITEM]) }, next);
@@ -212,15 +191,8 @@ export async function typeInEstimates(desk: TypingDesk, options: TypingOptions):
             await typist.send(Array<string>(action.redo).fill('Control+y'));
             return click(action.at);
           case 'paste':
-            // With headings, the dialog knows the columns.
-            await page.evaluate(
-              (text) => navigator.clipboard.writeText(text),
-              ['품목\t수량\t단위\t단가(원)', ...action.lines].join('\n'),
-            );
-            await typist.send(['Control+v']);
-            await page.getByRole('radio', { name: '부가세 별도' }).click();
-            await page.getByRole('dialog').getByRole('button', { name: '붙여넣기' }).click();
-            return page.getByRole('dialog').waitFor({ state: 'hidden' });
+            await page.evaluate((text) => navigator.clipboard.writeText(text), action.lines.join('\n'));
+            return typist.send(['Control+v']);
           case 'return':
             await openAddress(page, `#/project?id=${desk.projectId}`);
             await openAddress(page, address);

@@ -13,8 +13,7 @@ it.each([
 test('finds the texts and the fields of an estimate', () => {
   document.body.innerHTML = `
     <p class="bn-inline-content">Oak and ash, 18&nbsp;mm</p>
-    <div class="page-estimate"><table><tr><td><textarea data-field="items.0.d">Oak</textarea></td><td>1,200,000</td></tr>
-    <tr><td data-hint>Oak is added twice</td></tr></table></div>`;
+    <div class="page-estimate"><table><tr><td><textarea data-field="items.0.d">Oak</textarea></td><td>1,200,000</td></tr></table></div>`;
   const field = document.querySelector('textarea') as HTMLTextAreaElement;
   field.value = 'Oak floor';
   const found = (query: string) => findTextMatches(document.body, query).map((match) => match.toString());

@@ -2,7 +2,7 @@
 
 const BLOCKS = '.bn-inline-content, td > p, th > p';
 /** The texts of an estimate. Those that can be edited are in text fields. */
-const ESTIMATE = ['h2, h3, dt, dd, th, td:not([data-hint]), p, section > span', '[data-field]'].map(
+const ESTIMATE = ['h2, h3, dt, dd, th, td, p, section > span', '[data-field]'].map(
   (all) => `.page-estimate :is(${all})`,
 );
 

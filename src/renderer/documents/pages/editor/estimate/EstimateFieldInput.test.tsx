@@ -67,52 +67,6 @@ test('warns if pasted text is too long, but not about the line break after a cop
   act(() => root.unmount());
 });
 
-test('keeps the columns of tables whose plain text has a line for each cell, as from Hangul', () => {
-  const root = createRoot(document.body);
-  const pasteCells = vi.fn<EstimateSheetModel['pasteCells']>(() => true);
-  const model = { live: true, data: createEstimateData(), pasteCells };
-  act(() => root.render(<Field model={model as unknown as EstimateSheetModel} name="items.0.d" label="Item" />));
-  const cell = (text: string) => `<td><p>${text}</p></td>`;
-  const html = `<table><tr>${cell('Sofa')}${cell('5,000')}</tr><tr>${cell('Lamp')}${cell('900')}</tr></table>`;
-  const getData = (type: string) => (type === 'text/html' ? html : 'Sofa\n\n5,000\n\nLamp\n\n900');
-  const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
-  act(() => void document.querySelector('input, textarea')?.dispatchEvent(event));
-  const copied = { text: 'Sofa\t5,000\nLamp\t900', items: null, isTable: true };
-  expect(pasteCells.mock.calls).toEqual([['items.0.d', expect.objectContaining(copied)]]);
-  act(() => root.unmount());
-});
-
-test('pastes the items of another estimate without its totals, also into the column of the prices', () => {
-  const root = createRoot(document.body);
-  const pasteCells = vi.fn<EstimateSheetModel['pasteCells']>(() => true);
-  const model = { live: true, data: createEstimateData(), pasteCells };
-  act(() => root.render(<Field model={model as unknown as EstimateSheetModel} name="items.0.p" label="Price" />));
-  const cells = '<td data-column="d">Sofa</td><td data-column="q">2</td><td data-column="p">5,000</td>';
-  const html = `<h2>Estimate</h2><table><tbody><tr>${cells}</tr></tbody><tfoot><tr><td>10,000</td></tr></tfoot></table>`;
-  const getData = (type: string) => (type === 'text/html' ? html : 'Estimate\nSofa\t2\t5,000\n10,000');
-  const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: { getData } });
-  act(() => void document.querySelector('input')?.dispatchEvent(event));
-  expect(pasteCells.mock.lastCall?.[1].items).toEqual([{ d: 'Sofa', q: '2', u: '', p: '5000' }]);
-  act(() => root.unmount());
-});
-
-test.each([
-  ['704,000', '640,000'],
-  ['about 700', ''],
-])('selects what the pasted text "%s" replaces in a price: "%s"', (text, expected) => {
-  const root = createRoot(document.body);
-  const data = { ...createEstimateData(), items: [{ d: 'Chair', q: '2', u: '', p: '640000' }] };
-  const model = { live: true, data, pasteCells: () => false };
-  act(() => root.render(<Field model={model as unknown as EstimateSheetModel} name="items.0.p" label="Price" />));
-  const field = document.querySelector('input');
-  field?.setSelectionRange(0, 0);
-  const clipboardData = { getData: (type: string) => (type === 'text/plain' ? text : '') };
-  act(() => void field?.dispatchEvent(Object.assign(new Event('paste', { bubbles: true }), { clipboardData })));
-  const { value = '', selectionStart, selectionEnd } = field ?? {};
-  expect(value.slice(selectionStart ?? 0, selectionEnd ?? 0).replace(/[^\d,]/g, '')).toBe(expected);
-  act(() => root.unmount());
-});
-
 test('pastes only the visible cell if the other copied cells are hidden', () => {
   const insert = vi.fn<typeof document.execCommand>();
   Object.assign(document, { execCommand: insert });

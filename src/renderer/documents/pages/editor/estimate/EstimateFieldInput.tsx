@@ -8,15 +8,12 @@ import {
   useState,
 } from 'react';
 import { useTranslation } from 'react-i18next';
-import { textToLines } from '../../../../../shared/board/table/tableTransfer.ts';
-import { includesVat } from '../../../../../shared/office/vatRemarks.ts';
-import { textOf } from '../../../../locales/index.ts';
 import { addToast } from '../../../../ui/index.ts';
 import type { EstimateSheetModel } from './EstimateBlock.tsx';
 import styles from './EstimateSheet.module.css';
 import { maxLengthOfEstimateField, readEstimateField } from './estimateFields.ts';
-import { editPriceText, FIELD_FORMATS, hasDecimalComma, kindOfField, losesDecimals } from './fieldText.ts';
-import { readCopied } from './pastedTable/copiedCells.ts';
+import { FIELD_FORMATS, kindOfField } from './fieldText.ts';
+import { copiedLines } from './pasteCells.ts';
 
 export interface FieldProps {
   model: EstimateSheetModel;
@@ -48,7 +45,7 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
   /** The value when the user began to edit. It comes back if the new text can't be understood. */
   const first = useRef('');
   const field = useRef<TextInput>(null);
-  // If the browser's text is replaced, for example by one with other commas, the cursor would jump to its end.
+  // The commas of a price are replaced while typing, which moves the cursor to the end.
   useLayoutEffect(() => {
     if (typed?.caret != null) field.current?.setSelectionRange(typed.caret, typed.caret);
   }, [typed]);
@@ -58,25 +55,13 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
   const isRefused = isEdited && typed.isRefused;
   const editedText = typed?.value === value ? typed.text : format.edit(value);
   const shown = isEdited ? editedText : format.show(value);
-  const hasTyped = isEdited && typed.value === value && shown !== format.edit(first.current);
-  const refuse = (text: string) => {
-    // In spreadsheets, a discount is often -1 × 50,000. Without its quantity, it would be added to the total.
-    const isDiscount = kind === 'quantity' && /^\s*[-−]\s*\d/.test(text);
-    const isPercentage = kind === 'quantity' && /^\d*\.\d+\s*[%％]$/.test(text.trim());
-    let message = t('refused', { text, label });
-    if (isDiscount) message = t('refusedDiscount');
-    else if (isPercentage) message = t('refusedPercentage', { text });
-    else if (kind === 'date') message = textOf('common:fields.refusedDate', { label });
-    else if (kind === 'price' && includesVat(text)) message = t('refusedVat');
-    addToast({ type: 'warning', message, replaceKey: 'estimate-field' });
-  };
+  const warn = (message: string) => addToast({ type: 'warning', message, replaceKey: 'estimate-field' });
   const shared = {
     ref: field,
     className: styles.field,
     'data-field': name,
     'aria-label': label,
-    // Don't warn about "1,25" while the user is typing 1,250.
-    'aria-invalid': (isRefused && !(kind === 'price' && hasDecimalComma(shown))) || undefined,
+    'aria-invalid': isRefused || undefined,
     placeholder: label,
     maxLength: maxLengthOfEstimateField(name),
     value: shown,
@@ -87,50 +72,36 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
       onFocus?.();
     },
     onBlur() {
-      if (isRefused) refuse(shown);
-      else if (isEdited && losesDecimals(kind, shown))
-        addToast({ type: 'warning', message: t('numberCut'), replaceKey: 'estimate-field' });
-      model.endEdit(hasTyped && !isRefused ? { text: shown, before: first.current } : null);
+      if (isRefused) warn(t('refused', { text: shown, label }));
+      model.endEdit();
     },
     onChange({ target, nativeEvent }: ChangeEvent<TextInput>) {
-      const { inputType, isComposing } = nativeEvent as InputEvent;
-      const after = { text: target.value, caret: target.selectionStart ?? target.value.length };
-      // Changing the text during a composition would end it.
-      const { text, caret } = kind === 'price' && !isComposing ? editPriceText(shown, after, inputType) : after;
       // Pasted tables and undo change the value without leaving the field.
       if (typed?.value !== value) first.current = value;
-      const read = format.read(text, name === 'validUntil' ? model.data.issuedOn : undefined);
+      const isPrice = kind === 'price';
+      const read = format.read(isPrice ? target.value.replaceAll(',', '') : target.value);
       const next = read ?? first.current;
-      setTyped({ text, value: next, isRefused: read === null, caret: isComposing ? null : caret });
+      // Changing the text during a composition would end it.
+      const isGrouped = isPrice && read !== null && !(nativeEvent as InputEvent).isComposing;
+      const text = isGrouped ? format.edit(read) : target.value;
+      const caret = isGrouped ? caretIn(text, target.value.slice(0, target.selectionStart ?? undefined)) : null;
+      setTyped({ text, value: next, isRefused: read === null, caret });
       model.writeField(name, next);
     },
     onPaste(event: ClipboardEvent<TextInput>) {
-      const plain = event.clipboardData.getData('text/plain');
-      const copied = readCopied(event.clipboardData, name);
-      const isTable = model.pasteCells(name, copied);
-      const lines = textToLines(copied.text).map((line) => line.join('\t'));
-      let text = plain;
-      if (!multiline) text = inOneLine(lines.join('\n'));
-      else if (copied.text !== plain) text = lines.join('\n');
-      const isChanged = text !== plain;
-      const isUnclear = !isTable && kind === 'price' && hasDecimalComma(text);
-      if (isUnclear) refuse(text.trim());
-      // A copied number replaces the old one, as in spreadsheets. Beside it, "704,000" would make "640,000" a price of billions.
-      const isNumber = (kind === 'price' || kind === 'quantity') && Boolean(format.read(text));
-      if (isNumber && !isTable) event.currentTarget.select();
-      // The browser leaves out the rest without a message, for example the last terms of payment.
       const { value: before, selectionStart, selectionEnd, maxLength: max } = event.currentTarget;
-      const room = max - before.length + ((selectionEnd ?? 0) - (selectionStart ?? 0));
-      // A cell that is copied from a spreadsheet ends with a line break.
-      if (!isTable && max > 0 && text.replaceAll('\r', '').trimEnd().length > room)
-        addToast({ type: 'warning', message: t('textCut', { max }), replaceKey: 'estimate-field' });
-      if (isTable || isUnclear || isChanged) event.preventDefault();
-      // The browser would also paste the hidden cells, and the quotes that spreadsheets write around lines.
-      if (isChanged && !isTable && !isUnclear) document.execCommand('insertText', false, text);
+      const lines = copiedLines(event.clipboardData);
+      const isTable = name.startsWith('items.') && lines.flat().length > 1;
+      const text = multiline ? event.clipboardData.getData('text/plain') : lines.flat().join(' ').replace(/\s+/g, ' ');
+      if (!multiline) event.preventDefault();
+      if (isTable) return model.pasteCells(name, lines);
+      // The browser would paste the hidden cells, too.
+      if (!multiline) document.execCommand('insertText', false, text);
+      // It also leaves out the rest without a message, for example the last terms of payment.
+      const length = before.length - ((selectionEnd ?? 0) - (selectionStart ?? 0)) + text.length;
+      if (max > 0 && length > max) warn(t('textCut', { max }));
     },
     onKeyDown(event: KeyboardEvent<TextInput>) {
-      const direction = rowDirectionOf(event);
-      if (direction && name.startsWith('items.') && model.leaveRow(name, direction)) event.preventDefault();
       const isEnter = event.key === 'Enter' && !multiline && !event.nativeEvent.isComposing;
       // The last price has no next field, so that Tab would leave the table instead of adding a row.
       const isTabAfterPrice = event.key === 'Tab' && !event.shiftKey && kind === 'price';
@@ -139,29 +110,14 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
       model.leaveField(name);
     },
   };
-  if (kind === 'text') return <textarea {...shared} rows={1} data-wraps={!multiline || undefined} />;
-  return <input {...shared} data-numeric={kind === 'price' || kind === 'quantity' || undefined} />;
+  if (kind === 'text') return <textarea {...shared} rows={1} />;
+  return <input {...shared} />;
 }
 
-function inOneLine(text: string): string {
-  const lines = text.split('\n');
-  // Keep the spaces at the ends of a single line, which can separate it from the text in the field.
-  if (lines.length === 1) return text;
-  return lines
-    .map((line) => line.trim())
-    .filter(Boolean)
-    .join(' ');
-}
-
-/** Returns null if the arrow key moves the cursor between the lines of a long text, as in every text field. */
-function rowDirectionOf({ key, currentTarget, nativeEvent, ...event }: KeyboardEvent<TextInput>): -1 | 1 | null {
-  // Measuring the field at every key would slow down typing.
-  if (key !== 'ArrowUp' && key !== 'ArrowDown') return null;
-  const isPlain = !(event.shiftKey || event.ctrlKey || event.altKey || event.metaKey || nativeEvent.isComposing);
-  const { selectionStart, selectionEnd, value, scrollHeight } = currentTarget;
-  const hasOneLine = scrollHeight < 2 * Number.parseFloat(getComputedStyle(currentTarget).lineHeight);
-  if (key === 'ArrowUp' && isPlain && (hasOneLine || selectionStart === 0)) return -1;
-  return key === 'ArrowDown' && isPlain && (hasOneLine || selectionEnd === value.length) ? 1 : null;
+/** Returns the place in a price behind the same digit as before, when the commas were different. */
+function caretIn(price: string, before: string): number {
+  const digits = before.replace(/[^\d-]/g, '').length;
+  return new RegExp(`^(?:,?[\\d-]){0,${digits}}`).exec(price)?.[0].length ?? price.length;
 }
 
 /** Two fields on one line, with a dot between them unless one is empty. */

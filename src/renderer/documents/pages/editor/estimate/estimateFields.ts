@@ -38,11 +38,6 @@ export function parseEstimateFieldKey(key: string): EstimateField | null {
     : null;
 }
 
-/** Returns the key of the same column in another row. Keys outside the items stay the same. */
-export function changeRowOfField(key: string, change: (row: number) => number): string {
-  return key.replace(/\d+/, (row) => String(change(Number(row))));
-}
-
 /** Returns the maximum length of a text field, or undefined for numbers and dates, which are cleaned while typing. */
 export function maxLengthOfEstimateField(key: string): number | undefined {
   const place = parseEstimateFieldKey(key);

@@ -1,8 +1,6 @@
 import type { Node } from 'prosemirror-model';
 import { PAGE_ESTIMATE_TYPE, type PageEstimateDesign } from '../../../../../shared/pages/pageEstimateContract.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
-import { undo } from '../undo.ts';
-import { EstimateStep } from './estimateStep.ts';
 
 interface EstimateProps {
   design?: PageEstimateDesign;
@@ -16,8 +14,6 @@ export interface EstimateHistory {
   write(props: EstimateProps, typing: number | null): void;
   undo(): void;
   redo(): void;
-  /** Selects the estimate in the page, so that it can be copied. */
-  select(): void;
 }
 
 export function createEstimateHistory(editor: PageEditorCore, blockId: string): EstimateHistory {
@@ -27,9 +23,7 @@ export function createEstimateHistory(editor: PageEditorCore, blockId: string): 
       if (place === null) return;
       // `updateBlock` would replace the block. The history joins replacements of the same place within half a second, so
       // that one undo would revert several fields.
-      for (const [name, value] of Object.entries(props)) {
-        change.step(new EstimateStep(place, name, change.doc.nodeAt(place)?.attrs[name], value));
-      }
+      for (const [name, value] of Object.entries(props)) change.setNodeAttribute(place, name, value);
       for (const [name, value] of Object.entries(meta)) change.setMeta(name, value);
     });
   }
@@ -42,12 +36,8 @@ export function createEstimateHistory(editor: PageEditorCore, blockId: string): 
     begin: (data) => write({ data }, { addToHistory: false }),
     // The history joins all changes of one composition.
     write: (props, typing) => write(props, typing === null ? {} : { composition: typing }),
-    undo: () => moveThrough(() => undo(editor)),
+    undo: () => moveThrough(() => editor.undo()),
     redo: () => moveThrough(() => editor.redo()),
-    select() {
-      editor.setTextCursorPosition(blockId);
-      editor.focus();
-    },
   };
 }
 

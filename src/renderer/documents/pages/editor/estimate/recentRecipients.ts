@@ -18,21 +18,8 @@ export function recentRecipients(): EstimateRecipient[] {
   }
 }
 
-/**
- * Call it when the user leaves a field of the recipient. `typed` is the field if the user has changed it. The others can be
- * outdated, and if the name was `previous` before, they still belong to that client.
- */
-export function rememberRecipient(
-  recipient: EstimateRecipient,
-  { previous, typed }: { previous: string; typed: string | null },
-): void {
-  const name = recipient.name.trim();
-  if (!name) return;
-  const isOther = previous.trim() !== '' && previous.trim() !== name;
-  const known = recentRecipients().find((kept) => kept.name.trim() === name);
-  const rest = known ?? normalizeEstimateRecipient(isOther ? {} : recipient);
-  const changed = Object.entries(recipient).filter(([field]) => field === typed || field === 'name');
-  keep([{ ...rest, ...Object.fromEntries(changed) }, ...without(name)].slice(0, MOST));
+export function rememberRecipient(recipient: EstimateRecipient): void {
+  if (recipient.name.trim()) keep([recipient, ...without(recipient.name)].slice(0, MOST));
 }
 
 export function forgetRecipient(name: string): void {

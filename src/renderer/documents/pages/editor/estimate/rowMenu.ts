@@ -14,8 +14,8 @@ import { changeEstimateItem } from './estimateFields.ts';
 import { moveEstimateRow } from './estimateRows.ts';
 
 export function rowMenuGroups(model: EstimateSheetModel, row: number): MenuGroup[] {
-  const { data, rowIds, styleTarget, change } = model;
-  const column = styleTarget && styleTarget.rowId === rowIds[row] ? styleTarget.column : 'd';
+  const { data, styleTarget, change } = model;
+  const column = styleTarget?.row === row ? styleTarget.column : 'd';
   const style: EstimateCellStyle = data.items[row]?.s?.[column] ?? {};
   const restyle = (next: EstimateCellStyle) => () => change(withCellStyle(data, row, column, { ...style, ...next }));
   const move = (step: -1 | 1) => ({
