@@ -258,10 +258,15 @@ test.skipIf(!existsSync(LIBRE_OFFICE))(
       writeFileSync(file, zip(parts()));
       await removeExternalLinks(file);
     }
-    const hidden = openDocument('spreadsheet');
+    const { 'settings.xml': _, ...hidden } = openDocument('spreadsheet');
+    const shown = Object.fromEntries(
+      Object.entries(hidden).map(([name, text]) => [
+        name,
+        text.replaceAll(/(?:file|http):\/\/\/?[^"<]+\.png/g, 'about:blank'),
+      ]),
+    );
     // Longer than the hidden document, so that no offset becomes negative.
-    const content = hidden['content.xml']?.replaceAll(/file:[^"]+|http:\/\/127[^"]+/g, 'about:blank');
-    const shown = { ...hidden, 'content.xml': `${content}<!--${randomBytes(9000).toString('hex')}-->` };
+    shown['content.xml'] += `<!--${randomBytes(9000).toString('hex')}-->`;
     const withTwoTables = join(source, 'two-tables.ods');
     writeFileSync(withTwoTables, withHiddenDocument(zip(shown), zip(hidden)));
     await removeExternalLinks(withTwoTables);
