@@ -113,8 +113,7 @@ test('covers only the floor with planks, and restores the selection and perspect
   await first.kill();
 
   const [, again] = await openProgram({ cloud, profile: first.profile });
-  // The page opens with the same photo.
-  await again.evaluate(() => location.assign('#/ai/materialVisualizer'));
+  await openPhotograph(again, photo);
   await again.getByText('오크 내추럴 마루').first().waitFor(PATIENCE);
   await vi.waitFor(async () => expect(await button(again, '저장').isEnabled()).toBe(true), PATIENCE);
   await again.getByText('원근', { exact: true }).click();

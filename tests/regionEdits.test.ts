@@ -142,7 +142,7 @@ test('reopens an edit without its selection if the photo was cropped since', asy
   await expect.poll(() => run.isEnabled(), SOON).toBe(false);
 });
 
-test('keeps people and a sketch after quitting, sends them with the request, and reopens them', async () => {
+test('sends people and a sketch with the request, and reopens them', async () => {
   const { cloud, program, page } = await openPhoto();
   await button(page, '사람·자동차 추가').click();
   await button(page, '걷는 사람').click();
@@ -162,12 +162,8 @@ test('keeps people and a sketch after quitting, sends them with the request, and
   await page.mouse.click(...at(0.7, 0.85));
   await page.keyboard.type('화분');
   await page.keyboard.press('Enter');
-  await program.quit();
-  const [restarted, next] = await openProgram({ cloud, profile: program.profile });
-  await next.evaluate(() => location.assign('#/ai/detailEdit'));
-  await button(next, '스케치').waitFor(SOON);
-  await button(next, '영역 편집').last().click(SOON);
-  await button(next, '요청 수정').waitFor(SOON);
+  await button(page, '영역 편집').last().click(SOON);
+  await button(page, '요청 수정').waitFor(SOON);
 
   const [job] = await cloud.sql<{ body: { img2imgEdit: object; preparedReferenceImages: { role: string }[] } }>(
     'select body from api.job_requests',
@@ -190,7 +186,7 @@ test('keeps people and a sketch after quitting, sends them with the request, and
   const roles = job?.body.preparedReferenceImages.map(({ role }) => role);
   expect(roles).toEqual(['people-placement-mask', 'annotated-selection']);
 
-  await restarted.kill();
+  await program.kill();
   const [, again] = await openProgram({ cloud, profile: program.profile });
   await again.evaluate(() => location.assign('#/ai/detailEdit'));
   await button(again, '영역 편집 메뉴').click();
@@ -203,20 +199,15 @@ test('keeps people and a sketch after quitting, sends them with the request, and
 });
 
 test('does not offer an edit again that finished while the page was closed', async () => {
-  const { cloud, program, page } = await openPhoto();
+  const { cloud, page } = await openPhoto();
   await startEdit(page, 0.25, '초록색 벽');
   await page.getByText('요청 접수됨').or(page.getByText('생성 중')).or(button(page, '요청 수정')).first().waitFor(SOON);
-  await program.quit();
+  await page.evaluate(() => location.assign('#/home'));
+  await expect.poll(() => cloud.sql("select id from jobs where ack and status = 'completed'"), SOON).toHaveLength(1);
 
-  const [, next] = await openProgram({ cloud, profile: program.profile });
-  await next.evaluate(() => location.assign('#/ai/detailEdit'));
-  await button(next, '레이어 숨기기').waitFor(SOON);
-  expect(await button(next, '영역 편집').last().isDisabled()).toBe(true);
-  // If the edit was still running after the restart, the page shows its result first.
-  const keepEditing = button(next, '계속 편집');
-  const areas = async () => {
-    if (await keepEditing.isVisible()) await keepEditing.click();
-    return next.getByLabel('요청: 영역 1').count();
-  };
-  await expect.poll(areas, SOON).toBe(0);
+  await page.evaluate(() => location.assign('#/ai/detailEdit'));
+  await button(page, '레이어 숨기기').waitFor(SOON);
+  expect(await button(page, '영역 편집').last().isDisabled()).toBe(true);
+  await button(page, '계속 편집').click(SOON);
+  await expect.poll(() => page.getByLabel('요청: 영역 1').count(), SOON).toBe(0);
 });

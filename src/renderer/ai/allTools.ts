@@ -32,7 +32,7 @@ import { openWithPicture } from './board/openWithPicture.ts';
 import { runTool } from './board/runTool.ts';
 import { CONCEPT_TOOL, restoreConcept, submitConcept } from './concept/submitConcept.ts';
 import { openToolWith } from './kit/page/openToolWith.ts';
-import { carryRegionRequests, REGION_PICTURE_SETTINGS, REGION_TOOL } from './regions/regionSettings.ts';
+import { REGION_TOOL } from './regions/regionSettings.ts';
 import { restoreRegionEdit, submitRegionEdit } from './regions/request/submitRegionEdit.ts';
 import { readCreateSettings, restoreCreate, submitCreate, usesReferences } from './tools/create.ts';
 import { submitCutOut } from './tools/cutOut.ts';
@@ -99,7 +99,6 @@ export const AI_TOOLS: readonly AiTool[] = [
     products: ['interiorGenerate', 'archGenerate'],
     restore: restoreConcept,
     takesNoPicture: true,
-    hasOwnDraft: true,
     page: () => import('./concept/ConceptPage.tsx'),
   },
   {
@@ -113,8 +112,6 @@ export const AI_TOOLS: readonly AiTool[] = [
     products: ['interiorEdit', 'archEdit'],
     restore: restoreRegionEdit,
     needsBoard: true,
-    pictureSettings: REGION_PICTURE_SETTINGS,
-    carrySettings: carryRegionRequests,
     page: () => import('./regions/RegionEditPage.tsx'),
     toolbar: { group: 'change', run: openPageOf(REGION_TOOL) },
     dock: { order: 8, Panel: RegionDock },
@@ -131,7 +128,6 @@ export const AI_TOOLS: readonly AiTool[] = [
     historyFilters: { historyFeature: 'material-visualizer' },
     products: ['selectAndChange'],
     restore: restoreVisualizer,
-    pictureSettings: ['surfaces', 'cage', 'cageOrigin', 'measuredPlanes', 'region'],
     page: () => import('./visualizer/VisualizerPage.tsx'),
     toolbar: { group: 'change', run: openPageOf('materialVisualizer') },
   },
@@ -175,7 +171,6 @@ export const AI_TOOLS: readonly AiTool[] = [
     submit: submitErase,
     historyTypes: [AI_JOBS.magicErase.historyType],
     restore: restoreErase,
-    pictureSettings: 'all',
     page: () => import('./pages/ErasePage.tsx'),
     toolbar: {
       group: 'change',
@@ -189,7 +184,6 @@ export const AI_TOOLS: readonly AiTool[] = [
     historyTypes: ['TOOL_ADJUST'],
     products: ['adjust'],
     restore: restoreSettings,
-    pictureSettings: 'all',
     page: () => import('./pages/RetouchPage.tsx'),
     toolbar: { group: 'adjust', run: openPageOf('retouch') },
     dock: { order: 6, Panel: AdjustDock },
@@ -200,7 +194,6 @@ export const AI_TOOLS: readonly AiTool[] = [
     icon: Proportions,
     historyTypes: ['TOOL_PERSPECTIVE'],
     restore: restoreSettings,
-    pictureSettings: 'all',
     page: () => import('./pages/PerspectivePage.tsx'),
     toolbar: { group: 'adjust', run: openPageOf('perspective') },
     dock: { order: 7, Panel: PerspectiveDock },
@@ -212,7 +205,6 @@ export const AI_TOOLS: readonly AiTool[] = [
     submit: submitTexture,
     historyTypes: [AI_JOBS.texture.historyType],
     restore: restoreTexture,
-    pictureSettings: ['region'],
     changesFraming: true,
     page: () => import('./pages/TexturePage.tsx'),
     toolbar: { group: 'make', isFor: (picture) => !isTexture(picture), run: openPageOf('texture') },
@@ -263,7 +255,6 @@ export const AI_TOOLS: readonly AiTool[] = [
     submit: submitModel,
     historyTypes: [AI_JOBS.model.historyType],
     restore: restoreModel,
-    pictureSettings: ['views'],
     page: () => import('./pages/ModelPage.tsx'),
     toolbar: { group: 'make', run: askForSettings(ModelPanel) },
   },
@@ -276,7 +267,6 @@ export const AI_TOOLS: readonly AiTool[] = [
     products: ['video'],
     restore: restoreVideo,
     usesReferences: (settings) => readVideoSettings(settings).mode === 'references',
-    pictureSettings: ['endAssetId', 'aspect'],
     page: () => import('./pages/VideoPage.tsx'),
     toolbar: { group: 'make', run: openPageOf('video') },
     dock: { order: 5, Panel: VideoDock },

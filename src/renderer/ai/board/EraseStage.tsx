@@ -8,8 +8,7 @@ import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { addToast, Button, Checkbox, Message } from '../../ui/index.ts';
 import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
 import { maskFile } from '../kit/mask/maskShapes.ts';
-import { storedMasks } from '../kit/mask/useMask.ts';
-import { useSavedMask } from '../kit/mask/usePageMask.ts';
+import { removeSentMask, useMask } from '../kit/mask/useMask.ts';
 import { useIsStarting, whileStarting } from '../kit/page/toolState.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
@@ -26,7 +25,7 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
   const canvas = useCanvas();
   const picture = useStagePicture(assetId);
   const maskKey = `erase ${nodeId} ${assetId}`;
-  const { mask, removeDraft } = useSavedMask(maskKey, picture);
+  const mask = useMask(maskKey);
   const node = useCanvasState(({ scene }) => scene.byId.get(nodeId)?.node);
   // Somebody else may rotate the picture while the user paints.
   const [turns] = useState(() => node && pictureOf(node).turns);
@@ -58,7 +57,7 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
       if (!item) return;
       const place = layer ?? { source: { nodeId, assetId }, destination: placeBeside(canvas, item) };
       // Keep the selection until then: if the server refuses the request, the user would have to paint it again.
-      const onAccepted = () => storedMasks.removeSent(maskKey, mask.shapes) && removeDraft();
+      const onAccepted = () => removeSentMask(maskKey, mask.shapes);
       await startRun({ tool: 'erase', settings, assets: canvas.assets, onAccepted, ...place });
     } catch (error) {
       addToast({ type: 'error', message: failureText(messageOf(error)) });

@@ -2,14 +2,17 @@
 import { useCallback, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import { useDebouncedSave } from '../../platform/drafts/useDebouncedSave.ts';
+import { readToolState } from '../kit/page/toolState.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { useUndoKeys } from '../retouch/useSettingsHistory.ts';
-import { type ConceptBrief, readConceptBrief, settingsOf } from './brief/conceptBrief.ts';
+import { type ConceptBrief, readConceptBrief, recipeHasBriefContent, settingsOf } from './brief/conceptBrief.ts';
 import { type EditHistory, EMPTY_HISTORY, recordHistoryEdit, stepHistory } from './furniture/editHistory.ts';
 import type { Guide } from './furniture/moving.ts';
 import type { Domain, SurfaceId } from './room/roomShape.ts';
+import { readSavedRoom, removeSavedRoom, saveRoom, switchSavedRoom } from './savedRooms.ts';
 import type { RoomView } from './scene/roomCameras.ts';
-import { removeSavedRoom, switchSavedRoom, useSavedRoom } from './useSavedRoom.ts';
+import { CONCEPT_TOOL } from './submitConcept.ts';
 
 const STEP_IDS = ['room', 'surfaceInput', 'furniture', 'camera', 'wishes'] as const;
 export type StepId = (typeof STEP_IDS)[number];
@@ -51,37 +54,54 @@ const FIRST_STATE: EditorState = {
 
 /** The state is kept when the user leaves the page, like the settings of all tools. */
 const editor = createStore<EditorState>(() => FIRST_STATE);
+let isRoomRead = false;
+const SAVE_DELAY_MS = 600;
 
 export type ConceptEditor = ReturnType<typeof useConceptEditor>;
 
 export function useConceptEditor(session: ToolSession) {
   const state = useStore(editor);
   const { step, selection, views, history, guides } = state;
-  useSavedRoom(session);
   const brief = useMemo(() => readConceptBrief(session.settings), [session.settings]);
   // Pointer events arrive more often than the page renders, so the newest brief is kept in a ref.
+  const scheduleSave = useDebouncedSave(CONCEPT_TOOL, SAVE_DELAY_MS);
   const newest = useRef(brief);
   newest.current = brief;
   const changeSession = useRef(session.change);
   changeSession.current = session.change;
 
-  const apply = useCallback((next: ConceptBrief) => {
-    newest.current = next;
-    editor.setState({ known: next });
-    // A result on the page would hide the room while it is being changed. This is not necessary for the wishes, which
-    // are edited beside the result.
-    const hidesRoom = editor.getState().step !== 'wishes';
-    changeSession.current({ settings: settingsOf(next), ...(hidesRoom && { shown: null }) });
-  }, []);
+  const apply = useCallback(
+    (next: ConceptBrief) => {
+      newest.current = next;
+      editor.setState({ known: next });
+      // A result on the page would hide the room while it is being changed. This is not necessary for the wishes, which
+      // are edited beside the result.
+      const hidesRoom = editor.getState().step !== 'wishes';
+      const settings = settingsOf(next);
+      changeSession.current({ settings, ...(hidesRoom && { shown: null }) });
+      scheduleSave(() => saveRoom(settings));
+    },
+    [scheduleSave],
+  );
 
-  // Opening a result replaces the room, which may be the work of an hour. So this can be undone, also after a restart.
-  const { replaced } = session;
+  // Opening a result replaces the room, which may be the work of an hour. So this can be undone.
   useEffect(() => {
     const { known, history: before } = editor.getState();
-    const isRestarted = replaced && before.undo.length + before.redo.length === 0;
-    const last = isRestarted ? readConceptBrief(replaced.settings) : known;
-    editor.setState({ known: brief, ...(last && { history: recordReplacement(before, last, brief) }) });
-  }, [brief, replaced]);
+    editor.setState({ known: brief, ...(known && { history: recordHistoryEdit(before, known, brief, null) }) });
+  }, [brief]);
+
+  useEffect(() => {
+    if (isRoomRead) return;
+    isRoomRead = true;
+    void readSavedRoom().then((saved) => {
+      if (!saved) return;
+      const { settings } = readToolState(CONCEPT_TOOL);
+      if (!recipeHasBriefContent(settings)) return changeSession.current({ settings: saved });
+      // After a restart, the user has opened a result first.
+      const replaced = readConceptBrief(saved);
+      editor.setState(({ history }) => ({ history: recordHistoryEdit(history, replaced, newest.current, null) }));
+    });
+  }, []);
 
   /** Changes with the same `gesture` are undone in one step. */
   const change = useCallback(
@@ -135,24 +155,10 @@ export function useConceptEditor(session: ToolSession) {
       if (newest.current === left) change(readConceptBrief({ ...kept, domain }));
     },
     startAnew() {
-      removeSavedRoom();
+      scheduleSave(removeSavedRoom);
       editor.setState(FIRST_STATE);
       const { domain } = newest.current;
-      session.change({
-        settings: domain === 'interior' ? {} : { domain },
-        source: null,
-        shown: null,
-        replaced: undefined,
-      });
+      session.change({ settings: domain === 'interior' ? {} : { domain }, source: null, shown: null });
     },
   };
-}
-
-/** Does nothing for changes that were made by this editor. */
-function recordReplacement(
-  history: EditHistory<ConceptBrief>,
-  known: ConceptBrief,
-  brief: ConceptBrief,
-): EditHistory<ConceptBrief> {
-  return JSON.stringify(known) === JSON.stringify(brief) ? history : recordHistoryEdit(history, known, brief, null);
 }

@@ -16,7 +16,10 @@ vi.mock('../board/dock/PictureDock.tsx', () => ({
   PictureDock: ({ children }: { children: (item: SceneItem) => unknown }) =>
     children({ id: 'n', node: { id: 'n', data: {} } } as SceneItem),
 }));
-vi.mock('../kit/source/sourcePicture.ts', () => ({ sourceOfNode: async () => ({ assetId: 'a' }) }));
+vi.mock('../kit/source/sourcePicture.ts', () => ({
+  sourceOfNode: async () => ({ assetId: 'a' }),
+  readPhoto: () => null,
+}));
 vi.mock('../kit/mask/largePicture.ts', () => ({ readLargePicture: async () => new Blob() }));
 vi.mock('./selectItem.ts', () => ({ outlineOf: async () => null }));
 vi.mock('./useAnalysis.ts', () => ({ useAnalysis: () => ({ items: [{ id: 'sofa', label: 'Sofa' }], step: null }) }));

@@ -33,7 +33,6 @@ vi.mock('../kit/page/useTool.ts', async () => {
 });
 vi.mock('./useNode.ts', () => ({ useNode: () => null }));
 vi.mock('./useAnalysis.ts', () => ({ useAnalysis: () => ({ items: [] }) }));
-vi.mock('./useAreasDraft.ts', () => ({ useAreasDraft: () => () => undefined }));
 vi.mock('./startRegionEdit.ts', () => ({
   startRegionEdit,
   isEditFinished: () => false,
@@ -42,10 +41,9 @@ vi.mock('./startRegionEdit.ts', () => ({
 
 import { changeToolState, openToolState } from '../kit/page/toolState.ts';
 import type { BoardPhoto } from '../kit/source/sourcePicture.ts';
-import { type AiTool, registerAiTools } from '../tools/registry.ts';
 import { addArea, describeArea, drawInArea, listAreas, NO_AREAS } from './areas.ts';
 import RegionEditPage from './RegionEditPage.tsx';
-import { carryRegionRequests, REGION_PICTURE_SETTINGS, REGION_TOOL, readRegionSettings } from './regionSettings.ts';
+import { REGION_TOOL } from './regionSettings.ts';
 import { areasKey, areasOf, changeAreas } from './useAreas.ts';
 
 const photo = (nodeId: string) => ({ assetId: nodeId, name: '', boardId: 'board', nodeId });
@@ -84,27 +82,6 @@ test.each([
   });
   await open('after', after);
   expect(listAreas(areasOf(key))).toMatchObject([{ prompt: 'oak', shapes: { length: shapeCount } }]);
-  await act(async () => root.unmount());
-});
-
-// Otherwise, the next photo would get the same changes, although the user only selects a wall there.
-test('sends a request for the whole picture with the next picture only if it was not sent yet', async () => {
-  const settings = { pictureSettings: REGION_PICTURE_SETTINGS, carrySettings: carryRegionRequests };
-  registerAiTools([{ id: REGION_TOOL, ...settings } as unknown as AiTool]);
-  changeToolState(REGION_TOOL, { source: photo('first'), shown: null, settings: { wishes: 'at night' } });
-  const root = createRoot(document.createElement('div'));
-  await act(async () => root.render(<RegionEditPage params={{}} />));
-  const open = async (nodeId: string) => {
-    await act(async () => openToolState(REGION_TOOL, { source: photo(nodeId) }));
-    return readRegionSettings(page.session.settings).wishes;
-  };
-  expect(await open('second')).toBe('at night');
-  startRegionEdit.mockResolvedValue({ jobId: 'job', nodeId: 'second' });
-  await act(async () => page.action?.run());
-  expect(await open('third')).toBe('');
-  await act(async () => changeToolState(REGION_TOOL, { settings: { wishes: 'a garden outside' } }));
-  expect(await open('second')).toBe('at night');
-  expect(await open('third')).toBe('a garden outside');
   await act(async () => root.unmount());
 });
 

@@ -9,20 +9,22 @@ import { QualityChoice } from '../kit/page/QualityChoice.tsx';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { useShownResult } from '../kit/page/shownResult.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
-import { pictureKey, showToolResult } from '../kit/page/toolState.ts';
+import { showToolResult } from '../kit/page/toolState.ts';
+import { useRestoredMarks } from '../kit/page/useRestoredMarks.ts';
 import { useTool } from '../kit/page/useTool.ts';
+import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { usableQuality } from '../tools/quality.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
 import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
 import { areaName } from './areaName.ts';
-import { type Area, fitToPhoto, listAreas, NO_AREAS, withOutlines } from './areas.ts';
+import { type Area, fitToPhoto, listAreas, withOutlines } from './areas.ts';
+import { areasOfResult } from './areasOfResult.ts';
 import { AtmosphereFields } from './atmospheres/AtmosphereFields.tsx';
 import { LayerResult, PictureLayers } from './LayerResult.tsx';
 import { RegionStage } from './RegionStage.tsx';
 import styles from './Regions.module.css';
 import {
   MOST_REFERENCES,
-  markSettingsSent,
   REGION_TOOL,
   type RegionSettings,
   readRegionSettings,
@@ -31,17 +33,7 @@ import {
 import { untilOutlined } from './selectItem.ts';
 import { findChangedLayer, isEditFinished, startFailureText, startRegionEdit } from './startRegionEdit.ts';
 import { useAnalysis } from './useAnalysis.ts';
-import {
-  areasKey,
-  areasOf,
-  changeAreas,
-  markSent,
-  reopenAreas,
-  startNextEdit,
-  storedAreas,
-  useAreas,
-} from './useAreas.ts';
-import { hasSavedMarks, useAreasDraft } from './useAreasDraft.ts';
+import { areasKey, areasOf, changeAreas, markSent, reopenAreas, startNextEdit, useAreas } from './useAreas.ts';
 import { useCurrentSource } from './useCurrentSource.ts';
 import { useNode } from './useNode.ts';
 import { useRunningEdit } from './useRunningEdit.ts';
@@ -77,8 +69,6 @@ export default function RegionEditPage({ params }: PageProps) {
   useCurrentSource(session, {
     changedLayerId: changedLayer?.layerId ?? null,
     hasMarks: isMarked,
-    // Marks are only loaded together with their picture.
-    readHasMarks: storedAreas.has(key) || picture === 'missing' ? undefined : () => hasSavedMarks(source),
     // If somebody crops, replaces or rotates the photo, the areas only fit the previous picture.
     fitsMarks: ({ photo }) => !source?.photo || isSameValue(photo, source.photo),
   });
@@ -86,7 +76,9 @@ export default function RegionEditPage({ params }: PageProps) {
   useEffect(() => {
     if (fitToPhoto(areas, photo) !== areas) changeAreas(key, (newest) => fitToPhoto(newest, photo));
   }, [areas, key, photo]);
-  const removeDraft = useAreasDraft(session, isFinished ? NO_AREAS : areas, image, settings);
+  useRestoredMarks(session.restoreId, async () => {
+    changeAreas(key, await areasOfResult(settings, assetsOfBoard(session.boardId)));
+  });
 
   const isResultShown = useShownResult(session) !== null;
   const incomplete = listAreas(areas).find((area) => !isSelected(area) || !hasRequest(area));
@@ -114,12 +106,11 @@ export default function RegionEditPage({ params }: PageProps) {
       // Another node shows the picture as it was sent, without the crop and rotation of the photo that it came from.
       const { photo: _, ...withoutPhoto } = source;
       const edited = { ...(nodeId === source.nodeId ? source : withoutPhoto), nodeId, boardId: board.boardId };
-      const editedKey = areasKey({ source: edited, version: session.versions?.[pictureKey(edited)] });
+      const editedKey = areasKey({ source: edited });
       markSent(areas, started.jobId, { from: key, to: editedKey });
-      if (editedKey !== key) removeDraft();
       // If another picture is open by now, `useRunningEdit` shows the run once the user returns to this one.
       showToolResult(REGION_TOOL, session, {
-        settings: markSettingsSent(session.settings),
+        settings: session.settings,
         source: edited,
         shown: { kind: 'run', jobId: started.jobId, boardId: board.boardId, source },
       });

@@ -1,9 +1,7 @@
 /** The settings that are saved with every region edit, so that it can be repeated and changed. */
-import type { PlainRecord } from '../../../shared/board/model.ts';
 import { type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { type Box, readBox } from '../../../shared/vision/boxGeometryHelper.ts';
-import { readPhoto } from '../kit/page/useToolDraft.ts';
-import type { BoardPhoto } from '../kit/source/sourcePicture.ts';
+import { type BoardPhoto, readPhoto } from '../kit/source/sourcePicture.ts';
 import { type Quality, readEditQuality } from '../tools/quality.ts';
 import { type AnalysisItem, readAnalysis, type SceneDomain } from './analysis/analysisItems.ts';
 import type { AreaReference } from './areas.ts';
@@ -66,7 +64,7 @@ export function readRegionSettings(settings: LooseRecord): RegionSettings {
     domain: domain === 'interior' || domain === 'exterior' ? domain : null,
     width: Number(width) || 0,
     height: Number(height) || 0,
-    photo: readPhoto(settings.photo).photo ?? null,
+    photo: readPhoto(settings.photo),
     changedJobId: textOf(settings.changedJobId) || null,
   };
 }
@@ -88,24 +86,6 @@ function readArea(area: LooseRecord): StoredArea {
 function readReference(value: unknown): AreaReference | null {
   const { assetId, label } = recordOf(value);
   return textOf(assetId) ? { assetId: textOf(assetId), label: textOf(label) } : null;
-}
-
-export const REGION_PICTURE_SETTINGS = [
-  ...['areas', 'analysisItems', 'sketch', 'sketchPrompt', 'domain', 'changedJobId', 'width', 'height', 'photo'],
-  ...['wishes', 'atmosphere', 'isSent'],
-];
-
-/** Marks the settings of a started run. Any change by the user removes the mark, because `readRegionSettings` drops it. */
-export const markSettingsSent = (settings: PlainRecord): PlainRecord => ({ ...settings, isSent: true });
-
-/**
- * Takes requests for the whole picture over to the next picture, but only until they are sent. Otherwise, the night light
- * of one photo would also darken the next.
- */
-export function carryRegionRequests(previous: PlainRecord, next: PlainRecord): PlainRecord {
-  if (previous.isSent || wholePictureRequests(readRegionSettings(next)).length > 0) return next;
-  const { wishes, atmosphere } = previous;
-  return { ...next, ...(wishes !== undefined && { wishes }), ...(atmosphere !== undefined && { atmosphere }) };
 }
 
 /** Returns all requests for the whole picture. Empty if only areas change. */

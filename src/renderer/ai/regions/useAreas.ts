@@ -6,38 +6,13 @@ import type { MaskTool } from '../kit/mask/MaskLayer.tsx';
 import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
 import { limitBrush, type MaskEdit, START_BRUSH } from '../kit/mask/useMask.ts';
 import { pictureKey } from '../kit/page/toolState.ts';
-import { marksId, removeOldest } from '../kit/page/usePictureDraft.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
-import {
-  type Areas,
-  activeAreaOf,
-  drawInArea,
-  isSameEdit,
-  NO_AREAS,
-  redoStep,
-  replaceMarks,
-  undoStep,
-} from './areas.ts';
-
-/** Areas contain mask pictures, so those of older pictures are only kept in their drafts. */
-const MOST_PICTURES = 6;
+import { type Areas, activeAreaOf, drawInArea, isSameEdit, NO_AREAS, redoStep, undoStep } from './areas.ts';
 
 /** Keyed by `areasKey`. An outline can arrive after the user has opened another picture, which must keep its own areas. */
 const edits = createStore<ReadonlyMap<string, Areas>>(() => new Map());
 
-export function areasKey({ source, version }: Pick<ToolSession, 'source' | 'version'>): string {
-  return marksId(pictureKey(source), version);
-}
-
-/** The areas in memory, for `usePictureDraft`. */
-export const storedAreas = {
-  has: (key: string) => edits.getState().has(key),
-  add: (key: string, { selections, sketch, facts, jobId, photo }: Areas) => {
-    const before = areasOf(key);
-    const areas = replaceMarks(before, { selections, sketch }, facts);
-    storeAreas(key, { ...areas, jobId, ...(photo && { photo }), ...(before === NO_AREAS && { past: [] }) });
-  },
-};
+export const areasKey = ({ source }: Pick<ToolSession, 'source'>) => pictureKey(source);
 
 export function changeAreas(key: string, change: (areas: Areas) => Areas): void {
   storeAreas(key, change(areasOf(key)));
@@ -64,11 +39,7 @@ export function markSent(areas: Areas, jobId: string, { from, to }: { from: stri
 export const areasOf = (key: string) => edits.getState().get(key) ?? NO_AREAS;
 
 function storeAreas(key: string, areas: Areas): void {
-  const next = new Map(edits.getState());
-  next.delete(key);
-  next.set(key, areas);
-  removeOldest(next, MOST_PICTURES);
-  edits.setState(next, true);
+  edits.setState(new Map(edits.getState()).set(key, areas), true);
 }
 
 /** Keeps the quality and the references for the next edit. */

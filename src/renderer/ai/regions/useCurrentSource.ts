@@ -11,8 +11,6 @@ interface CurrentSourceOptions {
   isEnabled?: boolean;
   /** True if the user has marked the picture. */
   hasMarks?: boolean;
-  /** Set until the marks of the last session are loaded. Returns true if there are some. */
-  readHasMarks?: (() => Promise<boolean>) | undefined;
   /** Returns false if the marks don't fit this picture. The page then keeps the old one until they are removed. */
   fitsMarks?: (next: SourcePicture) => boolean;
 }
@@ -23,13 +21,7 @@ interface CurrentSourceOptions {
  */
 export function useCurrentSource(
   { board: { session }, source, shown, change }: ToolSession,
-  {
-    changedLayerId = null,
-    isEnabled = true,
-    hasMarks = false,
-    readHasMarks,
-    fitsMarks = () => true,
-  }: CurrentSourceOptions,
+  { changedLayerId = null, isEnabled = true, hasMarks = false, fitsMarks = () => true }: CurrentSourceOptions,
 ): void {
   const isOnBoard = source?.boardId === session?.boardId;
   const node = useNode(session, isOnBoard ? (source?.nodeId ?? null) : null);
@@ -40,8 +32,8 @@ export function useCurrentSource(
     if (!isEnabled || !session || !node || !assetId || shown) return;
     const found = nodeBelowLayer(session, node, changedLayerId).then((below) => sourceOfNode(session, below));
     found.then(
-      async (next) => {
-        const isReplaced = fitsMarks(next) || !(hasMarks || (await readHasMarks?.()));
+      (next) => {
+        const isReplaced = !hasMarks || fitsMarks(next);
         if (isCurrent && isReplaced && next.assetId !== source?.assetId) change({ source: next });
       },
       (error) => console.warn('[ai] the picture of the board could not be read:', messageOf(error)),
@@ -49,5 +41,5 @@ export function useCurrentSource(
     return () => {
       isCurrent = false;
     };
-  }, [session, assetId, turns, shown, changedLayerId, isEnabled, hasMarks, !readHasMarks]);
+  }, [session, assetId, turns, shown, changedLayerId, isEnabled, hasMarks]);
 }

@@ -1,18 +1,17 @@
 import { useTranslation } from 'react-i18next';
 import { SegmentedControl } from '../../ui/index.ts';
-import { continueInTool } from '../kit/page/openTool.ts';
+import { openTool, switchTool } from '../kit/page/openTool.ts';
 import { sourceOfResult, useShownResult } from '../kit/page/shownResult.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import styles from './Textures.module.css';
 
 const MODES = ['texture', 'seamless', 'tiles', 'pbr'] as const;
 
-/** Links to the other texture tools, with the picture that the page shows and the same board. */
+/** Links to the other texture tools. A result is carried over. */
 export function TextureModes({ session }: { session: ToolSession }) {
   const { t } = useTranslation('tools');
-  const { tool, source, boardId } = session;
+  const { tool, boardId } = session;
   const result = useShownResult(session);
-  const picture = result ? sourceOfResult(session, result) : source;
   return (
     <SegmentedControl
       aria-label={t('texture.mode')}
@@ -20,7 +19,9 @@ export function TextureModes({ session }: { session: ToolSession }) {
       size="xs"
       data={MODES.map((value) => ({ value, label: t(`texture.toolNames.${value}`) }))}
       value={tool.id}
-      onChange={(next) => void continueInTool(next, picture, boardId)}
+      onChange={(next) =>
+        result ? openTool(next, { source: sourceOfResult(session, result), boardId }) : switchTool(next, session)
+      }
     />
   );
 }

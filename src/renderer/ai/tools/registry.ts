@@ -44,17 +44,8 @@ export interface AiTool {
    * only used for results that were deleted from their board or made by another version.
    */
   restore?: Restore;
-  /**
-   * The names of settings that only fit the picture they were chosen for, such as the other sides of an object. They are
-   * removed when the user chooses another picture.
-   */
-  pictureSettings?: readonly string[] | 'all';
-  /** Returns the settings for the next picture, with those of the previous one that the user may still want to use. */
-  carrySettings?: (previous: PlainRecord, next: PlainRecord) => PlainRecord;
   /** The tool only uses a prompt, so it can't be opened with a picture. */
   takesNoPicture?: true;
-  /** The page persists its settings itself. */
-  hasOwnDraft?: true;
   /** Its results show another part than their source, so they can't be compared with a divider. */
   changesFraming?: true;
   /** Results of this tool need a board, so they can't be added to the history only. */

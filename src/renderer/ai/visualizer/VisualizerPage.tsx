@@ -5,11 +5,9 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { Message, Progress, SegmentedControl, Skeleton } from '../../ui/index.ts';
-import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { type ToolSession, useTool } from '../kit/page/useTool.ts';
-import { changeLayer } from '../layers/layerChanges.ts';
 import { useCurrentSource } from '../regions/useCurrentSource.ts';
 import { useNode } from '../regions/useNode.ts';
 import { usableQuality } from '../tools/quality.ts';
@@ -32,7 +30,7 @@ const VIEWS: readonly VisualizerView[] = ['area', 'perspective', 'result'];
 
 export default function VisualizerPage({ params }: PageProps) {
   const session = useTool(VISUALIZER_TOOL, params);
-  const { work, isOutdated } = useVisualizerWork(session);
+  const work = useVisualizerWork(session);
   const hasMarks = useSyncExternalStore(
     work?.store.subscribe ?? neverChanges,
     () => work !== null && hasSelections(work),
@@ -44,14 +42,13 @@ export default function VisualizerPage({ params }: PageProps) {
   const node = useNode(session.board.session, session.source?.nodeId ?? null);
   useCurrentSource(session, {
     changedLayerId: replacedLayerOf(node, layerIds),
-    // A reopened result keeps its own picture, because its selections only fit that one.
-    isEnabled: !session.version && !session.isStarting && (work !== null || session.picture === 'missing'),
+    isEnabled: !session.isStarting && (work !== null || session.picture === 'missing'),
     hasMarks,
     // Selections would disappear if the picture was cropped, rotated or replaced on the board, maybe by somebody else.
     fitsMarks: (next) => photoOf(next, session.board.session).key === work?.key,
   });
   if (!work) return <NoPicture session={session} />;
-  return <OpenPicture key={work.key} session={session} work={work} isOutdated={isOutdated} />;
+  return <OpenPicture key={work.key} session={session} work={work} />;
 }
 
 function NoPicture({ session }: { session: ToolSession }) {
@@ -75,11 +72,10 @@ function NoPicture({ session }: { session: ToolSession }) {
 interface OpenPictureProps {
   session: ToolSession;
   work: VisualizerWork;
-  isOutdated: boolean;
 }
 
-function OpenPicture({ session, work, isOutdated }: OpenPictureProps) {
-  const { t } = useTranslation(['materialVisualizer', 'layers']);
+function OpenPicture({ session, work }: OpenPictureProps) {
+  const { t } = useTranslation('materialVisualizer');
   const { source, picture, assets, settings, boardId } = session;
   const state = useStore(work.store);
   const laid = laidSurfaces(state.surfaces, state.masks);
@@ -95,15 +91,6 @@ function OpenPicture({ session, work, isOutdated }: OpenPictureProps) {
   const layerPlace = layerNodeOf(session);
   const canBeLayer = layerPlace !== null;
   const savedLayerId = layerPlace && replacedLayerOf(layerPlace.node, state.layerIds);
-  const isEmpty = state.surfaces.every(({ id, material }) => !material && isMaskEmpty(state.masks[id] ?? []));
-  // After the last surface was deleted, there is nothing to save, but the board still shows its material.
-  const hideLayer =
-    layerPlace && savedLayerId && isEmpty
-      ? () => {
-          const change = { kind: 'visibility', layerId: savedLayerId, isVisible: false } as const;
-          changeLayer(layerPlace.board, layerPlace.node.id, change);
-        }
-      : null;
   return (
     <ToolPage
       session={session}
@@ -148,18 +135,14 @@ function OpenPicture({ session, work, isOutdated }: OpenPictureProps) {
             value={output}
             size={size}
             canBeLayer={canBeLayer}
-            replacesLayer={savedLayerId !== null && !hideLayer}
+            replacesLayer={savedLayerId !== null}
             onChange={(changes) => session.change({ settings: { ...settings, ...changes } })}
           />
         </>
       }
       stage={
         source &&
-        image &&
-        // Undo on the stage would change the work that is about to be replaced, instead of bringing it back.
-        (isOutdated ? (
-          <Skeleton width="100%" height="100%" />
-        ) : (
+        image && (
           <VisualizerStage
             work={work}
             view={view}
@@ -168,20 +151,18 @@ function OpenPicture({ session, work, isOutdated }: OpenPictureProps) {
             assetId={source.assetId}
             name={source.name || t('surfaces.title')}
           />
-        ))
+        )
       }
       action={{
-        label: t(hideLayer ? 'layers:hide' : output.mode === 'rendered' ? 'render' : 'save'),
-        isPossible: (hasResult || hideLayer !== null) && !isOutdated,
+        label: t(output.mode === 'rendered' ? 'render' : 'save'),
+        isPossible: hasResult,
         hint: names.size > 0 ? t('areaMissing', { names: [...names].join(', ') }) : undefined,
-        run:
-          hideLayer ??
-          (() =>
-            void saveVisualization(session, work, {
-              ...output,
-              ...usableQuality(output, size),
-              isLayer: output.isLayer && canBeLayer,
-            })),
+        run: () =>
+          void saveVisualization(session, work, {
+            ...output,
+            ...usableQuality(output, size),
+            isLayer: output.isLayer && canBeLayer,
+          }),
       }}
     />
   );

@@ -11,8 +11,8 @@ import { restoreMask } from '../kit/mask/restoreMask.ts';
 import { copyPictureFor } from '../kit/source/sourcePicture.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { type Quality, readEditQuality } from '../tools/quality.ts';
-import { readPlan, type VisualizerPlan, type VisualizerSurface } from './surfaces.ts';
-import type { OpenWork, VisualizerState } from './visualizerWork.ts';
+import { readPlan, type VisualizerSurface } from './surfaces.ts';
+import type { OpenWork, SavedSurfaces, VisualizerState } from './visualizerWork.ts';
 
 export const VISUALIZER_TOOL = 'materialVisualizer';
 
@@ -65,10 +65,7 @@ async function readableMaterial({ material }: VisualizerSurface, boardId: Projec
 }
 
 /** Returns the surfaces of a reopened result, or null if the settings belong to a new picture. */
-export async function readSaved(
-  settings: PlainRecord,
-  assets: ReadableAssets,
-): Promise<{ plan: VisualizerPlan; masks: Record<string, MaskShape> } | null> {
+export async function readSaved(settings: PlainRecord, assets: ReadableAssets): Promise<SavedSurfaces | null> {
   if (!settings.surfaces) return null;
   const plan = readPlan(settings);
   const masks: Record<string, MaskShape> = {};

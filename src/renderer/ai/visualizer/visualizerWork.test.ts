@@ -17,28 +17,17 @@ vi.mock('../../platform/drafts/drafts.ts', () => ({
 }));
 vi.mock('../vision/visionCaches.ts', () => ({
   clearMaskDraft: async () => {},
-  async loadMaskDraft(key: string) {
-    if (key === 'asset:damaged') throw new Error('unreadable');
-    return null;
-  },
+  loadMaskDraft: async () => null,
 }));
 
 const cage = cageFromVanishingPoint({ x: 0.5, y: 0.5 });
 const planOf = (...types: string[]): VisualizerPlan =>
   readPlan({ surfaces: types.map((type, index) => ({ id: String(index + 1), type })), cage });
 
-const photoOf = (photoId: string, key = photoId) => ({
-  key,
-  formerKey: photoId,
-  assetId: photoId,
-  photoId,
-  size: { width: 4, height: 3 },
-});
+const photoOf = (photoId: string) => ({ key: photoId, assetId: photoId, photoId, size: { width: 4, height: 3 } });
 
-async function open(photoId: string, result?: VisualizerPlan, key?: string) {
-  const photo = photoOf(photoId, key);
-  const restored = result && { restored: { plan: result, masks: {} }, version: 'result' };
-  const work = openWork({ ...photo, assets: {} as ReadableAssets, ...restored });
+async function open(photoId: string) {
+  const work = openWork({ ...photoOf(photoId), assets: {} as ReadableAssets });
   await work.loaded;
   await windowClose.flush();
   const typesOf = ({ surfaces }: VisualizerPlan) => surfaces.map(({ type }) => type).join();
@@ -47,7 +36,8 @@ async function open(photoId: string, result?: VisualizerPlan, key?: string) {
 
 it('saves the last changes before the window closes', async () => {
   vi.useFakeTimers();
-  const { work, saved } = await open('photo', planOf('floor'));
+  drafts.set('photo', planOf('floor'));
+  const { work, saved } = await open('photo');
   for (const [type, surfaces] of [
     ['wall', 'floor,wall'],
     ['ceiling', 'floor,wall,ceiling'],
@@ -58,13 +48,15 @@ it('saves the last changes before the window closes', async () => {
   }
 });
 
-it('keeps the surfaces of the last session when a result of the same photo is reopened', async () => {
+it('saves the surfaces of a reopened result, and restores the own ones on undo', async () => {
   drafts.set('room', planOf('wall', 'ceiling'));
-  const result = await open('room', planOf('floor'));
-  expect([result.shown, result.saved()]).toEqual(['floor', 'floor']);
-  for (const other of 'abcdef') await open(other, planOf('floor'));
-  const own = await open('room');
-  expect([own.shown, own.saved()]).toEqual(['wall,ceiling', 'wall,ceiling']);
+  const { work, shown, saved } = await open('room');
+  work.restore({ plan: planOf('floor'), masks: {} });
+  await windowClose.flush();
+  expect([shown, saved()]).toEqual(['wall,ceiling', 'floor']);
+  work.undo();
+  await windowClose.flush();
+  expect(saved()).toBe('wall,ceiling');
 });
 
 it('lets the user undo a search and a change from before the room was measured, but keeps the perspective', async () => {
@@ -83,17 +75,4 @@ it('lets the user undo a search and a change from before the room was measured, 
   expect([search?.aborted, store.getState().surfaces.length]).toEqual([true, 2]);
   undo();
   expect(store.getState()).toMatchObject({ surfaces: [{}], cage });
-});
-
-it('keeps the surfaces of two copies of a photo apart, and gives the work of an earlier release to the first one', async () => {
-  drafts.set('hall', planOf('wall', 'ceiling'));
-  const first = await open('hall', undefined, 'first copy');
-  const second = await open('hall', undefined, 'second copy');
-  expect([first.shown, second.shown]).toEqual(['wall,ceiling', 'floor']);
-});
-
-it('keeps the surfaces of an earlier release if one of their selections is unreadable', async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  drafts.set('damaged', planOf('wall', 'ceiling'));
-  expect(await open('damaged', undefined, 'copy of damaged')).toMatchObject({ shown: 'wall,ceiling' });
 });

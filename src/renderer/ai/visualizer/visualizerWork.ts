@@ -62,8 +62,8 @@ export interface VisualizerWork {
   inserts: CancelableInserts;
   undo(): void;
   redo(): void;
-  /** Saves everything again, after another version of the same picture was saved. */
-  saveAgain(): void;
+  /** Replaces everything by the surfaces of a result. The user can undo this. */
+  restore(result: SavedSurfaces): void;
   /** Resolves when the saved surfaces are in memory. */
   loaded: Promise<void>;
 }
@@ -74,8 +74,6 @@ export interface OpenWork {
    * found again.
    */
   key: string;
-  /** Identifies only the photo. Earlier releases saved the work under this key, for all copies of the photo. */
-  formerKey: string;
   /** The current picture, including its layers. */
   assetId: string;
   /** The picture without its layers. */
@@ -83,10 +81,11 @@ export interface OpenWork {
   assets: ReadableAssets;
   /** The size of the picture. */
   size: Size;
-  /** See `ToolSession`. With an earlier version, its surfaces are shown again. */
-  version?: string | undefined;
-  /** A reopened result, which replaces the saved state of the picture. */
-  restored?: { plan: VisualizerPlan; masks: Readonly<Record<string, MaskShape>> } | null;
+}
+
+export interface SavedSurfaces {
+  plan: VisualizerPlan;
+  masks: Readonly<Record<string, MaskShape>>;
 }
 
 const plans = createDrafts('material-visualizer');
@@ -105,39 +104,17 @@ const MOST_STEPS = 100;
 
 const works = new Map<string, VisualizerWork>();
 
-export function openWork({ restored = null, version = '', ...options }: OpenWork): VisualizerWork {
-  const id = `${version} ${options.key}`;
-  let latest = lastShown(options.key);
-  if (restored && !latest) {
-    // The result will replace the saved surfaces, so the user's own ones must be in memory for undo.
-    latest = createWork({ ...options, restored: null });
-    works.set(` ${options.key}`, latest);
-  }
-  const work = works.get(id) ?? ((!restored && latest) || createWork({ ...options, restored }, latest?.loaded));
-  // The saved state of the picture belongs to the version that was shown last.
-  if (latest && latest !== work) work.saveAgain();
-  works.delete(id);
-  works.set(id, work);
-  removeOldest();
+export function openWork(options: OpenWork): VisualizerWork {
+  const { key } = options;
+  const work = works.get(key) ?? createWork(options);
+  works.delete(key);
+  works.set(key, work);
+  const [oldest = ''] = works.keys();
+  if (works.size > MOST_WORKS) works.delete(oldest);
   return work;
 }
 
-/** Only the version of a photo that was shown last is on the disk, so photos with several versions stay in memory. */
-function removeOldest(): void {
-  if (works.size <= MOST_WORKS) return;
-  const others = [...works].slice(0, -1);
-  const oldest = others.find(([id, { key }]) => ![...works].some(([other, work]) => other !== id && work.key === key));
-  if (oldest) works.delete(oldest[0]);
-}
-
-function lastShown(key: string): VisualizerWork | undefined {
-  return [...works.values()].findLast((work) => work.key === key);
-}
-
-function createWork(
-  { key, formerKey, assetId, photoId, assets, size, restored }: OpenWork,
-  previous: Promise<void> = Promise.resolve(),
-): VisualizerWork {
+function createWork({ key, assetId, photoId, assets, size }: OpenWork): VisualizerWork {
   const draft = plans.of(key);
   const first = newSurface('floor', []);
   const store = createStore<VisualizerState>(() => ({
@@ -175,24 +152,18 @@ function createWork(
     const release = releaseWindow;
     // A change during this save must hold the window again.
     releaseWindow = null;
-    // Without this, an earlier version could overwrite the one that the user sees, for example after an estimate.
-    const isReplaced = (lastShown(key)?.store ?? store) !== store;
-    await saving.run(key, async () => isReplaced || saveAll()).finally(() => release?.());
+    await saving.run(key, saveAll).finally(() => release?.());
   }
 
   async function load(): Promise<void> {
-    await previous;
-    if (!restored) await moveSaved(formerKey, key);
-    const plan = restored?.plan ?? readPlan(await draft.read());
+    const plan = readPlan(await draft.read());
     const masks: Record<string, readonly MaskShape[]> = {};
     for (const { id } of plan.surfaces) {
-      const shape = restored ? restored.masks[id] : await loadSelection(maskKey(key, id));
+      const shape = await loadSelection(maskKey(key, id));
       if (shape === 'unreadable') unreadable.add(id);
       else if (shape) masks[id] = [shape];
     }
     store.setState({ ...plan, masks, selectedId: plan.surfaces[0]?.id ?? first.id, isReady: true });
-    if (restored) for (const { id } of plan.surfaces) unsavedMasks.add(id);
-    if (restored) scheduleSave();
   }
 
   function change(changes: Partial<VisualizerStep>, key: string | null = null): void {
@@ -326,10 +297,11 @@ function createWork(
       if (!inserts.cancelLatest()) move('past', 'future');
     },
     redo: () => move('future', 'past'),
-    saveAgain() {
-      if (!store.getState().isReady) return;
-      for (const { id } of store.getState().surfaces) unsavedMasks.add(id);
-      scheduleSave();
+    restore({ plan: { surfaces, cage, cageOrigin, measuredPlanes }, masks: restored }) {
+      const masks = Object.fromEntries(surfaces.map(({ id }) => [id, restored[id] ? [restored[id]] : []]));
+      for (const id of Object.keys({ ...store.getState().masks, ...masks })) unsavedMasks.add(id);
+      const selectedId = surfaces[0]?.id ?? first.id;
+      change({ surfaces, masks, selectedId, ...(cage && { cage, cageOrigin, measuredPlanes }) });
     },
   };
 }
@@ -351,26 +323,6 @@ function changeKeyOf(before: VisualizerSurface, changes: Partial<VisualizerSurfa
     return fields.map(([field]) => `${group}.${field}`);
   });
   return `${before.id} ${changed}`;
-}
-
-/** Moves the work to a new key, unless there is already some. */
-async function moveSaved(from: string, to: string): Promise<void> {
-  const saved = await plans.of(from).read();
-  if (!saved || (await plans.of(to).read())) return;
-  for (const { id } of readPlan(saved).surfaces) {
-    // Without this, one unreadable selection would hide all surfaces, and the next change would overwrite them.
-    await moveSelection(maskKey(from, id), maskKey(to, id)).catch((error) =>
-      console.warn('[MaterialVisualizer] a selection could not be moved:', messageOf(error)),
-    );
-  }
-  if (await plans.of(to).write(saved)) await plans.of(from).remove();
-}
-
-async function moveSelection(from: string, to: string): Promise<void> {
-  const selection = await loadMaskDraft(from);
-  if (!selection) return;
-  await saveMaskDraft(to, selection);
-  await clearMaskDraft(from);
 }
 
 /** The first surface uses the key of the picture itself. */

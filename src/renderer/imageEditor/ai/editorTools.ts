@@ -44,7 +44,6 @@ export const IMAGE_EDITOR_TOOLS: readonly AiTool[] = [
     historyFilters: { historyFeature: 'imgEdit', focusExtendMode: 'any', includeLegacyHistoryOptionFallback: true },
     products: ['focusExtend'],
     restore: restoreSettings,
-    pictureSettings: ['dimensions', 'sourceRect', 'margins', 'subjectAssetId'],
     changesFraming: true,
     page: () => import('../focusExtend/FocusExtendPage.tsx'),
     toolbar: {

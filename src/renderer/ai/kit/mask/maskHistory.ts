@@ -4,27 +4,20 @@ import type { MaskShape } from './maskShapes.ts';
 export interface MaskHistory {
   shapes: readonly MaskShape[];
   undone: readonly MaskShape[];
-  /** The number of shapes that come from a draft or a reopened result. They can't be undone one by one. */
-  restored: number;
 }
 
-export const EMPTY_MASK: MaskHistory = { shapes: [], undone: [], restored: 0 };
+export const EMPTY_MASK: MaskHistory = { shapes: [], undone: [] };
 
-export function withShape(history: MaskHistory, shape: MaskShape): MaskHistory {
-  return { ...history, shapes: [...history.shapes, shape], undone: [] };
-}
-
-export function withRestored({ shapes, undone }: MaskHistory, restored: readonly MaskShape[]): MaskHistory {
-  return { shapes: [...restored, ...shapes], undone, restored: restored.length };
+export function withShape({ shapes }: MaskHistory, shape: MaskShape): MaskHistory {
+  return { shapes: [...shapes, shape], undone: [] };
 }
 
 export function undoShape(history: MaskHistory): MaskHistory {
-  const { shapes, undone, restored } = history;
-  const last = shapes.length > restored ? shapes.at(-1) : undefined;
-  return last ? { ...history, shapes: shapes.slice(0, -1), undone: [...undone, last] } : history;
+  const last = history.shapes.at(-1);
+  return last ? { shapes: history.shapes.slice(0, -1), undone: [...history.undone, last] } : history;
 }
 
 export function redoShape(history: MaskHistory): MaskHistory {
   const next = history.undone.at(-1);
-  return next ? { ...history, shapes: [...history.shapes, next], undone: history.undone.slice(0, -1) } : history;
+  return next ? { shapes: [...history.shapes, next], undone: history.undone.slice(0, -1) } : history;
 }

@@ -1,9 +1,8 @@
 import { useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { removeOldest } from '../page/usePictureDraft.ts';
 import type { MaskTool } from './MaskLayer.tsx';
-import { EMPTY_MASK, type MaskHistory, redoShape, undoShape, withRestored, withShape } from './maskHistory.ts';
+import { EMPTY_MASK, type MaskHistory, redoShape, undoShape, withShape } from './maskHistory.ts';
 import { isMaskEmpty, type MaskShape } from './maskShapes.ts';
 
 export interface MaskEdit {
@@ -27,9 +26,6 @@ const BRUSH = { least: 0.004, most: 0.2 };
 export const START_BRUSH = 0.048;
 export const limitBrush = (brush: number) => Math.min(BRUSH.most, Math.max(BRUSH.least, brush));
 
-/** Selections contain pictures, so older ones are only kept in their drafts. */
-const MOST_MASKS = 8;
-
 /** The selections by key. They are kept when the user leaves the page or closes the stage. */
 const masks = createStore<ReadonlyMap<string, MaskHistory>>(() => new Map());
 
@@ -38,7 +34,7 @@ export function useMask(key: string): MaskEdit {
   const history = useStore(masks, (all) => all.get(key) ?? EMPTY_MASK);
   const [tool, setTool] = useState<MaskTool>('brush');
   const [brush, setBrush] = useState(START_BRUSH);
-  const { shapes, undone, restored } = history;
+  const { shapes, undone } = history;
   const isEmpty = useMemo(() => isMaskEmpty(shapes), [shapes]);
   return useMemo(() => {
     const change = (next: (history: MaskHistory) => MaskHistory) => changeMask(key, next);
@@ -47,7 +43,7 @@ export function useMask(key: string): MaskEdit {
       isEmpty,
       tool,
       brush,
-      canUndo: shapes.length > restored,
+      canUndo: shapes.length > 0,
       canRedo: undone.length > 0,
       setTool,
       setBrush: (next) => setBrush(limitBrush(next)),
@@ -55,26 +51,14 @@ export function useMask(key: string): MaskEdit {
       undo: () => change(undoShape),
       redo: () => change(redoShape),
     };
-  }, [key, shapes, isEmpty, tool, brush, undone, restored]);
+  }, [key, shapes, isEmpty, tool, brush, undone]);
 }
 
-/** The selections in memory. */
-export const storedMasks = {
-  has: (key: string) => masks.getState().has(key),
-  add: (key: string, shapes: readonly MaskShape[]) => changeMask(key, (before) => withRestored(before, shapes)),
-  /** Removes a selection that was sent. Returns false if the user has changed it since. */
-  removeSent(key: string, sent: readonly MaskShape[]): boolean {
-    if (masks.getState().get(key)?.shapes !== sent) return false;
-    changeMask(key, () => EMPTY_MASK);
-    return true;
-  },
-};
+/** Removes a selection that was sent, unless the user has changed it since. */
+export function removeSentMask(key: string, sent: readonly MaskShape[]): void {
+  changeMask(key, (mask) => (mask.shapes === sent ? EMPTY_MASK : mask));
+}
 
 function changeMask(key: string, change: (history: MaskHistory) => MaskHistory): void {
-  const next = new Map(masks.getState());
-  const history = change(next.get(key) ?? EMPTY_MASK);
-  next.delete(key);
-  if (history !== EMPTY_MASK) next.set(key, history);
-  removeOldest(next, MOST_MASKS);
-  masks.setState(next, true);
+  masks.setState(new Map(masks.getState()).set(key, change(masks.getState().get(key) ?? EMPTY_MASK)), true);
 }

@@ -21,7 +21,6 @@ import type { ToolResult } from './shownResult.ts';
 import styles from './ToolPage.module.css';
 import { ToolStage } from './ToolStage.tsx';
 import { changeToolState } from './toolState.ts';
-import { useRestoreUndo } from './useRestoreUndo.ts';
 import type { ToolSession } from './useTool.ts';
 
 export interface ToolPageProps {
@@ -52,7 +51,6 @@ export function ToolPage({ session, settings, action, startsWithoutHistory = fal
   const { t } = useTranslation(['aiTools', 'tools', 'textToImage', 'activity', 'common', 'canvas']);
   const { isHistoryShown, showHistory, onPicked } = useHistoryColumn(startsWithoutHistory);
   const { tool, isStarting } = session;
-  useRestoreUndo(tool.id);
   const isBlocked = destinationProblemOf(session)?.isBlocking === true;
   const isReady = action.isPossible && session.board.status !== 'opening' && !isBlocked;
   return (
@@ -122,10 +120,11 @@ function useHistoryColumn(startsWithoutHistory: boolean) {
 }
 
 /** The title of the page, with a menu of the other tools. */
-function ToolSwitch({ session: { tool: current, boardId } }: { session: ToolSession }) {
+function ToolSwitch({ session }: { session: ToolSession }) {
   const { t } = useTranslation('aiTools');
+  const current = session.tool;
   const entries = allAiTools().flatMap(({ id, label, icon, page }) =>
-    page ? [{ label: textOf(label), icon, checked: id === current.id, run: () => void switchTool(id, boardId) }] : [],
+    page ? [{ label: textOf(label), icon, checked: id === current.id, run: () => switchTool(id, session) }] : [],
   );
   const Icon = current.icon;
   return (

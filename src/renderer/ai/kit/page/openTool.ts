@@ -16,17 +16,19 @@ import { getHistoryEntryById, getTeamHistoryEntry } from '../../history/historyR
 import { teamScopeOf } from '../../run/teamScope.ts';
 import { readGeneration } from '../../run/waitingNode.ts';
 import { type AiTool, aiToolOf, canReopenTool, toolOfEntry, toolRoute } from '../../tools/registry.ts';
+import { offerReplacedText } from '../presets/offerReplacedText.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
 import { settingsOnBoard } from './settingsOnBoard.ts';
 import {
+  changeToolState,
   isOfOtherProject,
+  isPictureOpen,
   openToolState,
-  pictureKey,
   readToolState,
   restoreToolState,
   type ToolState,
 } from './toolState.ts';
-import { readToolDraft } from './useToolDraft.ts';
+import type { ToolSession } from './useTool.ts';
 
 export function openTool(id: string, changes: Partial<ToolState> = {}): void {
   const editor = aiToolOf(id)?.editor;
@@ -38,46 +40,27 @@ export function openTool(id: string, changes: Partial<ToolState> = {}): void {
   }
   const isOutdated = source === undefined && isOfOtherProject(readToolState(id).source, boardId);
   const next = isOutdated ? { ...changes, source: null } : changes;
-  if (settings) restoreToolState(id, { shown: null, ...next });
+  if (settings) restoreSettings(id, { shown: null, ...next });
   else openToolState(id, next);
   openPage(toolRoute(id));
 }
 
-/**
- * Opens another tool for the same project. If its page still has a photo or a room of another project, the results must be
- * added to that one.
- */
-export async function switchTool(id: string, boardId: ProjectId | null): Promise<void> {
-  const isWanted = beginOpening();
-  const hasOwnDraft = aiToolOf(id)?.hasOwnDraft;
-  // After a restart, the page still has its own picture, too.
-  if (!hasOwnDraft) await readToolDraft(id);
-  if (!isWanted()) return;
-  const hasOwnProject = hasOwnDraft || readToolState(id).source?.boardId;
-  openTool(id, boardId && !hasOwnProject ? { boardId } : {});
+/** The user can bring back a text that the settings of the result have replaced. */
+function restoreSettings(id: string, changes: Partial<ToolState>): void {
+  const replaced = restoreToolState(id, changes);
+  const { source, settings } = readToolState(id);
+  const text = textIn(replaced.prompt) || textIn(replaced.wishes);
+  if (text === (textIn(settings.prompt) || textIn(settings.wishes))) return;
+  offerReplacedText(text, () => isPictureOpen(id, source) && changeToolState(id, { settings: replaced }));
 }
 
 /**
- * Opens another tool for the picture on the page. If one of the two pictures was made from the other, the other tool keeps
- * or gets back its own. Otherwise, going back would replace a photo by the texture that was made from a part of it.
+ * Opens another tool for the same project and the same photo on its board. If its page keeps a photo of another project, the
+ * results must be added to that one.
  */
-export async function continueInTool(
-  id: string,
-  picture: SourcePicture | null,
-  boardId: ProjectId | null,
-): Promise<void> {
-  if (!picture) return switchTool(id, boardId);
-  const isWanted = beginOpening();
-  await readToolDraft(id);
-  if (!isWanted()) return;
-  const own = readToolState(id).source;
-  const isOwn = withEarlierPictures(own).some((each) => pictureKey(each) === pictureKey(picture));
-  const earlier = withEarlierPictures(picture).find(({ madeFrom }) => madeFrom?.tool === id)?.madeFrom?.source;
-  openTool(id, { source: isOwn ? own : (earlier ?? picture), boardId });
-}
-
-function withEarlierPictures(picture: SourcePicture | null | undefined): SourcePicture[] {
-  return picture ? [picture, ...withEarlierPictures(picture.madeFrom?.source)] : [];
+export function switchTool(id: string, { source, boardId }: Pick<ToolSession, 'source' | 'boardId'>): void {
+  if (source?.nodeId && !aiToolOf(id)?.takesNoPicture) openTool(id, { source, boardId });
+  else openTool(id, boardId && !readToolState(id).source?.boardId ? { boardId } : {});
 }
 
 /** Returns true for results on a board whose settings can be opened. */
@@ -126,7 +109,7 @@ export async function editShownEntry(tool: AiTool, listed: HistoryEntry): Promis
     const now = readToolState(tool.id);
     // The user has changed the settings or opened something else while the entry was loading. Keep the newer work.
     if (now.settings !== settings || now.shown?.kind !== 'entry' || now.shown.entry.id !== listed.id) return;
-    if (entry) restoreToolState(tool.id, { ...stateOfEntry(tool, entry), shown: null });
+    if (entry) restoreSettings(tool.id, { ...stateOfEntry(tool, entry), shown: null });
     else addToast({ type: 'warning', message: textOf('aiTools:result.notRestored') });
   } catch (error) {
     reportUnreadSettings(error);

@@ -34,10 +34,6 @@ export function useShownResult({ shown }: Pick<ToolSession, 'shown'>): ToolResul
 }
 
 /** Returns the result as the source of another tool. */
-export function sourceOfResult({ tool, source }: ToolSession, result: PictureResult): SourcePicture {
-  const { assetId, boardId } = result;
-  const picture = { assetId, name: textOf(tool.label), boardId, nodeId: null };
-  // An older result can be shown over unfinished work, to which the user goes back.
-  const earlier = source ?? result.source;
-  return earlier ? { ...picture, madeFrom: { tool: tool.id, source: earlier } } : picture;
+export function sourceOfResult({ tool }: ToolSession, { assetId, boardId }: PictureResult): SourcePicture {
+  return { assetId, name: textOf(tool.label), boardId, nodeId: null };
 }

@@ -4,16 +4,14 @@ import { createRoot } from 'react-dom/client';
 import { expect, it } from 'vitest';
 import type { RendererJob } from '../../../../shared/channels/job.ts';
 import { aiJobs } from '../../run/jobs.ts';
-import { type AiTool, registerAiTools } from '../../tools/registry.ts';
 import {
   changeToolState,
-  fillToolState,
   openToolState,
+  readToolState,
   replacePicture,
   restoreToolState,
   showToolResult,
   type ToolState,
-  undoRestore,
   useIsStarting,
   useToolState,
   whileStarting,
@@ -33,47 +31,29 @@ async function showState(tool: string): Promise<() => ToolState> {
   return () => JSON.parse(screen.textContent);
 }
 
-// Copies of a photo have the same asset. The result for a copy must not be added to the photo of the last session.
-it.each([
-  ['a copy on the same board', { ...first, nodeId: 'copy' }, { ...first, nodeId: 'copy' }],
-  ['a copy on another board', { ...first, boardId: 'other' }, { ...first, boardId: 'other' }],
-  ['a picture whose board is unknown', { ...photo, boardId: null, nodeId: null }, first],
-])('opens %s after a restart', async (tool, source, expected) => {
-  const state = await showState(tool);
-  await act(async () => {
-    changeToolState(tool, { source });
-    fillToolState(tool, { source: first, settings: { size: 1 } });
-  });
-  expect(state().source).toEqual(expected);
-});
-
-// Otherwise, the photo of one client would be added to the board of another.
-it.each([
-  ['the same project', 'board', first],
-  ['another project', 'other', null],
-  ['the history only', null, first],
-])('opens a page for %s without a photo after a restart', async (tool, boardId, expected) => {
-  const state = await showState(tool);
-  await act(async () => {
-    openToolState(tool, { boardId });
-    fillToolState(tool, { source: first, settings: { size: 1 } });
-  });
-  expect(state()).toMatchObject({ source: expected, boardId, settings: { size: 1 } });
-});
-
-// Otherwise, the user would pay for a model that has the front of one chair and the back of another.
-it.each(['in the same session', 'after a restart'])('removes the other sides of another object %s', async (tool) => {
-  registerAiTools([{ id: tool, pictureSettings: ['views'] } as unknown as AiTool]);
-  const state = await showState(tool);
-  const chair = { source: first, settings: { views: 'sides of the chair', quadMesh: true } };
-  const sofa = { assetId: 'sofa', name: '', boardId: 'board', nodeId: 'sofa' };
-  await act(async () => {
-    if (tool === 'in the same session') changeToolState(tool, chair);
-    openToolState(tool, { source: sofa });
-    fillToolState(tool, chair);
-  });
-  expect(state()).toMatchObject({ source: sofa, settings: { quadMesh: true } });
-  expect(state().settings).not.toHaveProperty('views');
+// Otherwise, the AI would change the next photo as the user has described it for the previous one.
+it('gives each photo its own texts back, and keeps the model', async () => {
+  const state = await showState('texts');
+  const settingsAfter = async (source: ToolState['source'], chosen: ToolState['settings'] = {}) => {
+    await act(async () => {
+      openToolState('texts', { source });
+      changeToolState('texts', { settings: { ...readToolState('texts').settings, ...chosen } });
+    });
+    return state().settings;
+  };
+  await settingsAfter(null, { wishes: 'oak', tier: 'fast' });
+  expect(await settingsAfter(first)).toEqual({ wishes: 'oak', tier: 'fast' });
+  expect(await settingsAfter({ ...first, nodeId: 'second' }, { tier: 'best' })).toEqual({ tier: 'best' });
+  await act(
+    async () =>
+      void restoreToolState('texts', {
+        source: { ...first, nodeId: 'third' },
+        settings: { wishes: 'red', tier: 'good' },
+      }),
+  );
+  expect(await settingsAfter(null)).toEqual({ tier: 'good' });
+  expect(await settingsAfter(first)).toEqual({ wishes: 'oak', tier: 'good' });
+  expect(await settingsAfter({ ...first, nodeId: 'third' })).toEqual({ wishes: 'red', tier: 'good' });
 });
 
 const shown = { kind: 'run', jobId: 'job', boardId: 'board', source: first } as const;
@@ -112,34 +92,6 @@ it.each<[string, 'processing' | 'success' | 'failed', Partial<ToolState>, boolea
     openToolState(tool, changes);
   });
   expect(state().shown).toEqual(isShown ? shown : null);
-});
-
-it.each(['in the same session', 'after a restart'])('keeps the adjustments of all pictures %s', async (start) => {
-  const tool = `adjustments ${start}`;
-  registerAiTools([{ id: tool, pictureSettings: 'all' } as unknown as AiTool]);
-  const picture = (assetId: string) => ({ assetId, name: '', boardId: 'board', nodeId: assetId });
-  const [adjusted, reopened, other] = [picture('adjusted'), picture('reopened'), picture('other')];
-  const own = { source: adjusted, settings: { light: 1 }, pictureSettings: { 'board/reopened': { light: 2 } } };
-  const state = await showState(tool);
-  const open = async (source: ToolState['source']) => {
-    await act(async () => openToolState(tool, { source }));
-    return state().settings;
-  };
-  await act(async () => {
-    if (start === 'in the same session') changeToolState(tool, own);
-    restoreToolState(tool, { source: reopened, settings: { light: 3 } });
-    fillToolState(tool, own);
-  });
-  expect(await open(adjusted)).toEqual({ light: 1 });
-  expect(await open(reopened)).toEqual({ light: 3 });
-  await open(other);
-  await act(async () => {
-    changeToolState(tool, { settings: { light: 4 } });
-    undoRestore(tool);
-  });
-  expect(state()).toMatchObject({ source: adjusted, settings: { light: 1 } });
-  expect(await open(other)).toEqual({ light: 4 });
-  expect(await open(reopened)).toEqual({ light: 2 });
 });
 
 it.each(['has started', 'could not be started'])(

@@ -5,13 +5,12 @@
 
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
 import type { PlainRecord } from '../../../../shared/board/model.ts';
 import type { HistoryEntry } from '../../../../shared/history/historyEntry.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { placeOf } from '../../../platform/pages/navigation.ts';
 import { aiJobs, FINISHED_STATUSES } from '../../run/jobs.ts';
-import { aiToolOf, toolRoute } from '../../tools/registry.ts';
+import { toolRoute } from '../../tools/registry.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
 
 export interface ToolState {
@@ -21,27 +20,11 @@ export interface ToolState {
   shown: ShownResult | null;
   /** The board for the results; null for the history only. Undefined until the user has chosen. */
   boardId?: ProjectId | null;
-  /** Changes whenever the settings of a result are restored. */
+  /** Changes whenever the settings of a result are restored, so that the page also restores its marks. */
   restoreId?: string;
-  /** The picture that got the settings of the result, by `pictureKey`. */
-  restoredKey?: string;
-  /** The settings of the reopened result. They are the same object as `settings` until the user changes those. */
-  restoredSettings?: PlainRecord;
-  /**
-   * The last `restoreId` of each picture, by `pictureKey`. A reopened result has its own selections, but only on its own
-   * picture: the unfinished work on all others must stay.
-   */
-  versions?: Readonly<Record<string, string>>;
-  /** The settings that only fit one picture, by `pictureKey`. They return when the user chooses that picture again. */
-  pictureSettings?: Readonly<Record<string, PlainRecord>>;
-  /** The user's work before the settings of a result were restored. */
-  replaced?: ToolState;
-  /** The settings of a result that the user has replaced by their earlier work again. */
-  undone?: ToolState;
+  /** The settings of the other pictures, by `pictureKey`. */
+  otherSettings?: Readonly<Record<string, PlainRecord>>;
 }
-
-/** The part of the state that survives a restart. */
-export type SavedToolState = Pick<ToolState, 'source' | 'settings' | 'pictureSettings' | 'replaced'>;
 
 export type ShownResult =
   | {
@@ -55,8 +38,8 @@ export type ShownResult =
   | { kind: 'made'; assetId: string; boardId: ProjectId | null; source: SourcePicture }
   | { kind: 'entry'; entry: HistoryEntry };
 
-/** The settings of each picture are part of the draft, which must not grow forever. */
-const MOST_PICTURES = 100;
+/** These settings belong to the tool. All others, such as texts, belong to the picture that they were chosen for. */
+const TOOL_SETTINGS = ['model', 'tier', 'size', 'quality', 'resolution'];
 
 const EMPTY: ToolState = { source: null, settings: {}, shown: null };
 
@@ -89,22 +72,16 @@ export async function whileStarting<Result>(key: string, start: () => Promise<Re
 export const readToolState = (tool: string): ToolState => states.getState()[tool] ?? EMPTY;
 
 export function changeToolState(tool: string, changes: Partial<ToolState>): void {
-  const { undone, ...state } = states.getState()[tool] ?? EMPTY;
-  // Redo must not discard newer changes.
-  const canRedo = undone && !changes.settings && !changes.source;
-  states.setState({ [tool]: { ...state, ...(canRedo && { undone }), ...changes } });
+  states.setState({ [tool]: { ...readToolState(tool), ...changes } });
 }
 
 /**
- * Opens the page with another picture, or with the current one if `changes` has none. The settings are kept, except those
- * that only fit the previous picture. The page still shows its run for the same picture and project, which the user would
- * otherwise start and pay for again.
+ * Opens the page with another picture, or with the current one if `changes` has none. The page still shows its run for the
+ * same picture and project, which the user would otherwise start and pay for again.
  */
 export function openToolState(tool: string, changes: Partial<Omit<ToolState, 'settings'>>): void {
-  const { source } = changes;
-  const before = states.getState()[tool] ?? EMPTY;
-  const settings = source !== undefined && settingsFor(tool, source, before);
-  changeToolState(tool, { shown: runOf(before, changes), ...settings, ...changes });
+  const before = readToolState(tool);
+  changeToolState(tool, { shown: runOf(before, changes), ...settingsFor(before, changes.source), ...changes });
 }
 
 function runOf({ shown, source }: ToolState, next: Partial<ToolState>): ShownResult | null {
@@ -136,99 +113,24 @@ function hasEnded(jobId: string): boolean {
   return FINISHED_STATUSES.includes((jobs.get(jobId) ?? past.get(jobId))?.status);
 }
 
-/** Returns the settings for the next picture, and remembers those that only fit the previous one. */
+/** Each picture gets its own settings back. A new one starts without those of the previous picture. */
 function settingsFor(
-  tool: string,
-  next: SourcePicture | null,
-  state: Omit<ToolState, 'shown'>,
-): Pick<ToolState, 'settings' | 'pictureSettings'> {
-  const { source, settings } = state;
-  if (next?.assetId === source?.assetId || pictureKey(next) === pictureKey(source)) return { settings };
-  const { common, pictureSettings } = splitSettings(tool, state);
-  const nextSettings = { ...state.pictureSettings?.[pictureKey(next)], ...common };
-  return { settings: aiToolOf(tool)?.carrySettings?.(settings, nextSettings) ?? nextSettings, pictureSettings };
+  { source, settings, otherSettings }: ToolState,
+  next: SourcePicture | null | undefined,
+): Pick<ToolState, 'settings' | 'otherSettings'> {
+  const [from, to] = [pictureKey(source), pictureKey(next === undefined ? source : next)];
+  const own = otherSettings?.[to];
+  // What was chosen before the first picture belongs to it.
+  if (from === to || !(source || own)) return { settings };
+  const ofTool = Object.fromEntries(Object.entries(settings).filter(([name]) => TOOL_SETTINGS.includes(name)));
+  return { settings: { ...own, ...ofTool }, otherSettings: { ...otherSettings, [from]: settings } };
 }
 
-/** Moves the settings that only fit the current picture to those of the other pictures. */
-function splitSettings(
-  tool: string,
-  { source, settings, pictureSettings = {} }: Omit<ToolState, 'shown'>,
-): { common: PlainRecord; pictureSettings: Readonly<Record<string, PlainRecord>> } {
-  const names = aiToolOf(tool)?.pictureSettings ?? [];
-  const isOfPicture = ([name]: [string, unknown]) => source !== null && (names === 'all' || names.includes(name));
-  const entries = Object.entries(settings);
-  const previous = Object.fromEntries(entries.filter(isOfPicture));
-  const remembered = new Map(Object.entries(pictureSettings));
-  remembered.delete(pictureKey(source));
-  if (Object.keys(previous).length > 0) remembered.set(pictureKey(source), previous);
-  return {
-    common: Object.fromEntries(entries.filter((entry) => !isOfPicture(entry))),
-    pictureSettings: Object.fromEntries([...remembered].slice(-MOST_PICTURES)),
-  };
-}
-
-/**
- * Restores the work of the last session. If the page was opened with a result, the user can return to that work with
- * `undoRestore`.
- */
-export function fillToolState(tool: string, saved: SavedToolState): void {
-  const { source, settings, restoreId, replaced, boardId } = states.getState()[tool] ?? EMPTY;
-  if (restoreId) {
-    const { pictureSettings } = splitSettings(tool, saved);
-    if (!replaced) changeToolState(tool, { pictureSettings, replaced: { ...EMPTY, ...saved } });
-  } else if (Object.keys(settings).length === 0) {
-    // The page may only know the id of the same picture, but not the board that grants access to it. If it does know the
-    // board, the picture is a copy, and the results belong to the copy.
-    const isKnown = source !== null && (source.boardId !== null || source.assetId !== saved.source?.assetId);
-    const isOutdated = source === null && isOfOtherProject(saved.source, boardId);
-    const next = isKnown || isOutdated ? source : saved.source;
-    const { pictureSettings = {}, replaced: earlier } = saved;
-    // By default, results go to the project that was opened last. For a photo of another project, that would be wrong.
-    const place = boardId === undefined && !isKnown && next?.boardId ? { boardId: next.boardId } : {};
-    const work = { source: next, pictureSettings, ...place, ...settingsFor(tool, next, saved) };
-    changeToolState(tool, { ...work, ...(earlier && { replaced: earlier }) });
-  }
-}
-
-/** Replaces the settings of a page by those of a result. The user can undo this with `undoRestore`. */
-export function restoreToolState(tool: string, changes: Partial<ToolState>): void {
-  const replaced = states.getState()[tool];
-  const restoreId = crypto.randomUUID();
-  const versions = { ...replaced?.versions, ...(changes.source && { [pictureKey(changes.source)]: restoreId }) };
-  const restoredKey = pictureKey(changes.source === undefined ? (replaced?.source ?? null) : changes.source);
-  const { pictureSettings } = splitSettings(tool, replaced ?? EMPTY);
-  const restoredSettings = changes.settings ?? replaced?.settings ?? {};
-  const restored = { ...changes, restoreId, restoredKey, restoredSettings, versions };
-  changeToolState(tool, { pictureSettings, ...restored, ...(replaced && { replaced }) });
-}
-
-/**
- * Returns the work that must survive a restart. A reopened result that the user has only looked at can be opened again, but
- * the unfinished work that it has replaced on the page is stored nowhere else.
- */
-export function unfinishedWork(state: ToolState): ToolState {
-  let work = state;
-  while (work.replaced && work.settings === work.restoredSettings) work = work.replaced;
-  return work;
-}
-
-/** Brings back the user's work, including its selections. What they have done on other pictures since is kept. */
-export function undoRestore(tool: string): void {
-  const state = states.getState()[tool];
-  if (!state?.replaced) return;
-  const { replaced, restoredKey = '' } = state;
-  const { common, pictureSettings: before } = splitSettings(tool, replaced);
-  const { [restoredKey]: _, ...others } = splitSettings(tool, state).pictureSettings;
-  const pictureSettings = { ...others, ...(before[restoredKey] && { [restoredKey]: before[restoredKey] }) };
-  const joined = { ...pictureSettings[pictureKey(replaced.source)], ...common };
-  // Keep the same object, which tells `unfinishedWork` that the user has only looked at these settings.
-  const settings = isSameValue(joined, replaced.settings) ? replaced.settings : joined;
-  states.setState({ [tool]: { ...replaced, settings, pictureSettings, shown: null, undone: state } });
-}
-
-export function redoRestore(tool: string): void {
-  const undone = states.getState()[tool]?.undone;
-  if (undone) states.setState({ [tool]: { ...undone, shown: null } });
+/** Replaces the settings of a picture by those of a result, and returns the replaced ones. */
+export function restoreToolState(tool: string, changes: Partial<ToolState>): PlainRecord {
+  const own = settingsFor(readToolState(tool), changes.source);
+  changeToolState(tool, { ...own, ...changes, restoreId: crypto.randomUUID() });
+  return own.settings;
 }
 
 /** Identifies a picture. The key doesn't change when a picture of a board gets a new layer. */

@@ -9,7 +9,6 @@ import { useTool } from './useTool.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-vi.mock('./useToolDraft.ts', () => ({ draftOfTool: () => null, useToolDraft: () => {} }));
 vi.mock('./useResultBoard.ts', () => ({
   useResultBoard: (boardId: ProjectId | null) => ({ status: boardId ? 'open' : 'none', session: null }),
 }));

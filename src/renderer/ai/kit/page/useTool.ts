@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
@@ -18,7 +18,6 @@ import { sourceFailureText, sourceFor } from '../source/sourcePicture.ts';
 import { type LoadedPicture, usePicture } from '../viewer/usePicture.ts';
 import {
   changeToolState,
-  pictureKey,
   showToolResult,
   type ToolState,
   useIsStarting,
@@ -26,13 +25,10 @@ import {
   whileStarting,
 } from './toolState.ts';
 import { boardForResult, finishBeforeClosing, type ResultBoard, useResultBoard } from './useResultBoard.ts';
-import { draftOfTool, useToolDraft } from './useToolDraft.ts';
 
 /** The state and the actions of a tool page. */
 export interface ToolSession extends ToolState {
   tool: AiTool;
-  /** Identifies the reopened result whose selections are on the picture. Undefined for the user's own work. */
-  version: string | undefined;
   boardId: ProjectId | null;
   /** The boards to which results can be added. */
   boards: readonly { value: string; label: string }[];
@@ -74,8 +70,6 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
   if (!tool) throw new Error(`There is no tool "${id}".`);
   const { i18n } = useTranslation(['common', 'tools']);
   const state = useToolState(id);
-  const [draft] = useState(() => (tool.hasOwnDraft ? null : draftOfTool(id)));
-  useToolDraft(id, state, draft);
   const { projects: folders } = useStore(projects.store);
   const items = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language });
   const labelOf = projectLabels(items);
@@ -114,7 +108,6 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
   return {
     ...state,
     tool,
-    version: state.versions?.[pictureKey(source)],
     boardId,
     boards,
     board,

@@ -6,12 +6,12 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { layersOf } from '../../../../shared/layers/layerStack.ts';
 import type { MaterialSize } from '../../../../shared/library/materialSize.ts';
 import { MAX_AI_SOURCE_BYTES } from '../../../../shared/limits.ts';
-import { recordOf } from '../../../../shared/records/looseValues.ts';
+import { recordOf, textOf } from '../../../../shared/records/looseValues.ts';
 import { nameWithoutExtension } from '../../../../shared/records/texts.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { preparePictures, readPictures } from '../../../board/clipboard/importPictures.ts';
 import { nodeDisplayTitle } from '../../../board/nodes/nodeDisplayTitle.ts';
-import { type NodePicture, pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
+import { type NodePicture, pictureOf, turnsOf } from '../../../board/nodes/picture/pictureOf.ts';
 import { readPictureFile } from '../../../board/nodes/picture/readPicture.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import type { TextKey } from '../../../locales/index.ts';
@@ -33,12 +33,10 @@ export interface SourcePicture {
   boardId: ProjectId | null;
   /** The node that shows the picture. Results are placed beside it. */
   nodeId: string | null;
-  /** Undefined for pictures from other places, and in sources that older versions have saved. */
+  /** Undefined for pictures from other places. */
   photo?: BoardPhoto;
   /** Set for pictures of the account's library and of boards. */
   materialSize?: MaterialSize;
-  /** The tool page that the result was carried over from, with the picture on that page. The user can go back to it. */
-  madeFrom?: { tool: string; source: SourcePicture };
 }
 
 /**
@@ -86,6 +84,11 @@ function isViewedTeamBoard(boardId: ProjectId): boolean {
 export function photoOfNode(node: BoardNode): BoardPhoto {
   const { assetId, turns } = pictureOf(node);
   return { assetId: layersOf(node)?.base.sourceAssetId ?? assetId ?? '', turns };
+}
+
+export function readPhoto(saved: unknown): BoardPhoto | null {
+  const { assetId, turns } = recordOf(saved);
+  return textOf(assetId) ? { assetId: textOf(assetId), turns: turnsOf(Number(turns) * 90) } : null;
 }
 
 /** Stores a local file, so that the run can be repeated. */
