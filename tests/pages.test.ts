@@ -208,13 +208,12 @@ test('lets a member read a page while its owner edits it, and edit it afterwards
   await button(jun, '편집 마치기').click();
   await button(mina, '편집').click(PATIENCE);
   await words(mina).click();
-  const undone = async () => {
-    await mina.keyboard.press('Control+z');
-    return (await words(mina).innerText()).trim();
-  };
-  await expect.poll(undone, PATIENCE).toBe(', 벽은 석회');
+  await mina.keyboard.press('Control+End');
+  await mina.keyboard.type(' 1회');
+  await words(jun).getByText('벽은 석회 1회').waitFor(PATIENCE);
+  for (const _ of [1, 2, 3]) await mina.keyboard.press('Control+z');
   await words(jun)
-    .getByText(/^, 벽은 석회$/)
+    .getByText(/^바닥은 오크, 벽은 석회$/)
     .waitFor(PATIENCE);
 
   await jun.locator('aside a').first().click();

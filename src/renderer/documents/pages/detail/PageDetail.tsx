@@ -34,7 +34,7 @@ export interface PageDetailProps {
 export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   const { t } = useTranslation('pages');
   const state = useStore(pages.store);
-  const { detailError, contentReloadToken, historyToken } = state;
+  const { detailError, contentReloadToken } = state;
   // At first, the state is that of the previous page. An editor with its text would take the early input of this one.
   const isLoading = state.detailLoading || state.selectedPageId !== pageId;
   const listed = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
@@ -119,7 +119,6 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
           <PageEditor
             blocks={pages.detail.blocks()}
             reloadToken={contentReloadToken}
-            historyToken={historyToken}
             editable={isEditable}
             boardId={boardId}
             ribbon={view.hasRibbon ? ribbon : null}

@@ -26,7 +26,6 @@ import { useBoardTheme } from '../../../ui/appearance.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
 import { cursorInToggles, selectHiddenLines } from './closedToggles.ts';
 import { cursorAt, cursorBetweenBlocks } from './cursorBetweenBlocks.ts';
-import { clearHistory, keepForeignText } from './foreignText.ts';
 import { CellMenu } from './layout/CellMenu.tsx';
 import { cellLines } from './layout/cellLines.ts';
 import { coveredRows } from './layout/coveredRows.ts';
@@ -84,8 +83,6 @@ export interface PageEditorProps {
   /** The initial content. The editor also replaces its content with it when `reloadToken` changes. */
   blocks: readonly PageBlock[];
   reloadToken?: number;
-  /** The editor removes its undo steps when this changes. */
-  historyToken?: number;
   editable: boolean;
   /** The default is the theme of the window. */
   theme?: 'light' | 'dark';
@@ -111,7 +108,7 @@ const UNFIT_BUTTONS = [
 ];
 
 export default function PageEditor(props: PageEditorProps) {
-  const { blocks, reloadToken, historyToken, editable, theme, boardId, ribbon, onChange, onReady } = props;
+  const { blocks, reloadToken, editable, theme, boardId, ribbon, onChange, onReady } = props;
   const { t } = useTranslation(['pages', 'estimate']);
   const { theme: windowTheme } = useBoardTheme();
   const showPicture = useMemo(() => createPagePictures(boardId), [boardId]);
@@ -170,7 +167,6 @@ export default function PageEditor(props: PageEditorProps) {
         reloadImages(),
         selectInlineImages(),
         quickTyping(),
-        keepForeignText(),
         undoShortcuts(),
         typedDates(),
         textTypeShortcuts(),
@@ -211,12 +207,6 @@ export default function PageEditor(props: PageEditorProps) {
     showBlocks(editor as unknown as PageEditorCore, blocks);
     isReloading.current = false;
   }, [reloadToken]);
-  const clearedToken = useRef(historyToken);
-  useEffect(() => {
-    if (clearedToken.current === historyToken) return;
-    clearedToken.current = historyToken;
-    clearHistory(editor as unknown as PageEditorCore);
-  }, [editor, historyToken]);
   // Hidden borders are only shown while the page can be edited.
   useEffect(() => setLayout(layoutStylesOf(editor.document as readonly PageBlock[], editable)), [editor, editable]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each editor

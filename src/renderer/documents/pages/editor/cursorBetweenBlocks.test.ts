@@ -5,7 +5,6 @@ import { expect, test, vi } from 'vitest';
 import { pickFrom, seededRandom } from '../../../../../tests/support/seededRandom.ts';
 import { cursorInToggles } from './closedToggles.ts';
 import { cursorBetweenBlocks } from './cursorBetweenBlocks.ts';
-import { keepForeignText } from './foreignText.ts';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
 import { imagesInRows } from './pictures/imagesInRows.ts';
 import { emptyLines } from './typing/emptyLines.ts';
@@ -31,7 +30,6 @@ function openPage(blocks: readonly object[]) {
   vi.stubGlobal('ClipboardEvent', Event);
   const extensions = [
     imagesInRows(),
-    keepForeignText(),
     pasteBelowText(),
     pasteIntoCells(),
     keepCursor(),

@@ -6,7 +6,7 @@
 import { createExtension } from '@blocknote/core';
 import type { Node, ResolvedPos } from 'prosemirror-model';
 import { type EditorState, NodeSelection, Plugin, Selection, TextSelection, type Transaction } from 'prosemirror-state';
-import { isForeign } from './foreignText.ts';
+import { isForeign } from './showBlocks.ts';
 
 export const cursorBetweenBlocks = createExtension(() => ({
   key: 'cursorBetweenBlocks',

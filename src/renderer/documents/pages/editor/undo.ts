@@ -1,11 +1,8 @@
 /** Undo in the page editor. It also cancels images that are still being uploaded. */
-import {
-  type CancelableInserts,
-  createCancelableInserts,
-  type PendingInsert,
-} from '../../../../shared/async/cancelableInserts.ts';
+
+import { HistoryExtension } from '@blocknote/core/extensions';
+import { type CancelableInserts, createCancelableInserts } from '../../../../shared/async/cancelableInserts.ts';
 import { delayPageCopiesDuring } from '../state/pictureInserts.ts';
-import { changeWithoutUndo, countSteps } from './foreignText.ts';
 import type { PageEditorCore } from './pageSchema.tsx';
 import { openPage } from './pictures/pagePictures.ts';
 
@@ -17,11 +14,6 @@ export function insertsOf(editor: PageEditorCore): CancelableInserts {
       () => editor.prosemirrorState.doc,
       (one, other) => one.eq(other),
     );
-    // Otherwise, undo would remove an image that has just arrived instead of the user's last edit.
-    const applyTo =
-      ({ apply }: PendingInsert): PendingInsert['apply'] =>
-      (change) =>
-        apply((hasEdited) => (hasEdited ? changeWithoutUndo(editor, () => change(true)) : change(false)));
     // The ribbon checks after each transaction whether there is something to undo, so an empty one is enough.
     const updateUndoButton = (): void => {
       // The user may have left the page during the upload.
@@ -30,7 +22,7 @@ export function insertsOf(editor: PageEditorCore): CancelableInserts {
     return {
       ...created,
       run(insert) {
-        const inserted = created.run((pending) => insert({ ...pending, apply: applyTo(pending) }));
+        const inserted = created.run(insert);
         updateUndoButton();
         void inserted.then(updateUndoButton, updateUndoButton);
         const page = openPage();
@@ -44,11 +36,13 @@ export function insertsOf(editor: PageEditorCore): CancelableInserts {
 }
 
 export function canUndo(editor: PageEditorCore): boolean {
-  return countSteps(editor.prosemirrorState).undo > 0 || insertsOf(editor).hasPending();
+  const { undoCommand } = editor.getExtension(HistoryExtension) ?? {};
+  return (undoCommand !== undefined && editor.canExec(undoCommand)) || insertsOf(editor).hasPending();
 }
 
 export function canRedo(editor: PageEditorCore): boolean {
-  return countSteps(editor.prosemirrorState).redo > 0;
+  const { redoCommand } = editor.getExtension(HistoryExtension) ?? {};
+  return redoCommand !== undefined && editor.canExec(redoCommand);
 }
 
 export function undo(editor: PageEditorCore): void {

@@ -73,12 +73,7 @@ export function createPageDetail({
     hasDraftConflict: session.hasDraftConflict,
     readUnsent: session.readUnsent,
     endExplicitEdit,
-    resolveConflict: (async (choice, ...copying) => {
-      const copy = await session.resolveConflict(choice, ...copying);
-      // The other version contains what the user has deleted. Undoing the deletion would insert it a second time.
-      if (choice !== 'mine') store.setState(({ historyToken }) => ({ historyToken: historyToken + 1 }));
-      return copy;
-    }) as typeof session.resolveConflict,
+    resolveConflict: session.resolveConflict,
     blocks: (): PageContent => session.content() ?? [],
 
     async openPage(pageId: string): Promise<void> {

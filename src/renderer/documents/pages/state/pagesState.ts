@@ -22,11 +22,9 @@ export interface PagesState extends SessionState {
   error: string | null;
   /** Increases when the editor has to replace its content. */
   contentReloadToken: number;
-  /** Increases when the editor has to remove its undo steps. */
-  historyToken: number;
 }
 
-const RESET: Omit<PagesState, 'contentReloadToken' | 'historyToken'> = {
+const RESET: Omit<PagesState, 'contentReloadToken'> = {
   ...CLOSED_SESSION,
   activeBoardId: null,
   pendingOpenPage: null,
@@ -42,6 +40,6 @@ const RESET: Omit<PagesState, 'contentReloadToken' | 'historyToken'> = {
 export type PagesStore = ReturnType<typeof createPagesState>;
 
 export function createPagesState() {
-  const store = createStore<PagesState>(() => ({ ...RESET, contentReloadToken: 0, historyToken: 0 }));
+  const store = createStore<PagesState>(() => ({ ...RESET, contentReloadToken: 0 }));
   return Object.assign(store, { resetForAccountCleanup: () => store.setState(RESET) });
 }

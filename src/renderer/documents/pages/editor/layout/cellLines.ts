@@ -4,7 +4,7 @@
  */
 import { createExtension } from '@blocknote/core';
 import { Plugin, type Transaction } from 'prosemirror-state';
-import { isForeign } from '../foreignText.ts';
+import { isForeign } from '../showBlocks.ts';
 import { changedTables } from './followTables.ts';
 import type { PlacedTable } from './tableOrigins.ts';
 

@@ -6,7 +6,7 @@
 import { createExtension } from '@blocknote/core';
 import type { Node } from 'prosemirror-model';
 import { Plugin, type Transaction } from 'prosemirror-state';
-import { isForeign } from '../foreignText.ts';
+import { isForeign } from '../showBlocks.ts';
 import { changedTables } from './followTables.ts';
 import type { PlacedTable } from './tableOrigins.ts';
 

@@ -24,7 +24,7 @@ import {
   parseRowHeights,
   serializeRowHeights,
 } from '../../../../../shared/pages/pageRowHeights.ts';
-import { isForeign } from '../foreignText.ts';
+import { isForeign } from '../showBlocks.ts';
 import { showMergedCellsInWay } from './mergedCells.ts';
 import {
   dragCutsMergedCell,

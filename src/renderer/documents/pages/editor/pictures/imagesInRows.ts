@@ -6,7 +6,7 @@ import { createExtension } from '@blocknote/core';
 import type { Node } from 'prosemirror-model';
 import { Plugin, type Transaction } from 'prosemirror-state';
 import { StepMap } from 'prosemirror-transform';
-import { isOwnBlockEdit } from '../foreignText.ts';
+import { isOwnBlockEdit } from '../typing/continuedNumbers.ts';
 
 export const imagesInRows = createExtension(() => ({
   key: 'imagesInRows',

@@ -11,7 +11,6 @@ import { untilImported } from '../../../../project/files/runningImports.ts';
 import { pages } from '../../state/index.ts';
 import { waitForInserts } from '../../state/pictureInserts.ts';
 import { cursorAt } from '../cursorBetweenBlocks.ts';
-import { keepForeignText } from '../foreignText.ts';
 import { type PageEditorCore, pageSchema } from '../pageSchema.tsx';
 import { insertItems } from '../slashMenu.tsx';
 import { emptyLines } from '../typing/emptyLines.ts';
@@ -49,7 +48,7 @@ function openEditor(): PageEditorCore {
   const editor = BlockNoteEditor.create({
     schema: pageSchema,
     initialContent: paragraphs,
-    extensions: [keepForeignText(), emptyLines()],
+    extensions: [emptyLines()],
   });
   editor.mount(document.body.appendChild(document.createElement('div')));
   return editor as unknown as PageEditorCore;
@@ -408,36 +407,6 @@ test('undo cancels an image that is still being copied instead of reverting the 
   for (const _ of ['the question mark', 'the link', 'the photo']) undo(editor);
   await waitForInserts();
   expect(shown(editor).filter(Boolean)).toEqual(['first', 'second!']);
-});
-
-test('undo reverts the last edit, and not an image that has arrived since', async () => {
-  const editor = openEditor();
-  editor.setTextCursorPosition('second', 'end');
-  pasteWithPictures(clipboard({}, [new File([IMAGE], 'image.png', { type: 'image/png' })]), editor);
-  editor.insertInlineContent('!');
-  await waitForInserts();
-  await vi.waitUntil(() => editor.document.some(({ type }) => type === 'image'));
-  undo(editor);
-  expect(shown(editor).filter(Boolean)).toEqual(['first', 'second', 'tarvexbrd-asset:saved-png']);
-});
-
-test('undo removes only the text of a new line if an image has arrived above it', async () => {
-  const editor = openEditor();
-  editor.setTextCursorPosition('first', 'end');
-  editor.insertInlineContent('!', { updateSelection: true });
-  pasteWithPictures(clipboard({}, [new File([IMAGE], 'image.png', { type: 'image/png' })]), editor);
-  const view = editor.prosemirrorView;
-  view?.someProp('handleKeyDown', (handle) => handle(view, new KeyboardEvent('keydown', { key: 'Enter' })));
-  await null;
-  editor.insertInlineContent('Oak floor', { updateSelection: true });
-  await waitForInserts();
-  await vi.waitUntil(() => editor.document.some(({ type }) => type === 'image'));
-  const image = 'tarvexbrd-asset:saved-png';
-  expect(shown(editor)).toEqual(['first!', image, 'Oak floor', 'second']);
-  undo(editor);
-  expect(shown(editor)).toEqual(['first!', image, '', 'second']);
-  undo(editor);
-  expect(shown(editor)).toEqual(['first', image, '', 'second']);
 });
 
 test('undo restores selected text that was replaced by an image after another edit', async () => {

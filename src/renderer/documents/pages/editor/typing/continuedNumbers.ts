@@ -4,8 +4,9 @@
  */
 import { createExtension } from '@blocknote/core';
 import type { Node } from 'prosemirror-model';
-import { Plugin, type Transaction } from 'prosemirror-state';
-import { isOwnBlockEdit } from '../foreignText.ts';
+import { type EditorState, Plugin, type Transaction } from 'prosemirror-state';
+import { isForeign } from '../showBlocks.ts';
+import { isTextEdit } from './isTextEdit.ts';
 
 /** A list before the change. */
 interface List {
@@ -33,6 +34,17 @@ export const continuedNumbers = createExtension(() => ({
     }),
   ],
 }));
+
+/** Returns whether the user has changed more than the text of one paragraph, without undo and redo. */
+export function isOwnBlockEdit(transactions: readonly Transaction[], before: EditorState, after: EditorState): boolean {
+  return transactions.some(isNewEdit) && !transactions.some(isForeign) && !isTextEdit(before.doc, after.doc);
+}
+
+/** Returns false for an undo or redo, and for what other extensions add to it. */
+function isNewEdit(change: Transaction): boolean {
+  const first: Transaction = change.getMeta('appendedTransaction') ?? change;
+  return change.docChanged && !first.getMeta('history$');
+}
 
 const isNumbered = (block: Node) => block.firstChild?.type.name === 'numberedListItem';
 

@@ -286,16 +286,6 @@ test.each([
   expect(textsOf(editor)).toEqual(texts);
 });
 
-test('stays in the selected cell when a colleague adds a row', () => {
-  const { editor } = openTable();
-  const [first = 0] = positionsOfCells(editor.prosemirrorState.doc);
-  editor.transact((change) => change.setSelection(CellSelection.create(change.doc, first)));
-  const content = { type: 'tableContent', rows: [...rows, { cells: ['e', 'f'] }] };
-  showBlocks(editor, [{ ...TABLE, content }] as PageBlock[]);
-  expect(textsOf(editor)).toEqual(['a', 'b', 'c', 'd', 'e', 'f']);
-  expect(editor.prosemirrorState.selection.from).toBeLessThan(positionsOfCells(editor.prosemirrorState.doc)[1] ?? 0);
-});
-
 test('Tab never leaves the text, except at the start of the page', () => {
   const paragraphs = ['a', 'b'].map((id) => ({ id, type: 'paragraph' as const, content: id }));
   const extensions = [keepCursor()];

@@ -14,9 +14,9 @@ import {
   type PageBlockInEditor,
 } from '../currentBlock.ts';
 import { addLine, cursorAt, endOfSelectedLine, placeBetweenBlocks } from '../cursorBetweenBlocks.ts';
-import { isForeign } from '../foreignText.ts';
 import { selectedCellRect } from '../layout/tableCommands.ts';
 import type { PageEditorCore } from '../pageSchema.tsx';
+import { isForeign } from '../showBlocks.ts';
 import { hasSeveralBlocks } from './selectSeveralBlocks.ts';
 
 export const keepCursor = createExtension(({ editor: anyEditor }) => {
