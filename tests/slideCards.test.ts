@@ -14,24 +14,11 @@ function slideWith(text: string) {
   return { elements: shapeXml({ txBox: true, place, text: paragraphXml(text) }) };
 }
 
-/** Its text links to the second slide. */
-function contentsWith(text: string) {
-  const link = '<a:hlinkClick r:id="rId2" action="ppaction://hlinksldjump"/>';
-  const place = [914_400, 914_400, 4_572_000, 914_400] as const;
-  const elements = shapeXml({ txBox: true, place, text: paragraphXml(text, { run: link }) });
-  return { elements, rels: { rId2: ['slide', 'slide2.xml'] } } as const;
-}
-
-async function readDocument(program: Program, page: Page) {
+async function readTexts(program: Program, page: Page): Promise<unknown[]> {
   const id = await page.evaluate(() => new URLSearchParams(location.hash.split('?')[1]).get('document') ?? '');
   const answer = await program.invoke('drawing-document:load', { documentSpace: { kind: 'personal' }, id });
   if (!answer.ok) throw new Error(answer.error);
-  return answer.document;
-}
-
-async function readTexts(program: Program, page: Page): Promise<unknown[]> {
-  const { overlayJson } = await readDocument(program, page);
-  return (overlayJson.objects as { text?: string }[]).map(({ text }) => text);
+  return (answer.document.overlayJson.objects as { text?: string }[]).map(({ text }) => text);
 }
 
 /** Clicks need `force`, because the canvas handles pointer events above its nodes. */
@@ -44,7 +31,7 @@ async function openCard(card: Locator): Promise<void> {
 test('converts a dropped presentation to slides that stay on the board', async () => {
   const cloud = await openCloud();
   const deck = join(await makeSharedFolder(), '제안서.pptx');
-  await writeFile(deck, deckBytes({ slides: [contentsWith('거실 제안'), slideWith('주방 제안')] }));
+  await writeFile(deck, deckBytes({ slides: [slideWith('거실 제안'), slideWith('주방 제안')] }));
   const more = join(dirname(deck), '추가.pptx');
   await writeFile(more, deckBytes({ slides: [slideWith('침실 제안')] }));
   const [program, page] = await openProgram({ cloud });
@@ -59,8 +46,6 @@ test('converts a dropped presentation to slides that stay on the board', async (
   const countPages = () => page.locator('[data-page-id]').count();
   await expect.poll(countPages).toBe(2);
   expect(await readTexts(program, page)).toEqual(['거실 제안']);
-  const { pages, overlayJson } = await readDocument(program, page);
-  expect(overlayJson.objects).toMatchObject([{ sornLinks: [{ url: `slide:${pages[1]?.id}` }] }]);
 
   await dropFiles(page, [more], { x: 700, y: 450 });
   await page.getByText('슬라이드에 페이지를 더했습니다 · 추가').waitFor(PATIENCE);

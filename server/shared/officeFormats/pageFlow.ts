@@ -3,7 +3,6 @@
  * bullets become text, so that Word and Hangul show the same ones.
  */
 
-import { isSafeLink } from '../../../src/shared/drawing/textLinks.ts';
 import { codedError } from '../../../src/shared/errors/codedError.ts';
 import { PAGE_INLINE_IMAGE_TYPE, type PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
 import {
@@ -29,6 +28,7 @@ import {
   recordOf,
   textOf,
 } from '../../../src/shared/records/looseValues.ts';
+import { isSafeLink } from '../../../src/shared/records/safeLinks.ts';
 import type { VettedPicture } from './pictureInfo.ts';
 import { type CellPlace, placeCells } from './tableCells.ts';
 

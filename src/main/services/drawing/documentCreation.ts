@@ -27,7 +27,6 @@ import {
   type DrawingPageSetup,
   normalizePageSetup,
 } from '../../../shared/drawing/pageSetup.ts';
-import { withNewPageLinks } from '../../../shared/drawing/slideLinks.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, listOf } from '../../../shared/records/looseValues.ts';
 import { type NormalizedImage, normalizeDrawingImageBuffer } from './drawingImages.ts';
@@ -105,9 +104,7 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
     const wantedPageId = input.sourceActivePageId ?? input.activePageId;
     const activePageId = manifest.pages.some(({ id }) => id === wantedPageId) ? wantedPageId : manifest.pages[0]?.id;
     let activePage: DrawingPage | null = null;
-    const newIds = new Map(manifest.pages.map(({ id }) => [id, createPageId()]));
-    const masterOverlay = withNewPageLinks(source.masterPage.overlayJson, newIds);
-    const masterPage = normalizeMasterPage({ ...source.masterPage, ...version, overlayJson: masterOverlay }, options);
+    const masterPage = normalizeMasterPage({ ...source.masterPage, ...version }, options);
     assertOverlayMediaReferences(masterPage.overlayJson, manifest.overlayMedia);
 
     const write = async (made: DrawingStorage, to: Place) => {
@@ -116,11 +113,7 @@ export function createDrawingDocumentCreation(kit: RepositoryKit) {
         const { page: original } = await storage.readPage(sourceId, id, manifest.pageSetup);
         if (!original && input.skipMissing === true) return null;
         if (!original) throw codedError('drawing_document_page_not_found');
-        const overlayJson = withNewPageLinks(original.overlayJson, newIds);
-        const page = normalizePage(
-          { ...original, ...version, id: newIds.get(id), overlayJson, importBatchId: null },
-          options,
-        );
+        const page = normalizePage({ ...original, ...version, id: createPageId(), importBatchId: null }, options);
         assertOverlayMediaReferences(page.overlayJson, manifest.overlayMedia);
         for (const mediaId of collectNestedOverlayMediaIds(page.overlayJson)) named.add(mediaId);
         if (id === activePageId || !activePage) activePage = page;

@@ -274,20 +274,6 @@ describe('images', () => {
     await repository.cloneDocument({ cloneDocumentFromId: document.id, skipMissing: true });
   });
 
-  test('links the pages of a copy to each other instead of to the original', async () => {
-    const overlayJson = textOverlay('slide:page_costs', { type: 'rect', sornLink: 'slide:page_costs' });
-    await repository.save({ ...latest(document), overlayJson });
-    document = await repository.load(document.id);
-    await repository.createPage({ ...latest(document), newPageId: 'page_costs' });
-    document = await repository.load(document.id);
-    await repository.saveMaster({ ...latest(document), overlayJson });
-    const copy = await repository.cloneDocument({ cloneDocumentFromId: document.id });
-    const { pages } = copy;
-    for (const { objects } of [copy.overlayJson, copy.masterPage.overlayJson])
-      expect(objects).toMatchObject([{ text: 'slide:page_costs' }, { sornLink: `slide:${pages[1]?.id}` }]);
-    expect(pages[1]?.id).not.toBe('page_costs');
-  });
-
   test('never overwrites an existing page with a new one', async () => {
     const page = { ...latest(document), newPageId: document.activePageId, overlayJson: textOverlay('new') };
     await expect(repository.createPage(page)).rejects.toThrow('drawing_document_page_exists');

@@ -36,23 +36,6 @@ test('removes the orientation of photos, whose shapes are rotated instead', asyn
   expect([...pictures.values()]).toEqual([photo('\0'.repeat(6))]);
 });
 
-test('keeps links to other slides, and lists only those that pages cannot have', async () => {
-  const linked = (text: string, action: string, id = '') =>
-    shapeXml({ place: [0, 0, 1_000_000, 1_000_000], text: paragraphXml(text) }).replace(
-      '/><p:cNvSpPr',
-      `><a:hlinkClick r:id="${id}" action="ppaction://${action}"/></p:cNvPr><p:cNvSpPr`,
-    );
-  const elements =
-    linked('Plan', 'hlinksldjump', 'rId2') +
-    linked('Next', 'hlinkshowjump?jump=nextslide') +
-    linked('End', 'hlinkshowjump?jump=endshow');
-  const slides = [{ elements, rels: { rId2: ['slide', 'slide2.xml'] } }, {}] as const;
-  const { pages, omissions } = await importPresentation(deckBytes({ slides }));
-  expect(pages[0]?.objects.map(({ sornLink }) => sornLink)).toEqual(['slide:1', 'slide:next', undefined]);
-  expect(pages.map(({ slideIndex }) => slideIndex)).toEqual([0, 1]);
-  expect(omissions).toEqual([{ slide: 1, kind: 'slideLink' }]);
-});
-
 test('lists a table that is too large for a page', async () => {
   const table = `<a:tbl><a:tblGrid>${'<a:gridCol w="9"/>'.repeat(51)}</a:tblGrid><a:tr h="9"><a:tc/></a:tr></a:tbl>`;
   const elements = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="2" name="Prices"/></p:nvGraphicFramePr><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/table">${table}</a:graphicData></a:graphic></p:graphicFrame>`;

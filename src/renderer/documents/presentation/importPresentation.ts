@@ -14,13 +14,8 @@ export interface ImportOptions {
   onProgress?: (done: number, total: number) => void;
 }
 
-export interface ImportedPage extends EditableSlide {
-  /** Its index in the file, which the links of other pages contain. Damaged slides have no page. */
-  slideIndex: number;
-}
-
 export interface ImportedPresentation {
-  pages: ImportedPage[];
+  pages: EditableSlide[];
   /** The picture files used on the pages, by `mediaRef`. */
   pictures: Map<string, Uint8Array<ArrayBuffer>>;
   /** Tell the user about these. */
@@ -48,7 +43,7 @@ export async function importPresentation(
       const isShown = (object: ImportedObject) =>
         object.type !== 'imported-picture' || isSupportedPicture(archive.entries.get(object.mediaRef));
       const [objects, missing] = [page.objects.filter(isShown), page.objects.filter((object) => !isShown(object))];
-      imported.pages.push({ ...page, objects, slideIndex: index });
+      imported.pages.push({ ...page, objects });
       imported.omissions.push(
         ...listOmissions(slide, index + 1),
         ...(hasSpeakerNotes(archive, path) ? [{ slide: index + 1, kind: 'notes' as const }] : []),

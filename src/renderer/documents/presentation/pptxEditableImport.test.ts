@@ -304,50 +304,6 @@ test('converts tables, and creates objects that pages can store', () => {
   }
 });
 
-test('keeps links to websites, and underlines only their words', () => {
-  const run = (text: string, link = '') => `<a:r><a:rPr lang="en-US">${link}</a:rPr><a:t>${text}</a:t></a:r>`;
-  const link = '<a:hlinkClick r:id="rId2"/>';
-  const text = `<a:p>${run('Sofas: ')}${run('a shop with ', link)}${run('a long name', link)}</a:p>`;
-  const elements = shapeXml({ place: [0, 0, 4 * EMU, EMU], text });
-  const objectOf = (target: string) =>
-    only(
-      importSlide(readTestSlide({ slides: [{ elements, rels: { rId2: ['hyperlink', target] } }] }), SIZE).objects,
-      'textbox',
-      'i-text',
-    )[0];
-  const url = 'https://example.com/';
-  const object = objectOf(url);
-  expect(object?.sornLinks).toEqual([{ text: 'a shop with a long name', start: 7, url }]);
-  expect(object?.underline).toBe(false);
-  expect(objectOf('javascript:alert(1)')?.sornLinks).toBeUndefined();
-});
-
-test('keeps the links of shapes and table cells', () => {
-  const url = 'https://example.com/';
-  const click = '<a:hlinkClick r:id="rId2"/>';
-  const shape = shapeXml({
-    place: [0, 0, EMU, EMU],
-    look: '<a:prstGeom prst="rect"/><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill>',
-  });
-  const linked = shape.replace(/(<p:cNvPr [^>]*)\/>/, `$1>${click}</p:cNvPr>`);
-  const table = frameXml('table', tableXml([['Oak', 'see the shop']])).replace(
-    '<a:t>see the shop',
-    `<a:t>see </a:t></a:r><a:r><a:rPr>${click}</a:rPr><a:t>the shop`,
-  );
-  const invisible = linked.replace(/<a:solidFill>.*?<\/a:solidFill>/, '<a:noFill/>');
-  const slide = {
-    elements: `${linked}<p:grpSp><p:grpSpPr/>${linked}</p:grpSp>${table}${invisible}`,
-    rels: { rId2: ['hyperlink', url] },
-  } as const;
-  const objects = importSlide(readTestSlide({ slides: [slide] }), SIZE).objects;
-  expect(objects).toMatchObject([
-    { type: 'path', sornLink: url },
-    { type: 'path', sornLink: url },
-    { type: 'table', sornLinks: [{ text: 'the shop', start: 8, url }] },
-    { type: 'path', fill: 'transparent', sornLink: url, left: PIXELS / 2, top: PIXELS / 2 },
-  ]);
-});
-
 test('keeps gradients, so that a photo stays visible below a transparent one', () => {
   const stops =
     '<a:gs pos="0"><a:srgbClr val="000000"><a:alpha val="0"/></a:srgbClr></a:gs><a:gs pos="100000"><a:srgbClr val="000000"/></a:gs>';

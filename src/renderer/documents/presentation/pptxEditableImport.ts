@@ -3,10 +3,9 @@ import { type DrawingPageCoordinateFrame, PAGE_PRESETS } from '../../../shared/d
 import { drawChart } from './editable/charts/drawChart.ts';
 import { singleFillColor } from './editable/fillColors.ts';
 import type { ImportedObject, OverlayPath, OverlayText } from './editable/overlayObjects.ts';
-import { pageLink } from './editable/pageLinks.ts';
 import { pictureFillObject, pictureObjects } from './editable/pictureObjects.ts';
 import { elementPlacement, flattenGroups, type SlidePlacement } from './editable/placement.ts';
-import { invisibleArea, shapePaths } from './editable/shapeObjects.ts';
+import { shapePaths } from './editable/shapeObjects.ts';
 import { tableObject } from './editable/tableObjects.ts';
 import { textObjects } from './editable/textObjects.ts';
 import type { Fill } from './model/appearance.ts';
@@ -47,9 +46,7 @@ export function importSlide(slide: PptxSlideModel, size: { cx: number; cy: numbe
   const backgroundColor = singleFillColor(background).color ?? '#FFFFFF';
   const objects = [
     ...backgroundObjects(background, { width, height }, scale),
-    ...flattenGroups(elements).flatMap((element) =>
-      withLink(elementObjects(element, placement, backgroundColor), element, placement),
-    ),
+    ...flattenGroups(elements).flatMap((element) => elementObjects(element, placement, backgroundColor)),
   ];
   return {
     width,
@@ -68,19 +65,6 @@ function withIds(objects: readonly Unnamed<ImportedObject>[]): ImportedObject[] 
     if (!isPart) shapeId = id;
     return { ...object, id, ...(isPart && { sornLabelOf: shapeId }) } as ImportedObject;
   });
-}
-
-/** The first object covers the area of the others. */
-function withLink(
-  objects: Unnamed<ImportedObject>[],
-  element: SlideElement,
-  placement: SlidePlacement,
-): Unnamed<ImportedObject>[] {
-  const url = pageLink(element.hyperlink);
-  if (!url) return objects;
-  // Invisible shapes above a photo are often used as buttons.
-  const [first = invisibleArea(elementPlacement(element, placement)), ...others] = objects;
-  return [{ ...first, sornLink: url }, ...others];
 }
 
 function backgroundObjects(

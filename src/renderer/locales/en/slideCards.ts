@@ -71,7 +71,7 @@ const slideCards: English<typeof korean> = {
     transition: 'Transitions',
     gradient: 'Rectangular gradients (replaced with round ones)',
     pattern: 'Patterns (replaced with a solid color)',
-    slideLink: 'Slide show links (“End Show”, “Last Slide Viewed”)',
+    link: 'Links',
     effect: 'Reflections and glow effects',
     notes: 'Speaker notes',
     comment: 'Comments',

@@ -66,7 +66,7 @@ const slideCards = {
     transition: '화면 전환',
     gradient: '사각형 그라데이션 (원형으로 바뀜)',
     pattern: '무늬 채우기 (한 가지 색으로 바뀜)',
-    slideLink: '슬라이드 쇼 링크 (쇼 마침, 최근에 본 슬라이드)',
+    link: '링크',
     effect: '반사 효과와 네온 효과',
     notes: '발표자 노트',
     comment: '메모',

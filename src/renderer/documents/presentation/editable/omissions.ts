@@ -3,7 +3,6 @@ import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
 import type { Fill } from '../model/appearance.ts';
 import type { PptxSlideModel, SlideElement } from '../model/elements.ts';
 import type { TextBody } from '../model/text.ts';
-import { pageLink } from './pageLinks.ts';
 import { isTableTooLarge } from './tableObjects.ts';
 
 export type OmissionKind =
@@ -16,7 +15,7 @@ export type OmissionKind =
       | 'transition'
       | 'gradient'
       | 'pattern'
-      | 'slideLink'
+      | 'link'
       | 'effect'
       | 'notes'
       | 'comment'
@@ -55,7 +54,7 @@ type Add = (kind: OmissionKind, name?: string) => void;
 
 function addElement(element: SlideElement, add: Add): void {
   const { name } = element;
-  if (isMissingLink(element.hyperlink)) add('slideLink');
+  if (element.hyperlink) add('link');
   switch (element.type) {
     case 'group':
       for (const child of element.children) addElement(child, add);
@@ -93,15 +92,10 @@ function addText(text: TextBody | undefined, add: Add): void {
   for (const { bullet, runs } of text?.paragraphs ?? []) {
     if (bullet?.type === 'blip' && runs.some((run) => run.text)) add('bulletImage');
     for (const run of runs) {
-      if (isMissingLink(run.hyperlink)) add('slideLink');
+      if (run.hyperlink) add('link');
       if (run.reflection || run.glow) add('effect');
     }
   }
-}
-
-/** Pages have no button that ends a slide show, for example. */
-function isMissingLink(link: string | undefined): boolean {
-  return /^action:/.test(link ?? '') && !pageLink(link);
 }
 
 const PASSTHROUGH_KINDS = {

@@ -1,6 +1,5 @@
 /** The objects that slides are converted to, in the format that drawing pages store. */
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
-import type { TextLink } from '../../../../shared/drawing/textLinks.ts';
 import type { PictureAdjustments, Sides } from '../model/appearance.ts';
 
 /** The point of the object that `left` and `top` refer to. */
@@ -17,8 +16,6 @@ interface PlacedObject {
   angle: number;
   flipX?: boolean;
   flipY?: boolean;
-  /** The URL that a click on the object opens. */
-  sornLink?: string;
   /** The id of the shape that this object is moved, copied and deleted with. */
   sornLabelOf?: string;
 }
@@ -103,7 +100,6 @@ export interface OverlayText extends PlacedObject, OverlayTextStyle {
   /** Whether lines may break inside words. */
   splitByGrapheme: boolean;
   styles: TextStyleRange[];
-  sornLinks?: readonly TextLink[];
 }
 
 /** A picture whose file has not been added to the document yet. `placePicture` then creates the stored object. */
@@ -150,14 +146,12 @@ export interface OverlayTable extends PlacedObject {
   type: 'table';
   sornTool: 'table';
   sornTable: TableModel;
-  /** The links in its cells. */
-  sornLinks?: readonly TextLink[];
   width: number;
   height: number;
 }
 
 /** Objects that are selected and moved together until the user ungroups them. Their positions are those on the page. */
-export interface ImportedGroup extends Pick<PlacedObject, 'id' | 'sornLink' | 'sornLabelOf'> {
+export interface ImportedGroup extends Pick<PlacedObject, 'id' | 'sornLabelOf'> {
   type: 'imported-group';
   objects: (Omit<OverlayPath, 'id'> | Omit<OverlayText, 'id'>)[];
 }

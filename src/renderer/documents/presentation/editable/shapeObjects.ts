@@ -62,12 +62,6 @@ function partFill(
   return partColor(singleFillColor(fill, { keepAlpha: true }).color ?? TRANSPARENT, part);
 }
 
-/** Returns a transparent rectangle that can be clicked. */
-export function invisibleArea(box: PlacedBox): Omit<OverlayPath, 'id'> {
-  const [{ commands } = { commands: [] }] = drawShape({}, box);
-  return { ...placePath(commands, box), fill: TRANSPARENT, ...NO_STROKE };
-}
-
 /** Returns the filled area as SVG path data, from the top left corner of the box. Undefined for a rectangle. */
 export function shapeOutline(shape: ShapeLook, box: PlacedBox): string | undefined {
   if (!shape.customGeometry && (shape.presetGeometry ?? 'rect') === 'rect') return undefined;

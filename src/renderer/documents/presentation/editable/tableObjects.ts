@@ -8,7 +8,6 @@ import {
   type TableMerge,
 } from '../../../../shared/board/table/tableModel.ts';
 import type { TextRun as PageTextRun, TextRunStyle } from '../../../../shared/board/table/textRuns.ts';
-import type { TextLink } from '../../../../shared/drawing/textLinks.ts';
 import { withSmallDigits } from '../../../../shared/office/smallDigits.ts';
 import type { Fill } from '../model/appearance.ts';
 import type { CellBorders, TableCell, TableElement } from '../model/table.ts';
@@ -16,7 +15,6 @@ import type { TextParagraph, TextRun } from '../model/text.ts';
 import { bulletTexts } from './bulletTexts.ts';
 import { opaqueColor, singleFillColor } from './fillColors.ts';
 import type { OverlayTable } from './overlayObjects.ts';
-import { pageLink } from './pageLinks.ts';
 import { type PlacedBox, rounded } from './placement.ts';
 import { overlayStroke } from './shapeObjects.ts';
 import { pageFontFamily } from './textObjects.ts';
@@ -41,7 +39,6 @@ export function tableObject(
   const ground = cellColor(table.bgFill, pageColor) || pageColor;
   const placed = rows.map((row) => cellsByColumn(row.map(withPlainText), colWidths.length));
   const cells = placed.flatMap((row) => row.map((cell) => pageCell(cell, ground, scale)));
-  const links = cellLinks(placed);
   return {
     type: 'table',
     sornTool: 'table',
@@ -60,7 +57,6 @@ export function tableObject(
     angle: box.angle,
     width: rounded(width),
     height: rounded(height),
-    ...(links.length > 0 && { sornLinks: links }),
   };
 }
 
@@ -81,26 +77,6 @@ function withPlainText(cell: TableCell): TableCell {
 function digitPosition({ baseline = 0 }: TextRun): 'superscript' | 'subscript' | undefined {
   if (baseline === 0) return undefined;
   return baseline > 0 ? 'superscript' : 'subscript';
-}
-
-/** Their positions count the texts of all cells, separated by line breaks. Empty cells don't count. */
-function cellLinks(rows: readonly (readonly PlacedCell[])[]): TextLink[] {
-  const links: TextLink[] = [];
-  let start = 0;
-  for (const cell of rows.flat()) {
-    const text = cell?.merged ? '' : cellText(cell);
-    let at = start;
-    for (const { runs } of cell?.merged ? [] : (cell?.text?.paragraphs ?? [])) {
-      for (const run of runs) {
-        const url = pageLink(run.hyperlink);
-        if (run.text && url) links.push({ text: run.text, start: at, url });
-        at += run.text.length;
-      }
-      at += 1;
-    }
-    if (text) start += text.length + 1;
-  }
-  return links;
 }
 
 function cellText(cell: PlacedCell): string {

@@ -1,6 +1,5 @@
 import { slideDraftFontFamily } from '../../../../shared/drawing/slideDraft/slideDraft.ts';
 import { SLIDE_DRAFT_FONTS } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
-import type { TextLink } from '../../../../shared/drawing/textLinks.ts';
 import { visibleCharacters } from '../../../../shared/records/texts.ts';
 import { presetGeometry } from '../geometry/presetGeometry.ts';
 import type { ShapeElement } from '../model/elements.ts';
@@ -8,7 +7,6 @@ import type { TextAlign, TextBody, TextParagraph, TextRun } from '../model/text.
 import { hasEastAsianScript } from '../text/scripts.ts';
 import { bulletTexts } from './bulletTexts.ts';
 import type { OverlayText, OverlayTextStyle, TextStyleRange } from './overlayObjects.ts';
-import { pageLink } from './pageLinks.ts';
 import { type PlacedBox, pointOnBox, rounded } from './placement.ts';
 
 import { replaceTabs } from './tabs.ts';
@@ -32,7 +30,6 @@ interface StyledText {
   text: string;
   styleKeys: number[];
   styles: OverlayTextStyle[];
-  links: TextLink[];
   /** Of each line in `text`. */
   aligns: TextAlign[];
   /** The index of the first line of each paragraph. */
@@ -96,7 +93,6 @@ function textObject(body: TextBody, frame: TextFrame, scale: number): Omit<Overl
     charSpacing: Math.round((spacing * POINT * scale * 1000) / fontSize),
     splitByGrapheme: breaksAnywhere(styled.text),
     styles: textStyleRanges(styled.text, styled.styleKeys, new Map(styled.styles.entries()), main),
-    ...(styled.links.length > 0 && { sornLinks: styled.links }),
   };
 }
 
@@ -162,7 +158,6 @@ function styleText(body: TextBody, scale: number): StyledText {
   const styles: OverlayTextStyle[] = [];
   const knownKeys = new Map<string, number>();
   const styleKeys: number[] = [];
-  const links: TextLink[] = [];
   const aligns: TextAlign[] = [];
   const paragraphLines: number[] = [];
   const bullets = bulletTexts(body.paragraphs);
@@ -189,14 +184,12 @@ function styleText(body: TextBody, scale: number): StyledText {
         add(hangingIndent(paragraph), { ...runStyle(run, body, scale), underline: false });
       isAfterBreak = run.text.endsWith('\n');
       const shown = run.cap === 'all' || run.cap === 'small' ? run.text.toUpperCase() : run.text;
-      const url = pageLink(run.hyperlink);
-      if (url) addLink(links, { text: shown, start: text.length, url });
       for (const piece of piecesByFont(shown, run))
         add(piece.text, runStyle({ ...run, fontFamily: piece.family }, body, scale));
     }
     while (aligns.length < text.split('\n').length) aligns.push(paragraph.align ?? 'left');
   }
-  return { text, styleKeys, styles, links, aligns, paragraphLines };
+  return { text, styleKeys, styles, aligns, paragraphLines };
 }
 
 /** Lists the alignments only if they differ. Then, a justified paragraph becomes a left-aligned one. */
@@ -211,13 +204,6 @@ function alignments({
   const plain = aligns.map((each) => (each === 'justify' ? 'left' : each));
   const first = align === 'justify' ? 'left' : align;
   return { align: first, ...(new Set(plain).size > 1 && { sornTextAligns: plain }) };
-}
-
-/** A link can consist of several runs, for example if one of its words is bold. */
-function addLink(links: TextLink[], link: TextLink): void {
-  const last = links.at(-1);
-  if (last?.url === link.url && last.start + last.text.length === link.start) last.text += link.text;
-  else links.push(link);
 }
 
 /**

@@ -1,7 +1,7 @@
 /** Creates a self-contained HTML document with the sheets of a workbook, for printing and PDF files. */
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
-import { isSafeLink } from '../../../../shared/drawing/textLinks.ts';
 import type { BorderLine, CellRange, CellStyle } from '../../../../shared/office/workbookSnapshot.ts';
+import { isSafeLink } from '../../../../shared/records/safeLinks.ts';
 import type { FormattedPart } from './formattedParts.ts';
 import { colorOf } from './snapshotStyles.ts';
 

@@ -5,7 +5,6 @@ import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import type { FigureFacing, FigureOcclusion } from '../../../../shared/drawing/figures.ts';
 import type { DrawingMeasureUnit } from '../../../../shared/drawing/pageView.ts';
 import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary.ts';
-import type { TextLink } from '../../../../shared/drawing/textLinks.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import type { PlanScale } from './planScale.ts';
 
@@ -79,16 +78,12 @@ export interface MarkupFields {
   sornArrow?: { start: XY; end: XY };
   sornLine?: { start: XY; end: XY };
   sornArc?: { start: XY; control: XY; end: XY };
-  /** The URL that a click on the object opens in a PDF. */
-  sornLink?: string;
   /** True until the user sets the width of a text. See `widenText`. */
   sornAutoWidth?: boolean | undefined;
   /** The alignment of each paragraph, if they differ. */
   sornTextAligns?: readonly string[] | undefined;
   /** The space above each paragraph of an imported text, in multiples of the font size. */
   sornParagraphSpaces?: readonly number[];
-  /** The links of a text, or of the cells of a table. */
-  sornLinks?: readonly TextLink[];
   /** Fields that the canvas does not use, such as the text layer of an imported page. */
   sornExtra?: LooseRecord;
   /** The stored form of an object that this version of the program cannot draw. It is stored again unchanged. */
@@ -132,8 +127,6 @@ const STORED_FIELDS: readonly (keyof MarkupFields)[] = [
   'sornAutoWidth',
   'sornTextAligns',
   'sornParagraphSpaces',
-  'sornLink',
-  'sornLinks',
   'sornExtra',
   'sornKept',
 ];

@@ -24,7 +24,7 @@ export type MediaAddress = (mediaId: string) => Promise<string | null>;
 const STORED_TYPES: Readonly<Record<string, string>> = { IText: 'i-text', Image: DRAWING_IMAGE_TYPE };
 const PLACE_KEYS = ['left', 'top', 'scaleX', 'scaleY', 'angle', 'originX', 'originY', 'flipX', 'flipY', 'sornLocked'];
 /** The fields of a table that are stored. Its cells are drawn again from the model. */
-const TABLE_KEYS = [...PLACE_KEYS, 'id', 'type', 'sornTool', 'sornTable', 'sornLinks', 'opacity', 'visible'];
+const TABLE_KEYS = [...PLACE_KEYS, 'id', 'type', 'sornTool', 'sornTable', 'opacity', 'visible'];
 
 export async function createStoredObjects(
   stored: readonly LooseRecord[],
@@ -56,7 +56,6 @@ async function drawnObject(record: LooseRecord, mediaAddress: MediaAddress): Pro
     });
     table.set({ originX, originY, left, top, scaleX: scaleX ?? 1, scaleY: scaleY ?? 1, angle: angle ?? 0 });
     table.set({ id, sornLocked, visible: record.visible !== false });
-    if (Array.isArray(record.sornLinks)) table.set({ sornLinks: record.sornLinks });
     if (typeof record.opacity === 'number') table.set({ opacity: record.opacity });
     return table;
   }

@@ -3,7 +3,6 @@
 import { createPageId } from '../../../../shared/drawing/drawingIds.ts';
 import { inferPagePreset } from '../../../../shared/drawing/pageSetup.ts';
 import { transformDrawingOverlayForPageSetup } from '../../../../shared/drawing/pageSetupTransform.ts';
-import { withNewPageLinks } from '../../../../shared/drawing/slideLinks.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
@@ -135,7 +134,6 @@ async function addPages(
 ): Promise<Omission[]> {
   const readPicture = createPictureStore(pictures, addPicture);
   const all = [...omissions];
-  const idsBySlide = new Map(pages.map(({ slideIndex }, index) => [String(slideIndex), pageIds[index] ?? '']));
   for (const [index, { objects, backgroundColor, frame, hidden }] of pages.entries()) {
     const stored: LooseRecord[] = [];
     for (const object of objects) {
@@ -147,7 +145,7 @@ async function addPages(
     signal.throwIfAborted();
     const content: PageContent = {
       canvasBackground: { preset: 'solid', color: backgroundColor, patternScale: 1 },
-      overlayJson: withNewPageLinks({ schemaVersion: 1, objects: stored, background: frame }, idsBySlide),
+      overlayJson: { schemaVersion: 1, objects: stored, background: frame },
       ...(hidden && { hidden }),
     };
     await addPage(content, pageIds[index] ?? createPageId());

@@ -40,7 +40,6 @@ import {
 import { type CopiedObjects, setCopiedCells } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
 import { leaveTextField } from './leaveTextField.ts';
-import { createLinkOpening } from './linkOpening.ts';
 import { type CommandPorts, createObjectCommands, moveBesideCopies } from './objectCommands.ts';
 import { createPageMoves } from './pageMoves.ts';
 import { createPageTrash } from './pageTrash.ts';
@@ -173,7 +172,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     },
   });
 
-  const links = createLinkOpening(surface, session, ports.onFailure);
   const waitingInput = createWaitingInput(session, surface);
 
   /** Each function applies what the user has entered in an open dialog. */
@@ -533,7 +531,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       redo: () => trackInsert(surface.redo()),
     },
     editor,
-    links,
     openDialogs,
     commands: {
       ...commands,

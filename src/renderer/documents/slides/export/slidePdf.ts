@@ -29,7 +29,6 @@ import { noteImageScales } from './imageScales.ts';
 import { createMediaReader, MAX_PDF_PAGES, withPageReadTimeout } from './pageReads.ts';
 import { imageDefinition, type PrintedImage } from './printedImages.ts';
 import type { PrintedImageTasks } from './printedImageWorker.ts';
-import { printedLinks } from './printedLinks.ts';
 import { withPrintedTexts } from './printedTexts.ts';
 import { referToImages } from './sharedImages.ts';
 
@@ -94,15 +93,13 @@ async function savePdf(
   onRead(pages.length);
   let done = 0;
   const printedPages = await inBatches(documents, async (document, index) => {
-    const { id: pageId } = document.page;
-    const links = { pageIds: pages.map((page) => page.id), pageId };
-    const content = media.share(await pageHtml(document, variant, media, links));
+    const content = media.share(await pageHtml(document, variant, media));
     signal.throwIfAborted();
     done += 1;
     onProgress(done, pages.length);
     return {
       // The canvas ignores the language when it chooses fonts, so the pages must do the same to look equal.
-      section: `<section id="${pageId}" lang="">${content}</section>`,
+      section: `<section lang="">${content}</section>`,
       notes: variant === 'notes' ? noteRows(document.page.overlayJson, index + 1, words) : [],
     };
   });
@@ -147,12 +144,7 @@ async function inBatches<Item, Result>(
   return results;
 }
 
-async function pageHtml(
-  document: PublicDrawingDocument,
-  variant: PdfVariant,
-  media: PrintedMedia,
-  links: { pageIds: readonly string[]; pageId: string },
-): Promise<string> {
+async function pageHtml(document: PublicDrawingDocument, variant: PdfVariant, media: PrintedMedia): Promise<string> {
   const { width, height } = document.pageSetup;
   const objects = await createPageObjects(
     document,
@@ -164,8 +156,9 @@ async function pageHtml(
   try {
     canvas.add(...objects);
     const viewBox = { x: 0, y: 0, width, height };
-    const svg = canvas.toSVG({ suppressPreamble: true, width: `${width}px`, height: `${height}px`, viewBox });
-    return `${withPrintedTexts(svg)}<div class="links">${printedLinks(objects, links)}</div>`;
+    return withPrintedTexts(
+      canvas.toSVG({ suppressPreamble: true, width: `${width}px`, height: `${height}px`, viewBox }),
+    );
   } finally {
     void canvas.dispose();
   }
@@ -311,10 +304,7 @@ async function documentOf(
     section { position: relative; width: ${width}mm; height: ${height}mm; overflow: hidden; break-after: page; }
     section:last-child { break-after: auto; }
     /* Scaled from outside: strokes of one width for all sizes would not become smaller with the drawing. */
-    section > svg, .links { transform: scale(${(mmPerPx * 96) / 25.4}); transform-origin: 0 0; }
-    section > svg { display: block; }
-    .links, .links span, .links a { position: absolute; top: 0; left: 0; }
-    .links span { transform-origin: 0 0; }
+    section > svg { display: block; transform: scale(${(mmPerPx * 96) / 25.4}); transform-origin: 0 0; }
     .notes { height: auto; padding: 14mm; box-sizing: border-box; overflow: visible; font: 11pt/1.5 var(--sorn-font); color: #2c2a27; }
     .notes h1 { margin: 0 0 6mm; font-size: 16pt; }
     .notes table { width: 100%; border-collapse: collapse; }

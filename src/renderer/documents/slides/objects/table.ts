@@ -167,12 +167,12 @@ function heightsWithoutText(previous: FabricObject, { rowHeights }: TableModel):
   });
 }
 
-/** Gives a table that was drawn again the place, size and links of the previous one. */
+/** Gives a table that was drawn again the place and size of the previous one. */
 function placeLike(next: Group, previous: FabricObject): void {
-  const { sornLinks, sornExtra, scaleX, scaleY, angle } = previous;
+  const { sornExtra, scaleX, scaleY, angle } = previous;
   const { x: left, y: top } = previous.getPositionByOrigin('left', 'top');
   next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle });
-  next.set({ ...(sornLinks && { sornLinks }), ...(sornExtra && { sornExtra }) });
+  next.set({ ...(sornExtra && { sornExtra }) });
 }
 
 /** The canvas library counts letters as users see them. An emoji can consist of several code units. */

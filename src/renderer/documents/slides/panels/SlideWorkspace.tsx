@@ -61,7 +61,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const [importing, setImporting] = useState<File[] | null>(null);
   const [decks, setDecks] = useState<File[]>([]);
   const [isBusy, setBusy] = useState(true);
-  const [menu, setMenu] = useState<(MenuAnchor & { link: string | undefined }) | null>(null);
+  const [menu, setMenu] = useState<MenuAnchor | null>(null);
   const canvasVersion = useStore(session.store, (state) => state.canvasVersion);
   const isChanging = useStore(session.store, (state) => state.isChanging);
   const shownPage = useStore(session.store, ({ document, isMasterOpen }) =>
@@ -223,8 +223,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
             if (isEditingText(event.target)) return;
             event.preventDefault();
             workspace?.editor.selectForMenu(event.nativeEvent);
-            const link = workspace?.links.linkAt(event.nativeEvent);
-            setMenu({ x: event.clientX, y: event.clientY, link });
+            setMenu({ x: event.clientX, y: event.clientY });
           }}
           // If the stage appears below the files right before the drop, there is only a `dragenter` event.
           onDragEnter={(event) => event.preventDefault()}
@@ -246,7 +245,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
       {workspace && (
         <>
           <CalibrateDialog />
-          <PointMenu anchor={menu} groups={() => objectMenu(workspace, menu?.link)} onClose={() => setMenu(null)} />
+          <PointMenu anchor={menu} groups={() => objectMenu(workspace)} onClose={() => setMenu(null)} />
           {dialog === 'open' && (
             <OpenSlidesDialog
               boardId={boardId}

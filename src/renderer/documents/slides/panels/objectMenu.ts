@@ -1,27 +1,17 @@
-import { isSlideLink } from '../../../../shared/drawing/slideLinks.ts';
 import { readCopiedSystemPicture, readSystemClipboard } from '../../../board/clipboard/readTransfer.ts';
 import { i18n } from '../../../locales/index.ts';
 import type { MenuGroup } from '../../../ui/index.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
 import { pasteWhenLoaded } from './useShortcuts.ts';
 
-/** The context menu of the canvas. `link` is the one under the pointer. */
-export function objectMenu(workspace: Workspace, link: string | undefined): MenuGroup[] {
-  const { commands, surface, editor, links } = workspace;
+/** The context menu of the canvas. */
+export function objectMenu(workspace: Workspace): MenuGroup[] {
+  const { commands, surface, editor } = workspace;
   const t = i18n.getFixedT(null, 'markup');
   const { selection } = editor.store.getState();
   const canEdit = surface.page()?.isReadOnly === false;
   const isFree = canEdit && selection !== null && !selection.locked;
   return [
-    {
-      entries: [
-        link !== undefined && {
-          label: t(isSlideLink(link) ? 'object.openLinkedPage' : 'object.openLink'),
-          shortcut: `Mod+${t('object.click')}`,
-          run: () => links.open(link),
-        },
-      ],
-    },
     {
       entries: [
         isFree && { label: t('object.cut'), shortcut: 'Mod+X', run: commands.cut },
