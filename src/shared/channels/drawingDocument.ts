@@ -238,11 +238,8 @@ export interface DrawingDocumentCalls {
     DrawingDocumentReply<{ id: string; deleted: boolean; trashed: boolean }>
   >;
   'drawing-document:claim-edit': Call<
-    /**
-     * With `keep`, the editor also keeps the documents that it has claimed before. With `isEditing`, colleagues can't
-     * edit the document for two minutes.
-     */
-    OfDocument & OfScreen & { keep?: boolean; onlyIfFree?: boolean; isEditing?: boolean },
+    /** With `keep`, the editor also keeps the documents that it has claimed before. */
+    OfDocument & OfScreen & { keep?: boolean; onlyIfFree?: boolean },
     DrawingDocumentReply
   >;
   /** Without an id, releases all documents that the editor has claimed. */

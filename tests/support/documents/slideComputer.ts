@@ -25,8 +25,8 @@ const QUIET_TURNS = 30;
 export const SPACE = { kind: 'team', boardId: BOARD } as const;
 /** The time that the canvas needs to load the images of a page. */
 const SHOW_MS = 80;
-/** How often a window looks for newer versions if it can't edit. */
-const FOLLOW_MS = 10_000;
+/** How often the user returns to the window. */
+const RETURN_MS = 10_000;
 
 type Ask = NonNullable<Parameters<typeof createSlideSession>[1]['ask']>;
 
@@ -90,10 +90,7 @@ export function startSlideComputer(
     window = opened;
     session.connect({
       canvasVersion: () => opened.key,
-      waitForTypingPause: async () => {},
-      suspendText() {},
       settle() {},
-      finishDrawing() {},
       waitForInserts: async () => {},
       preview: () => null,
       content: () => ({
@@ -113,9 +110,9 @@ export function startSlideComputer(
     });
     await session.open();
     const timer = setInterval(() => {
-      if (window === opened) void session.follow();
-      else clearInterval(timer);
-    }, FOLLOW_MS);
+      if (window !== opened) clearInterval(timer);
+      else if (session.store.getState().access !== 'editing') void session.claimAgain();
+    }, RETURN_MS);
   }
 
   return {

@@ -115,7 +115,7 @@ export function createDrawingDocumentCoordinator({
     const result = await inQueue(scoped, documentId, async () => {
       claims.assertNotHeldElsewhere(operationKey(scoped, documentId), holder);
       // An error in the server sync must not prevent the local save.
-      await sync?.noteLocalWrite(scoped, documentId, textOf(payload.pageId) || null).catch(logFailure);
+      await sync?.noteLocalWrite(scoped, documentId).catch(logFailure);
       return change(scoped.repository);
     });
     assertCurrent(scoped);
@@ -419,7 +419,7 @@ export function createDrawingDocumentCoordinator({
         const claim = { holderId: holder, token: tokenOf(payload) };
         const options = { keep: payload.keep === true, onlyIfFree: payload.onlyIfFree === true };
         claims.claim(operationKey(scoped, documentId), claim, options);
-        inBackground(() => sync?.holdLease(scoped, documentId, { isEditing: payload.isEditing === true }));
+        inBackground(() => sync?.holdLease(scoped, documentId));
         return {};
       }),
 

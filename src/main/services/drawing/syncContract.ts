@@ -61,9 +61,9 @@ export interface DrawingServerSync {
   /**
    * Called inside `runExclusive`, before every local write. Resolves once the document is persisted as changed: if that
    * happened only after the reply, a crash would make saved edits look sent. Errors are ignored and never refuse the
-   * save. `pageId` is the page whose content will be written, if any.
+   * save.
    */
-  noteLocalWrite(scoped: ScopedDrawingRepository, documentId: string, pageId?: string | null): Promise<void>;
+  noteLocalWrite(scoped: ScopedDrawingRepository, documentId: string): Promise<void>;
   /** Called in the background after a save or a media import. */
   afterLocalSave(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
   /**
@@ -149,11 +149,8 @@ export interface DrawingServerSync {
    */
   sendUnsent(scoped: ScopedDrawingRepository, documentIds: ReadonlySet<string>): Promise<boolean>;
 
-  /**
-   * Called when a window opens the document for editing, and with `isEditing` while the user is editing. Only then does
-   * the lease keep others out.
-   */
-  holdLease(scoped: ScopedDrawingRepository, documentId: string, input?: { isEditing: boolean }): Promise<unknown>;
+  /** Called when a window opens the document for editing. Its first edit takes the lease. */
+  holdLease(scoped: ScopedDrawingRepository, documentId: string): Promise<unknown>;
   /** Called when no window on this computer edits the document any more. Unsent edits are sent first. */
   dropLease(documentId: string): Promise<unknown>;
   /** Called before the program ends. Sends saved edits that are still waiting. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { codedError } from '../../../../shared/errors/codedError.ts';
-import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
+import { listOf } from '../../../../shared/records/looseValues.ts';
 import { localFileStorageService as disk, type LocalFileStorage } from '../../storage/localFileStorageService.ts';
 import { testPicture, textOverlay } from '../testDocuments.ts';
 import { BOARD, openComputer, type TestComputer, until } from './testComputer.ts';
@@ -222,68 +222,6 @@ test('creates a conflict copy after edits on two computers, and sends it to the 
   ]);
 });
 
-test('merges unsent edits with those of others, unless both have changed the same object', async () => {
-  const id = await first.create();
-  const other = await first.addPage(id, 'other');
-  await first.push(id);
-  await second.open(id);
-  await second.open(id, other);
-  const contentOn = async ({ repository }: TestComputer) => {
-    const { pages } = await repository.load(id);
-    const loaded = pages.map((page) => repository.load(id, { pageId: page.id }));
-    return (await Promise.all(loaded)).map(({ overlayJson }) =>
-      listOf(overlayJson.objects).map((o) => recordOf(o).text),
-    );
-  };
-
-  await first.write(id, 'table', undefined, 'table');
-  await first.write(id, 'changed', other);
-  await first.addPage(id, 'added by the first');
-  await first.push(id);
-  await second.write(id, 'sofa', undefined, 'sofa');
-  await second.addPage(id, 'added by the second');
-  await second.open(id);
-  // The merged edits are not sent yet when the others continue.
-  await first.write(id, 'lamp', undefined, 'lamp');
-  await first.push(id);
-  await second.write(id, 'red sofa', undefined, 'sofa');
-  await second.push(id);
-  await first.open(id);
-  const merged = [['first', 'table', 'red sofa', 'lamp'], ['changed'], ['added by the second'], ['added by the first']];
-  for (const computer of [first, second]) {
-    expect(await contentOn(computer)).toEqual(merged);
-    expect(Object.keys(await computer.documents())).toEqual(['Plan']);
-  }
-
-  await first.write(id, 'oak table', undefined, 'table');
-  await first.push(id);
-  await second.write(id, 'round table', undefined, 'table');
-  await second.open(id);
-  expect(Object.keys(await second.documents()).sort()).toEqual(['Plan', COPY]);
-});
-
-test('numbers further conflict copies of the same slides, also those of another computer', async () => {
-  const id = await first.create();
-  await first.push(id);
-  await first.push(await first.create('Plan 3'));
-  const third = openComputer(server);
-  for (const computer of [second, third]) await computer.open(id);
-  for (const [index, computer] of [second, third, third].entries()) {
-    await first.write(id, `newer ${index}`);
-    await first.push(id);
-    await computer.write(id, `mine ${index}`);
-    await computer.open(id);
-    await computer.push(String(computer.statuses.findLast(({ conflictCopyId }) => conflictCopyId)?.conflictCopyId));
-  }
-  expect(textsOnServer()).toEqual([
-    ['Plan', 'newer 2'],
-    ['Plan 3', 'first'],
-    [COPY, 'mine 0'],
-    ['Plan 2 (충돌 사본)', 'mine 1'],
-    ['Plan 4 (충돌 사본)', 'mine 2'],
-  ]);
-});
-
 test('shows the newer version of a page that was edited and deleted on this computer meanwhile', async () => {
   const id = await first.create();
   const other = await first.addPage(id, 'other');
@@ -463,21 +401,9 @@ test.each([
   // The window closes right after its last save, and the second editor checks again a moment later.
   void send(id);
   await first.sync.dropLease(id);
-  await vi.advanceTimersByTimeAsync(1_000);
-  await until(() => guest.statuses.at(-1)?.reload);
+  await untilChecked(() => guest.statuses.at(-1)?.reload);
   await guest.open(id);
   expect(await guest.textOf(id)).toBe('last words');
-});
-
-test('locks nobody out who opens a document at the same time as somebody else', async () => {
-  const id = await first.create();
-  await first.push(id);
-  await second.open(id);
-  server.fault('edit_acquire', () => second.sync.holdLease(second.scoped, id));
-  await first.sync.holdLease(first.scoped, id);
-  await vi.advanceTimersByTimeAsync(1_000);
-  await until(() => second.statuses.at(-1)?.state === 'synced');
-  expect(second.statuses.filter(({ state }) => state === 'locked')).toEqual([]);
 });
 
 test('tells users who only read a document whether somebody is editing it', async () => {
@@ -502,15 +428,16 @@ test.each([
 ] as const)('does not lock users out of a document by their own lease after %s: %s', async (procedure, fault) => {
   const id = await first.create();
   await first.push(id);
-  server.fault(procedure, fault);
   await first.sync.holdLease(first.scoped, id);
+  server.fault(procedure, fault);
+  await first.write(id, 'typing');
   await first.open(id);
   await vi.advanceTimersByTimeAsync(20_000);
   await until(() => first.statuses.at(-1)?.state === 'synced');
   expect(first.statuses.filter(({ state }) => state === 'locked')).toEqual([]);
 });
 
-test('lets others edit while somebody only reads or pauses, and shows the reader their edits', async () => {
+test('lets others edit while somebody only reads, and shows the reader their edits', async () => {
   const id = await first.create();
   await first.push(id);
   const guest = openComputer(server, { email: 'guest@example.com' });
@@ -518,62 +445,22 @@ test('lets others edit while somebody only reads or pauses, and shows the reader
   await guest.sync.holdLease(guest.scoped, id);
 
   await startEditing(first, id);
-  expect(first.statuses.at(-1)).toMatchObject({ state: 'synced' });
-  await vi.advanceTimersByTimeAsync(5_000);
-  await until(() => guest.statuses.at(-1)?.reload);
+  await untilChecked(() => guest.statuses.at(-1)?.reload);
   expect(guest.statuses.at(-1)).toMatchObject({ state: 'locked' });
   await guest.open(id);
-  for (let seconds = 0; server.documents.get(id)?.lease; seconds += 10) {
-    // Usually two minutes. On a busy computer, more simulated time passes until the disk has answered.
-    expect(seconds).toBeLessThan(600);
-    await vi.advanceTimersByTimeAsync(10_000);
-    await settle();
-  }
+  expect(await guest.textOf(id)).toBe('typing');
+  // The first user keeps the slides open without another edit.
+  await vi.advanceTimersByTimeAsync(600_000);
+  await settle();
+  expect(server.documents.get(id)?.lease).toMatchObject({ email: 'designer@example.com' });
 
-  // Only now, the guest edits, and the first user continues a little later.
+  await first.sync.dropLease(id);
   await untilChecked(() => guest.statuses.at(-1)?.state === 'synced');
+  expect(server.documents.get(id)?.lease).toBeNull();
   await guest.write(id, 'by the guest');
   await vi.advanceTimersByTimeAsync(0);
   await until(() => textsOnServer()[0]?.[1] === 'by the guest');
-  await untilChecked(() => first.statuses.at(-1)?.reload);
-  await first.open(id);
-  expect(await first.documents()).toEqual({ Plan: 'by the guest' });
-  await guest.sync.dropLease(id);
-  await untilChecked(() => first.statuses.at(-1)?.state === 'synced');
-  await first.write(id, 'continued');
-  await vi.advanceTimersByTimeAsync(0);
-  await until(() => textsOnServer()[0]?.[1] === 'continued');
-  expect(server.documents.get(id)?.lease).toMatchObject({ email: 'designer@example.com' });
-  expect(textsOnServer()).toHaveLength(1);
-});
-
-test('keeps others out while somebody types or counts, although there is nothing to save yet', async () => {
-  const id = await first.create();
-  await first.push(id);
-  const input = () => first.sync.holdLease(first.scoped, id, { isEditing: true });
-  // The first input comes while the slides are still being opened.
-  await Promise.all([first.sync.holdLease(first.scoped, id), input()]);
-  const guest = openComputer(server, { email: 'guest@example.com' });
-  await guest.open(id);
-  await guest.sync.holdLease(guest.scoped, id);
-  const pass = async (seconds: number) => {
-    for (let passed = 0; passed < seconds; passed += 10) {
-      await vi.advanceTimersByTimeAsync(10_000);
-      await settle();
-    }
-  };
-  for (let minute = 0; minute < 4; minute += 1) {
-    await pass(60);
-    await input();
-    expect(server.documents.get(id)?.lease).toMatchObject({ email: 'designer@example.com' });
-  }
-  expect(guest.statuses.at(-1)).toMatchObject({ state: 'locked' });
-  await pass(140);
-  await until(() => !server.documents.get(id)?.lease);
-  await pass(10);
-  await until(() => guest.statuses.at(-1)?.state === 'synced');
-  await input();
-  await until(() => server.documents.get(id)?.lease?.email === 'designer@example.com');
+  expect(server.documents.get(id)?.lease).toMatchObject({ email: 'guest@example.com' });
 });
 
 test.each(['open', 'just closed'])(
@@ -598,33 +485,22 @@ test('sends an edit that was saved right before the user signs out', async () =>
   expect(textsOnServer()).toEqual([['Plan', 'last words']]);
 });
 
-test('sends edits at once when a document may be edited again', async () => {
-  const id = await first.create();
-  await vi.advanceTimersByTimeAsync(1_500);
-  await until(() => first.statuses.at(-1)?.state === 'synced');
-  server.fault('edit_acquire', { success: false, error: 'markup_edit_forbidden' });
-  await first.sync.holdLease(first.scoped, id);
-  expect(first.statuses.at(-1)).toMatchObject({ state: 'readonly' });
-  await vi.advanceTimersByTimeAsync(30_000);
-  await until(() => first.statuses.at(-1)?.state === 'synced');
-  await first.write(id, 'allowed');
-  await vi.advanceTimersByTimeAsync(1_500);
-  await until(() => textsOnServer()[0]?.[1] === 'allowed');
-});
-
-test('sends edits again after a user has lost the right to edit during a save, and got it back', async () => {
-  const id = await first.create();
-  await first.push(id);
-  await first.sync.holdLease(first.scoped, id);
-  server.fault('document_save', { success: false, error: 'markup_edit_forbidden' });
-  await first.write(id, 'allowed again');
-  await vi.advanceTimersByTimeAsync(1_500);
-  await until(() => first.statuses.at(-1)?.state === 'readonly');
-  await vi.advanceTimersByTimeAsync(30_000);
-  await until(() => first.statuses.at(-1)?.state === 'pending');
-  await vi.advanceTimersByTimeAsync(0);
-  await until(() => textsOnServer()[0]?.[1] === 'allowed again');
-});
+test.each(['edit_acquire', 'document_save'])(
+  'sends edits at once when a document may be edited again after %s was refused',
+  async (procedure) => {
+    const id = await first.create();
+    await first.push(id);
+    await first.sync.holdLease(first.scoped, id);
+    server.fault(procedure, { success: false, error: 'markup_edit_forbidden' });
+    await first.write(id, 'allowed again');
+    await vi.advanceTimersByTimeAsync(0);
+    await until(() => first.statuses.at(-1)?.state === 'readonly');
+    await vi.advanceTimersByTimeAsync(30_000);
+    await until(() => first.statuses.at(-1)?.state === 'pending');
+    await vi.advanceTimersByTimeAsync(0);
+    await until(() => textsOnServer()[0]?.[1] === 'allowed again');
+  },
+);
 
 test.each([
   ['the account had lost the project', 'markup_edit_forbidden'],
@@ -676,52 +552,45 @@ test('saves locally without a connection, and sends the edits with the next rene
   expect(textsOnServer()).toEqual([['Plan', 'offline']]);
 });
 
-const CONFLICT_COPY = [
-  ['Plan', 'by the guest'],
-  [COPY, 'offline'],
-];
-const MERGED = [['Plan', 'by the guest', 'offline']];
+test.each(['during an outage', 'right after an outage', 'while a colleague edits'])(
+  'sends offline edits as a conflict copy if the slides are closed %s',
+  async (closed) => {
+    const id = await first.create();
+    await startEditing(first, id);
+    const guest = openComputer(server, { email: 'guest@example.com' });
+    await guest.open(id);
+    const pass = async (seconds: number) => {
+      for (let passed = 0; passed < seconds; passed += 5) {
+        await vi.advanceTimersByTimeAsync(5_000);
+        await settle();
+        await Promise.all([first.sync.flush(), guest.sync.flush()]);
+      }
+    };
 
-test.each([
-  { closed: 'during an outage', edited: 'words', sent: CONFLICT_COPY },
-  { closed: 'right after an outage', edited: 'words', sent: CONFLICT_COPY },
-  { closed: 'while a colleague edits', edited: 'words', sent: CONFLICT_COPY },
-  { closed: 'during an outage', edited: 'sofa', sent: MERGED },
-  { closed: 'while a colleague edits', edited: 'sofa', sent: MERGED },
-])('sends offline edits of "$edited" if the slides are closed $closed', async ({ closed, edited, sent }) => {
-  const id = await first.create();
-  await startEditing(first, id);
-  const guest = openComputer(server, { email: 'guest@example.com' });
-  await guest.open(id);
-  const pass = async (seconds: number) => {
-    for (let passed = 0; passed < seconds; passed += 5) {
-      await vi.advanceTimersByTimeAsync(5_000);
-      await settle();
-      await Promise.all([first.sync.flush(), guest.sync.flush()]);
-    }
-  };
+    first.connection.isBroken = true;
+    await first.write(id, 'offline');
+    if (closed === 'during an outage') await first.sync.dropLease(id);
+    const stored = server.documents.get(id);
+    if (stored) stored.lease = null; // It expires.
+    await guest.sync.holdLease(guest.scoped, id);
+    await guest.write(id, 'by the guest');
+    await pass(60);
+    first.connection.isBroken = false;
+    if (closed === 'while a colleague edits') await pass(15);
+    await first.sync.dropLease(id);
 
-  first.connection.isBroken = true;
-  await first.write(id, 'offline', undefined, edited);
-  if (closed === 'during an outage') await first.sync.dropLease(id);
-  const stored = server.documents.get(id);
-  if (stored) stored.lease = null; // It expires.
-  await guest.sync.holdLease(guest.scoped, id, { isEditing: true });
-  await guest.write(id, 'by the guest');
-  await pass(60);
-  first.connection.isBroken = false;
-  if (closed === 'while a colleague edits') await pass(15);
-  await first.sync.dropLease(id);
-
-  if (sent === MERGED) await guest.sync.dropLease(id);
-  await pass(35);
-  await until(async () => {
-    await vi.advanceTimersByTimeAsync(0);
-    return textsOnServer().flat().includes('offline');
-  });
-  expect(textsOnServer()).toEqual(sent);
-  expect(first.statuses.some(({ conflictCopyId }) => conflictCopyId)).toBe(sent === CONFLICT_COPY);
-});
+    await pass(35);
+    await until(async () => {
+      await vi.advanceTimersByTimeAsync(0);
+      return textsOnServer().flat().includes('offline');
+    });
+    expect(textsOnServer()).toEqual([
+      ['Plan', 'by the guest'],
+      [COPY, 'offline'],
+    ]);
+    expect(first.statuses.some(({ conflictCopyId }) => conflictCopyId)).toBe(true);
+  },
+);
 
 test('sends edits that were made offline although the clock was set back meanwhile', async () => {
   const id = await first.create();

@@ -118,8 +118,9 @@ export function createDrawingServerSync({
     const state = await markDirty(scoped, documentId).catch(() => 'unreadable' as const);
     if (state !== 'unreadable' && !state?.linked) return;
     if (!statuses.isShown(documentId, 'offline', 'locked', 'readonly')) statuses.set(documentId, { state: 'pending' });
-    // The first edit after a pause also takes the lease, which must not wait for further edits.
-    schedule.schedule(scoped, documentId, lease.isIdle(documentId) ? { delayMs: 0 } : {});
+    // The first edit in a window also takes the lease, which must not wait for further edits.
+    const isFirst = lease.isWanted(documentId) && !lease.holdsToken(documentId);
+    schedule.schedule(scoped, documentId, isFirst ? { delayMs: 0 } : {});
   }
 
   async function linkDocument(scoped: ScopedDrawingRepository, documentId: string): Promise<PushReply> {
@@ -162,11 +163,9 @@ export function createDrawingServerSync({
   return {
     sessionId,
 
-    async noteLocalWrite(scoped, documentId, pageId = null) {
+    async noteLocalWrite(scoped, documentId) {
       parts.countWrite(documentId);
-      if (!isEligible(scoped)) return;
-      const state = await markDirty(scoped, documentId);
-      if (isSynced(state)) await parts.versions.keep(scoped, state, pageId);
+      if (isEligible(scoped)) await markDirty(scoped, documentId);
     },
 
     afterLocalSave(scoped, documentId) {

@@ -1,7 +1,7 @@
 /**
- * Holds the edit lease of every document that a window on this computer edits. The lease never blocks local work:
- * without it, edits are only saved locally until the lease is available again. Users who only read or pause don't hold
- * it, so that others can edit. The next input takes it again, before there is anything to save.
+ * Holds the edit lease of every document that a window on this computer edits, from the first edit until the window
+ * closes. The lease never blocks local work: without it, edits are only saved locally until the lease is available
+ * again. Users who only read don't take it, so that others can edit.
  */
 import type { DrawingServerStatus } from '../../../../shared/drawing/serverStatus.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
@@ -16,11 +16,7 @@ import { isEligible, type SyncParts } from './syncParts.ts';
 import { type DrawingServerSyncState, isSynced } from './syncState.ts';
 
 const LEASE_RENEW_MS = 10_000;
-/** Two minutes without input: long enough to pause and think, short enough for a colleague who is waiting. */
-const MAX_IDLE_RENEWALS = 12;
 const STATUS_POLL_MS = 5_000;
-/** Whoever opens a document takes the lease for a moment, to find out whether they may edit. */
-const BRIEF_LOCK_MS = 1_000;
 const READONLY_STATUS_POLL_MS = 30_000;
 
 export interface EditLeaseParts {
@@ -58,32 +54,28 @@ export function createEditLease({
     startTimer(documentId, entry, pollStatus, ms);
   const pushLease = createPushLease({ parts, schedule, entries, server, startRenewal, startPolling });
 
-  async function holdLease(
-    scoped: ScopedDrawingRepository,
-    documentId: string,
-    { isEditing } = { isEditing: false },
-  ): Promise<void> {
+  async function holdLease(scoped: ScopedDrawingRepository, documentId: string): Promise<void> {
     if (!isEligible(scoped)) return;
-    const entry = Object.assign(entries.of(documentId), { wanted: true, scoped });
-    if (isEditing) Object.assign(entry, { isEditing, idleRenewals: 0 });
-    if (!isEditing || !entry.token) await tryHold(documentId);
+    Object.assign(entries.of(documentId), { wanted: true, scoped });
+    await tryHold(documentId);
   }
 
-  /** Tries to acquire the lease, unless an attempt is already running. */
+  /** Tries to acquire the lease if there are edits, unless an attempt is already running. */
   async function tryHold(documentId: string): Promise<void> {
     const entry = entries.get(documentId);
     if (!entry?.wanted || !entry.scoped || entry.holding) return;
+    const isFirst = entry.timer === null;
     entry.holding = true;
     try {
       await holdOnce(documentId, entry, entry.scoped);
-      // The user has started to edit while the unused lease was being released.
-      if (entry.isEditing && entry.isIdle) await holdOnce(documentId, entry, entry.scoped);
     } catch (failure) {
       noteFailure(documentId, entry, failure);
       if (isCurrent(documentId, entry) && isTransient(errorCode(failure))) startRenewal(documentId, entry);
     } finally {
       entry.holding = false;
     }
+    // Whoever opens a document must know at once if somebody else is editing it.
+    if (isFirst && entry.timer?.task === pollStatus) await pollStatus(documentId, entry);
   }
 
   async function holdOnce(documentId: string, entry: LeaseEntry, scoped: ScopedDrawingRepository): Promise<void> {
@@ -95,6 +87,8 @@ export function createEditLease({
     // There is no lease until the server copy exists. The answer to its creation contains one.
     if (!isSynced(state)) return;
     if (entry.token) return startRenewal(documentId, entry);
+    // The push of the first edit takes the lease. If it gets lost later, the renewal acquires it again.
+    if (!state.dirty && entry.timer?.task !== renewLease) return startPolling(documentId, entry);
 
     const context = await calls.contextFor(scoped);
     const answer = await server.acquire(context, documentId);
@@ -105,9 +99,6 @@ export function createEditLease({
     if (answer.kind === 'granted') {
       entry.token = answer.token;
       startRenewal(documentId, entry);
-      // With unsent edits, the user is probably still editing. Don't wait in the queue: while images are downloaded there,
-      // the lease would lock others out.
-      if (!state.dirty) await releaseIfUnused(documentId, entry, context);
       await parts.queued(scoped, documentId, () => continueFrom(documentId, entry, context, answer.revision));
     } else if (answer.kind === 'locked') {
       showLocked(documentId, entry, state, answer);
@@ -153,19 +144,6 @@ export function createEditLease({
     }
   }
 
-  /** Lets others edit until the next edit here. */
-  async function releaseIfUnused(documentId: string, entry: LeaseEntry, context: CallContext): Promise<void> {
-    const { token } = entry;
-    const state = await states.read(context.scoped.repository.rootDir, documentId);
-    if (!isCurrent(documentId, entry) || !token || !isSynced(state) || state.dirty || entry.isEditing) return;
-    // If the lease could not be released, it would look as if another computer had locked the document.
-    const isReleased = await server.release(context, documentId, token);
-    if (!isReleased || !isCurrent(documentId, entry) || entry.token !== token) return;
-    entry.token = null;
-    startPolling(documentId, entry);
-    entry.isIdle = true;
-  }
-
   async function renewLease(documentId: string, entry: LeaseEntry): Promise<void> {
     const { token, scoped } = entry;
     if (!entry.wanted || !scoped) return;
@@ -181,40 +159,32 @@ export function createEditLease({
         return;
       }
       if (statuses.isShown(documentId, 'offline')) await sendOrSettle(documentId, entry, scoped);
-      const writes = parts.writesOf(documentId);
-      entry.idleRenewals = writes === entry.writes ? entry.idleRenewals + 1 : 0;
-      entry.writes = writes;
-      if (entry.idleRenewals >= MAX_IDLE_RENEWALS) {
-        entry.isEditing = false;
-        // A running push, for example of an image, still needs the lease.
-        await parts.queued(scoped, documentId, () => releaseIfUnused(documentId, entry, context));
-        if (entry.isEditing && entry.isIdle) await tryHold(documentId);
-      }
     } catch (failure) {
       noteFailure(documentId, entry, failure);
     }
   }
 
-  /** Runs while another user has the lease, or while this computer does not need it. */
+  /** Runs while another user has the lease, or while nobody has edited the document in this window. */
   async function pollStatus(documentId: string, entry: LeaseEntry): Promise<void> {
     const { scoped } = entry;
     if (!isCurrent(documentId, entry) || !scoped) return stopTimer(entry);
     if (entry.polling || entry.holding) return;
     entry.polling = true;
     try {
+      const { rootDir } = scoped.repository;
+      const known = await states.read(rootDir, documentId);
+      if (!isSynced(known) || known.dirty) return await tryHold(documentId);
       const context = await calls.contextFor(scoped);
       // In the queue, because the answer must not refer to the lease of our own push.
       const answer = await parts.queued(scoped, documentId, () => server.status(context, documentId));
       if (!isCurrent(documentId, entry) || entry.token || entry.holding) return;
-      const state = await states.read(scoped.repository.rootDir, documentId);
+      const state = await states.read(rootDir, documentId);
       const revision = revisionOf(answer);
-      if (answer.success === true && answer.locked === true) {
+      if (answer.success !== true) {
+        if (answer.error === DOCUMENT_NOT_FOUND) await unlinkMissing(scoped, documentId);
+      } else if (answer.locked === true) {
         showLocked(documentId, entry, state, { holder: holderCard(answer), revision });
-      } else if (answer.success !== true && answer.error === DOCUMENT_NOT_FOUND) {
-        await unlinkMissing(scoped, documentId);
-      } else if (answer.success !== true || !entry.isIdle || state?.dirty || entry.isEditing) {
-        await tryHold(documentId);
-      } else if (isServerAhead(revision, state) || statuses.isShown(documentId, 'offline')) {
+      } else if (isServerAhead(revision, state) || statuses.isShown(documentId, 'offline', 'locked', 'readonly')) {
         await parts.queued(scoped, documentId, () => continueFrom(documentId, entry, context, revision));
       }
     } catch (failure) {
@@ -231,14 +201,8 @@ export function createEditLease({
     { holder, revision }: Pick<Extract<LeaseAnswer, { kind: 'locked' }>, 'holder' | 'revision'>,
   ): void {
     if (!isCurrent(documentId, entry)) return;
-    const isAhead = isServerAhead(revision, state);
-    const isConfirmed = entry.timer?.ms === BRIEF_LOCK_MS || statuses.isShown(documentId, 'locked');
-    startPolling(documentId, entry, isConfirmed ? STATUS_POLL_MS : BRIEF_LOCK_MS);
-    // Otherwise, two people who open a document at the same time would both find it locked, and lose what they type.
-    if (!isConfirmed && !isAhead && !entry.isEditing) return;
-    entry.isIdle = false;
-    entry.isEditing = false;
-    if (isAhead) markStale(documentId, revision, { state: 'locked', holder });
+    startPolling(documentId, entry);
+    if (isServerAhead(revision, state)) markStale(documentId, revision, { state: 'locked', holder });
     else statuses.set(documentId, { state: 'locked', holder });
   }
 
@@ -271,14 +235,11 @@ export function createEditLease({
     statuses.set(documentId, { ...status, ...(isNews && { reload: true }) });
   }
 
-  /**
-   * Returns whether this computer has the newest version: it has the lease, so that nobody else can change the document, or
-   * it checks every few seconds whether somebody has.
-   */
+  /** Returns whether this computer has the lease and the newest version, so that nobody else can change the document. */
   function isUpToDate(documentId: string): boolean {
     const entry = entries.get(documentId);
     // An attempt sets the token before it has compared the revisions, so the server may still turn out to be ahead.
-    return Boolean((entry?.token || entry?.isIdle) && !entry.holding && !entry.stale);
+    return Boolean(entry?.token && !entry.holding && !entry.stale);
   }
 
   async function unlinkMissing(scoped: ScopedDrawingRepository, documentId: string): Promise<SyncReply> {
@@ -340,7 +301,6 @@ export function createEditLease({
     isWanted,
     isKnown: (documentId: string) => entries.get(documentId) !== undefined,
     holdsToken: (documentId: string) => Boolean(entries.get(documentId)?.token),
-    isIdle: (documentId: string) => entries.get(documentId)?.isIdle === true,
     isUpToDate,
     /** Returns whether a window shows the newest version and may edit it. */
     isEditorInCharge: (documentId: string) => isWanted(documentId) && isUpToDate(documentId),

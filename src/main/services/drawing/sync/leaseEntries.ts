@@ -16,15 +16,7 @@ export interface LeaseEntry {
   /** True while an attempt to acquire the lease is running. */
   holding: boolean;
   polling: boolean;
-  /** True if the user may edit, but has nothing to send, so that the lease was released for others. */
-  isIdle: boolean;
-  /** True from the first input of the user, which may not be saved yet, until a pause. */
-  isEditing: boolean;
-  /** The number of renewals since the last input or local write. */
-  idleRenewals: number;
-  /** The number of local writes at the last renewal. */
-  writes: number;
-  /** Renews the lease, or checks whether it is free again. */
+  /** Renews the lease, or checks whether somebody else has it. */
   timer: { task: LeaseTask; ms: number; handle: NodeJS.Timeout } | null;
 }
 
@@ -57,7 +49,7 @@ export function createLeaseEntries() {
 
 /** Replaces the timer of the entry, which has at most one. */
 export function startTimer(documentId: string, entry: LeaseEntry, task: LeaseTask, ms: number): void {
-  if (entry.timer?.task === task && entry.timer.ms === ms && !entry.isIdle) return;
+  if (entry.timer?.task === task && entry.timer.ms === ms) return;
   stopTimer(entry);
   entry.timer = { task, ms, handle: setInterval(() => void task(documentId, entry), ms) };
 }
@@ -65,7 +57,6 @@ export function startTimer(documentId: string, entry: LeaseEntry, task: LeaseTas
 export function stopTimer(entry: LeaseEntry): void {
   clearInterval(entry.timer?.handle);
   entry.timer = null;
-  entry.isIdle = false;
 }
 
 function newEntry(): LeaseEntry {
@@ -77,10 +68,6 @@ function newEntry(): LeaseEntry {
     staleRevision: null,
     holding: false,
     polling: false,
-    isIdle: false,
-    isEditing: false,
-    idleRenewals: 0,
-    writes: 0,
     timer: null,
   };
 }

@@ -67,7 +67,7 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     const reply = await parts.queued(scoped, id, async () =>
       (await isLocal()) ? refresh(scoped, id, request) : fetchFirst(scoped, id, pageId),
     );
-    if (lease.isWanted(id) && !lease.holdsToken(id) && !lease.isIdle(id)) void lease.tryHold(id);
+    if (lease.isWanted(id) && !lease.holdsToken(id)) void lease.tryHold(id);
     return reply;
   }
 
@@ -138,11 +138,10 @@ export function createDocumentOpening({ parts, lease, pull, fill }: OpenParts) {
     const isBehind = isServerAhead(revisionOf(answer), state) || lease.isStale(documentId);
     if (isBehind) await pull.syncFromServer(context, documentId, { reload: !isEditor });
     lease.clearStale(documentId);
-    // Editors learn this when they acquire the lease. For them, this answer may refer to their own lease.
-    if (!lease.isWanted(documentId) && !lease.holdsToken(documentId)) {
+    if (!lease.holdsToken(documentId)) {
       if (answer.locked === true) statuses.set(documentId, { state: 'locked', holder: holderCard(answer) });
       // The other user has finished meanwhile.
-      else if (statuses.isShown(documentId, 'locked')) statuses.forget(documentId);
+      else if (statuses.isShown(documentId, 'locked')) statuses.setSynced(documentId, state);
     }
     return isBehind ? 'pulled' : 'current';
   }

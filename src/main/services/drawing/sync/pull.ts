@@ -36,8 +36,6 @@ export interface PullReply {
   ok: true;
   pulled: true;
   conflictCopyId?: string;
-  /** True if the document now contains edits that the server lacks. */
-  merged?: true;
 }
 
 export type Pull = ReturnType<typeof createPull>;
@@ -70,9 +68,8 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
       } else if (!statuses.isShown(documentId, 'locked')) statuses.setSynced(documentId, adopted);
       return { ok: true, pulled: true };
     }
-    const { local, server, earlierCopy, state, hasUnsavedEdits } = found;
-    const edited = hasUnsavedEdits ? state : null;
-    const replaced = await replaceLocalContent(context, documentId, { local, server, edited, earlierCopy });
+    const { local, server, earlierCopy, hasUnsavedEdits } = found;
+    const replaced = await replaceLocalContent(context, documentId, { local, server, hasUnsavedEdits, earlierCopy });
     return showReplaced(context, documentId, replaced, options);
   }
 
@@ -85,7 +82,7 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
       // Lists show the first page, and omit documents without it.
       return id === 'master' || id === manifest.pages[0]?.id || id === pageId;
     });
-    const replacement = { local: null, server, edited: null, earlierCopy: null };
+    const replacement = { local: null, server, hasUnsavedEdits: false, earlierCopy: null };
     const replaced = await replaceLocalContent(context, documentId, replacement);
     return showReplaced(context, documentId, replaced, { reload: false });
   }
@@ -93,7 +90,7 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
   async function showReplaced(
     { scoped }: CallContext,
     documentId: string,
-    { copy, boardId, isMerged }: Replaced,
+    { copy, boardId }: Replaced,
     { reload }: PullOptions,
   ): Promise<PullReply> {
     schedule.forgetRetry(documentId);
@@ -101,15 +98,12 @@ export function createPull({ parts, schedule, fillLater }: PullParts) {
       statuses.setConflict(documentId, copy, boardId);
       schedule.schedule(scoped, copy.id, { delayMs: 0, force: true });
     }
-    if (isMerged) schedule.schedule(scoped, documentId);
     const shown = statuses.get(documentId);
     const state =
-      shown?.state === 'locked'
-        ? { state: shown.state, holder: shown.holder }
-        : { state: isMerged ? ('pending' as const) : ('synced' as const) };
+      shown?.state === 'locked' ? { state: shown.state, holder: shown.holder } : { state: 'synced' as const };
     statuses.set(documentId, { ...state, ...(reload && { reload }) });
     fillLater(scoped, documentId);
-    return { ok: true, pulled: true, ...(copy && { conflictCopyId: copy.id }), ...(isMerged && { merged: true }) };
+    return { ok: true, pulled: true, ...(copy && { conflictCopyId: copy.id }) };
   }
 
   async function compare(context: CallContext, documentId: string) {

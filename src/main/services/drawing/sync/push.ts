@@ -259,10 +259,7 @@ export function createPush({ parts, lease, media, pull, fill, outcome }: PushPar
 
   async function serverMovedOn(context: CallContext, documentId: string, revision: number | null): Promise<PushReply> {
     if (await pull.recognizeOwnSave(context, documentId)) return push(context.scoped, documentId);
-    if (!lease.isWanted(documentId)) {
-      const reply = await pull.syncFromServer(context, documentId, { reload: true });
-      return reply.merged ? push(context.scoped, documentId) : reply;
-    }
+    if (!lease.isWanted(documentId)) return pull.syncFromServer(context, documentId, { reload: true });
     // Don't change the local files of an open document. Its window opens it again, and the edits become a conflict
     // copy.
     lease.markStale(documentId, revision, { state: 'syncing' });

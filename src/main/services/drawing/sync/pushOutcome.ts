@@ -1,5 +1,4 @@
 /** Updates a document after a push: its sync state, its status in the windows, and the time of the next attempt. */
-import { isRecord } from '../../../../shared/records/looseValues.ts';
 import type { ScopedDrawingRepository, SyncReply } from '../syncContract.ts';
 import type { EditLease } from './editLease.ts';
 import { canRetryRefusedMedia } from './media/mediaPlan.ts';
@@ -14,9 +13,8 @@ import {
   isTransient,
   NO_ANSWER_CODES,
 } from './syncCodes.ts';
-import { MANIFEST } from './syncedVersions.ts';
 import type { SyncParts } from './syncParts.ts';
-import { type DrawingServerSyncState, syncedHash } from './syncState.ts';
+import type { DrawingServerSyncState } from './syncState.ts';
 
 export interface PushOutcomeParts {
   parts: SyncParts;
@@ -27,7 +25,7 @@ export interface PushOutcomeParts {
 export type PushOutcome = ReturnType<typeof createPushOutcome>;
 
 export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) {
-  const { states, statuses, versions } = parts;
+  const { states, statuses } = parts;
 
   async function finish(
     scoped: ScopedDrawingRepository,
@@ -41,8 +39,6 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
       ...fields,
       dirty: isPart || parts.writesOf(documentId) !== writes,
     }));
-    if (state?.dirty) rememberSent(documentId, changes);
-    else versions.forget(documentId);
     if (isPart) return; // The next part follows at once.
     const keepsStatus = keepLocked && statuses.isShown(documentId, 'locked');
     // Only images have failed, so later edits must not wait for the retry.
@@ -54,15 +50,6 @@ export function createPushOutcome({ parts, schedule, lease }: PushOutcomeParts) 
       return;
     }
     if (!keepsStatus && !lease.isStale(documentId)) statuses.setSynced(documentId, state);
-  }
-
-  /** The edits since then are based on this version. */
-  function rememberSent(documentId: string, { manifest, manifestHash, pages, entries }: OutgoingChanges): void {
-    versions.remember(documentId, MANIFEST, { hash: manifestHash, content: manifest });
-    for (const { pageId, body } of pages) {
-      const hash = syncedHash(entries[pageId]);
-      if (hash && isRecord(body)) versions.remember(documentId, pageId, { hash, content: body });
-    }
   }
 
   async function reportFailure(

@@ -1,6 +1,6 @@
 /**
- * Replaces the local content of a document with the server's. Local edits that the server never received are merged with it.
- * If that isn't possible, they are first saved as a separate document, the conflict copy.
+ * Replaces the local content of a document with the server's. Local edits that the server never received are first
+ * saved as a separate document, the conflict copy.
  *
  * After a crash at any step, the document can be opened, and the next pull completes the replacement without creating a
  * second copy.
@@ -13,36 +13,30 @@ import {
   type DrawingPage,
 } from '../../../../shared/drawing/drawingPages.ts';
 import type { RecordVersion } from '../../../../shared/drawing/recordVersion.ts';
-import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
+import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
-import { listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import { cutText, freeName } from '../../../../shared/records/texts.ts';
+import { cutText } from '../../../../shared/records/texts.ts';
 import { drawingDocumentPagePreviewPath } from '../drawingPaths.ts';
 import type { DrawingStorage } from '../drawingStorageContract.ts';
 import type { LockedDrawingDocument } from '../repositoryContract.ts';
 import type { ScopedDrawingRepository } from '../syncContract.ts';
 import { manifestHash, pageHash } from './contentHashes.ts';
 import type { ReplacementCopy } from './localChanges.ts';
-import { type LocalContent, readLocalBody } from './localContent.ts';
-import { mergeEdits } from './mergeEdits.ts';
+import type { LocalContent } from './localContent.ts';
 import type { CallContext } from './serverCalls.ts';
 import { type ServerContent, type ServerPage, syncedPagesOf } from './serverContent.ts';
-import { MANIFEST } from './syncedVersions.ts';
 import { boardOf, type SyncParts } from './syncParts.ts';
-import { type DrawingServerSyncState, freshState, syncedHash } from './syncState.ts';
+import { freshState } from './syncState.ts';
 
 /** The longest title including this suffix has 120 characters. */
 const CONFLICT_COPY_SUFFIX = ' (충돌 사본)';
 const CONFLICT_TITLE_LENGTH = 112;
-/** Room for the number of a further copy, such as " 12". */
-const NUMBER_LENGTH = 4;
 
 export interface Replacement {
   /** Null for a document that exists only on the server. */
   local: LocalContent | null;
   server: ServerContent;
-  /** The state before, if there are local edits that must not be lost. */
-  edited: DrawingServerSyncState | null;
+  hasUnsavedEdits: boolean;
   /** The conflict copy from an earlier, interrupted attempt. */
   earlierCopy: ReplacementCopy | null;
 }
@@ -50,47 +44,36 @@ export interface Replacement {
 export interface Replaced {
   copy: ReplacementCopy | null;
   boardId: ProjectId | null;
-  /** True if the document now contains edits that the server lacks. */
-  isMerged: boolean;
 }
 
 interface ConflictCopySource {
   local: LocalContent;
   server: ServerContent;
   incoming: Record<string, string>;
-  takenTitles: readonly string[];
 }
 
 export function createLocalReplacement(parts: SyncParts) {
-  const { calls, states, versions } = parts;
+  const { calls, states } = parts;
 
   return async function replaceLocalContent(
     context: CallContext,
     documentId: string,
     replacement: Replacement,
   ): Promise<Replaced> {
-    const { local, server, edited } = replacement;
+    const { local, server, hasUnsavedEdits } = replacement;
     const { repository } = context.scoped;
-    // Before the document is locked, because listing can lock documents, too.
-    const takenTitles = local && edited ? await titlesBeside(context, local.manifest) : [];
     return parts.locked(context.scoped, documentId, async (document) => {
       calls.assertContextCurrent(context);
       if (local && local.writes !== parts.writesOf(documentId)) throw codedError('markup_server_local_changed');
-      const merged = local && edited && (await mergedContent(document.storage, { state: edited, local, server }));
       const incoming = Object.fromEntries([...server.pages].map(([id, { hash }]) => [id, hash]));
       const copy =
-        (local &&
-          edited &&
-          !merged &&
-          (await saveConflictCopy(document, context.scoped, { local, server, incoming, takenTitles }))) ||
+        (local && hasUnsavedEdits && (await saveConflictCopy(document, context.scoped, { local, server, incoming }))) ||
         replacement.earlierCopy;
-      // The merged pages aren't on the server. If the program is killed while they are written, they are still local edits.
-      if (!merged) await states.updateLinked(repository.rootDir, documentId, () => ({ replacing: { incoming, copy } }));
+      await states.updateLinked(repository.rootDir, documentId, () => ({ replacing: { incoming, copy } }));
       if (copy) await linkCopy(context.scoped, copy, server);
 
-      const written = merged ?? server;
-      await removeOldPreviews(repository.rootDir, documentId, { local, server: written });
-      await writeServerContent(document.storage, documentId, { local, server: written });
+      await removeOldPreviews(repository.rootDir, documentId, { local, server });
+      await writeServerContent(document.storage, documentId, { local, server });
       const hashOf = (id: string) => server.pages.get(id)?.hash ?? local?.pages.get(id);
       await states.update(repository.rootDir, documentId, () => ({
         ...freshState(documentId, server.boardId),
@@ -98,42 +81,11 @@ export function createLocalReplacement(parts: SyncParts) {
         pages: syncedPagesOf(server, hashOf),
         manifestHash: server.manifestHash,
         syncedMedia: [...server.mediaIds],
-        dirty: merged !== null,
+        dirty: false,
       }));
-      if (merged) rememberServer(documentId, server);
-      return { copy, boardId: server.boardId, isMerged: merged !== null };
+      return { copy, boardId: server.boardId };
     });
   };
-
-  /** The edits are now based on this version. */
-  function rememberServer(documentId: string, { manifest, manifestHash: listHash, pages }: ServerContent): void {
-    versions.remember(documentId, MANIFEST, { hash: listHash, content: manifest });
-    for (const [id, { hash, body }] of pages) versions.remember(documentId, id, { hash, content: body });
-  }
-
-  /** Returns null if the edits have to be kept in a conflict copy. */
-  async function mergedContent(
-    storage: DrawingStorage,
-    { state, local, server }: { state: DrawingServerSyncState; local: LocalContent; server: ServerContent },
-  ): Promise<ServerContent | null> {
-    // A replacement was interrupted, so the files contain pages of both versions.
-    if (state.replacing) return null;
-    const { documentId, manifestHash: listHash } = state;
-    try {
-      const merged = await mergeEdits({
-        state,
-        local,
-        server,
-        localPage: (id) => readLocalBody(storage, local, id),
-        syncedManifest: versions.contentOf(documentId, MANIFEST, listHash),
-        syncedPage: (id) => versions.contentOf(documentId, id, syncedHash(state.pages[id])),
-      });
-      return { ...server, ...merged };
-    } catch (reason) {
-      console.info('[drawing] edits are kept in a conflict copy:', messageOf(reason));
-      return null;
-    }
-  }
 
   /**
    * Removes the previews of changed pages, or of all pages if the master page has changed, because every page shows it.
@@ -151,28 +103,15 @@ export function createLocalReplacement(parts: SyncParts) {
     }
   }
 
-  /** Returns the titles of all slides of the project, including the conflict copies of other computers. */
-  async function titlesBeside(context: CallContext, { boardId }: DrawingManifest): Promise<string[]> {
-    const { scoped } = context;
-    const local = (await scoped.repository.summaries()).filter((row) => row.boardId === boardId);
-    const serverBoardId = boardOf(scoped, boardId);
-    const listed = serverBoardId
-      ? calls.rpc(context, 'rpc_markup_documents_list', { p_board_id: serverBoardId })
-      : calls.rpc(context, 'rpc_markup_owned_documents_list');
-    // Two copies with the same title are better than none.
-    const answer = await listed.catch(() => ({ documents: [] }));
-    return [...local, ...listOf(answer.documents).map(recordOf)].map(({ title }) => textOf(title));
-  }
-
   /** Returns null if this computer never had any page of the document. */
   async function saveConflictCopy(
     { storage, cloneDocument }: LockedDrawingDocument,
     { repository }: ScopedDrawingRepository,
-    { local, server, incoming, takenTitles }: ConflictCopySource,
+    { local, server, incoming }: ConflictCopySource,
   ): Promise<ReplacementCopy | null> {
     const manifest = await completeLocalPages(storage, local, server);
     if (!manifest) return null;
-    const title = conflictCopyTitle(manifest.title, takenTitles);
+    const title = cutText(manifest.title, CONFLICT_TITLE_LENGTH) + CONFLICT_COPY_SUFFIX;
     const pages = Object.fromEntries(local.pages);
     const copy = { id: createDocumentId(), title, manifestHash: manifestHash(manifest), pages };
     // Store the id before the copy exists, so that after an interruption the next attempt finds the copy, or knows that
@@ -197,14 +136,6 @@ export function createLocalReplacement(parts: SyncParts) {
     const fresh = { ...freshState(copy.id, boardId), syncedMedia: [...mediaIds] };
     await states.update(scoped.repository.rootDir, copy.id, (state) => state ?? fresh);
   }
-}
-
-/** "Plan (충돌 사본)", "Plan 2 (충돌 사본)", … If other slides are called "Plan 2", the next number is used. */
-function conflictCopyTitle(title: string, takenTitles: readonly string[]): string {
-  const name = cutText(title, CONFLICT_TITLE_LENGTH);
-  if (!takenTitles.includes(name + CONFLICT_COPY_SUFFIX)) return name + CONFLICT_COPY_SUFFIX;
-  const takenNames = takenTitles.map((taken) => taken.replace(CONFLICT_COPY_SUFFIX, ''));
-  return freeName(cutText(name, CONFLICT_TITLE_LENGTH - NUMBER_LENGTH), takenNames) + CONFLICT_COPY_SUFFIX;
 }
 
 /**

@@ -8,7 +8,6 @@ import type { DrawingServerSyncOptions, ScopedDrawingRepository } from '../syncC
 import { createDocumentStatuses } from './documentStatuses.ts';
 import { createLocalContentReader } from './localContent.ts';
 import { createServerCalls, type ServerCallOptions } from './serverCalls.ts';
-import { createSyncedVersions } from './syncedVersions.ts';
 import { createSyncStates } from './syncState.ts';
 
 export type SyncParts = ReturnType<typeof createSyncParts>;
@@ -27,7 +26,6 @@ export function createSyncParts({ localFiles, runExclusive, notify, sessionId, .
     sessionId,
     files: localFiles,
     states: createSyncStates(localFiles),
-    versions: createSyncedVersions(),
     statuses: createDocumentStatuses(notify),
     calls: createServerCalls(server),
     readLocalContent: createLocalContentReader(localFiles, writesOf),

@@ -103,19 +103,17 @@ export function openComputer(
       await sync.afterLocalCreate(scoped, id, BOARD);
       return id;
     },
-    /** Saves an edit on this computer only. It changes one object, or adds it. */
-    async edit(documentId: string, text: string, pageId?: string, objectId = WORDS): Promise<void> {
+    /** Saves an edit on this computer only. */
+    async edit(documentId: string, text: string, pageId?: string): Promise<void> {
       await queue.run(documentId, async () => {
         const { page } = await repository.load(documentId, { pageId });
-        await sync.noteLocalWrite(scoped, documentId, page.id).catch(() => {}); // The coordinator saves in any case, too.
+        await sync.noteLocalWrite(scoped, documentId).catch(() => {}); // The coordinator saves in any case, too.
         const revisions = { expectedPageRevision: page.revision };
-        const others = listOf(page.overlayJson.objects).filter((object) => recordOf(object).id !== objectId);
-        const overlayJson = { schemaVersion: 1, objects: [...others, { type: 'i-text', id: objectId, text }] };
-        await repository.savePage({ id: documentId, pageId: page.id, ...revisions, overlayJson });
+        await repository.savePage({ id: documentId, pageId: page.id, ...revisions, overlayJson: overlayOf(text) });
       });
     },
-    async write(documentId: string, text: string, pageId?: string, objectId?: string): Promise<void> {
-      await this.edit(documentId, text, pageId, objectId);
+    async write(documentId: string, text: string, pageId?: string): Promise<void> {
+      await this.edit(documentId, text, pageId);
       await sync.afterLocalSave(scoped, documentId);
     },
     async addPage(documentId: string, text: string): Promise<string> {
@@ -145,9 +143,6 @@ export async function until(condition: () => unknown): Promise<void> {
   throw new Error('It did not happen.');
 }
 
-/** The object that all edits change unless they name another one. */
-const WORDS = 'words';
-
 function overlayOf(text: string) {
-  return { schemaVersion: 1, objects: [{ type: 'i-text', id: WORDS, text }] };
+  return { schemaVersion: 1, objects: [{ type: 'i-text', id: 'words', text }] };
 }

@@ -59,8 +59,6 @@ export interface EditorPorts {
   author: () => string;
   numberBase: () => number;
   choosePicture: () => void;
-  /** Called when the user starts or continues to draw. */
-  onInput: () => void;
   /** Called if the user can't measure. */
   onMeasureProblem?: (reason: MeasureProblem) => void;
 }
@@ -181,7 +179,6 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     if (isMeasuringMaster(tool)) context.warn('measures.onMaster');
     run = toolRun(chosen);
     if (chosen !== 'select') canvas.discardActiveObject();
-    if (isDrawingTool(chosen)) ports.onInput();
     // The next letter after Escape is a shortcut again, and not the comment of the last pin.
     const { openText } = get();
     store.setState({ tool: chosen, pausedCell: null, ...(openText?.isWaiting && { openText: null }) });
@@ -233,7 +230,6 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       panFrom = viewportPoint;
       canvas.setCursor('grabbing');
     } else if (!('button' in e) || e.button === 0) {
-      if (isDrawingTool(get().tool)) ports.onInput();
       run.down?.(eventOf(info));
     }
   });
@@ -311,7 +307,6 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     keepDrawing: () => run.leave?.(),
     /** Call it when another page is opened. Its first point would otherwise be connected with those of the last page. */
     dropDrawing: () => void run.cancel?.(),
-    hasDrawingTool: () => isDrawingTool(get().tool),
     /** Call it when a page is on the canvas. On a read-only page, drawings would vanish with the next reload. */
     followAccess(): void {
       const { tool } = get();

@@ -983,7 +983,6 @@ async function openPage(own: LooseRecord[], more: object = {}, ports: Partial<Wo
   const session = {
     store: createStore(() => CLOSED_SLIDES),
     changed() {},
-    noteInput() {},
     connect(next: PageSource | null) {
       source = next;
     },

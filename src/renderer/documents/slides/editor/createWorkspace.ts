@@ -44,12 +44,9 @@ import { type CommandPorts, createObjectCommands, moveBesideCopies } from './obj
 import { createPageMoves } from './pageMoves.ts';
 import { createPageTrash } from './pageTrash.ts';
 import { selectAdded } from './selectAdded.ts';
-import { watchTyping } from './typingPause.ts';
 import { createWaitingInput } from './waitingInput.ts';
 
 const PREVIEW_WIDTH = 512;
-/** While large photos are loading, nobody else may start to edit. */
-const INSERT_NOTE_MS = 10_000;
 /** Around a text or table that is higher than the page, as a part of the page's size. */
 const LONG_MARGIN = 0.1;
 /** Between a new text and the texts and tables above it. */
@@ -133,14 +130,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
    */
   const inserts = new Set<Promise<unknown>>();
   function trackInsert<Result>(insert: Promise<Result>): Promise<Result> {
-    session.noteInput();
-    const noting = setInterval(session.noteInput, INSERT_NOTE_MS);
-    const ended = insert
-      .catch(() => {})
-      .then(() => {
-        clearInterval(noting);
-        inserts.delete(ended);
-      });
+    const ended: Promise<unknown> = insert.catch(() => {}).then(() => inserts.delete(ended));
     inserts.add(ended);
     return insert;
   }
@@ -154,7 +144,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       void ports
         .choosePictures(PICTURES)
         .then((files) => waitingInput.run(() => void (surface.page()?.isReadOnly || insertPictures(files)))),
-    onInput: session.noteInput,
   });
   const commands = createObjectCommands(surface, {
     mediaAddress: media.address,
@@ -174,21 +163,12 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
 
   const waitingInput = createWaitingInput(session, surface);
 
-  /** Each function applies what the user has entered in an open dialog. */
-  const openDialogs = new Set<() => void>();
-  const typing = watchTyping(editor.hasDrawingTool);
   session.connect({
     canvasVersion: () => surface.page()?.key ?? null,
-    waitForTypingPause: typing.waitForPause,
-    suspendText: surface.suspendTextEditing,
     settle({ isLeaving }) {
       leaveTextField();
       if (isLeaving) editor.keepDrawing();
       surface.endTextEditing();
-    },
-    finishDrawing() {
-      editor.finish();
-      for (const accept of openDialogs) accept();
     },
     waitForInserts: () => Promise.all(inserts),
     content,
@@ -531,7 +511,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
       redo: () => trackInsert(surface.redo()),
     },
     editor,
-    openDialogs,
     commands: {
       ...commands,
       copy: () => void (copyCells() || commands.copy()),
@@ -562,7 +541,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     async dispose(onDiskError: () => void): Promise<boolean> {
       const isSaved = await session.close(onDiskError);
       session.connect(null);
-      typing.stop();
       waitingInput.stop();
       await surface.dispose();
       await media.dispose();

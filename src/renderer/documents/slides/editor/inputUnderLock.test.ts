@@ -29,14 +29,7 @@ test.each<[string, (workspace: Workspace, photo: PromiseWithResolvers<void>) => 
   ],
   ['a table cell', (workspace) => typeInto(workspace, createTableObject(createTable(2, 2)), 'Oak floor'), 'Oak floor'],
   ['a comment', (workspace) => typeInto(workspace, createBubble(COMMENT), 'Wall'), 'Wall'],
-  [
-    'the scale of an open dialog',
-    ({ openDialogs, setMeasure }) =>
-      openDialogs.add(() => setMeasure({ mmPerPx: 36.5, unit: 'mm', calibratedAt: '2026-01-01T00:00:00.000Z' })),
-    '36.5',
-  ],
   ['a count', (workspace) => click(workspace, 'count', [10, 50, 90]), 'measure-count'],
-  ['an area', (workspace) => click(workspace, 'area', [10, 50, 90]), 'measure-area'],
   [
     'a pen stroke',
     ({ surface, editor }) => {
@@ -54,13 +47,11 @@ test.each<[string, (workspace: Workspace, photo: PromiseWithResolvers<void>) => 
     'media_oak',
   ],
 ])('saves %s before the page becomes read-only', async (_case, begin, expected) => {
-  const { workspace, session, saved, claims, photo } = await openSlides();
+  const { workspace, session, saved, photo } = await openSlides();
   await begin(workspace, photo);
   session.followServer({ documentId: 'drawing_1', state: 'locked', holder: null });
   await vi.waitUntil(() => session.store.getState().access === 'locked');
   expect(JSON.stringify(saved.at(-1))).toContain(expected);
-  // The colleague could start only because the request for the lease was still on its way.
-  expect(claims).toContainEqual(expect.objectContaining({ isEditing: true }));
 
   await workspace.showPage();
   expect(workspace.editor.store.getState().tool).toBe('select');
@@ -70,15 +61,7 @@ test.each<[string, (workspace: Workspace, photo: PromiseWithResolvers<void>) => 
   expect(workspace.surface.ownObjects()).toHaveLength(count);
 });
 
-test('does not keep colleagues out while the user only looks at the slides', async () => {
-  const { workspace, claims } = await openSlides();
-  workspace.editor.chooseTool('hand');
-  click(workspace, 'select', [10, 50]);
-  workspace.surface.view.pan(10, 10);
-  expect(claims).not.toContainEqual(expect.objectContaining({ isEditing: true }));
-});
-
-function click({ surface, editor }: Workspace, tool: 'count' | 'area' | 'select' | null, places: number[]): void {
+function click({ surface, editor }: Workspace, tool: 'count' | null, places: number[]): void {
   if (tool) editor.chooseTool(tool);
   for (const x of places) {
     for (const name of ['mouse:down', 'mouse:up'] as const) {
@@ -105,13 +88,11 @@ function typeInto({ surface, editor }: Workspace, object: FabricObject, text: st
 async function openSlides() {
   Object.assign(document, { fonts: { load: async () => [] } });
   const saved: object[] = [];
-  const claims: unknown[] = [];
   const photo = Promise.withResolvers<void>();
   const measure = { mmPerPx: null, unit: 'mm', calibratedAt: null };
   const background = { preset: 'none', color: '#FFFFFF', patternScale: 1 };
   const page = { id: 'page', overlayJson: { objects: [] }, chromeOverrides: {}, canvasBackground: background, measure };
   const ask = async (channel: string, request: { overlayJson?: object; measure?: object }) => {
-    if (channel === 'drawing-document:claim-edit') claims.push(request);
     if (channel === 'drawing-document:import-overlay-media') await photo.promise;
     if (request.overlayJson) saved.push({ overlayJson: request.overlayJson, measure: request.measure });
     return {
@@ -140,5 +121,5 @@ async function openSlides() {
   });
   await session.open();
   await workspace.showPage();
-  return { workspace, session, saved, claims, photo };
+  return { workspace, session, saved, photo };
 }

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   DRAWING_MEASURE_MM_PER_PX_MAX,
@@ -11,7 +11,6 @@ import type { PlanLine } from '../canvas/planScale.ts';
 import { distance } from '../objects/geometry.ts';
 import { useEditor, useWorkspace } from '../workspaceContext.ts';
 import { Field } from './LookFields.tsx';
-import { useAcceptOnLeave } from './useAcceptOnLeave.ts';
 
 /** Asks for the real distance between the two points that the user clicked. */
 export function CalibrateDialog() {
@@ -21,28 +20,15 @@ export function CalibrateDialog() {
 
 function Calibration({ line }: { line: PlanLine }) {
   const { t } = useTranslation(['markup', 'common']);
-  const { editor, surface, session, setMeasure } = useWorkspace();
+  const { editor, surface, setMeasure } = useWorkspace();
   const [unit, setUnit] = useState<DrawingMeasureUnit>(surface.page()?.measure.unit ?? 'mm');
   const [text, setText] = useState('');
   const [isWrong, setWrong] = useState(false);
-  const hasTyped = useRef(false);
-  const close = () => {
-    hasTyped.current = false;
-    editor.store.setState({ calibrating: null });
-  };
-  /** Returns false if the length is invalid. */
-  const setScale = (): boolean => {
-    const mmPerPx = parseLength(text, unit) / distance(...line);
-    if (!(mmPerPx >= DRAWING_MEASURE_MM_PER_PX_MIN && mmPerPx <= DRAWING_MEASURE_MM_PER_PX_MAX)) return false;
-    setMeasure({ mmPerPx, unit, calibratedAt: new Date().toISOString() }, line);
-    return true;
-  };
-  useAcceptOnLeave(() => {
-    if (hasTyped.current) setScale();
-    hasTyped.current = false;
-  });
+  const close = () => editor.store.setState({ calibrating: null });
   const apply = () => {
-    if (!setScale()) return setWrong(true);
+    const mmPerPx = parseLength(text, unit) / distance(...line);
+    if (!(mmPerPx >= DRAWING_MEASURE_MM_PER_PX_MIN && mmPerPx <= DRAWING_MEASURE_MM_PER_PX_MAX)) return setWrong(true);
+    setMeasure({ mmPerPx, unit, calibratedAt: new Date().toISOString() }, line);
     close();
     editor.chooseTool('length');
   };
@@ -68,11 +54,7 @@ function Calibration({ line }: { line: PlanLine }) {
           value={text}
           inputMode="decimal"
           data-autofocus
-          onChange={(typed) => {
-            session.noteInput();
-            hasTyped.current = true;
-            setText(typed);
-          }}
+          onChange={setText}
         />
         <Field label={t('scale.unit')}>
           <SegmentedControl

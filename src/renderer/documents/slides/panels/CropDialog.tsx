@@ -1,20 +1,19 @@
 import { FabricImage } from 'fabric';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { RegionPicker } from '../../../board/stage/RegionPicker.tsx';
 import { Button, Dialog } from '../../../ui/index.ts';
 import { cropImage, shownPart } from '../objects/crop.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './PropertyPanel.module.css';
-import { useAcceptOnLeave } from './useAcceptOnLeave.ts';
 
 /** Shows the whole original image, so that the visible part can also be enlarged again. */
 export function CropDialog({ image, onClose }: { image: FabricImage; onClose: () => void }) {
   const { t } = useTranslation(['canvas', 'common']);
-  const { surface, session } = useWorkspace();
+  const { surface } = useWorkspace();
   const [region, setRegion] = useState(() => shownPart(image));
-  const hasChosen = useRef(false);
-  const crop = () => {
+  const confirm = () => {
+    onClose();
     // If a newer version of the page was loaded meanwhile, another object now shows the image.
     const shown = surface.ownObjects().find(({ id }) => id === image.id);
     const page = surface.page();
@@ -22,27 +21,15 @@ export function CropDialog({ image, onClose }: { image: FabricImage; onClose: ()
     cropImage(shown, region, page);
     surface.commit();
   };
-  const close = () => {
-    hasChosen.current = false;
-    onClose();
-  };
-  const confirm = () => {
-    crop();
-    close();
-  };
-  useAcceptOnLeave(() => {
-    if (hasChosen.current) crop();
-    hasChosen.current = false;
-  });
   return (
     <Dialog
       open
-      onClose={close}
+      onClose={onClose}
       title={t('picture.crop')}
       width={860}
       actions={
         <>
-          <Button onClick={close}>{t('common:actions.cancel')}</Button>
+          <Button onClick={onClose}>{t('common:actions.cancel')}</Button>
           <Button variant="primary" onClick={confirm}>
             {t('picture.crop')}
           </Button>
@@ -66,11 +53,7 @@ export function CropDialog({ image, onClose }: { image: FabricImage; onClose: ()
           picture={image.getElement() as HTMLImageElement}
           region={region}
           label={t('picture.cropArea')}
-          onChange={(chosen) => {
-            session.noteInput();
-            hasChosen.current = true;
-            setRegion(chosen);
-          }}
+          onChange={setRegion}
         />
       </section>
     </Dialog>

@@ -14,7 +14,7 @@ import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.t
 import { keepInputOf } from '../../../platform/pages/earlyInput.ts';
 import { publicNameOf, useAccountName } from '../../../platform/session/accountName.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
-import { useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
+import { useReturnToWindow } from '../../../platform/useReturnToWindow.ts';
 import { isHomeProject } from '../../../project/access/homeProject.ts';
 import { addToast, type MenuAnchor, PointMenu } from '../../../ui/index.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
@@ -44,7 +44,6 @@ import { canEdit, useShortcuts } from './useShortcuts.ts';
 import styles from './Workspace.module.css';
 
 const NOBODY = { id: '' };
-const FOLLOW_MS = 10_000;
 
 export interface SlideWorkspaceProps {
   session: SlideSession;
@@ -140,7 +139,8 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   }, [workspace, canvasVersion, fail]);
   useShortcuts(workspace);
   usePrintShortcut(() => setDialog((open) => open ?? 'print'));
-  useChecksWhileVisible(session.follow, session, FOLLOW_MS);
+  // The main process doesn't watch slides that this window can't edit.
+  useReturnToWindow(() => void (session.store.getState().access !== 'editing' && session.claimAgain()));
 
   /** Without this, a text that is begun before the new slides are open would be written into these. */
   function openWhenCreated(creation: Promise<void>): void {
@@ -180,7 +180,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
 
   return (
     <WorkspaceContext value={workspace}>
-      <div className={styles.workspace} onInput={session.noteInput}>
+      <div className={styles.workspace}>
         {workspace && (
           <>
             <Header

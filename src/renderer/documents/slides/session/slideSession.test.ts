@@ -84,15 +84,12 @@ async function openSession() {
   /** The version that the canvas shows. Null if it always shows the current one. */
   const canvas: { version: number | null } = { version: null };
   const inserts = { running: Promise.resolve() };
-  const typing = { ended: Promise.resolve(), isOpen: true };
+  const typing = { isOpen: true };
   session.connect({
     canvasVersion: () => canvas.version ?? session.store.getState().canvasVersion,
     settle() {
       typing.isOpen = false;
     },
-    waitForTypingPause: () => typing.ended,
-    suspendText() {},
-    finishDrawing() {},
     waitForInserts: () => inserts.running,
     preview: () => 'data:',
     savedOverlay: () => store.stored.overlayJson,
@@ -155,11 +152,10 @@ test('becomes editable with the latest version after another window has closed t
   const place = { documentSpace: { kind: 'personal' }, id: 'drawing_1' } as const;
   const session = createSlideSession(place, { isReadOnly: false, ...(askMain && { ask: askMain }) });
   await session.open();
-  await session.follow();
   expect(session.store.getState().access).toBe('elsewhere');
   isElsewhere = false;
   stored.pageRevision = 9;
-  await session.follow();
+  await session.claimAgain();
   expect(session.store.getState()).toMatchObject({ access: 'editing', document: { pageRevision: 9 } });
 });
 
@@ -289,17 +285,10 @@ test('retries a new title with the latest revision if the server has a newer ver
 });
 
 test('shows a new title on the page if the master page contains it', async () => {
-  const { session, stored, typing } = await openSession();
+  const { session, stored } = await openSession();
   const { canvasVersion } = session.store.getState();
   stored.masterObjects = [{ type: 'i-text', sornMasterBinding: 'document-title' }];
-  const { promise, resolve } = Promise.withResolvers<void>();
-  typing.ended = promise;
-  const updated = session.updateDocument({ title: '입면도' });
-  await vi.advanceTimersByTimeAsync(100);
-  // The user already types in a text on the page.
-  expect([typing.isOpen, session.store.getState().canvasVersion]).toEqual([true, canvasVersion]);
-  resolve();
-  await updated;
+  await session.updateDocument({ title: '입면도' });
   expect(session.store.getState().canvasVersion).toBe(canvasVersion + 1);
 });
 
@@ -362,19 +351,6 @@ test('loads a page that was replaced below the canvas instead of taking over onl
   await vi.advanceTimersByTimeAsync(400);
   expect(stored.overlayJson).toEqual({ objects: ['theirs'] });
   expect(session.store.getState().saveState).toBe('conflict');
-});
-
-test('loads a newer version only after the user has stopped typing', async () => {
-  const { session, typing, calls } = await openSession();
-  const { promise, resolve } = Promise.withResolvers<void>();
-  typing.ended = promise;
-  calls.length = 0;
-  session.followServer({ documentId: 'drawing_1', state: 'syncing', reload: true });
-  await vi.advanceTimersByTimeAsync(1_000);
-  expect([calls, session.store.getState().isChanging]).toEqual([[], false]);
-  resolve();
-  await vi.advanceTimersByTimeAsync(10);
-  expect(calls).toContain('load');
 });
 
 test('saves the master page after the slides were renamed elsewhere, but asks if it was changed elsewhere', async () => {

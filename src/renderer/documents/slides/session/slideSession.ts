@@ -40,8 +40,6 @@ const SAVE_TIMES = { delayMs: 350, maxWaitMs: 2_000 };
 const PREVIEW_TIMES = { delayMs: 4_000, maxWaitMs: 30_000 };
 const RETRY_DELAYS_MS = [2_000, 10_000, 30_000];
 const CLOSE_RETRY_MS = 10_000;
-/** While the user is editing, the main process is told so at most this often. */
-const INPUT_NOTE_MS = 3_000;
 /** A full disk, or one that can't be written at the moment. */
 const DISK_ERROR = /^(?:E[A-Z]+|drawing_document_save_failed)$/;
 const REVISION_CONFLICT = 'drawing_document_revision_conflict';
@@ -74,9 +72,6 @@ export function createSlideSession(
   /** True if a newer version could not be loaded, because changes could not be saved first. */
   let isReloadDue = false;
   let runningChanges = 0;
-  let inputNotedAt = -Infinity;
-  let isClosing = false;
-  let endingEdits: Promise<void> | null = null;
   /** The access of this window, apart from restrictions by the server. */
   let claimed: SlideState['access'] = 'readonly';
   const saveSoon = createDebouncedRun(() => void runQueued(savePage), SAVE_TIMES);
@@ -93,19 +88,15 @@ export function createSlideSession(
 
   // Opening
 
-  async function load(
-    pageId?: string | null,
-    { isMasterOpen = get().isMasterOpen, refillsCanvas = true } = {},
-  ): Promise<void> {
+  async function load(pageId?: string | null, { isMasterOpen = get().isMasterOpen } = {}): Promise<void> {
     const { document } = await ask('drawing-document:load', { ...place, editToken, pageId: pageId ?? null });
     isReloadDue = false;
-    if (!refillsCanvas && isSamePage(document, get().document)) return set({ document });
     newBackground = null;
     isPageDirty = false;
     const saveState = document.recovered ? 'recovered' : 'saved';
     const canvasVersion = get().canvasVersion + 1;
-    set({ document, isMasterOpen, status: 'ready', error: null, saveState, canvasVersion });
-    endEditingIfLocked();
+    const access = accessUnder(get().server);
+    set({ document, isMasterOpen, status: 'ready', error: null, saveState, canvasVersion, access });
     if (!document.pages.find(({ id }) => id === document.activePageId)?.thumbnailUrl) renewPreview();
   }
 
@@ -114,12 +105,12 @@ export function createSlideSession(
     if (get().access === 'editing') previewSoon.schedule();
   }
 
-  const loadAgain = (options?: { refillsCanvas: boolean }) => loadPageOrNext(get().document?.activePageId, options);
+  const loadAgain = () => loadPageOrNext(get().document?.activePageId);
 
   /** If the page was deleted, for example by another user, loads the page that took its place, or else the first one. */
-  async function loadPageOrNext(pageId?: string, options?: { refillsCanvas: boolean }): Promise<void> {
+  async function loadPageOrNext(pageId?: string): Promise<void> {
     try {
-      await load(pageId, options);
+      await load(pageId);
     } catch (error) {
       if (!pageId || codeOf(error) !== 'drawing_document_page_not_found') throw error;
       const { document } = await ask('drawing-document:load', { ...place, editToken, pageId: null });
@@ -140,9 +131,8 @@ export function createSlideSession(
     }
   }
 
-  /** Returns whether this window may edit. */
-  async function claim(): Promise<boolean> {
-    if (!mayEdit) return false;
+  async function claim(): Promise<void> {
+    if (!mayEdit) return;
     try {
       await ask('drawing-document:claim-edit', { ...place, editToken });
       claimed = 'editing';
@@ -150,13 +140,12 @@ export function createSlideSession(
       if (codeOf(error) !== 'drawing_document_open_elsewhere') throw error;
       claimed = 'elsewhere';
     }
-    set({ access: accessUnder(get().server) });
-    return get().access === 'editing';
   }
 
+  /** The main process does not report when another window closes the slides. */
   async function claimAgain(): Promise<void> {
-    await readServerStatus();
-    if (await claim().catch(() => false)) await reload();
+    await claim().catch((error) => console.warn('[slides] no edit access:', error));
+    await reload();
   }
 
   function accessUnder(server: DrawingServerStatus | null): SlideState['access'] {
@@ -171,88 +160,21 @@ export function createSlideSession(
 
   function followServer(server: DrawingServerStatus): void {
     if (server.documentId !== place.id) return;
-    const { access } = get();
+    const { document, access } = get();
     set({ server });
-    if (access === 'editing' && accessUnder(server) !== 'editing') {
-      void endEditing().then(() => server.reload && reload());
-      return;
-    }
-    set({ access: accessUnder(server) });
-    if (access !== 'editing' && get().access === 'editing') void refillCanvas();
-    if (server.reload) void (claimed === 'editing' ? reload() : follow());
+    if (server.reload || (document && access !== accessUnder(server))) void reload();
   }
 
   /**
-   * Finishes and saves what the user has begun, and only then makes the page read-only. The main process keeps these
-   * changes in a copy. If they can't be saved, the page stays editable until they are.
-   */
-  function endEditing(): Promise<void> {
-    endingEdits ??= finishInput().finally(() => {
-      endingEdits = null;
-    });
-    return endingEdits;
-  }
-
-  /** Call it when changes are saved or discarded that have kept the page editable. */
-  function endEditingIfLocked(): void {
-    if (get().access === 'editing' && accessUnder(get().server) !== 'editing') void endEditing();
-  }
-
-  async function finishInput(): Promise<void> {
-    await source?.waitForTypingPause();
-    // The colleague may have stopped meanwhile.
-    if (accessUnder(get().server) === 'editing') return;
-    // Not during `withoutInput`, when changes of the page wait until it is loaded again.
-    source?.finishDrawing();
-    await withoutInput(async () => {
-      if (await flush()) set({ access: accessUnder(get().server), canvasVersion: get().canvasVersion + 1 });
-    });
-  }
-
-  /**
-   * Call it for all input, also before there is anything to save. Otherwise, a colleague could start to edit, and this page
-   * would become read-only.
-   */
-  function noteInput(): void {
-    if (get().access !== 'editing' || isClosing || performance.now() - inputNotedAt < INPUT_NOTE_MS) return;
-    inputNotedAt = performance.now();
-    ask('drawing-document:claim-edit', { ...place, editToken, keep: true, isEditing: true }).catch((error) =>
-      console.warn('[slides] the edit lease could not be requested:', error),
-    );
-  }
-
-  /** Saves first, because the canvas will be filled again from the document, which would discard unsaved changes. */
-  async function refillCanvas(): Promise<void> {
-    await flush();
-    if (!isPageDirty) set({ canvasVersion: get().canvasVersion + 1 });
-  }
-
-  /**
-   * Loads a newer version from the server. Unsaved changes are saved first. If that fails, they stay on the canvas, and
-   * the user has to decide.
+   * Loads the newest version, with the current right to edit. Unsaved changes are saved first. If that fails, they stay on
+   * the canvas, and the user has to decide.
    */
   async function reload(): Promise<void> {
-    await source?.waitForTypingPause();
     isReloadDue = false;
     await withoutInput(async () => {
-      source?.suspendText();
-      isReloadDue = !(await flush({ isLeaving: false }));
+      isReloadDue = !(await flush({ isLeaving: accessUnder(get().server) !== 'editing' }));
       if (!isReloadDue) await runQueued(loadAgain).catch(showFailure);
     });
-  }
-
-  /**
-   * For a window that can't edit: starts editing if the other window has closed the slides, otherwise loads a newer
-   * version. The canvas is only filled again if its page has changed.
-   */
-  async function follow(): Promise<void> {
-    if (get().access === 'elsewhere') {
-      await claim().catch((error) => console.warn('[slides] no edit access:', error));
-      if (get().access !== 'elsewhere') return reload();
-    }
-    await runQueued(async () => {
-      if (claimed !== 'editing' && get().document && !isPageDirty) await loadAgain({ refillsCanvas: false });
-    }).catch((error) => console.warn('[slides] no check for a newer version:', error));
   }
 
   const hasDiskError = () => DISK_ERROR.test(get().error ?? '');
@@ -273,7 +195,6 @@ export function createSlideSession(
 
   function changed(): void {
     if (get().access !== 'editing' || !isOnCanvas()) return;
-    noteInput();
     isPageDirty = true;
     isPreviewOld = true;
     // Every typed letter comes here, and the list of all pages must not render each time.
@@ -323,7 +244,6 @@ export function createSlideSession(
       if (!isPageDirty) {
         set({ saveState: 'saved', error: null });
         if (isReloadDue) void reload();
-        endEditingIfLocked();
       }
     } catch (error) {
       isPageDirty = true;
@@ -461,7 +381,7 @@ export function createSlideSession(
         })),
       );
     });
-    // The canvas still shows the old title. Unlike `refillCanvas`, this keeps the text open in which the user is typing.
+    // The canvas still shows the old title.
     if (fields.title && isShownOnEveryPage(current(), 'document-title')) await reload();
   }
 
@@ -482,7 +402,6 @@ export function createSlideSession(
    * may then show another page, and the thumbnail of this one would stay old.
    */
   function changeShown<Result>(change: () => Promise<Result>): Promise<Result> {
-    noteInput();
     return withoutInput(async () => {
       if (!(await flush({ withPreview: true }))) throw new Error(get().error ?? 'drawing_document_unsaved');
       return runQueued(change);
@@ -507,13 +426,7 @@ export function createSlideSession(
     store,
     open,
     reload,
-    /**
-     * Call it regularly: the main process does not report when another window closes the slides, and only watches for
-     * newer versions while a window edits them.
-     */
-    follow,
     changed,
-    noteInput,
     flush,
     saveDrawn,
     saveBeforeLeaving,
@@ -604,7 +517,6 @@ export function createSlideSession(
       }).catch(showFailure);
     },
     async importPicture(buffer: Uint8Array): Promise<{ id: string; width: number; height: number }> {
-      noteInput();
       await saveDrawn();
       return runQueued(async () => {
         const { activePageId: pageId, revision: expectedRevision } = current();
@@ -624,7 +536,6 @@ export function createSlideSession(
      */
     async close(onDiskError = () => {}): Promise<boolean> {
       previewSoon.cancel();
-      isClosing = true;
       const saved = saveBeforeLeaving();
       const { documentSpace: space } = place;
       noteClosingSlides(place.id, saved, space.kind === 'team' ? space.boardId : get().document?.boardId);
@@ -654,16 +565,6 @@ function nearestPageTo(
   if (index < 0) return undefined;
   const byDistance = [...before.slice(index + 1), ...before.slice(0, index).reverse()];
   return byDistance.find(({ id }) => remaining.some((page) => page.id === id))?.id;
-}
-
-/** Returns whether the canvas looks the same. Edits of other pages must not interrupt a user who reads or copies. */
-function isSamePage(document: PublicDrawingDocument, shown: PublicDrawingDocument | null): boolean {
-  const shownParts = ({ activePageId, pageRevision, masterPage, pageSetup, title, pages }: PublicDrawingDocument) => {
-    // The master page shows the titles and the number of the page.
-    const titles = pages.map(({ id, title, hidden }) => [id, title, hidden]);
-    return JSON.stringify([activePageId, pageRevision, masterPage.revision, pageSetup, title, titles]);
-  };
-  return shown !== null && shownParts(document) === shownParts(shown);
 }
 
 function withoutSavedObjects(drawn: LooseRecord, saved: unknown): LooseRecord {

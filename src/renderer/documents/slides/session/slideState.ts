@@ -19,12 +19,6 @@ export interface PageSource {
    * Otherwise, the next click must continue counting.
    */
   settle: (options: { isLeaving: boolean }) => void;
-  /** Accepts an unfinished drawing and open dialogs, as Enter does. Call it before the page becomes read-only. */
-  finishDrawing: () => void;
-  /** Resolves when the user is not typing. */
-  waitForTypingPause: () => Promise<void>;
-  /** Like `settle`, but the text is opened again when the canvas has been refilled. */
-  suspendText: () => void;
   /** Resolves when images and copies that are still being loaded are on the page. */
   waitForInserts: () => Promise<unknown>;
   content: () => PageContent;
