@@ -23,6 +23,8 @@ const REFRESH_AFTER_MS = 30_000;
 
 const PLACE_KEY = 'tarvexbrd.place';
 
+export const forgetLastPage = () => localStorage.removeItem(PLACE_KEY);
+
 /** Reopens the last page after a restart. A reloaded window still has its own address. */
 function restorePage(): () => void {
   const last = recall(PLACE_KEY);
@@ -111,7 +113,7 @@ export async function leaveAccount(cleanup: AccountCleanup): Promise<void> {
   const { reason } = cleanup;
   const userId = captureAccountScope().userId ?? '';
   await Promise.all(openBoards.all().map((session) => session.saveLocally()));
-  localStorage.removeItem(PLACE_KEY);
+  forgetLastPage();
   projects.forget();
   if (reason === 'account-deleted') await dropUnsyncedEdits(userId);
   else if (reason === 'signout' && cleanup.hasUnsyncedEdits) await showUnsyncedWorkNotice();

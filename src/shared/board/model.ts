@@ -86,10 +86,9 @@ export interface BoardEnvelope {
    * A change with a `merge` key is joined with the previous undo step if that has the same key, for example while
    * typing. The program's own changes have no undo step ("none"), or they belong to the step that added the records
    * ("with-addition"), for example when the preview of a new link is loaded. With `keepsRedo`, the user can still redo
-   * earlier steps, and the change joins any earlier step with the same key. Use it for results that arrive at any time,
-   * together with `startedAt`: undo then reverts what the user has edited since that time before it removes the result.
+   * earlier steps, and the change joins any earlier step with the same key. Use it for results that arrive at any time.
    */
-  undo?: { merge?: string; keepsRedo?: boolean; startedAt?: number | undefined } | 'none' | 'with-addition';
+  undo?: { merge?: string; keepsRedo?: boolean } | 'none' | 'with-addition';
 }
 
 export type CommitRefusal =

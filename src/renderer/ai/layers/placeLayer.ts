@@ -267,7 +267,7 @@ async function showMissing(
     const now = nodeOf(session, nodeId)?.data;
     if (now?.assetId !== node.data.assetId || !isSameValue(now?.layerStack, node.data.layerStack)) continue;
     // Another computer may show the layer at the same time. This window then adds it to the other version again.
-    const undo = { merge: job.id, keepsRedo: true, startedAt: Date.parse(job.createdAt) };
+    const undo = { merge: job.id, keepsRedo: true };
     const receipt = editAutomatically(session, () => showLayers(session, nodeId, next, picture, undo));
     if (!receipt) return null;
     const { board } = session;

@@ -39,8 +39,8 @@ async function addBeside(
       const source = await sourceOfNode(canvas, (await finalItemOf(canvas, item)).node);
       const file = await readPictureFile(canvas.assets, source.assetId);
       const made = await work({ assetId: source.assetId, file });
-      const { merge, startedAt } = addition.undo;
-      await storeResult({ ...made, tool, source, board: canvas.board, place, merge, startedAt });
+      const { merge } = addition;
+      await storeResult({ ...made, tool, source, board: canvas.board, place, merge });
     });
   } catch (error) {
     // Without an error, the canceled picture would count as adjusted, and the next ones would still be adjusted.

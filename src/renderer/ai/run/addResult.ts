@@ -19,15 +19,13 @@ export interface WindowResult {
   historyId?: string;
   /** Results with the same key are undone in one step. */
   merge?: string | undefined;
-  /** The time at which the user started the tool. Undo reverts later edits before it removes the result. */
-  startedAt?: number | undefined;
   /** Returns the place of the result, for boards that are visible and can scroll to it. */
   place?: (() => Pick<NodeDestination, 'rect' | 'parentId'>) | undefined;
 }
 
 /** Places the result beside its source, or in a new row below everything else. Returns the id of the new node. */
 export function addResult(board: OpenBoard, result: WindowResult): string {
-  const { tool, settings, source, saved, natural, fileName, historyId, merge, startedAt } = result;
+  const { tool, settings, source, saved, natural, fileName, historyId, merge } = result;
   const size = sizeOfAspect(`${natural.width}:${natural.height}`);
   const { rect, parentId } = result.place?.() ?? placeUnseen(board, source.nodeId, size);
   const node = newPicture({ id: `media_${crypto.randomUUID()}`, rect, saved, natural, fileName });
@@ -43,7 +41,6 @@ export function addResult(board: OpenBoard, result: WindowResult): string {
   if (source.nodeId && isSourceThere) {
     edits.push({ type: 'edges.add', edges: [createBoardEdge(source.nodeId, node.id)] });
   }
-  if (!board.edit(edits, { keepsRedo: true, startedAt, ...(merge && { merge }) }).ok)
-    throw codedError('board_read_only');
+  if (!board.edit(edits, { keepsRedo: true, ...(merge && { merge }) }).ok) throw codedError('board_read_only');
   return node.id;
 }

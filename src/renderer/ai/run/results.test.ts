@@ -1,8 +1,7 @@
 // @vitest-environment node
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { BoardContent, BoardNode, RecordPatch } from '../../../shared/board/model.ts';
+import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
-import { createScene } from '../../board/canvas/scene.ts';
 import { cancelAddition, startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
@@ -131,57 +130,6 @@ test('replaces the placeholder with the result once, as one undo step', async ()
   expect(completedJobOf(first.content().nodes[1] as BoardNode)).toBe('job');
 });
 
-test.each([
-  ['moves the result back when the move', 1],
-  ['restores the size and proportions of the result when the resizing', 2],
-])('%s of its placeholder is undone', async (_case, scale) => {
-  const board = boardWith({ nodes: [wall, waiting] });
-  const position = { x: 500, y: 700 };
-  const style = { width: 360 * scale, height: 360 * scale };
-  const patches: RecordPatch[] = [
-    { id: wall.id, set: { position } },
-    { id: waiting.id, set: { position, style } },
-  ];
-  board.edit([{ type: 'nodes.patch', patches }]);
-  const invoke = (async (channel: string) => (channel === 'job:list' ? [success] : { success: true })) as InvokeMain;
-  const jobs = createJobs({ invoke, onEvent: () => () => {} });
-  await jobs.readList();
-  const measure = async () => ({ width: 1536, height: 1024 });
-  createResults({ jobs, measure, invoke }).settle(targetOn(board, { isShared: false }));
-  const nodes = () => board.store.getState().content.nodes;
-  const moved = [
-    { id: 'wall', position },
-    { id: 'media_job', position: { x: 500, y: 700 + 60 * scale }, style: { width: 360 * scale, height: 240 * scale } },
-  ];
-  await vi.waitFor(() => expect(nodes()).toMatchObject(moved));
-  board.undo();
-  expect(nodes()).toMatchObject([
-    { id: 'wall', position: { x: 0, y: 0 } },
-    { id: 'media_job', position: { x: 100, y: 160 }, style: { width: 360, height: 240 } },
-  ]);
-  board.redo();
-  expect(nodes()).toMatchObject(moved);
-  board.undo();
-  board.undo();
-  expect(nodes()).toEqual([wall]);
-});
-
-test('connects the result again when the deletion of its source is undone', async () => {
-  const edited = { ...waiting, data: { ...waiting.data, sourceNodeId: 'wall' } };
-  const board = boardWith({ nodes: [wall, edited], edges: [tied] });
-  const invoke = (async (channel: string) => (channel === 'job:list' ? [success] : { success: true })) as InvokeMain;
-  const jobs = createJobs({ invoke, onEvent: () => () => {} });
-  await jobs.readList();
-  board.edit([{ type: 'nodes.remove', ids: ['wall'] }]);
-  createResults({ jobs, measure: async () => null, invoke }).settle(targetOn(board, { isShared: false }));
-  const content = () => board.store.getState().content;
-  await vi.waitFor(() => expect(content().nodes.map(({ id }) => id)).toEqual(['media_job']));
-  board.undo();
-  expect(content().edges).toMatchObject([{ source: 'wall', target: 'media_job' }]);
-  board.undo();
-  expect(content()).toMatchObject({ nodes: [{ id: 'wall' }], edges: [] });
-});
-
 test('lets the user redo what was undone before the result arrived, and cancel a newer run after it', async () => {
   const board = boardWith({ nodes: [wall, waiting] });
   startAddition(board, { merge: 'job' });
@@ -197,15 +145,6 @@ test('lets the user redo what was undone before the result arrived, and cancel a
   expect([cancelAddition(board), newer.isCanceled(), nodes().length]).toEqual([true, true, 2]);
   board.redo();
   expect(nodes()[0]?.data).toEqual({ textHtml: 'Oak' });
-});
-
-test('keeps a result below the notes that were put on its placeholder', async () => {
-  const at = (id: string, x: number, y: number) => ({ id, type: 'textNode', position: { x, y }, data: {} });
-  const photo = { ...waiting, id: 'photo', data: {} };
-  const nodes = [photo, waiting, at('note', 150, 200), at('second note', 160, 210), at('elsewhere', 900, 900)];
-  const { content } = await openWindow({ nodes }, [success]);
-  const ids = createScene(content().nodes).items.map(({ id }) => id);
-  expect(ids.filter((id) => id !== 'elsewhere')).toEqual(['photo', 'media_job', 'note', 'second note']);
 });
 
 test('fits a result with another aspect ratio into its placeholder', async () => {

@@ -19,7 +19,6 @@ import {
   isAccountScopeCurrent,
 } from '../../bridge/index.ts';
 import { FINISHED_STATUSES, type Jobs, NO_ACCESS } from './jobs.ts';
-import { keepCovered } from './keepCovered.ts';
 import { completedJobOf, hadPlaceholder, readWaiting, resultNode } from './waitingNode.ts';
 
 export interface WaitingBoard {
@@ -186,12 +185,8 @@ export function createResults(options: ResultsOptions) {
         return { ...edge, id: `edge_${job.id}_${index}`, source, target };
       });
     const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [result] }];
-    const patches = keepCovered(nodes, waiting, result);
-    if (patches.length) edits.push({ type: 'nodes.patch', patches });
     if (tied.length) edits.push({ type: 'edges.add', edges: tied });
-    // Placeholders of older versions have no date. Their runs were started before all steps of this window.
-    const startedAt = Date.parse(String(waiting.data.startedAt)) || 0;
-    target.edit(edits, { merge: job.id, keepsRedo: true, startedAt });
+    target.edit(edits, { merge: job.id, keepsRedo: true });
     // Remove the placeholder last, so that the canvas can select the result instead.
     // If the window is closing, nothing can be edited. The next `settle` handles it.
     if (!target.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none')) return void busy.delete(job.id);

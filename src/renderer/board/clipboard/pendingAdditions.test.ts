@@ -60,22 +60,3 @@ test('redo continues all additions that were canceled one after the other', () =
   while (resumeAddition(board));
   expect(ids().toSorted()).toEqual(['bath 2', 'bath 3', 'hall 1', 'kitchen 1', 'kitchen 2', 'kitchen 3']);
 });
-
-test('undo removes all photos of a paste at once after it was undone and continued', () => {
-  const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board', body: null }) });
-  const ids = () => board.store.getState().content.nodes.map(({ id }) => id);
-  const add = (id: string, undo: typeof paste.undo) => board.edit([{ type: 'nodes.add', nodes: [photo(id)] }], undo);
-  const onRedo = () => void add('third', startAddition(board, { merge: paste.merge, keepsRedo: true }).undo);
-  const paste = startAddition(board, { onRedo });
-  add('first', paste.undo);
-  cancelAddition(board);
-  add('second', paste.undo);
-  paste.undoLatePart();
-  paste.finish();
-  resumeAddition(board);
-  expect(ids().toSorted()).toEqual(['first', 'second', 'third']);
-  board.undo();
-  expect(ids()).toEqual([]);
-  board.redo();
-  expect(ids()).toHaveLength(3);
-});

@@ -10,7 +10,7 @@ import type { OpenBoard } from '../store/openBoard.ts';
 export interface PendingAddition {
   /** The merge key for the undo step of the addition, if it arrives in several parts. */
   readonly merge: string;
-  /** For the edits that put the parts on the board: undo first reverts what the user has edited since the start. */
+  /** For the edits that put the parts on the board. */
   readonly undo: Extract<BoardEnvelope['undo'], object>;
   isCanceled(): boolean;
   /** Call it if a part was put on the board after the addition was canceled. */
@@ -82,7 +82,7 @@ export function startAddition(
   const older = first?.older ?? new Set(mergeKeysOf(pending));
   const addition: Entry = {
     merge,
-    undo: { merge, keepsRedo: true, startedAt: Date.now() },
+    undo: { merge, keepsRedo: true },
     older,
     before: first ? first.before : latestStep(board, older)?.id,
     isPending: () => !isCanceled && !isFinished && isPending(),

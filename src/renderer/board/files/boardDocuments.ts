@@ -16,8 +16,6 @@ export interface ArrivingDocument extends Rect {
   state: DocumentUploadState;
   /** The error, if it is known. */
   failure: unknown;
-  /** The time at which the user added the file, or at which its upload continued after a restart. */
-  startedAt: number;
   /** The merge key of its undo step. */
   merge: string;
 }

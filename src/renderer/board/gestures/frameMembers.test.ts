@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { BoardNode, Point, RecordPatch } from '../../../shared/board/model.ts';
+import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { EMPTY_CELL } from '../../../shared/board/table/tableModel.ts';
 import {
   alignSelection,
@@ -17,7 +17,6 @@ import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { textStyleOf } from '../text/textStyle.ts';
-import { shiftedBy } from './gesture.ts';
 import { addNode } from './placeGesture.ts';
 import { beginResize } from './resizeGesture.ts';
 import type { ResizeHandle } from './resizeRect.ts';
@@ -262,37 +261,6 @@ test('scales the image that replaces its placeholder while a group is resized', 
   gesture?.move({ x: -100, y: -150 }, keys);
   gesture?.end(keys);
   expect(placeOf(canvas, 'image')).toEqual([110, 700, 80, 50, undefined]);
-});
-
-test('an item stays in place if it was added to a frame before the resizing of the frame is undone', () => {
-  const canvas = open('right');
-  pull({ x: -1, y: -1 }, { x: -100, y: -50 })(canvas);
-  const lamp = node('lamp', 'referenceNode', [300, 250, 50, 50], 'right');
-  canvas.edit([{ type: 'nodes.add', nodes: [lamp] }], 'none');
-  canvas.board.undo();
-  expect(['right', 'inside', 'lamp'].map((id) => placeOf(canvas, id)?.slice(0, 2))).toEqual([
-    [600, 0],
-    [700, 100],
-    [800, 200],
-  ]);
-  canvas.board.redo();
-  expect(['right', 'inside', 'lamp'].map((id) => placeOf(canvas, id)?.slice(0, 2))).toEqual([
-    [500, -50],
-    [700, 100],
-    [800, 200],
-  ]);
-});
-
-test.each([100, 50.625])('undo removes a new item although another user has widened its frame by %s', (travel) => {
-  const canvas = open('right');
-  canvas.edit([{ type: 'nodes.add', nodes: [node('lamp', 'referenceNode', [200, 200, 50, 50], 'right')] }]);
-  const patches: RecordPatch[] = [
-    { id: 'right', set: { position: shiftedBy({ x: 600, y: 0 }, { x: -travel, y: 0 }), style: { width: 500 } } },
-    { id: 'lamp', set: { position: shiftedBy({ x: 200, y: 200 }, { x: travel, y: 0 }) } },
-  ];
-  canvas.edit([{ type: 'nodes.patch', patches }], 'none');
-  canvas.board.undo();
-  expect(placeOf(canvas, 'lamp')).toBeUndefined();
 });
 
 test('makes a group smaller although it contains a thin line', () => {

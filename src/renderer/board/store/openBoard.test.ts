@@ -95,21 +95,6 @@ test('refuses the edit of a delayed tool after another account signed in or anot
   setCurrentAccount({ userId: null, sessionIncarnation: 0 });
 });
 
-test('undo leaves out a moved task that somebody else has deleted since', () => {
-  const { board, backEnd } = open();
-  const planned = (...ganttTasks: { id: string; start: string }[]) => ({ ganttTasks });
-  const [demolition, tiles] = [
-    { id: 'demolition', start: '2026-03-02' },
-    { id: 'tiles', start: '2026-03-05' },
-  ];
-  const moved = { ...demolition, start: '2026-03-09' };
-  board.edit([{ type: 'planning.set', planning: planned(demolition, tiles) }]);
-  board.edit([{ type: 'planning.set', planning: planned(moved, { ...tiles, start: '2026-03-12' }) }]);
-  backEnd.adopt({ planning: planned(moved) });
-  board.undo();
-  expect(board.store.getState().content.planning).toEqual(planned(demolition));
-});
-
 test('undoes a new link although its preview has been loaded, and keeps one that somebody else has edited', () => {
   const { backEnd, board } = open();
   const link: BoardNode = { id: 'link', type: 'linkNode', position: { x: 0, y: 0 }, data: { label: 'oak.com' } };

@@ -40,12 +40,8 @@ async function render(canvas: BoardCanvasCore) {
   return root;
 }
 
-test.each([
-  ['keeps a new text and its first words in one undo step after the user’s own undo', false, 1],
-  ['separates the first words from the new text after a colleague’s edit', true, 3],
-])('%s', async (_case, isForeign, steps) => {
-  const backEnd = createMemoryBackEnd({ boardId: 'b', body: {} });
-  const board = createOpenBoard({ boardId: 'b', backEnd });
+test('keeps a new text and its first words in one undo step after the user’s own undo', async () => {
+  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
   const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
   const write = (textHtml: string, merge: string) =>
     board.edit([{ type: 'nodes.patch', patches: [{ id: node.id, set: { data: { textHtml } } }] }], { merge });
@@ -54,12 +50,9 @@ test.each([
   write('oak floor', `words:${node.id}:1`);
   canvas.editText(node.id);
   const root = await render(canvas);
-  await act(async () => {
-    if (isForeign) backEnd.adopt({ ...canvas.content(), nodes: [withText('old oak floor')] });
-    else board.undo();
-  });
-  expect(document.querySelector('[role=textbox]')?.textContent).toBe(isForeign ? 'old oak floor' : 'oak');
-  expect(board.history().undoEntries).toHaveLength(steps);
+  await act(async () => void board.undo());
+  expect(document.querySelector('[role=textbox]')?.textContent).toBe('oak');
+  expect(board.history().undoEntries).toHaveLength(1);
   await act(async () => root.unmount());
 });
 

@@ -3,7 +3,7 @@ import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { showUnusedFiles } from '../../platform/errors/fileNotices.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { type Scene, sizeOf } from '../canvas/scene.ts';
+import { sizeOf } from '../canvas/scene.ts';
 import { hasImages } from '../clipboard/hasImages.ts';
 import { isLetter, WAITING_FIELD } from '../keyboard/isEditableTarget.ts';
 import { captionColorOf } from './captionColor.ts';
@@ -91,26 +91,14 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
       if (height) set.style = { width: sizeOf(current.current).width, height };
       canvas.edit([{ type: 'nodes.patch', patches: [{ id: current.current.id, set }] }], { merge: step.current });
     };
-    let isEditedByOthers = false;
-    const textIn = ({ byId }: Scene) => byId.get(current.current.id)?.node.data.textHtml;
-    const release = canvas.state.subscribe(({ scene }, before) => {
-      if (scene === before.scene || canvas.board.isOwnChange()) return;
-      isEditedByOthers ||= textIn(scene) !== textIn(before.scene);
-    });
     const show = (words: string) => {
-      replaceHtmlKeepingCaret(editor, words, { isOwn: !isEditedByOthers });
-      // Not after the user's own undo: the next one would empty the text and leave an invisible node on the board.
-      if (isEditedByOthers) {
-        canvas.board.history().separateText(`text:${current.current.id}`, newStep(current.current.id));
-      }
-      isEditedByOthers = false;
+      replaceHtmlKeepingCaret(editor, words);
       // Start a new undo step, so that undo does not revert changes of others.
       step.current = newStep(current.current.id);
     };
     const target = { read: () => editedHtml(editor), show, save, canWait: isEmptyLineAdded };
     sync.current = createTextSync(target, first.current);
     return () => {
-      release();
       const stored = canvas.state.getState().scene.byId.get(current.current.id)?.node;
       if (stored && canvas.isEditable()) sync.current?.(textHtmlOf(stored), false, true);
     };

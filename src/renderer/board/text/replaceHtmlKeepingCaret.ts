@@ -3,12 +3,12 @@ import { changesOf } from '../../../shared/board/text/mergeTexts.ts';
 
 const BLOCKS: ReadonlySet<string> = new Set(['DIV', 'P', 'UL', 'OL', 'LI']);
 
-/** Shows changes of other users or of an undo step. */
-export function replaceHtmlKeepingCaret(element: HTMLElement, html: string, { isOwn = false } = {}): void {
+/** Shows changes of other users. */
+export function replaceHtmlKeepingCaret(element: HTMLElement, html: string): void {
   const replace = () => {
     element.innerHTML = html;
   };
-  changeKeepingCaret(element, replace, { isOwn });
+  changeKeepingCaret(element, replace, { isOwn: false });
 }
 
 /** Turns the selected lines into a list or back. The browser would move the caret to the start of the line. */

@@ -1,10 +1,8 @@
 // @vitest-environment jsdom
 import { expect, onTestFinished, test } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
-import type { BoardClip } from '../../board/clipboard/boardClip.ts';
-import { cutItems } from '../../board/clipboard/cutItems.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
-import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
+import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { showDocumentOnBoard } from './documentOnBoard.ts';
 
@@ -114,48 +112,10 @@ const card = {
   data: { imageDocRef: { docId: 'doc', saveId: 'first' } },
 };
 
-const cut = (board: OpenBoard) =>
-  cutItems(
-    board,
-    { nodes: [card], strokes: [] } as unknown as BoardClip,
-    async () => {},
-    async () => true,
-  );
-const remove = (board: OpenBoard) => board.edit([{ type: 'nodes.remove', ids: ['card'] }]);
-
-async function cutAndDelete(board: OpenBoard): Promise<void> {
-  await cut(board);
-  board.undo();
-  remove(board);
-}
-
-test.each([
-  ['deleted', [card], remove, 'undo'],
-  ['cut, restored and deleted', [card], cutAndDelete, 'undo'],
-  ['removed by undo', [], (board: OpenBoard) => board.undo(), 'redo'],
-] as const)('restores a document that was %s during its save with this save', async (_, stored, change, restore) => {
-  const { board, nodeOf } = openBoard(...stored);
-  if (!stored.length) board.edit([{ type: 'nodes.add', nodes: [card] }]);
-  const startedAt = Date.now();
-  await change(board);
-  await showDocumentOnBoard(board, save, { nodeId: 'card', label: 'Room', startedAt });
-  expect(board.store.getState().content.nodes).toEqual([]);
-  board[restore]();
-  expect(nodeOf('card')?.data).toMatchObject({ imageDocRef: { saveId: 'save' }, assetId: preview.assetId });
-});
-
-test('adds a document again that was cut during its save, because the clipboard has the earlier version', async () => {
+test('adds a document again that was deleted during its save', async () => {
   const { board, nodeOf } = openBoard(card);
-  const startedAt = Date.now();
-  await cut(board);
-  const id = await showDocumentOnBoard(board, save, { nodeId: 'card', label: 'Room', startedAt });
-  expect(nodeOf(id)).toMatchObject({ data: { imageDocRef: { docId: 'doc', saveId: 'save' } } });
-});
-
-test('adds a document again that was deleted before it was saved', async () => {
-  const { board, nodeOf } = openBoard(card);
-  remove(board);
-  const id = await showDocumentOnBoard(board, save, { nodeId: 'card', label: 'Room', startedAt: Date.now() + 1 });
+  board.edit([{ type: 'nodes.remove', ids: ['card'] }]);
+  const id = await showDocumentOnBoard(board, save, { nodeId: 'card', label: 'Room' });
   expect(nodeOf(id)?.data).toMatchObject({ imageDocRef: { saveId: 'save' } });
 });
 

@@ -1,6 +1,5 @@
 /** Shows a saved document on its board, either in the node from which it was opened or in a new node. */
 import { pause } from '../../../shared/async/pause.ts';
-import { applyRecordPatch } from '../../../shared/board/editing/commands.ts';
 import { isSideways, quarterTurnBounds } from '../../../shared/board/geometry/arranging.ts';
 import type { BoardNode, CommitResult } from '../../../shared/board/model.ts';
 import { createImageDocNode, IMAGE_DOC_DISPLAY_SIDE } from '../../../shared/board/nodes/nodeFactories.ts';
@@ -8,7 +7,6 @@ import { fittedSize } from '../../../shared/board/nodes/placement.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { placeUnseen } from '../../ai/board/places.ts';
 import { sizeOf } from '../../board/canvas/scene.ts';
-import { isNodeCut } from '../../board/clipboard/cutItems.ts';
 import { editEvenIfClosing } from '../../board/store/editEvenIfClosing.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import type { DocumentSave } from './saving/saveDocument.ts';
@@ -21,8 +19,6 @@ interface Shown {
   besideNodeId?: string | null;
   /** The longer side of a new document when it was opened, in pixels. */
   openedSide?: number;
-  /** The time at which the user started the save. A node that was deleted since then stays deleted. */
-  startedAt?: number;
 }
 
 /** The server normally answers within a few seconds. */
@@ -35,9 +31,6 @@ export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, 
   const documents = nodes.filter((node) => node.type === 'imageDocNode' && !isOther(node));
   // After a crash, the board may already show the document.
   const known = documents.find(({ id }) => id === shown.nodeId) ?? documents.find((node) => imageDocRefOf(node));
-  // The clipboard has the card as it was before the save, so a card that was cut is added again.
-  const isDeleted = !known && shown.nodeId && !isNodeCut(board, shown.nodeId);
-  if (isDeleted && changeDeletedNode(board, save, shown)) return shown.nodeId;
   const nodeId = known?.id ?? `image_doc_${crypto.randomUUID()}`;
   const largest = largestSideOf(board, save, shown);
   const result = editEvenIfClosing(board, () =>
@@ -49,16 +42,6 @@ export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, 
       : board.edit([{ type: 'nodes.add', nodes: [newNode(nodeId, board, save, shown)] }]),
   );
   return (await confirmImageDocNodeSave(board, result, nodeId, save)) ? nodeId : null;
-}
-
-/** Lets undo restore the node with this save. Returns false if the user has not deleted it during the save. */
-function changeDeletedNode(board: OpenBoard, save: DocumentSave, { nodeId, startedAt = Infinity }: Shown): boolean {
-  return board.history().changeRemovedNodes(startedAt, (node) => {
-    const isShowing = node.id === nodeId && imageDocRefOf(node)?.docId === save.docId;
-    return isShowing
-      ? ({ ...node, ...applyRecordPatch(node, { id: node.id, set: fieldsOf(node, save) }) } as BoardNode)
-      : node;
-  });
 }
 
 /**

@@ -41,8 +41,8 @@ export interface SessionOptions extends WorkingCopyPlace {
   /** Reads the original file of a stored picture. */
   readPicture: (assetId: string) => Promise<Blob>;
   upload: UploadPicture;
-  /** Resolves with true when the board is safely stored with this save. `startedAt` is the time at which the save began. */
-  showOnBoard: (save: DocumentSave, options: { isCopy: boolean; startedAt: number }) => Promise<boolean>;
+  /** Resolves with true when the board is safely stored with this save. */
+  showOnBoard: (save: DocumentSave, options: { isCopy: boolean }) => Promise<boolean>;
   /** The rotation of the node that shows the document. If undefined, the document is opened as it was saved. */
   turns?: NodePicture['turns'] | undefined;
   onProgress?: (done: number, total: number) => void;
@@ -309,7 +309,6 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
 
   function send(asCopy: boolean): Promise<DocumentSave | null> {
     const { status } = state.getState();
-    const startedAt = Date.now();
     const showSaving = () => {
       sentRevision = null;
       state.setState({ status: 'saving', errorCode: null, progress: { done: 0, total: 0 } });
@@ -371,8 +370,7 @@ function startSession(opened: Opened, options: SessionOptions): ImageDocSession 
         });
         // The working copy is kept until the board shows the save. Without its node, the user could not find the
         // document.
-        if (!(await showOnBoard(save, { isCopy: asCopy, startedAt })))
-          throw codedError('image_editor_board_save_failed');
+        if (!(await showOnBoard(save, { isCopy: asCopy }))) throw codedError('image_editor_board_save_failed');
         if (asCopy) unansweredCopy = null;
         savedRevision = revision;
         await queue.run('document', async () => {

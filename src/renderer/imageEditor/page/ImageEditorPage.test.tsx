@@ -38,8 +38,6 @@ test('reports at once that a colleague has deleted the board, because the server
   const session = { canvasId: 'cv_kitchen', saving, loadLatest: async () => {} };
   vi.spyOn(openBoards, 'open').mockResolvedValue({ ok: true, session } as never);
   await open('cv_kitchen', 'lamp');
-  const saved = vi
-    .mocked(openSavedDocument)
-    .mock.lastCall?.[1].showOnBoard({} as never, { isCopy: false, startedAt: 0 });
+  const saved = vi.mocked(openSavedDocument).mock.lastCall?.[1].showOnBoard({} as never, { isCopy: false });
   await expect(saved).rejects.toMatchObject({ code: 'image_editor_board_deleted' });
 });

@@ -13,7 +13,6 @@ import { accountAssets, createAccountAssets } from '../../project/pictures/accou
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { addToast } from '../../ui/index.ts';
 import { registerDocument } from '../ai/openDocuments.ts';
-import { selectOnReturn } from '../board/savedNode.ts';
 import { showDocumentOnBoard } from '../document/documentOnBoard.ts';
 import { listWorkingCopies } from '../document/saving/workingCopy.ts';
 import { type ImageDocSession, openNewDocument, openSavedDocument, type SessionOptions } from '../document/session.ts';
@@ -323,18 +322,17 @@ function optionsFor(
     fileName,
     readPicture: readerOf(boardId),
     upload: (picture) => savePicture(picture, { boardId, feature: 'imageEditor' }),
-    async showOnBoard(save, { isCopy, startedAt }) {
+    async showOnBoard(save, { isCopy }) {
       const session = await openNow(boardId, shownOn());
       if (!session) return false;
       await session.loadLatest();
       const place = isCopy ? { nodeId: null, besideNodeId: shown.nodeId } : shown;
       const isDeleted = () => session.saving.getState().status === 'deleted-elsewhere';
-      const placing = showDocumentOnBoard(session.board, save, { ...place, label: shown.label, startedAt });
+      const placing = showDocumentOnBoard(session.board, save, { ...place, label: shown.label });
       // The server never confirms a deleted board. Its page offers to save it as a new project, with this document.
       const placed = isDeleted() ? null : await placing;
       if (!placed && isDeleted()) throw codedError(BOARD_DELETED);
       if (placed && !isCopy) shown.nodeId = placed;
-      if (placed) selectOnReturn(placed);
       return placed !== null;
     },
     ...(onProgress && { onProgress }),

@@ -91,7 +91,6 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
       sizeBytes,
       state: 'uploading',
       failure: null,
-      startedAt: Date.now(),
       merge,
     };
     arriving.setState([...arriving.getState(), entry], true);
@@ -165,8 +164,8 @@ export function createBoardDocumentUploads(options: BoardDocumentUploadsOptions)
     if (nodes.some(({ id }) => id === stored.sourceFileNodeId)) return true;
     const node = inItsFrame(buildDocumentFileNode(stored, { x, y }), nodes);
     // The merge key tells undo that this step belongs to an addition that the user has started earlier.
-    const { merge = node.id, startedAt } = arriving.getState().find(({ id }) => id === node.id) ?? {};
-    const undo = { merge, keepsRedo: true, startedAt };
+    const { merge = node.id } = arriving.getState().find(({ id }) => id === node.id) ?? {};
+    const undo = { merge, keepsRedo: true };
     return editEvenIfClosing(board, () => board.edit([{ type: 'nodes.add', nodes: [node] }], undo).ok);
   }
 

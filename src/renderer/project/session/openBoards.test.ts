@@ -6,7 +6,6 @@ import {
   TEAM_EXTERNAL_BOARD_ACCESS_MODE,
 } from '../../../shared/board/access/boardAccessMode.ts';
 import { createBoardCollaborationDocument } from '../../../shared/board/collaboration/documentWriting.ts';
-import { changesPlanning } from '../../../shared/board/editing/history.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { node } from '../../../shared/board/testBoards.ts';
@@ -85,21 +84,6 @@ it('lists the local copies offline and opens the most recent one', async () => {
   await vi.advanceTimersByTimeAsync(2_000);
   const opened = await opening;
   expect(opened.ok && [opened.session.canvasId, opened.session.projectName()]).toEqual(['Bath', 'House']);
-});
-
-it('undoes an edit of the schedule also after another board of the project was opened', async () => {
-  const { openBoards, answers, localBodies } = await setUp();
-  answers['project:get-board-detail'] = () => Promise.reject(new Error('offline'));
-  await openBoards.open('b', 'Kitchen');
-  const planning = { ganttTasks: [{ id: 'tiles', text: 'Tiles' }] };
-  const bath = localBodies.held.get('Bath');
-  if (bath) await localBodies.save(bath.copy, { ...textBoard('Bath'), planning });
-  openBoards.get('b')?.board.edit([{ type: 'planning.set', planning }]);
-  await openBoards.open('b', 'Bath');
-  const board = openBoards.get('b')?.board;
-  expect(board?.store.getState()).toMatchObject({ content: { planning }, canUndoPlanning: true });
-  board?.undo(changesPlanning);
-  expect(board?.store.getState().content.planning.ganttTasks ?? []).toEqual([]);
 });
 
 it('keeps a new board in the list if an earlier read is answered late', async () => {

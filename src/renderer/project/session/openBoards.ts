@@ -266,9 +266,8 @@ export function createOpenBoards(options: OpenBoardsOptions) {
 
   function continueHistory({ boardId, canvasId, board }: BoardSession): void {
     const kept = histories.get(boardId);
-    // All boards of a project show the same schedule, so its edits can be undone on each of them.
-    for (const [id, earlier] of kept ?? [])
-      board.continueHistory(id === canvasId ? earlier : earlier.takePlanningSteps());
+    const earlier = kept?.get(canvasId);
+    if (earlier) board.continueHistory(earlier);
     kept?.delete(canvasId);
   }
 

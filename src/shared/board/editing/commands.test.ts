@@ -166,23 +166,6 @@ it('undoes the size of an image only if nobody has cropped it since', () => {
   expect(undo(cropped, before, after)).toEqual({ content: cropped, skipped: [['nodes', 'photo', 'style']] });
 });
 
-it('undoes the rotation of an image that was cropped since together with its frame', () => {
-  const withImage = (x: number, y: number, [width, height]: readonly [number, number], rotation: number) =>
-    board({
-      nodes: [
-        node('photo', { type: 'imageDocNode', position: { x, y }, style: { width, height }, data: { rotation } }),
-      ],
-    });
-  const [before, after] = [withImage(0, 0, [300, 100], 0), withImage(100, -100, [100, 300], 90)];
-  expect(undo(withImage(100, -100, [100, 60], 90), before, after)).toEqual({
-    content: withImage(120, -120, [60, 100], 0),
-    skipped: [],
-  });
-  // Two turns are one step if they were made offline.
-  const [upright, upsideDown] = [withImage(0, 0, [300, 100], 0), withImage(0, 0, [300, 100], 180)];
-  expect(undo(withImage(0, 0, [300, 60], 180), upright, upsideDown).content).toEqual(withImage(0, 0, [300, 60], 0));
-});
-
 it("keeps other people's edits and reports what was not undone", () => {
   const mine = edited(start, [
     {
@@ -226,46 +209,10 @@ it('restores a deleted table row and deleted words after others have edited the 
   expect(undo(undone, theirs, undone).content).toEqual(theirs);
 });
 
-it('keeps the height of all rows if undo restores a table row after others have changed the table', () => {
-  const withTable = (rows: Record<string, number>, rowHeight = 40) => {
-    const [texts, rowHeights] = [Object.keys(rows), Object.values(rows)];
-    const height = Math.round(rowHeights.reduce((sum, one) => sum + one, 0) * rowHeight);
-    const table = normalizeTable({
-      rows: texts.length,
-      columns: 1,
-      rowHeights,
-      cells: texts.map((text) => ({ text })),
-    });
-    return board({ nodes: [node('a', { style: { width: 360, height }, data: { table } })] });
-  };
-  const before = withTable({ Sofa: 1, Lamp: 1, Rug: 1 });
-  const mine = withTable({ Lamp: 1, Rug: 1 });
-  const cases = [
-    [withTable({ Lamp: 1, Rug: 1.7 }), withTable({ Sofa: 1, Lamp: 1, Rug: 1.7 })],
-    [withTable({ Lamp: 1 }), withTable({ Sofa: 1, Lamp: 1 })],
-    [withTable({ Lamp: 1, Rug: 1 }, 60), withTable({ Sofa: 1, Lamp: 1, Rug: 1 }, 60)],
-  ] as const;
-  for (const [theirs, undone] of cases) {
-    expect(undo(theirs, before, mine).content).toEqual(undone);
-    expect(undo(undone, theirs, undone).content).toEqual(theirs);
-  }
-  const resized = [40, 50, 60].map((rowHeight) => withTable({ Sofa: 1, Lamp: 1 }, rowHeight));
-  const [first = start, second = start, theirs = start] = resized;
-  expect(undo(theirs, first, second).content, 'the size that a colleague has chosen').toEqual(theirs);
-});
-
 it('restores a node to the board if its frame no longer exists', () => {
   const mine = edited(start, [{ commandId: 'c', type: 'nodes.remove', ids: ['inner'] }]);
   const theirs = edited(mine, [{ commandId: 'c', type: 'nodes.remove', ids: ['frame'] }]);
   expect(undo(theirs, start, mine).content.nodes).toContainEqual(node('inner', { position: { x: 105, y: 105 } }));
-});
-
-it('keeps the content of a deleted frame outside a new frame with the same id, where it would cover other items', () => {
-  const mine = edited(start, [{ commandId: 'c', type: 'nodes.remove', ids: ['frame'] }]);
-  const again = { ...frame, position: { x: 900, y: 100 } };
-  const nodes = [again, node('new', { parentId: 'frame', position: { x: 5, y: 5 } })];
-  const theirs = edited(mine, [{ commandId: 'c', type: 'nodes.add', nodes }]);
-  expect(undo(theirs, start, mine).content).toEqual(theirs);
 });
 
 it('undoes the last edit, and not the images that have arrived since', () => {
@@ -282,31 +229,6 @@ it('undoes the last edit, and not the images that have arrived since', () => {
   const undone = history.undo(all, () => {})?.content ?? all;
   expect(undone).toEqual(edited(first, add('second')));
   expect(history.undo(undone, () => {})?.content).toEqual(start);
-});
-
-it('undoes an edit before the AI result that was started earlier and has arrived since', () => {
-  const history = createBoardHistory();
-  const set = { data: { label: 'x' } };
-  const named = edited(start, [{ commandId: 'c', type: 'nodes.patch', patches: [{ id: 'a', set }] }]);
-  history.record(start, named);
-  const all = edited(named, [{ commandId: 'c', type: 'nodes.add', nodes: [node('result')] }]);
-  history.record(named, all, { merge: 'job', keepsRedo: true, startedAt: Date.now() - 1000 });
-  const undone = history.undo(all, () => {})?.content ?? all;
-  expect(undone.nodes.map(({ data }) => data.label)).not.toContain('x');
-  expect(undone.nodes).toHaveLength(all.nodes.length);
-  expect(history.undo(undone, () => {})?.content).toEqual(start);
-});
-
-it('undoes an AI layer before the pasting of its picture, which was cut while the AI was working', () => {
-  const history = createBoardHistory();
-  const pasted = edited(start, [{ commandId: 'c', type: 'nodes.add', nodes: [node('pasted')] }]);
-  history.record(start, pasted);
-  const patches = [{ id: 'pasted', set: { data: { label: 'layer' } } }];
-  const all = edited(pasted, [{ commandId: 'c', type: 'nodes.patch', patches }]);
-  history.record(pasted, all, { merge: 'job', keepsRedo: true, startedAt: Date.now() - 1000 });
-  const undone = history.undo(all, () => {});
-  expect(undone?.content).toEqual(pasted);
-  expect(history.undo(undone?.content ?? all, () => {})?.content).toEqual(start);
 });
 
 it('undoes a whole word while others type in the same table or schedule, and keeps their words', () => {
@@ -353,18 +275,4 @@ it('joins steps with the same key and keeps the entry if writing fails', () => {
   expect(undone?.content).toEqual(start);
   expect(history.undo(start, () => {})).toBeNull();
   expect(history.redo(start, () => {})?.content).toEqual(typed);
-});
-
-it('undoes the words of a new text that somebody else has also edited', () => {
-  const history = createBoardHistory();
-  const boardOf = (...texts: string[]) =>
-    toBoardContent({
-      nodes: texts.map((textHtml) => ({ id: 'text', type: 'textNode', position: { x: 0, y: 0 }, data: { textHtml } })),
-    });
-  history.record(boardOf(), boardOf('oak floor'), { merge: 'text:text' });
-  history.separateText('text:text', 'words');
-  const textOf = (move: typeof history.undo, shown: string) =>
-    move(boardOf(shown), () => {})?.content.nodes[0]?.data.textHtml;
-  expect(textOf(history.undo, 'old oak floor')).toBe('old ');
-  expect(textOf(history.redo, 'old ')).toBe('old oak floor');
 });

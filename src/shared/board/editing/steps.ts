@@ -4,16 +4,13 @@
  */
 
 import { canMergeField, mergeBaseOf, mergeField } from '../collaboration/mergeFields.ts';
-import { itemsOf, mergePlanningLists } from '../collaboration/mergePlanning.ts';
+import { mergePlanningLists } from '../collaboration/mergePlanning.ts';
 import { cloneBoardValue, isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { PLANNING_LISTS } from '../content/planningFields.ts';
 import { normalizeBoardEdge, normalizeBoardNode, normalizeFlowStroke } from '../content/storedForm.ts';
-import { isSideways, quarterTurnBounds } from '../geometry/arranging.ts';
-import type { BoardContent, BoardEdge, BoardNode, PlainRecord, PlainValue, Point, Size } from '../model.ts';
+import type { BoardContent, BoardEdge, BoardNode, PlainRecord, PlainValue, Point } from '../model.ts';
 import { nodeKindOf } from '../nodes/nodeKinds.ts';
 import { boardPositionOf, repairParents } from '../nodes/nodeTree.ts';
-import { centerInPlaceholder, findReplacement } from '../nodes/replacedPlaceholders.ts';
-import { withMergedSize } from '../table/mergedSize.ts';
 import type { ChangePath, CollectionKey, StoredRecord } from './changes.ts';
 import { removeNodes } from './commands.ts';
 
@@ -54,7 +51,7 @@ const NO_MAPS: ReadonlySet<string> = new Set();
 export function describeStep(before: BoardContent, after: BoardContent): BoardStep {
   const [was, is] = [sharedRecord(before), sharedRecord(after)];
   return [
-    ...withBoardPositions(listChanges('nodes', before.nodes, after.nodes), { before, after }),
+    ...withBoardPositions(listChanges('nodes', before.nodes, after.nodes), before.nodes),
     ...listChanges('edges', before.edges, after.edges),
     ...listChanges('flowStrokes', before.flowStrokes, after.flowStrokes),
     ...(isSameValue(was, is) ? [] : [{ list: SHARED, id: SHARED, before: was, after: is } as const]),
@@ -105,86 +102,6 @@ export function withLaterChange(step: BoardStep, later: BoardStep): BoardStep {
   });
 }
 
-/**
- * Leaves out the tasks and events that were deleted since the step has changed them. Moving one task also moves those after it,
- * so undoing the move would bring back all that a colleague has deleted among them.
- */
-export function withoutDeletedEntries(step: BoardStep, { planning }: BoardContent): BoardStep {
-  const idsIn = (list: PlainValue = []) => new Set(itemsOf(list).map(({ id }) => String(id)));
-  return step.map((change) => {
-    const [before, after] = [change.before?.planning, change.after?.planning];
-    if (change.list !== SHARED || !isPlainRecord(before) || !isPlainRecord(after)) return change;
-    const lists = PLANNING_LISTS.filter((key) => before[key]).map((key) => {
-      const deletedIds = idsIn(after[key]).difference(idsIn(planning[key]));
-      return [key, itemsOf(before[key] ?? []).filter(({ id }) => !deletedIds.has(String(id)))];
-    });
-    const kept = { ...change.before, planning: { ...before, ...Object.fromEntries(lists) } };
-    return { ...change, before: kept as StoredRecord };
-  });
-}
-
-/**
- * Keeps what others have added or moved in a frame where it is when the resizing of the frame is undone. `reverted` is the
- * content after the undo. Positions are relative to the frame, and the step has only moved back the nodes that it knows.
- */
-export function keepPlacesInResizedFrames(
-  step: BoardStep,
-  content: BoardContent,
-  reverted: BoardContent,
-): BoardContent {
-  const resized = step.filter(({ before, after }) => {
-    return before?.type === 'frameNode' && after && !isSameValue(before.style, after.style);
-  });
-  if (!resized.length) return reverted;
-  const [nodesBefore, nodesAfter] = [byId(content.nodes), byId(reverted.nodes)];
-  const frameIds = new Set(resized.map(({ id }) => id));
-  const nodes = reverted.nodes.map((node) => {
-    const frameId = node.parentId ?? '';
-    const [from, to] = [nodesBefore.get(frameId)?.position, nodesAfter.get(frameId)?.position];
-    const isMoved = frameIds.has(frameId) && from && to && !isSameValue(from, to);
-    if (!isMoved || node !== nodesBefore.get(node.id)) return node;
-    const { x, y } = node.position;
-    return { ...node, position: { x: x + from.x - to.x, y: y + from.y - to.y } };
-  });
-  return { ...reverted, nodes };
-}
-
-/**
- * Applies the changes of a placeholder to the node that has replaced it. Otherwise, undoing the move of several items would
- * leave an image behind that has arrived since, and undoing the deletion of its source would not connect them again.
- */
-export function withReplacedPlaceholders(step: BoardStep, { nodes }: BoardContent): BoardStep {
-  const present = new Set(nodes.map(({ id }) => id));
-  const returning = new Set(step.flatMap(({ list, id, after }) => (list === 'nodes' && !after ? [id] : [])));
-  const currentId = (id: string) =>
-    present.has(id) || returning.has(id) ? id : (findReplacement(nodes, id)?.id ?? id);
-  return step.map((change) => {
-    const { list, id, before, after } = change;
-    if (list === 'edges' && before && !after) {
-      const edge = before as BoardEdge;
-      const [source, target] = [currentId(edge.source), currentId(edge.target)];
-      const isSame = source === edge.source && target === edge.target;
-      return isSame ? change : { ...change, before: { ...edge, source, target } };
-    }
-    if (list !== 'nodes' || !before || !after || present.has(id)) return change;
-    const replacement = findReplacement(nodes, id);
-    return replacement ? changeOfReplacement(change, replacement) : change;
-  });
-}
-
-/** An image often has other proportions than its placeholder, and keeps them if the placeholder was resized. */
-function changeOfReplacement(change: RecordChange, { id, style }: BoardNode): RecordChange {
-  const [before, after] = [change.before as BoardNode, change.after as BoardNode];
-  const ratioOf = (side: 'width' | 'height') => Number(before.style?.[side]) / Number(after.style?.[side]) || 1;
-  const scale = Math.min(ratioOf('width'), ratioOf('height'));
-  const size = { width: Number(style?.width), height: Number(style?.height) };
-  const earlierSize = { width: Math.round(size.width * scale), height: Math.round(size.height * scale) };
-  const placed = (node: BoardNode, own: Size) => {
-    return { ...node, id, position: centerInPlaceholder(node, own), style: { ...node.style, ...own } };
-  };
-  return { ...change, id, before: placed(before, scale === 1 ? size : earlierSize), after: placed(after, size) };
-}
-
 export function revertStep(content: BoardContent, step: BoardStep): RevertedStep {
   const skipped: ChangePath[] = [];
   const changesOf = (list: RecordChange['list']): ListStep => ({
@@ -221,31 +138,22 @@ function listChanges(list: CollectionKey, before: readonly StoredRecord[], after
   return [...changed, ...added.map((record): RecordChange => ({ list, id: record.id, before: null, after: record }))];
 }
 
-function withBoardPositions(
-  changes: readonly RecordChange[],
-  { before, after }: { before: BoardContent; after: BoardContent },
-): readonly RecordChange[] {
-  if (!changes.some((change) => (change.before ?? change.after)?.parentId)) return changes;
-  const [nodesBefore, nodesAfter] = [byId(before.nodes), byId(after.nodes)];
+function withBoardPositions(changes: readonly RecordChange[], nodes: readonly BoardNode[]): readonly RecordChange[] {
+  if (!changes.some(({ before }) => before?.parentId)) return changes;
+  const nodesById = byId(nodes);
   return changes.map((change) => {
-    const nodes = change.before ? nodesBefore : nodesAfter;
-    const node = nodes.get(change.id);
-    return node?.parentId ? { ...change, boardPosition: boardPositionOf(node, nodes) } : change;
+    const node = nodesById.get(change.id);
+    return node?.parentId ? { ...change, boardPosition: boardPositionOf(node, nodesById) } : change;
   });
 }
 
 /** Returns the added records that nobody has edited since. Only these are removed by undo. */
-function untouchedAdditions(
-  records: readonly StoredRecord[],
-  { changes, skip }: ListStep,
-  isUntouched = (record: StoredRecord, { after }: RecordChange) => isSameValue(record, after),
-): Set<string> {
-  const added = new Map(changes.filter(({ before }) => !before).map((change) => [change.id, change]));
+function untouchedAdditions(records: readonly StoredRecord[], { changes, skip }: ListStep): Set<string> {
+  const added = new Map(changes.filter(({ before }) => !before).map(({ id, after }) => [id, after]));
   const untouched = new Set<string>();
   for (const record of added.size ? records : []) {
-    const change = added.get(record.id);
-    if (!change) continue;
-    if (isUntouched(record, change)) untouched.add(record.id);
+    if (!added.has(record.id)) continue;
+    if (isSameValue(record, added.get(record.id))) untouched.add(record.id);
     else skip(record.id);
   }
   return untouched;
@@ -257,34 +165,17 @@ function withoutAdded<Item extends StoredRecord>(records: readonly Item[], step:
 }
 
 function removeAddedNodes(content: BoardContent, step: ListStep): BoardContent {
-  const nodesById = byId(content.nodes);
-  // Resizing or deleting the frame around a new node changes its relative position, but that is no edit of the node.
-  const isInPlace = (record: StoredRecord, { after, boardPosition }: RecordChange) =>
-    boardPosition !== undefined &&
-    isSamePlace(boardPositionOf(record as BoardNode, nodesById), boardPosition) &&
-    isSameValue(withoutPlace(record), withoutPlace(after));
-  const untouched = untouchedAdditions(
-    content.nodes,
-    step,
-    (record, change) => isSameValue(record, change.after) || isInPlace(record, change),
-  );
+  const untouched = untouchedAdditions(content.nodes, step);
   if (!untouched.size) return content;
-  for (const { source, target } of content.edges) {
-    // An AI result is connected to its source. If the source was deleted and restored, that edge is not part of the step.
-    const isResult = nodesById.get(target)?.data.sourceNodeId === source;
-    for (const id of isResult ? [source] : [source, target]) if (untouched.delete(id)) step.skip(id);
+  for (const id of content.edges.flatMap(({ source, target }) => [source, target])) {
+    if (untouched.delete(id)) step.skip(id);
   }
   return removeNodes(content, untouched);
 }
 
 function revertNodes(nodes: readonly BoardNode[], step: ListStep): readonly BoardNode[] {
   if (!step.changes.length) return nodes;
-  const present = new Set(nodes.map(({ id }) => id));
-  for (const { id, after } of step.changes) {
-    // If a deleted frame exists, it was added again, like the frame for a day's photos. Returning the old content to it
-    // would cover the new content, so only frames that this step restores count.
-    if (!after && !present.delete(id)) present.add(id);
-  }
+  const present = new Set([...nodes, ...step.changes.filter(({ after }) => !after)].map(({ id }) => id));
   const changes = step.changes.map((change): RecordChange => {
     const frame = change.before?.parentId;
     if (typeof frame !== 'string' || present.has(frame)) return change;
@@ -295,68 +186,22 @@ function revertNodes(nodes: readonly BoardNode[], step: ListStep): readonly Boar
 }
 
 const mergeNode: Merge = (record, before, after, skip) => {
-  const is = withFrameInPlace(record);
-  const [was, left] = withCurrentSize(is, withFrameInPlace(before), withFrameInPlace(after));
-  const merged = revertFields(is, withSizeOfOthers(is, was, left, skip), left, RECORD_MAPS, skip);
-  const node = withoutFrameInPlace(merged) as unknown as BoardNode;
-  // Others may have added rows or written longer texts.
-  const versions = [after, record, before] as unknown as readonly BoardNode[];
-  return (node.data.table ? withMergedSize(node, versions) : node) as unknown as PlainRecord;
+  const [is, was, left] = [withFrameInPlace(record), withFrameInPlace(before), withFrameInPlace(after)];
+  const [size, earlierSize, ownSize] = [sizeOf(record), sizeOf(before), sizeOf(after)];
+  const isResizedByOthers = !isSameValue(size, ownSize) && !isSameValue(size, earlierSize);
+  // Size and place are restored only together. Otherwise, an image that somebody has cropped since would lose another part.
+  const keepsPlace = nodeKindOf(record.type)?.media && !isSameValue(earlierSize, ownSize) && isResizedByOthers;
+  if (keepsPlace) skip('style');
+  const { rotation } = (left.data ?? {}) as PlainRecord;
+  const data = { ...(was.data as PlainRecord), ...(rotation !== undefined && { rotation }) };
+  const restored = keepsPlace ? { ...was, position: left.position, style: left.style, data } : was;
+  return withoutFrameInPlace(revertFields(is, restored as PlainRecord, left, RECORD_MAPS, skip));
 };
 
-/**
- * Lets the undo of a rotation rotate the image as it is now. It may have been cropped since, and with only its old rotation,
- * the frame would hide a part of it.
- */
-function withCurrentSize(
-  record: PlainRecord,
-  before: PlainRecord,
-  after: PlainRecord,
-): readonly [before: PlainRecord, after: PlainRecord] {
-  const [is, was, left] = [record.style, before.style, after.style];
-  if (!isPlainRecord(is) || !isPlainRecord(was) || !isPlainRecord(left)) return [before, after];
-  const { width, height } = is;
-  const isRotated =
-    isSideways(rotationOf(before)) !== isSideways(rotationOf(after)) && rotationOf(record) === rotationOf(after);
-  const turned = isRotated && quarterTurnBounds({ ...(record as BoardNode), width, height });
-  if (!turned || (width === left.width && height === left.height)) return [before, after];
-  const position = record.position as PlainRecord;
-  return [
-    { ...before, position: { ...position, ...turned.position }, style: { ...was, ...turned.size } },
-    { ...after, position, style: { ...left, width: turned.size.height, height: turned.size.width } },
-  ];
+function sizeOf({ style, data }: PlainRecord): PlainRecord {
+  const { width = null, height = null } = (style ?? {}) as PlainRecord;
+  return { width, height, rotation: ((data ?? {}) as PlainRecord).rotation ?? 0 };
 }
-
-const rotationOf = ({ data }: PlainRecord) => (isPlainRecord(data) ? data.rotation : undefined);
-
-/**
- * Keeps both sides of an image if somebody else has changed one of them, for example by cropping. Restoring only the
- * other side would hide a part of the image, and restoring only the position would move it.
- */
-function withSizeOfOthers(
-  record: PlainRecord,
-  before: PlainRecord,
-  after: PlainRecord,
-  skip: ListStep['skip'],
-): PlainRecord {
-  if (!nodeKindOf(record.type)?.media) return before;
-  const [is, was, left] = [record.style, before.style, after.style];
-  if (!isPlainRecord(is) || !isPlainRecord(was) || !isPlainRecord(left)) return before;
-  // A step that crops the image brings its own size. Two crops are a conflict, which callers must notice.
-  if (assetOf(before) !== assetOf(after)) return before;
-  const hasSize = (style: PlainRecord) => is.width === style.width && is.height === style.height;
-  if (hasSize(left) || hasSize(was) || (was.width === left.width && was.height === left.height)) return before;
-  skip('style');
-  const { width: _width, height: _height, ...style } = was;
-  const { width, height } = left;
-  return {
-    ...before,
-    position: after.position as PlainRecord,
-    style: { ...style, ...(width !== undefined && { width }), ...(height !== undefined && { height }) },
-  };
-}
-
-const assetOf = ({ data }: PlainRecord) => (isPlainRecord(data) ? data.assetId : undefined);
 
 /** A position is relative to its frame, so both have to be compared and restored together. */
 function withFrameInPlace({ position, parentId, ...fields }: PlainRecord): PlainRecord {
@@ -478,16 +323,6 @@ function revertFields(
     }
   }
   return result;
-}
-
-/** Ignores rounding: the positions of a frame and its content are rounded separately when the frame is resized. */
-function isSamePlace(first: Point, second: Point): boolean {
-  return Math.hypot(first.x - second.x, first.y - second.y) < 0.1;
-}
-
-function withoutPlace(record: StoredRecord | null) {
-  const { position: _position, parentId: _parentId, ...fields } = (record ?? {}) as PlainRecord;
-  return fields;
 }
 
 function byId<Item extends { id: string }>(records: readonly Item[]): Map<string, Item> {

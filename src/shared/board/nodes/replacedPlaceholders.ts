@@ -1,13 +1,9 @@
 /**
- * The image of an AI job has another id than the placeholder that it replaces. Its `placeholderId` tells undo steps,
- * comments and selections which image to use instead.
+ * The image of an AI job has another id than the placeholder that it replaces. Its `placeholderId` tells comments
+ * and selections which image to use instead.
  */
 
 import type { BoardNode, Point, Size } from '../model.ts';
-
-export function findReplacement(nodes: readonly BoardNode[], placeholderId: string): BoardNode | undefined {
-  return nodes.find(({ data }) => data.placeholderId === placeholderId);
-}
 
 /** Returns the position of a replacement with this size in the middle of its placeholder. */
 export function centerInPlaceholder({ position, style }: Pick<BoardNode, 'position' | 'style'>, size: Size): Point {

@@ -61,12 +61,11 @@ export interface StoredResult {
   board: OpenBoard | null;
   place?: WindowResult['place'];
   merge?: WindowResult['merge'];
-  startedAt?: WindowResult['startedAt'];
 }
 
 /** Adds the result to the board and to the history. Returns the id of the picture. */
 export async function storeResult(result: StoredResult): Promise<string> {
-  const { tool: id, source, settings, make, board, place, merge, startedAt } = result;
+  const { tool: id, source, settings, make, board, place, merge } = result;
   const tool = aiToolOf(id);
   const [type] = tool?.historyTypes ?? [];
   if (!tool || !type) throw codedError('ai_tool_unknown');
@@ -91,7 +90,6 @@ export async function storeResult(result: StoredResult): Promise<string> {
         natural,
         place,
         merge,
-        startedAt,
         fileName: `${titleOf(source) || textOf(tool.label)}.${mimeToExt(mimeType)}`,
         ...(historyId && { historyId }),
       });

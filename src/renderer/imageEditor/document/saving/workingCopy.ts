@@ -3,11 +3,7 @@
 import type { Calls } from '../../../../shared/channels/index.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
-import {
-  type ImageEditorDraft,
-  type ImageEditorDraftSummary,
-  referencedFiles,
-} from '../../../../shared/imageEditor/draft.ts';
+import type { ImageEditorDraft, ImageEditorDraftSummary } from '../../../../shared/imageEditor/draft.ts';
 import type { ImageDocument } from '../../../../shared/imageEditor/imageDocument.ts';
 import { isImageDocument } from '../../../../shared/imageEditor/imageDocumentShape.ts';
 import { listOf, parsedJson, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
@@ -138,26 +134,6 @@ async function send(
     part.push({ name, bytes });
   }
   await unwrap(writeCopy({ ...copy, files: part }));
-}
-
-/**
- * Copies the unsaved changes of a document to another one. `saveId` is the saved version of that document on which they are
- * based. Without it, they keep their base.
- */
-export async function copyWorkingCopy(
-  draft: ImageEditorDraft,
-  { docId, saveId, ...place }: WorkingCopyPlace & { docId: string; saveId?: string },
-): Promise<void> {
-  const { draftSeq, surfaces, originals, preview } = draft;
-  const copy = {
-    ...{ ...account(), docId, draftSeq, ...place, surfaces, originals, ...(preview && { preview }) },
-    base: { ...draft.base, ...(saveId && { saveId }), attempts: [], canvasId: null },
-    doc: { ...draft.doc, docId },
-  };
-  await send(
-    copy,
-    new Map([...referencedFiles(draft)].map((name) => [name, () => readWorkingFile(draft.docId, name)])),
-  );
 }
 
 export function createWorkingCopyWriter(
